@@ -38,7 +38,15 @@ test('an application copies a task from an answer once, with its state and its h
   const { target } = chat.asUser(() => sessions.retrieve(caller, copy.id))!;
   const messages = chat.asUser(() => getAllMessagesBySubChat(target.subChatId));
   expect(JSON.stringify(messages)).toContain('Take the train');
-  await expect(fork({ state: 'other' })).rejects.toMatchObject({ code: 'IDEMPOTENCY_CONFLICT' });
+  await expect(fork({ state: 'other' })).rejects.toMatchObject({
+    code: 'IDEMPOTENCY_CONFLICT',
+    message: 'Fork request parameters changed',
+  });
+  const reinstalled = { ...caller, installationId: 'next' };
+  const request = { responseId, clientRequestId: 'copy' };
+  await expect(
+    chat.asUser(() => forks.forkFromResponse(reinstalled, request)),
+  ).rejects.toMatchObject({ code: 'CAPABILITY_REVOKED' });
   expect(await fork({ state: 'other', clientRequestId: 'second' })).toMatchObject({
     state: 'other',
   });

@@ -3,12 +3,19 @@ import type { ChatDeletion } from '#main/lib/chat-sessions/lifecycle/chat-deleti
 import type { TurnExtensions } from '#main/lib/chat-sessions/turns/turn-extensions.ts';
 import type { AgentExecutionConversations } from '#main/lib/data/chats/agent-conversations/execution-conversations.ts';
 import { NativeConversationRepository } from '#main/lib/data/chats/agent-conversations/native-conversations.ts';
+import { onManagedConversationChanged } from '#main/lib/data/chats/core/conversation-changes.ts';
+import { deskComponentBinding } from '#main/lib/data/chats/managed-conversations.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
+import { errorMessage } from '#shared/errors.ts';
 import type { AppAgentDatabaseManager } from '../../database/database-manager.ts';
 import { SessionReminderSlots } from '../dock/session-reminders.ts';
 import type { SessionCreationRepository } from '../dock/session-store.ts';
 import { NativeDeskSessionManagementRepository } from '../management/desk/desk-management.ts';
-import { readChatDeskComponentBindingForSubChat } from './component-binding.ts';
+import {
+  normalizeDeskComponentConversationBinding,
+  readChatDeskComponentBindingForSubChat,
+} from './component-binding.ts';
 import {
   createSessionReminderHost,
   type DeskAgentSession,
@@ -18,6 +25,8 @@ import {
 import { NativeDeskSessionRepository } from './desk-sessions.ts';
 import { NativeDeskTurnService } from './desk-turns.ts';
 import { SessionHostBindings } from './session-bindings.ts';
+
+const log = createCategoryLogger('AppAgents');
 
 type TurnDeps = ConstructorParameters<typeof NativeDeskTurnService>[0];
 
@@ -49,7 +58,12 @@ export function openDeskSessions({ databases, definitions, conversations, enviro
     deletion,
     chats: chats.sessions,
   });
-  const turns = new NativeDeskTurnService({ ...environment, databases, sessions });
+  const turns = new NativeDeskTurnService({
+    ...environment,
+    databases,
+    sessions,
+    onAnswerChanged: (sessionId) => sessions.announceUpdate(sessionId),
+  });
   return {
     sessions,
     turns,
@@ -85,6 +99,18 @@ export function connectDeskSessions(
   const disposals = [
     registerDeskSessionExecutionGuard(extensions, { open, assertContribution }),
     extensions.deskSessionHosts.register(createSessionReminderHost(() => open().reminders)),
+    onManagedConversationChanged((chatId, _type, _subChatId, target) => {
+      if (!target?.isPermanent) return;
+      const binding = deskComponentBinding.read({ ext: target.metadata });
+      const { appId } = normalizeDeskComponentConversationBinding(binding) ?? {};
+      if (appId === undefined) return;
+      try {
+        open().sessions.forgetTask(appId, chatId);
+      } catch (error) {
+        // The task itself is gone already.
+        log.warn('Failed to forget a deleted task', { appId, error: errorMessage(error) });
+      }
+    }),
   ];
   return {
     findDeskSession: (subChatId) =>

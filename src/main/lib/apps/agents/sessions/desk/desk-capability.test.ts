@@ -1,4 +1,5 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { arrangeLongTurn } from '#main/lib/chat-sessions/test/long-turn.ts';
 import type { AppCapability } from '../../../host/runtime-source.ts';
 import { type EventBatch, EventStreams } from '../../bridge/event-streams.ts';
 import { DeskTaskForks } from '../../forks/desk-forks.ts';
@@ -65,6 +66,34 @@ test('an application opens a task and asks its agent there', async () => {
   expect(await call('listSessions', { kind: 'desk' })).toMatchObject({ data: [{ revision: 1 }] });
   uninstall();
   await expect(call('createSession', request)).rejects.toThrow('The application has changed');
+});
+
+test('an application changes and withdraws what it has sent while it waits', async () => {
+  const { chat, call, session } = await openCapability();
+  const { begun, end } = arrangeLongTurn(chat, ['First.', 'Second.']);
+  const send = async (input: string, mode = 'followup') => {
+    const request = { sessionId: session.id, clientRequestId: input, mode, input };
+    return (await call('inputSession', request)) as { inputId: string; revision: number };
+  };
+  await send('One');
+  await begun();
+  const [changed, removed] = [await send('Two'), await send('Three')];
+  const toRequest = ({ inputId, revision: expectedRevision }: typeof changed, more = {}) => ({
+    sessionId: session.id,
+    inputId,
+    expectedRevision,
+    ...more,
+  });
+  await call('updateInput', toRequest(changed, { input: 'Two, but shorter' }));
+  await call('removeInput', toRequest(removed));
+  const stale = call('updateInput', toRequest(changed, { input: 'Late' }));
+  await expect(stale).rejects.toMatchObject({ code: 'REVISION_CONFLICT' });
+  await expect(call('removeInput', { inputId: 'x' })).resolves.toBe('own agent: removeInput');
+  end();
+  const read = async () => JSON.stringify(await call('listResponses', { sessionId: session.id }));
+  await vi.waitFor(async () => expect(await read()).toContain('Second.'), { timeout: 20_000 });
+  expect(chat.lastModelRequest()).toContain('Two, but shorter');
+  expect(chat.lastModelRequest()).not.toContain('Three');
 });
 
 test('everything else is left to the agents of the application', async () => {

@@ -9,6 +9,7 @@ import type { DeskTaskForks } from '../../forks/desk-forks.ts';
 import { forkRequestSchema } from '../../forks/response-forks.ts';
 import { readAnswer } from '../../responses/answers.ts';
 import {
+  normalizeAgentResponseInput,
   readClientRequestId,
   readCreateRequest,
   readInputRequest,
@@ -36,6 +37,11 @@ const creationSchema = z.strictObject({
 const listSchema = z.object({
   limit: z.number().optional(),
   startingAfter: z.string().optional(),
+});
+const inputRevisionSchema = z.strictObject({
+  sessionId: z.string(),
+  inputId: z.string(),
+  expectedRevision: z.int().min(1),
 });
 const streamSchema = z.object({
   startingAfter: z.number().optional(),
@@ -102,6 +108,13 @@ export function serveDeskSessions(
       const sent = { ...readInputRequest(request), sessionId: String(sessionId) };
       return (await turns.submit(caller, sent)).input;
     },
+    updateInput: (caller, { input, ...revision }) =>
+      turns.updateInput(caller, {
+        ...readRequest(inputRevisionSchema, revision),
+        input: normalizeAgentResponseInput(input),
+      }),
+    removeInput: (caller, revision) =>
+      turns.removeInput(caller, readRequest(inputRevisionSchema, revision)),
     listResponses(caller, { sessionId, ...request }) {
       const page = { order: 'desc', ...readListRequest(request) } as const;
       const { data, hasMore } = turns.list(caller, String(sessionId), page);

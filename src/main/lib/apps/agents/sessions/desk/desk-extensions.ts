@@ -3,7 +3,6 @@ import { neutralizeHostTags } from '#main/lib/chat-sessions/prompt/host-tags.ts'
 import type { TurnExtensions } from '#main/lib/chat-sessions/turns/turn-extensions.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
-import { errorMessage } from '#shared/errors.ts';
 import type { AgentSpec } from '../../definitions/agent-spec.ts';
 import type { SessionReminderSlots } from '../dock/session-reminders.ts';
 import type { SessionCreationRepository } from '../dock/session-store.ts';
@@ -83,50 +82,6 @@ export function createSessionReminderHost(
       if (texts.length === 0) return undefined;
       const title = `The application ${JSON.stringify(appId)} wants you to know:`;
       return neutralizeHostTags([title, ...texts].join('\n'));
-    },
-  };
-}
-
-interface DeskActivity {
-  readonly subChatId: string;
-  readonly activityVersion: string;
-}
-
-/** Tells the task lists what the agents of applications have done, and applications what the user has read. */
-export function createDeskActivityContribution<Activity extends DeskActivity>({
-  sessions,
-  readActivity,
-  markRead,
-}: {
-  readonly sessions: Pick<NativeDeskSessionRepository, 'persistentSessionForParent' | 'creatorFor'>;
-  readonly readActivity: (chatId: string) => Activity | null;
-  readonly markRead: (receipt: DeskActivity & { readonly chatId: string }) => unknown;
-}) {
-  type Answer = { readonly originAppId?: string } & (
-    | { readonly status: 'available'; readonly activity: Activity }
-    | { readonly status: 'none' }
-    | { readonly status: 'unavailable'; readonly error: string }
-  );
-  const read = (chatId: string): Answer => {
-    let origin: { originAppId?: string } = {};
-    try {
-      const session = sessions.persistentSessionForParent(chatId);
-      const creator = session && sessions.creatorFor(session.sessionId);
-      if (creator) origin = { originAppId: creator.appId };
-      const activity = readActivity(chatId);
-      return activity
-        ? { status: 'available', activity, ...origin }
-        : { status: 'none', ...origin };
-    } catch (error) {
-      return { status: 'unavailable', error: errorMessage(error), ...origin };
-    }
-  };
-  return {
-    readMany: (chatIds: readonly string[]): ReadonlyMap<string, Answer> =>
-      new Map(chatIds.map((chatId) => [chatId, read(chatId)])),
-    markRead(chatId: string): void {
-      const activity = readActivity(chatId);
-      if (activity) markRead({ chatId, ...activity });
     },
   };
 }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { arrangeLongTurn } from '#main/lib/chat-sessions/test/long-turn.ts';
 import { markChatsDeleted, restoreDeletedChat } from '#main/lib/data/chats/archive-chats.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
@@ -10,7 +10,12 @@ import {
 } from '#shared/apps/agents/response-events.ts';
 import { NUVIKWORK_RUNTIME_VERSION } from '#shared/apps/versions.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
+import { silentLogger } from '#shared/logger.ts';
 import { eventually } from '#test/eventually.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { openContentDatabase } from '../../content/content-database.ts';
+import { AgentContentService } from '../../content/content-service.ts';
+import { findRequestedContent, registerTurnContent } from '../../content/turn-content.ts';
 import { textInput } from '../../owner/run-input.ts';
 import { agentResponseSchema } from '../../response-model.ts';
 import { appId, connect, type Desk, openDesk } from './test/open-desk.ts';
@@ -78,6 +83,9 @@ test('the application sees what the user asks there, and joins only its own turn
   const desk = await openDesk();
   const { chat, turns, caller, session, target } = desk;
   const list = () => chat.asUser(() => turns.list(caller, session.id)).data;
+  const statuses: string[] = [];
+  const note = () => statuses.push(list()[0]!.status);
+  onTestFinished(desk.sessions.onChanged(note));
   const [hurry, steer] = ['Hurry', { mode: 'steer' }];
   const held = arrangeLongTurn(chat, ['Done.']);
   await chat.submit('Mine', target);
@@ -91,6 +99,7 @@ test('the application sees what the user asks there, and joins only its own turn
     { status: 'completed' },
     { status: 'completed', input: [textInput(hurry)] },
   ]);
+  expect(statuses.slice(0, 2)).toEqual(['in_progress', 'completed']);
 
   const own = arrangeLongTurn(chat, ['Done.']);
   const { id } = (await send(desk, 'One')).response!;
@@ -234,6 +243,30 @@ test('the agent is told what the application has noted, but not in the user’s 
   expect(chat.asUser(() => turns.readLatest('sub-chat', 5))).toEqual([]);
 });
 
+test('the agent gets the content that the application names with its message', async () => {
+  const desk = await openDesk();
+  const { chat, databases } = desk;
+  const connection = openContentDatabase(temporaryDirectory());
+  onTestFinished(() => void connection.close());
+  const content = new AgentContentService({
+    getConnection: () => connection,
+    assertCurrentAccess() {},
+    resolveSession() {},
+  });
+  registerTurnContent(chat.extensions, {
+    hasContent: () => true,
+    getContent: () => content,
+    findRequested: (id, messageId) => findRequestedContent(databases.forApp(id), messageId),
+    log: silentLogger,
+  });
+  const by = { appId, deadlineAt: Number.MAX_SAFE_INTEGER };
+  const { version } = content.save({ id: 'order', title: 'Order', content: 'Three chairs' }, by);
+  chat.account.backend.models.arrange([{ text: 'Chairs.' }]);
+  const contentRefs = [{ contentId: 'order', version }];
+  await readResponse(desk, (await send(desk, 'What was it?', { contentRefs })).response!.id);
+  expect(chat.lastModelRequest()).toContain('Three chairs');
+});
+
 test('after a crash, a response that was cut off is incomplete, and waiting ones go on', async () => {
   const desk = await openDesk();
   const { chat, turns, caller, databases, permissions } = desk;
@@ -317,6 +350,28 @@ test('nothing that a removed application has asked goes on, but what the user ha
   const messages = chat.asUser(() => getAllMessagesBySubChat(target.subChatId));
   expect(messages.map(({ parts }) => getUserMessageText(parts))).not.toContain('Two');
 });
+
+test.each([
+  ['while it runs', true],
+  ['after its end', false],
+])(
+  'an application that was updated during a turn, and asks %s, learns its end',
+  async (_, asks) => {
+    const desk = await openDesk();
+    const { chat, turns, caller, session, target } = desk;
+    const { begun, end } = arrangeLongTurn(chat, ['Done.']);
+    await chat.submit('Mine', target);
+    await begun();
+    turns.releaseApplication(appId);
+    const list = () => chat.asUser(() => turns.list(caller, session.id)).data;
+    const reading = asks ? readResponse(desk, list()[0]!.id) : undefined;
+    end();
+    await eventually(() => chat.sessions.isTaskRunning(target.subChatId)).toBe(false);
+    const events = await (reading ?? readResponse(desk, list()[0]!.id));
+    expect(typesOf(events).at(-1)).toBe('completed');
+    expect(list()).toMatchObject([{ status: 'completed' }]);
+  },
+);
 
 test('an uninstalled application leaves the user the task, but no agent in it', async () => {
   const desk = await openDesk();
@@ -414,6 +469,23 @@ test('a session is created once, and belongs to its application', async () => {
   const { chatId } = use(() => sessions.persistentIdentity(other.id))!;
   use(() => markChatsDeleted([chatId]));
   expect(use(() => sessions.retrieve(caller, other.id))).toBeNull();
+});
+
+test('nothing that was said in a task is left once the task was deleted for good', async () => {
+  const desk = await openDesk();
+  const { chat, databases, deletion, sessions, caller, session, target } = desk;
+  chat.account.backend.models.arrange([{ text: 'Secret.' }]);
+  await readResponse(desk, (await send(desk, 'A secret')).response!.id);
+  const read = (): string => databases.forApp(appId).serialize().toString('latin1');
+  expect(read()).toContain('A secret');
+  const changes: string[] = [];
+  sessions.onChanged(({ sessionId, type }) => changes.push(`${type} ${sessionId}`));
+  await chat.asUser(() => deletion.permanentlyDeleteChatWithCleanup(target.chatId));
+  databases.forApp(appId).exec('VACUUM');
+  expect(read()).not.toContain('A secret');
+  expect(changes).toEqual([`deleted ${session.id}`]);
+  expect(chat.asUser(() => sessions.list(caller)).data).toEqual([]);
+  expect(sessions.persistentIdentity(session.id)?.chatId).toBe(target.chatId);
 });
 
 test('the user can go on in a task, whatever has become of its session', async () => {

@@ -307,7 +307,7 @@ export class NativeDeskSessionRepository {
   }
 
   /** Returns null if the application has no such session, or if the user has deleted its task. */
-  retrieve({ appId }: AppScope, sessionId: string): DeskSessionRecord | null {
+  retrieve({ appId }: Pick<AppScope, 'appId'>, sessionId: string): DeskSessionRecord | null {
     const database = this.#deps.databases.forApp(appId);
     const binding = readBinding(database, sessionId);
     const row = database
@@ -399,6 +399,30 @@ export class NativeDeskSessionRepository {
     this.#changes.emit({ appId: creator.appId, sessionId, type: 'deleted' });
   }
 
+  /** Forgets what was said in a task that was deleted for good. Its session cannot be used any more. */
+  forgetTask(appId: string, chatId: string): void {
+    const database = this.#deps.databases.find(appId);
+    const binding = database
+      ?.prepare<[string], BindingRow>(
+        'SELECT * FROM agent_session_native_bindings WHERE chat_id = ?',
+      )
+      .get(chatId);
+    if (!database || !binding) return;
+    const { session_id: sessionId, creation_status: status } = binding;
+    const forget = database.transaction(() => {
+      for (const query of [
+        'DELETE FROM desk_turns WHERE session_id = ?',
+        'DELETE FROM desk_input_admissions WHERE session_id = ?',
+        'DELETE FROM session_reminder_slots WHERE session_id = ?',
+        "UPDATE agent_session_native_bindings SET creation_status = 'deleted' WHERE session_id = ?",
+      ]) {
+        database.prepare(query).run(sessionId);
+      }
+    });
+    forget.immediate();
+    if (status === 'accepted') this.#changes.emit({ appId, sessionId, type: 'deleted' });
+  }
+
   /** Replaces what the application keeps with the session. */
   updateState(
     creator: AppScope,
@@ -410,7 +434,7 @@ export class NativeDeskSessionRepository {
     return this.#finishUpdate(creator, revision.sessionId);
   }
 
-  /** Tells the application that its session has got another name or place in the lists. */
+  /** Tells the application that its session has got another name or place in the lists, or another answer. */
   announceUpdate(sessionId: string): void {
     const creator = this.creatorFor(sessionId);
     if (creator) this.#changes.emit({ appId: creator.appId, sessionId, type: 'updated' });
@@ -492,9 +516,14 @@ export class NativeDeskSessionRepository {
     const database = this.#deps.databases.forApp(creator.appId);
     const creation = findCreation(database, request.clientRequestId);
     if (!creation) return undefined;
+    const isFork = request.copyOf !== undefined;
     if (creation.request_digest !== request.requestDigest) {
-      const message = 'Session creation parameters changed';
+      const message = `${isFork ? 'Fork request' : 'Session creation'} parameters changed`;
       throw new AgentCapabilityError('IDEMPOTENCY_CONFLICT', message);
+    }
+    if (isFork && creation.installation_id !== creator.installationId) {
+      const message = 'Fork belongs to another installation';
+      throw new AgentCapabilityError('CAPABILITY_REVOKED', message);
     }
     const { session_id: sessionId, result_json: result } = creation;
     if (result === notAccepted) {
@@ -504,7 +533,8 @@ export class NativeDeskSessionRepository {
       return this.accept(creator, sessionId).session;
     }
     if (!this.retrieve(creator, sessionId)) {
-      throw new AgentCapabilityError('SESSION_NOT_FOUND', 'Admitted Session was deleted');
+      const message = `${isFork ? 'Fork target' : 'Admitted'} Session was deleted`;
+      throw new AgentCapabilityError('SESSION_NOT_FOUND', message);
     }
     const session = parseJson(result);
     if (isRecord(session)) return session as unknown as DeskSession;
@@ -569,6 +599,7 @@ export class NativeDeskSessionRepository {
 
 interface CreationRow {
   readonly request_digest: string;
+  readonly installation_id: string;
   readonly session_id: string;
   readonly result_json: string;
 }
@@ -579,8 +610,8 @@ function findCreation(
 ): CreationRow | undefined {
   return database
     .prepare<[string], CreationRow>(
-      `SELECT request_digest, session_id, result_json FROM agent_session_creation_requests
-       WHERE client_request_id = ? AND session_id IN (
+      `SELECT request_digest, installation_id, session_id, result_json
+       FROM agent_session_creation_requests WHERE client_request_id = ? AND session_id IN (
          SELECT session_id FROM agent_session_native_bindings
        )`,
     )

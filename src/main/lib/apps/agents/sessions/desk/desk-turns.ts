@@ -30,7 +30,7 @@ import type {
 } from '../../owner/agent-run.ts';
 import { toTurnMessage } from '../../owner/run-input.ts';
 import { type InteractionAnswer, RunInteractions } from '../../owner/run-interactions.ts';
-import { RunOutput } from '../../owner/run-output.ts';
+import { readStoredAnswer, RunOutput } from '../../owner/run-output.ts';
 import type { SessionInput } from '../../responses/session-inputs.ts';
 import {
   type AgentInputItem,
@@ -87,6 +87,8 @@ interface Deps {
   readonly getUploadsDirectory: (chatId: string) => Promise<string>;
   /** Protects the secrets in a message that an application has changed. */
   readonly checkMessage?: typeof submitWithSensitiveCheck;
+  /** Called when the agent begins or ends an answer in a session. */
+  readonly onAnswerChanged?: (sessionId: string) => void;
 }
 
 interface Run {
@@ -429,6 +431,7 @@ export class NativeDeskTurnService {
       this.#runs.set(turn.hostTurnId, run);
       // A turn that has already begun has announced its message before.
       for (const messageId of turn.inputIds) this.#noteMessage(run, messageId);
+      this.#deps.onAnswerChanged?.(record.session.id);
     });
   }
 
@@ -453,7 +456,8 @@ export class NativeDeskTurnService {
     if (isTerminalStatus(status)) return turn;
     const isOld = runtimeEpoch !== this.#epoch;
     if (status !== 'queued') {
-      return isOld ? this.#finish(store, id, { status: 'incomplete' }) : turn;
+      if (isOld) return this.#finish(store, id, { status: 'incomplete' });
+      return this.#findRun(id) ? turn : this.#resume(store, turn);
     }
     const row = inputId === null ? undefined : readTurnInput(inputId);
     if (row?.state === 'removed' || row?.state === 'cancelled') {
@@ -463,6 +467,21 @@ export class NativeDeskTurnService {
     if (!hasFailed) return turn;
     const message = row?.errorMessage ?? 'Native input could not start';
     return this.#finish(store, id, { status: 'failed', message });
+  }
+
+  /** Goes on recording a turn during which the application was updated, or reads how it has ended meanwhile. */
+  #resume(store: NativeDeskTurnRepository, { id, subChatId, lifecycle }: DeskTurn): DeskTurn {
+    const running = this.#deps.chats.sessions.getRunningTurn(subChatId);
+    if (running && [running.ownerRunId, running.hostTurnId].includes(id)) {
+      this.follow(running);
+      return store.get(id)!;
+    }
+    const { status, error } = readStoredAnswer(subChatId, lifecycle.userMessageIds[0] ?? '');
+    if (status === 'failed') {
+      return this.#finish(store, id, { status, message: error ?? 'The turn has failed' });
+    }
+    const hasEnded = status === 'completed' || status === 'cancelled';
+    return this.#finish(store, id, { status: hasEnded ? status : 'incomplete' });
   }
 
   #storeOf({ appId }: Pick<AppScope, 'appId'>): NativeDeskTurnRepository {
@@ -680,6 +699,7 @@ export class NativeDeskTurnService {
     store.append(turnId, 'response.output_item.done', {});
     const ended = store.append(turnId, `response.${status}`, details, { status, lifecycle });
     this.#changes.emit({ turnId });
+    this.#deps.onAnswerChanged?.(ended.sessionId);
     return ended;
   }
 

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import { archiveChatsBatch, markChatsDeleted } from '#main/lib/data/chats/archive-chats.ts';
+import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
+import { createDesktopUnreadRepository } from '#main/lib/desktop/unread/unread-repository.ts';
 import type { SessionReference } from '#shared/apps/errors.ts';
-import { silentLogger } from '#shared/logger.ts';
 import { eventually } from '#test/eventually.ts';
 import { createAgentSpecDigest, normalizeAgentSpec } from '../../definitions/agent-spec.ts';
 import { SessionCreationRepository } from '../dock/session-store.ts';
-import { getDeskSessionActivity, markDeskSessionRead } from '../management/desk/desk-activity.ts';
-import { createDeskActivityContribution, findDeskAgentSession } from './desk-extensions.ts';
+import { findDeskAgentSession } from './desk-extensions.ts';
 import { SessionComposers } from './session-composers.ts';
 import { appId, openDesk } from './test/open-desk.ts';
 
@@ -80,36 +80,16 @@ test('an application can let an agent of its own answer in its task', async () =
   expect(() => accept(() => {})).toThrow(withCode('REVISION_CONFLICT'));
 });
 
-test('the task lists and the application learn what is unread in its task', async () => {
-  const desk = await openDesk();
-  const { chat, databases, sessions, management, turns, caller, target, session } = desk;
-  const host = { management, onRead() {}, log: silentLogger, markContentRead: () => true };
-  const contribution = createDeskActivityContribution({
-    sessions,
-    readActivity: (chatId) => getDeskSessionActivity(chatId, host),
-    markRead: (receipt) => markDeskSessionRead(receipt, host),
-  });
-  const { chatId } = target;
-  const read = () => chat.asUser(() => contribution.readMany([chatId, 'chat']));
+test('the application learns what the user has read in its task', async () => {
+  const { chat, management, caller, target, session } = await openDesk();
   const isUnread = () =>
     chat.asUser(() => management.retrieve(caller, session.id)!.activity?.unread);
-  const origin = { originAppId: appId };
-  expect(Object.fromEntries(read())).toEqual({
-    [chatId]: { status: 'none', ...origin },
-    chat: { status: 'none' },
-  });
   await chat.submit('Mine', target);
   await eventually(isUnread).toBe(true);
-  const [response] = chat.asUser(() => turns.list(caller, session.id)).data;
-  expect(read().get(chatId)).toMatchObject({
-    status: 'available',
-    activity: { unread: true, responseId: response!.id, subChatId: target.subChatId },
-    ...origin,
-  });
-  chat.asUser(() => contribution.markRead(chatId));
+  const answer = chat.asUser(() => getAllMessagesBySubChat(target.subChatId)).at(-1)!;
+  const unread = createDesktopUnreadRepository();
+  chat.asUser(() => unread.localRead(target.chatId, 'owner', [answer.id], ''));
   expect(isUnread()).toBe(false);
-  databases.forApp(appId).exec("UPDATE desk_turns SET lifecycle = '{'");
-  expect(read().get(chatId)).toMatchObject({ status: 'unavailable', ...origin });
 });
 
 const session = { kind: 'desk', sessionId: 'session' } as const;

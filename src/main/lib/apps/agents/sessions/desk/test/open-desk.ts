@@ -98,7 +98,7 @@ export function connect(
     findApplicationTools: unused,
     skills: { resolve: unused },
   });
-  return { ...desk, offered, chatForks };
+  return { ...desk, offered, chatForks, deletion };
 }
 
 export type Desk = Awaited<ReturnType<typeof openDesk>>;
