@@ -60,7 +60,10 @@ export default function ViewTabsCompanion({
     onError: report,
   });
 
-  useEffect(() => setLatestTask(chat.id), [chat.id, setLatestTask]);
+  const isOwnTask = !chat.appId;
+  useEffect(() => {
+    if (isOwnTask) setLatestTask(chat.id);
+  }, [chat.id, isOwnTask, setLatestTask]);
 
   const takeLaunch = useEffectEvent(async (): Promise<void> => {
     setHasLaunch(false);

@@ -36,7 +36,7 @@ export function OpenAppButton({ appId, name, isPrimary }: OpenAppButtonProps) {
       kind={isPrimary ? 'primary' : 'secondary'}
       isBusy={open.isPending}
       aria-label={t('apps.openNamed', { name })}
-      onClick={() => open.mutate({ appId, name })}
+      onClick={() => open.mutate({ appId })}
     >
       {t('apps.open')}
     </Button>

@@ -1,5 +1,7 @@
 import { screen, waitFor } from '@testing-library/react';
+import { getDefaultStore } from 'jotai';
 import { expect, test, vi } from 'vitest';
+import { launchedSiteAtom } from '#renderer/platform/app-views/window-launch.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import {
   keyOfTab,
@@ -84,6 +86,14 @@ test('a link gets a tab, which closes its page', async () => {
   await user.click(tab);
   await waitFor(() => expect(closed).toEqual(['news']));
   expect(screen.queryByRole('button')).toBeNull();
+});
+
+test('a web application that was opened elsewhere appears beside the task', async () => {
+  const store = getDefaultStore();
+  store.set(launchedSiteAtom, 'https://a.example/');
+  await renderTask();
+  await screen.findByRole('button', { name: 'news', current: true });
+  expect(store.get(launchedSiteAtom)).toBeUndefined();
 });
 
 test('a window that closes by itself leads back to the page that has opened it', async () => {

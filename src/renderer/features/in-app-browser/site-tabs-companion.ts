@@ -1,4 +1,6 @@
+import { useAtom } from 'jotai';
 import { useEffect, useRef } from 'react';
+import { launchedSiteAtom } from '#renderer/platform/app-views/window-launch.ts';
 import { openExternal } from '#renderer/platform/design/open-external.ts';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
@@ -24,6 +26,7 @@ export default function SiteTabsCompanion({
   const snapshot = result?.ok ? result.snapshot : undefined;
   const { tabs: panelTabs, activeKey, isOpen } = usePanelLayout(chat.id);
   const panel = useTaskPanel(chat.id);
+  const [launchedSite, setLaunchedSite] = useAtom(launchedSiteAtom);
   const known = useRef<ReadonlySet<string>>(undefined);
   const closing = useRef(new Set<string>());
   /** The key of the tab that was shown when a page opened, by the key of the page's tab. */
@@ -63,8 +66,12 @@ export default function SiteTabsCompanion({
       if (page) panel.open(toPanelTab(page, subChatId));
       else await openExternal(url);
     };
+    if (launchedSite !== undefined) {
+      setLaunchedSite(undefined);
+      open(launchedSite).catch(showErrorToast);
+    }
     return commandRegistry.register(RENDERER_COMMANDS.SITE_OPEN, open);
-  }, [browser, panel, subChatId]);
+  }, [browser, panel, subChatId, launchedSite, setLaunchedSite]);
 
   useEffect(() => {
     if (!snapshot) return;

@@ -1,34 +1,54 @@
 import { atom, useStore } from 'jotai';
-import { toast } from '../design/toast.tsx';
+import { openExternal } from '../design/open-external.ts';
 import { usePageSession } from '../identity/page-context.ts';
-import { t } from '../locale/t.ts';
-import { commandRegistry, RENDERER_COMMANDS } from '../workbench/commands.ts';
 import { mainNavigation } from '../workbench/main-navigation.ts';
 
-/** The task that this window has shown last. */
+/** The user's own task that this window has shown last. */
 export const latestTaskAtom = atom<string>();
 
 /** True while the main process holds a view for this window, which the next task takes. */
 export const hasLaunchAtom = atom(false);
 
-/** Returns a function that shows an application as it wants to be opened: on a page of its own, or beside a task. */
-export function useOpenApp(): (app: { appId: string; name: string }) => Promise<void> {
+/** The address of a web application, which the next task shows beside its conversation. */
+export const launchedSiteAtom = atom<string>();
+
+/** Returns a function that shows an application beside the user's task. Without one, it gets a page of its own. */
+export function useOpenApp(): (app: { appId: string }) => Promise<void> {
   const { rpc } = usePageSession();
   const store = useStore();
-  return async ({ appId, name }) => {
+  const findTask = useFindTask();
+  return async ({ appId }) => {
     const mode = await rpc.apps.open.mutate({ appId });
-    if (mode === 'gui') {
-      mainNavigation.navigate({ type: 'nkapp', appId });
-      return;
-    }
+    const chatId = mode === 'gui' ? undefined : await findTask();
+    if (chatId !== undefined) store.set(hasLaunchAtom, true);
+    mainNavigation.navigate(
+      chatId === undefined ? { type: 'nkapp', appId } : { type: 'chat', chatId },
+    );
+  };
+}
+
+/**
+ * Returns a function that shows a web application beside the user's task, where the agent can use it too. Without a task,
+ * it opens in the user's browser.
+ */
+export function useOpenWebApp(): (app: { url: string }) => Promise<void> {
+  const store = useStore();
+  const findTask = useFindTask();
+  return async ({ url }) => {
+    const chatId = await findTask();
+    if (chatId === undefined) return openExternal(url);
+    store.set(launchedSiteAtom, url);
+    mainNavigation.navigate({ type: 'chat', chatId });
+  };
+}
+
+/** Returns a function that finds the task that this window has shown last. */
+function useFindTask(): () => Promise<string | undefined> {
+  const { rpc } = usePageSession();
+  const store = useStore();
+  return async () => {
     const chatId = store.get(latestTaskAtom);
     const chat = chatId === undefined ? null : await rpc.chats.get.query({ id: chatId });
-    store.set(hasLaunchAtom, true);
-    if (chat && !chat.deletedAt) {
-      mainNavigation.navigate({ type: 'chat', chatId: chat.id });
-      return;
-    }
-    await commandRegistry.execute(RENDERER_COMMANDS.TASK_NEW);
-    toast.info(t('apps.open.newTask', { name }));
+    return chat && !chat.deletedAt ? chat.id : undefined;
   };
 }

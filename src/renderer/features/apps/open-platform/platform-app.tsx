@@ -1,8 +1,9 @@
 import { useQuery } from '@tanstack/react-query';
 import type { ReactNode } from 'react';
+import { useOpenWebApp } from '#renderer/platform/app-views/window-launch.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import type { MenuEntry } from '#renderer/platform/design/menu.tsx';
-import { openExternal } from '#renderer/platform/design/open-external.ts';
+import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { AppAccess } from '#shared/apps/access.ts';
@@ -64,6 +65,7 @@ export function PlatformUpdate({ app, name, known }: PlatformUpdateProps) {
 /** Returns a button that opens a web application which the user has added. */
 export function useWebAppButton(appId: string, name: string): ReactNode {
   const { openPlatformApps } = useRpc();
+  const open = useOpenWebApp();
   const list = useQuery(openPlatformApps.listWeb.queryOptions());
   const app = list.data?.find((each) => each.appId === appId);
   if (!app) return undefined;
@@ -71,7 +73,7 @@ export function useWebAppButton(appId: string, name: string): ReactNode {
     <Button
       size="small"
       aria-label={t('apps.openNamed', { name })}
-      onClick={() => void openExternal(app.url)}
+      onClick={() => void open(app).catch(showErrorToast)}
     >
       {t('apps.open')}
     </Button>

@@ -21,7 +21,9 @@ export type PanelTab = z.infer<typeof panelTabSchema>;
 
 /** What the panel knows of its task. */
 export interface PanelChat
-  extends Pick<ChatRecord, 'id' | 'hasPrivateWorkspace'>, Partial<Pick<ChatRecord, 'forkedFrom'>> {
+  extends
+    Pick<ChatRecord, 'id' | 'hasPrivateWorkspace'>,
+    Partial<Pick<ChatRecord, 'appId' | 'forkedFrom'>> {
   /** Set for a task that runs in the background. Its panel has only tabs of the types for such tasks. */
   isBackground?: boolean;
 }
