@@ -37,10 +37,6 @@ export const pageTexts = {
   'apps.open': { en: 'Open', zh: '打开' },
   'apps.openNamed': { en: 'Open {name}', zh: '打开 {name}' },
   'apps.openPage': { en: 'Open on a page of its own', zh: '在独立页面中打开' },
-  'apps.open.newTask': {
-    en: '“{name}” opens beside your new task when you send the first message',
-    zh: '发送第一条消息后，“{name}”会在新任务旁打开',
-  },
   'apps.use': { en: 'Use in a new task', zh: '在新任务中使用' },
   'apps.use.message': { en: 'With the app “{name}”: ', zh: '使用应用“{name}”：' },
   'apps.use.title': { en: 'How to use it', zh: '使用方法' },
@@ -85,6 +81,10 @@ export const pageTexts = {
     en: 'Create, change and delete scheduled tasks',
     zh: '创建、更改和删除定时任务',
   },
+  'apps.access.connectors': {
+    en: 'Connect its own agent with servers and programs, after asking you about each',
+    zh: '在逐一征得你同意后，将其自带助手连接到服务器和程序',
+  },
   'apps.access.apps': { en: 'Install and remove other apps', zh: '安装和卸载其他应用' },
   'apps.access.chat': {
     en: 'Write messages in your conversations and send them',
@@ -107,6 +107,10 @@ export const pageTexts = {
     zh: '其助手将自动执行“{task}”，即使你不在电脑前。你可以在“定时任务”中暂停或删除它。',
   },
   'apps.schedules.allow': { en: 'Allow', zh: '允许' },
+  'apps.activities.title': {
+    en: 'Let “{name}” give your agent this task?',
+    zh: '允许“{name}”将此任务交给你的助手吗？',
+  },
   'apps.install.unofficial': {
     en: 'Nobody has confirmed who made this app. Install it only if you trust whoever gave it to you.',
     zh: '该应用的来源未经验证。请仅在信任提供者时安装。',
@@ -123,6 +127,27 @@ export const pageTexts = {
   'apps.install.replaces': {
     en: 'This replaces version {version}. What you have stored in the app stays.',
     zh: '这会替换 {version} 版，你在应用中保存的内容会保留。',
+  },
+  'apps.connectors.title': {
+    en: 'Let “{name}” connect its agent?',
+    zh: '允许“{name}”连接其助手吗？',
+  },
+  'apps.connectors.server': {
+    en: 'Its agent will exchange data with {address}. This can include what you write to it.',
+    zh: '其助手将与 {address} 交换数据，其中可能包括你写给它的内容。',
+  },
+  'apps.connectors.program': {
+    en: 'Its agent will use this program, which can do everything on this computer that you can do:\n\n{command}',
+    zh: '其助手将使用以下程序。该程序在此电脑上拥有与你相同的权限：\n\n{command}',
+  },
+  'apps.manage.install': {
+    en: '“{caller}” asks for this. The new app may:',
+    zh: '“{caller}”请求安装此应用。它可以：',
+  },
+  'apps.manage.install.action': { en: 'Install', zh: '安装' },
+  'apps.manage.remove': {
+    en: '“{caller}” asks for this. What you have stored in the app stays.',
+    zh: '“{caller}”请求卸载此应用。你在应用中保存的内容会保留。',
   },
   'apps.bundle.title': { en: 'Which apps do you want to install?', zh: '要安装哪些应用？' },
   'apps.bundle.text': {
@@ -197,6 +222,10 @@ export const pageTexts = {
     zh: '应用未能启动。请关闭后重新启用，或重新安装。',
   },
   'apps.noView': { en: 'Only the agent uses this app', zh: '该应用仅供助手使用' },
+  'apps.disabledHint': {
+    en: 'This app is off. Neither you nor the agent can use it.',
+    zh: '此应用已停用，你和助手都无法使用。',
+  },
   'apps.enableSuccess': { en: '“{name}” is on', zh: '已启用“{name}”' },
   'apps.disableSuccess': { en: '“{name}” is off', zh: '已停用“{name}”' },
   'workbenchMarket.installSuccess': { en: '“{name}” is installed', zh: '已安装“{name}”' },

@@ -9,6 +9,7 @@ import {
   ListTodo,
   type LucideIcon,
   MessageSquareText,
+  Plug,
   Waypoints,
   Wrench,
 } from 'lucide-react';
@@ -27,6 +28,7 @@ const icons: Record<AppAccess['kind'], LucideIcon> = {
   schedules: CalendarClock,
   apps: Blocks,
   chat: MessageSquareText,
+  connectors: Plug,
   other: CircleEllipsis,
 };
 

@@ -19,7 +19,7 @@ import { describeAppAccess } from '#shared/apps/access.ts';
 import { AppAccessList } from './app-access.tsx';
 import { AppInstallButton } from './app-market.tsx';
 import { useAppOperation } from './app-operations.ts';
-import { appFailures, describeUnavailable } from './app-texts.ts';
+import { appFailures, appFailureText, describeUnavailable } from './app-texts.ts';
 import { LaunchNote } from './launch-note.tsx';
 import { OpenAppButton, openPageEntries } from './open-app-button.tsx';
 import { PlatformUpdate, useAccountAccess } from './open-platform/platform-app.tsx';
@@ -105,7 +105,13 @@ export function AppDetailPage({ appId, onBack }: AppDetailPageProps) {
         <Notice tone="warning">{t('apps.originVerification.revokedWarning', { name })}</Notice>
       )}
       {unavailable && <Notice tone="info">{unavailable.description}</Notice>}
-      {installed && <LaunchNote app={installed} />}
+      <FailureNotice appId={appId} />
+      {installed && (
+        <LaunchNote
+          app={installed}
+          otherwise={installed.enabled ? undefined : t('apps.disabledHint')}
+        />
+      )}
       <DetailSection
         title={t('skills.detail.about')}
         text={market?.description ?? item?.summary ?? installed?.description}
@@ -128,6 +134,13 @@ export function AppDetailPage({ appId, onBack }: AppDetailPageProps) {
       )}
     </DetailPage>
   );
+}
+
+/** Says why the last change has failed, because the toast goes away. */
+function FailureNotice({ appId }: { appId: string }) {
+  const { phase, error, operation } = useAppOperation(appId) ?? {};
+  if (phase !== 'error') return null;
+  return <Notice tone="warning">{appFailureText(error, operation)}</Notice>;
 }
 
 function startTaskWith(name: string): void {

@@ -114,7 +114,7 @@ export function AppInstallButton(props: AppInstallButtonProps) {
     <InstallButton
       name={target.name}
       isPrimary={isPrimary}
-      state={isBusy ? 'installing' : idle}
+      state={isBusy ? (isUpdate ? 'updating' : 'installing') : idle}
       onInstall={() => start(target, { isUpdate })}
     />
   );

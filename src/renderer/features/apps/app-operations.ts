@@ -13,6 +13,8 @@ export interface AppOperationRecord {
   readonly operation: AppOperationType;
   readonly phase: 'running' | 'done' | 'error';
   readonly warnings: readonly string[];
+  /** Why the operation has failed. */
+  readonly error?: unknown;
 }
 
 type StartOperation = () => Promise<{ operationId: string }>;
@@ -48,7 +50,7 @@ export class AppOperationStore {
       const { warnings } = await this.mapAppOperationState(operationId);
       return publish({ operation, phase: 'done', warnings });
     } catch (error) {
-      publish({ operation, phase: 'error', warnings: [] });
+      publish({ operation, phase: 'error', warnings: [], error });
       throw error;
     }
   }

@@ -265,6 +265,27 @@ it('finds what was installed from the open platform, which has ids of its own', 
   await screen.findByRole('button', { name: 'Update List' });
 });
 
+it('says on the page of an application that it is off, and why it could not be switched on', async () => {
+  const installed = {
+    ...app,
+    enabled: false,
+    launch: { status: 'unavailable', reason: 'disabled' },
+  } as const;
+  const { user } = await renderScreen(
+    <AppsView view={{ type: 'office-apps', id: app.appId }} />,
+    createProcedures([installed], {
+      'apps.getDetail': () => ({ appId: app.appId, installed }),
+      'apps.enable': () => ({ operationId }),
+      'apps.getOperation': () => ({ operationId, state: 'failed', error: 'app-incompatible' }),
+      'appSettings.list': () => [],
+    }),
+  );
+  const page = within(await screen.findByRole('article', { name: 'List' }));
+  page.getByText(/This app is off/);
+  await user.click(page.getByRole('switch', { name: 'List' }));
+  expect(await page.findByText(/does not fit this version/)).toBeDefined();
+});
+
 it('removes what the user has seen, with or without its data', async () => {
   const uninstall = vi.fn<(input: unknown) => { operationId: string }>(() => ({ operationId }));
   const { user } = await renderScreen(

@@ -2,7 +2,7 @@ import { Check } from 'lucide-react';
 import { Button } from '../design/button.tsx';
 import { t } from '../locale/t.ts';
 
-export type InstallState = 'available' | 'installing' | 'installed' | 'update';
+export type InstallState = 'available' | 'installing' | 'installed' | 'update' | 'updating';
 
 /** Returns the state of an item whose installation is not under way. */
 export function installStateOf(item: { installed?: boolean; hasUpdate?: boolean }): InstallState {
@@ -29,12 +29,12 @@ export function InstallButton({ name, state, onInstall, isPrimary }: InstallButt
       </span>
     );
   }
-  const isUpdate = state === 'update';
+  const isUpdate = state === 'update' || state === 'updating';
   return (
     <Button
       size={isPrimary ? 'normal' : 'small'}
       kind={isPrimary ? 'primary' : 'secondary'}
-      isBusy={state === 'installing'}
+      isBusy={state === 'installing' || state === 'updating'}
       aria-label={t(isUpdate ? 'market.updateNamed' : 'market.installNamed', { name })}
       onClick={onInstall}
     >
