@@ -1,6 +1,9 @@
 import { useQuery } from '@tanstack/react-query';
 import { AppWindow, SquarePen, X } from 'lucide-react';
 import { type PointerEvent, useEffect, useMemo, useRef, useState } from 'react';
+import type { Attachment } from '#renderer/platform/composer/draft.ts';
+import { useFileDrop } from '#renderer/platform/composer/use-file-drop.ts';
+import { classNames } from '#renderer/platform/design/class-names.ts';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
 import {
@@ -12,7 +15,9 @@ import {
 import { createPageSession } from '#renderer/platform/identity/page-session.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useAppName } from '#renderer/platform/locale/use-app-name.ts';
+import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';
 import { AppView } from './app-view.tsx';
+import { validateTaskFileDrop } from './floating-surface/file-drop.ts';
 import { FloatingTaskInput } from './floating-surface/floating-task-input.tsx';
 
 /** Shows the view of an application in a small window that floats over the desktop. */
@@ -60,20 +65,34 @@ function FloatingView() {
     retry: 10,
     retryDelay: 200,
   });
-  const isKnown = shown !== undefined && shown !== null;
-  useEffect(() => {
-    if (isKnown) void control('ready');
-  }, [isKnown]);
+  return shown ? <ShownView shown={shown} /> : null;
+}
+
+type Shown = NonNullable<Awaited<ReturnType<RpcApi['apps']['getFloatingView']['query']>>>;
+
+function ShownView({ shown }: { shown: Shown }) {
+  const { appId, viewId, surfaceId } = shown;
+  useEffect(() => void control('ready'), []);
   const drag = useDrag();
   const [isWriting, setIsWriting] = useState(false);
-  const nameOf = useAppName();
-  if (!isKnown) return null;
-  const { appId, viewId, surfaceId } = shown;
-  const name = nameOf(shown);
+  const [attachments, setAttachments] = useState<readonly Attachment[]>([]);
+  const [isRefused, setIsRefused] = useState(false);
+  const name = useAppName()(shown);
   const openInput = async (): Promise<void> =>
     setIsWriting(await control('openTaskInput', { activityId: surfaceId }));
+  /** Begins a task with the files, or adds them to the one that the user is writing. */
+  const takeFiles = async (files: readonly File[]): Promise<void> => {
+    const all = await validateTaskFileDrop(files, attachments).catch(() => undefined);
+    setIsRefused(!all);
+    if (!all) return;
+    setAttachments(all);
+    if (!isWriting) await openInput();
+  };
+  const isDropTarget = useFileDrop((files) => void takeFiles(files));
   const endInput = (): void => {
     setIsWriting(false);
+    setAttachments([]);
+    setIsRefused(false);
     // Closing the input lets clicks through, but this window is opaque.
     void control('setPointerPassthrough', { ignore: false });
   };
@@ -118,9 +137,26 @@ function FloatingView() {
           openTask: ({ chatId }) => void getDesktopApi().openMainWindowWithChat?.({ chatId }),
         }}
       />
+      {(isDropTarget || isRefused) && (
+        <p
+          role="status"
+          className={classNames(
+            'px-3 py-2 text-small',
+            isDropTarget ? 'bg-accent-soft' : 'bg-warning-soft text-warning',
+          )}
+        >
+          {t(isDropTarget ? 'nkapps.surface.drop' : 'nkapps.surface.refused')}
+        </p>
+      )}
       {isWriting && (
         <div className="p-2">
-          <FloatingTaskInput onSent={endInput} />
+          <FloatingTaskInput
+            attachments={attachments}
+            onRemoveAttachment={(removed) =>
+              setAttachments(attachments.filter((each) => each !== removed))
+            }
+            onSent={endInput}
+          />
         </div>
       )}
     </main>

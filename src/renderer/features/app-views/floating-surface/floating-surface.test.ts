@@ -1,4 +1,5 @@
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { validateTaskFileDrop } from './file-drop.ts';
 import { FloatingTaskSubmission } from './task-submission.ts';
 import { installFloatingTextSelection } from './text-selection.ts';
 
@@ -17,6 +18,21 @@ it('sends a floating task again under the same id until its content changes', as
   expect(await submission.submit(task)).toBe(true);
   expect(await submission.submit({ ...task, prompt: 'Sort my mails' })).toBe(false);
   expect([ids[0] === ids[1], ids[1] === ids[2]]).toEqual([true, false]);
+});
+
+it('takes up to 20 local files for a task, each once', async () => {
+  vi.stubGlobal('shell', { pathOf: async ({ name }: File) => (name ? `/home/${name}` : null) });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const files = Array.from({ length: 21 }, (_each, index) => new File(['x'], `${index}.png`));
+  const taken = await validateTaskFileDrop([files[0]!, files[1]!, files[0]!]);
+  expect(taken.map(({ path }) => path)).toEqual(['/home/0.png', '/home/1.png']);
+  expect(await validateTaskFileDrop(files.slice(0, 20), taken)).toHaveLength(20);
+  const wrongNumber = 'A task requires between 1 and 20 local files';
+  await expect(validateTaskFileDrop([])).rejects.toThrow(wrongNumber);
+  await expect(validateTaskFileDrop(files)).rejects.toThrow(wrongNumber);
+  await expect(validateTaskFileDrop(files.slice(1), taken)).rejects.toThrow(wrongNumber);
+  const fromWebsite = [new File(['x'], '')];
+  await expect(validateTaskFileDrop(fromWebsite)).rejects.toThrow('requires a local file');
 });
 
 it('lets the text of a floating surface be selected only in fields and quotes', () => {

@@ -1,5 +1,8 @@
 import { SendHorizontal } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { AttachmentChip } from '#renderer/platform/composer/attachment-chip.tsx';
+import type { Attachment } from '#renderer/platform/composer/draft.ts';
+import { buildMessageParts } from '#renderer/platform/composer/message-parts.ts';
 import { TextArea } from '#renderer/platform/design/field.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -8,7 +11,8 @@ import { type FloatingTask, FloatingTaskSubmission } from './task-submission.ts'
 import { installFloatingTextSelection } from './text-selection.ts';
 
 interface FloatingTaskInputProps {
-  attachments?: FloatingTask['attachments'];
+  attachments?: readonly Attachment[];
+  onRemoveAttachment?: (attachment: Attachment) => void;
   materialIds?: FloatingTask['materialIds'];
   /** Set while something else, such as an upload, has to finish first. */
   isBlocked?: boolean;
@@ -24,6 +28,7 @@ const submission = new FloatingTaskSubmission({
 /** The small composer of a floating surface. After a failure it keeps the text, so that the user can send it again. */
 export function FloatingTaskInput(props: FloatingTaskInputProps) {
   const { attachments = [], materialIds = [], isBlocked = false, onSent } = props;
+  const { onRemoveAttachment } = props;
   const root = useRef<HTMLFormElement>(null);
   const [prompt, setPrompt] = useState('');
   const [isSending, setIsSending] = useState(false);
@@ -34,7 +39,8 @@ export function FloatingTaskInput(props: FloatingTaskInputProps) {
     if (!prompt.trim() || isSending || isBlocked) return;
     setIsSending(true);
     setHasFailed(false);
-    const isSent = await submission.submit({ prompt, attachments, materialIds });
+    const files = buildMessageParts({ text: '', mentions: [], attachments: [...attachments] });
+    const isSent = await submission.submit({ prompt, attachments: files, materialIds });
     setHasFailed(!isSent);
     setIsSending(false);
     if (isSent) onSent();
@@ -53,7 +59,18 @@ export function FloatingTaskInput(props: FloatingTaskInputProps) {
         void submit();
       }}
     >
-      <div className="flex-1">
+      <div className="min-w-0 flex-1">
+        {attachments.length > 0 && (
+          <div className="mb-2 flex max-h-28 flex-wrap gap-2 overflow-y-auto">
+            {attachments.map((attachment) => (
+              <AttachmentChip
+                key={attachment.id}
+                attachment={attachment}
+                onRemove={onRemoveAttachment && (() => onRemoveAttachment(attachment))}
+              />
+            ))}
+          </div>
+        )}
         <TextArea
           autoFocus
           isLabelHidden
