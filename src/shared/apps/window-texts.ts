@@ -97,6 +97,20 @@ export const pageTexts = {
   'nkapps.waiting': { en: 'Waiting requests of the app', zh: '应用等待处理的请求' },
   'nkapps.waiting.pause': { en: 'Pause', zh: '暂停' },
   'nkapps.surface.open': { en: 'Open in the main window', zh: '在主窗口中打开' },
+  'nkapps.surface.drop': {
+    en: 'Drop the files to give them to the agent',
+    zh: '松开即可将文件交给助手',
+  },
+  'nkapps.surface.refused': {
+    en: 'The agent takes up to 20 files of this computer.',
+    zh: '助手最多可接收 20 个本机文件。',
+  },
+  'nkapps.released': { en: 'The app has closed this file', zh: '应用已关闭此文件' },
+  'nkapps.released.text': {
+    en: 'It may be open in another program now.',
+    zh: '文件可能已在其他程序中打开。',
+  },
+  'nkapps.loading': { en: 'Getting the app ready', zh: '正在准备应用' },
   'nkapps.showNamed': { en: 'Show {name}', zh: '显示“{name}”' },
   'nkapps.show': { en: 'Show the app', zh: '查看应用' },
 

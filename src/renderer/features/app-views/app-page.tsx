@@ -7,6 +7,7 @@ import { attachToOpenComposer } from '#renderer/platform/composer/incoming-files
 import { useFileDrop } from '#renderer/platform/composer/use-file-drop.ts';
 import { LocalConversationView } from '#renderer/platform/conversation/conversation/conversation-view.tsx';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { classNames } from '#renderer/platform/design/class-names.ts';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Menu } from '#renderer/platform/design/menu.tsx';
 import { SplitHandle } from '#renderer/platform/design/split.tsx';
@@ -17,7 +18,11 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { useAppName } from '#renderer/platform/locale/use-app-name.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { ownStoredAtom } from '#renderer/platform/storage/page-storage.ts';
-import { PanelCompanions, useWidth } from '#renderer/platform/tasks/panel-layout.tsx';
+import {
+  HiddenQuestion,
+  PanelCompanions,
+  useWidth,
+} from '#renderer/platform/tasks/panel-layout.tsx';
 import { useAppTasks } from '#renderer/platform/tasks/use-app-tasks.ts';
 import { nameOf } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 import { useTask } from '#renderer/platform/tasks/use-task.ts';
@@ -30,8 +35,9 @@ import { Panel } from '#renderer/platform/workbench/panel/panel.tsx';
 import { usePanelLayout, useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
 import type { AppCatalogSnapshot, InstalledAppEntry } from '#shared/apps/views.ts';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
+import type { SidebarTask } from '#shared/sidebar/sidebar-records.ts';
 import { AppView } from './app-view.tsx';
-import { ViewProblem } from './view-problem.tsx';
+import { ViewPreparation, ViewProblem } from './view-problem.tsx';
 
 const minAppWidth = 380;
 const minPaneWidth = 340;
@@ -60,13 +66,17 @@ export default function AppPage({ view }: { view: AppPageView }) {
   const appName = useAppName();
   const app = catalog?.entries.find((entry) => entry.appId === appId);
   const viewId = view.viewId ?? app?.sidebarViewIds[0] ?? app?.views[0]?.viewId;
-  if (!catalog || catalog.status === 'pending') return <MainHeader />;
-  if (!app?.enabled || !app.available || viewId === undefined) {
+  const isPending = !catalog || catalog.status === 'pending';
+  if (isPending || !app?.enabled || !app.available || viewId === undefined) {
     return (
       <>
         <MainHeader title={app && appName(app)} />
         <div className="relative flex-1">
-          <ViewProblem appId={appId} hasStopped={false} failure={undefined} onRetry={undefined} />
+          {isPending ? (
+            <ViewPreparation />
+          ) : (
+            <ViewProblem appId={appId} hasStopped={false} failure={undefined} onRetry={undefined} />
+          )}
         </div>
       </>
     );
@@ -150,6 +160,9 @@ function OpenApp({ view, viewId, name }: OpenAppProps) {
     [],
   );
   const isCovered = isOpen && !fitsBeside;
+  const tasks = useAppTasks().find((group) => group.appId === appId)?.tasks ?? [];
+  const task = tasks.find(({ id }) => id === chat?.id);
+  const mark = isOpen || !task ? undefined : markOf(task);
   /** What the user has opened from the conversation takes the application's place. */
   const isReplaced = usePanelLayout(chat?.id ?? '').isOpen;
   const maxWidth = total - minAppWidth;
@@ -163,12 +176,19 @@ function OpenApp({ view, viewId, name }: OpenAppProps) {
             isOpen ? 'nkapps.agentDock.hideConversation' : 'nkapps.agentDock.viewConversation',
           )}
           aria-expanded={isOpen}
+          aria-description={mark && t(`sidebar.${mark}`)}
           shortcut={shortcut}
+          className={classNames(
+            mark &&
+              'relative after:absolute after:top-1 after:right-1 after:size-2 after:rounded-full',
+            mark && markColors[mark],
+          )}
           onClick={() => setOpen(!isOpen)}
         />
       </MainHeader>
       <div ref={area} className="relative flex min-h-0 flex-1 border-t border-line">
         <div inert={isCovered} className="relative flex min-w-0 flex-1 flex-col">
+          {mark === 'waiting' && <HiddenQuestion onShow={() => setOpen(true)} />}
           {/* The view begins beside its conversation, because it would have to load again for it. */}
           {(subChat ?? error) && (
             <AppView
@@ -177,6 +197,7 @@ function OpenApp({ view, viewId, name }: OpenAppProps) {
               title={name}
               conversation={chat && subChat && { chatId: chat.id, subChatId: subChat.id }}
               isActive={!isCovered && !isReplaced}
+              isConversationVisible={isOpen}
               host={{
                 bindTitle: () => ({ publish() {}, dispose() {} }),
                 reveal() {
@@ -224,7 +245,7 @@ function OpenApp({ view, viewId, name }: OpenAppProps) {
             className={`@container/task isolate flex flex-col bg-canvas ${isCovered ? 'absolute inset-0' : 'shrink-0'}`}
             style={isCovered ? undefined : { width }}
           >
-            <ConversationMenu view={view} chat={chat} isStarting={isStarting} onStart={start} />
+            <ConversationMenu {...{ view, tasks, chat, isStarting }} onStart={start} />
             <ErrorBoundary subject={chat}>
               {chat && subChat ? (
                 <LocalConversationView key={subChat.id} chat={chat} subChat={subChat} />
@@ -250,16 +271,29 @@ function FileDrop({ onDrop }: { onDrop: (files: File[]) => void }) {
   );
 }
 
+const markColors = {
+  working: 'after:bg-faint',
+  waiting: 'after:bg-warning',
+  failed: 'after:bg-danger',
+  unread: 'after:bg-accent',
+};
+
+/** Returns what the user should know of a conversation that they do not see. */
+function markOf({ state, isUnread }: SidebarTask): keyof typeof markColors | undefined {
+  if (state !== 'idle') return state;
+  return isUnread ? 'unread' : undefined;
+}
+
 interface ConversationMenuProps {
   view: AppPageView;
+  tasks: readonly SidebarTask[];
   chat: ChatRecord | undefined;
   isStarting: boolean;
   onStart: () => void;
 }
 
 /** Names the conversation, and lets the user choose another one or begin a new one. */
-function ConversationMenu({ view, chat, isStarting, onStart }: ConversationMenuProps) {
-  const tasks = useAppTasks().find(({ appId }) => appId === view.appId)?.tasks ?? [];
+function ConversationMenu({ view, tasks, chat, isStarting, onStart }: ConversationMenuProps) {
   return (
     <div className="flex h-11 shrink-0 items-center gap-1 px-3">
       <Menu

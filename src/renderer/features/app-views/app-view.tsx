@@ -31,6 +31,8 @@ interface AppViewProps {
   conversation: AppViewConversation | undefined;
   /** False while the user cannot see the view. */
   isActive: boolean;
+  /** False while the conversation is hidden. */
+  isConversationVisible?: boolean;
   /** What the view may do with its surroundings. It is kept as long as the view. */
   host: Pick<ViewSessionOptions, 'bindTitle' | 'focusComposer' | 'reveal'> & {
     /** Shows a conversation of the application that the view names. */
@@ -38,9 +40,16 @@ interface AppViewProps {
   };
 }
 
+function releasesFile(opening: AppViewProps['opening']): boolean {
+  const { candidate } = opening?.file ?? {};
+  const lifecycle = candidate?.target === 'nkapp-view' ? candidate.fileLifecycle : undefined;
+  return lifecycle?.externalOpen === 'prepare-save-and-close';
+}
+
 /** Shows a view of an application. The view outlives this component, until its place is closed. */
 export function AppView(props: AppViewProps) {
   const { place, opening, title, conversation, isActive, host } = props;
+  const { isConversationVisible = true } = props;
   const { identity } = usePageServices();
   const session = usePageSession();
   const store = useStore();
@@ -101,6 +110,10 @@ export function AppView(props: AppViewProps) {
   const bind = useEffectEvent(() => view?.setConversation(conversation));
   useEffect(() => bind(), [view, chatId, subChatId]);
   useEffect(() => view?.setVisible(isActive), [view, isActive, state]);
+  useEffect(
+    () => view?.setConversationVisible(isConversationVisible),
+    [view, isConversationVisible],
+  );
   const recordUse = useEffectEvent(useRecordAppUse());
   const appId = opening?.appId;
   useEffect(() => {
@@ -126,6 +139,7 @@ export function AppView(props: AppViewProps) {
         <ViewProblem
           appId={opening?.appId}
           hasStopped={state === 'stopped'}
+          releasesFile={releasesFile(opening)}
           failure={view?.failure}
           onRetry={view?.load}
         />

@@ -1,8 +1,8 @@
 import { screen, waitFor } from '@testing-library/react';
-import { Suspense } from 'react';
-import { getDefaultStore } from 'jotai';
+import { lazy, Suspense, useEffect } from 'react';
+import { getDefaultStore, useSetAtom } from 'jotai';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { useOpenApp } from '#renderer/platform/app-views/window-launch.ts';
+import { latestTaskAtom, useOpenApp } from '#renderer/platform/app-views/window-launch.ts';
 import { draftInTask } from '#renderer/platform/composer/draft.ts';
 import { ViewDrafts } from '#renderer/platform/composer/view-references.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
@@ -46,13 +46,13 @@ const hidden = { ...app, appId: 'hidden', views: [{ ...view, title: 'Hidden' }] 
 
 async function renderTask() {
   onTestFinished(contributionRegistry.register(appViewsContribution));
-  const state = { app, failure: 'The App is unavailable' };
+  const state = { app, failure: 'The App is unavailable', installed: [] as object[] };
   const requests = new Emitter<object>();
   const openings: AppViewOpening[] = [];
   const answers: AppViewDisplayAnswer[] = [];
   const procedures = {
     'nkapp.getInstalledDeskComponents': () => ({ status: 'ready', entries: [state.app] }),
-    'apps.listInstalled': () => ({ status: 'ready', items: [] }),
+    'apps.listInstalled': () => ({ status: 'ready', items: state.installed }),
     *'nkapp.installedDeskComponents'() {
       yield { status: 'ready', entries: [app, { ...hidden, enabled: false }] };
     },
@@ -117,6 +117,12 @@ test('a view says that its application is switched off, and comes back with it',
   await user.click(await screen.findByRole('menuitem', { name: 'Follow-ups' }));
   await screen.findByText('This app is switched off');
   const before = openings.length;
+  // It has been switched on, and starts.
+  state.app = { ...app, available: false };
+  state.installed = [{ appId: app.appId, revision: '1', launch: { status: 'pending' } }];
+  window.dispatchEvent(new Event('visibilitychange'));
+  await screen.findByText('Getting the app ready');
+  expect(screen.queryByRole('alert')).toBeNull();
   state.app = app;
   window.dispatchEvent(new Event('visibilitychange'));
   await waitFor(() => expect(openings).toHaveLength(before + 1));
@@ -161,16 +167,31 @@ test('an application writes into the message box of the open conversation, and o
   expect(focus).toHaveBeenCalledOnce();
 });
 
-test('an application that asks for it opens on a page of its own', async () => {
+test.each([
+  ['on a page of its own if it asks for that', 'gui', 'task', 'nkapp'],
+  ['beside the task that the user was in', 'desk', 'task', 'chat'],
+  ['on a page of its own if there is no task', 'desk', undefined, 'nkapp'],
+] as const)('an application opens %s', async (_where, mode, task, type) => {
   onTestFinished(contributionRegistry.register(appViewsContribution));
+  onTestFinished(
+    contributionRegistry.register({
+      id: 'workbench.contrib.tasks',
+      views: { chat: lazy(async () => ({ default: () => null })) },
+    }),
+  );
   const OpenButton = () => {
     const open = useOpenApp();
-    return <button onClick={() => void open({ appId: app.appId, name: '' })}>Open</button>;
+    const setTask = useSetAtom(latestTaskAtom);
+    useEffect(() => setTask(task), [setTask]);
+    return <button onClick={() => void open({ appId: app.appId })}>Open</button>;
   };
-  const { user } = await renderScreen(<OpenButton />, { 'apps.open': () => 'gui' });
+  mainNavigation.navigate({ type: 'new-chat' });
+  const { user } = await renderScreen(<OpenButton />, {
+    'apps.open': () => mode,
+    'chats.get': ({ id }) => ({ id, deletedAt: null }),
+  });
   await user.click(screen.getByRole('button'));
-  const page = { type: 'nkapp', appId: app.appId };
-  await waitFor(() => expect(mainNavigation.getCurrent()).toMatchObject(page));
+  await waitFor(() => expect(mainNavigation.getCurrent()).toMatchObject({ type }));
 });
 
 test('an application has a page of its own, beside a conversation with its agent', async () => {
@@ -194,6 +215,10 @@ test('an application has a page of its own, beside a conversation with its agent
     'chats.startAgentTask': () => ({ chatId: 'draft' }),
     'chats.get': ({ id }: { id: string }) => ({ id, appId: app.appId, subChats: [subChat] }),
     'chats.listMessages': () => ({ messages: [], hasMoreBefore: false, oldestSequence: null }),
+    *'chats.agentTasks'() {
+      const task = { id: 'draft', name: null, state: 'waiting', isUnread: false };
+      yield [{ appId: app.appId, name: app.name, tasks: [task] }];
+    },
     'agent.getSnapshot': () => null,
     'agent.getPendingInteractions': () => [],
     'agent.getQueueState': () => ({ items: [], paused: false }),
@@ -227,6 +252,7 @@ test('an application has a page of its own, beside a conversation with its agent
   });
   await user.click(screen.getByRole('button', { name: 'Hide the conversation' }));
   expect(screen.queryByRole('textbox', { name: 'Message' })).toBeNull();
-  await user.click(screen.getByRole('button', { name: 'Show the conversation' }));
+  // The agent has asked the user something.
+  await user.click(screen.getByRole('button', { name: 'Show' }));
   screen.getByRole('textbox', { name: 'Message' });
 });

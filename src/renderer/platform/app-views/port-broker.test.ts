@@ -137,7 +137,7 @@ test('carries commands, their progress and events between a view and its applica
       return { lastProgressSequence: 2, result: { ok: true, value: ['a'] } };
     },
   });
-  const { call, push, heard, posted } = await showView(main);
+  const { broker, call, push, heard, posted } = await showView(main);
   expect(posted).toEqual([
     { message: { type: APP_VIEW_PORT_OFFER, grant }, origin: 'http://page.localhost' },
   ]);
@@ -166,9 +166,11 @@ test('carries commands, their progress and events between a view and its applica
   push('app/event', { event: 'changed', payload: { id: 2 } });
   push('app/event', { event: 'changed', payload: { id: 3 } });
   await eventually(() => heard.length).toBe(2);
+  await broker.tellEvent('ui.agentDock.surfaceChange', { isVisible: false });
   expect(heard).toMatchObject([
     { event: 'changed', sequence: 1, payload: { id: 2 } },
     { event: 'changed', sequence: 2, payload: { id: 3 } },
+    { event: 'ui.agentDock.surfaceChange', sequence: 3, payload: { isVisible: false } },
   ]);
 });
 

@@ -473,6 +473,13 @@ export class StandardAppPortBroker {
     }
   }
 
+  /** Tells the document what has changed around it. Does nothing until it is connected with its application. */
+  async tellEvent(event: string, payload: object): Promise<void> {
+    const binding = this.#desktopBinding;
+    if (!binding || !this.host.isLocallyCurrent()) return;
+    await this.desktop.deliverEvent(binding, event, payload);
+  }
+
   /** Tells the document beside which conversation it stands. Only the newest of several calls does so. */
   async refreshSessionContext(): Promise<void> {
     const binding = this.#desktopBinding;

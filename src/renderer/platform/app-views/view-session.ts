@@ -84,6 +84,8 @@ const closeTimeoutMs = 10_000;
 const headerTimeoutMs = 5000;
 /** A document that reloads itself sooner would go on for ever. */
 const shortestLifeMs = 2000;
+/** Views listen to this name. Its payload says whether the user sees the conversation beside the view. */
+const DOCK_EVENT = 'ui.agentDock.surfaceChange';
 /** The page learns of a click in a frame a little later than the focus moves there. */
 const clickReportMs = 250;
 /** On a busy computer, it takes longer. */
@@ -114,6 +116,7 @@ export class ViewSession {
   #retries = 0;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #isVisible = false;
+  #isConversationVisible: boolean | undefined;
   /** True if the user has given the view the focus, which it can also take by itself. */
   #isUsed = false;
   #lastTabAt = -Infinity;
@@ -410,6 +413,14 @@ export class ViewSession {
   setVisible(isVisible: boolean): void {
     this.#isVisible = isVisible;
     this.#document?.broker.setInputPageVisibility(isVisible).catch(report);
+  }
+
+  /** Tells the view when the conversation beside it is hidden or shown again. */
+  setConversationVisible(isVisible: boolean): void {
+    const before = this.#isConversationVisible;
+    this.#isConversationVisible = isVisible;
+    if (before === undefined || before === isVisible) return;
+    this.#document?.broker.tellEvent(DOCK_EVENT, { isVisible }).catch(report);
   }
 
   /** Returns whether the user works in the view. */

@@ -53,6 +53,7 @@ export function PanelLayout({ chat, subChatId, children }: PanelLayoutProps) {
     const ends = [mainNavigation.subscribe(uncover), mainNavigation.onRevisited(uncover)];
     return () => disposeAll(ends);
   }, [panel, area]);
+  const isWaiting = useSidebarContent()?.tasks.get(chat.id)?.state === 'waiting';
   const maxWidth = total - minContentWidth;
   const fitsBeside = fitsBesideIn(total);
   const isCovering = layout.isOpen && (layout.isMaximized || !fitsBeside);
@@ -78,9 +79,7 @@ export function PanelLayout({ chat, subChatId, children }: PanelLayoutProps) {
           className={isCovering ? 'absolute inset-0 flex flex-col' : 'shrink-0'}
           style={isCovering ? undefined : { width }}
         >
-          {isCovering && (
-            <HiddenQuestion chatId={chat.id} onShow={() => panel.uncover(fitsBeside)} />
-          )}
+          {isCovering && isWaiting && <HiddenQuestion onShow={() => panel.uncover(fitsBeside)} />}
           <Panel chat={chat} subChatId={subChatId} canMaximize={fitsBeside} />
         </div>
       )}
@@ -103,9 +102,8 @@ export function PanelCompanions({ chat, subChatId }: Omit<PanelLayoutProps, 'chi
   );
 }
 
-/** Tells that the task waits for the user while the panel covers its conversation. */
-function HiddenQuestion({ chatId, onShow }: { chatId: string; onShow: () => void }) {
-  if (useSidebarContent()?.tasks.get(chatId)?.state !== 'waiting') return null;
+/** Tells that a task waits for the user, who does not see its conversation. */
+export function HiddenQuestion({ onShow }: { onShow: () => void }) {
   return (
     <div role="status" className="flex items-center gap-2 bg-accent-soft px-4 py-2">
       <Hand size={16} className="shrink-0 text-accent" aria-hidden />
