@@ -25,7 +25,13 @@ interface Deps {
   cache: CloudTaskCache;
   rpc: Pick<
     RpcApi['cloudTasks'],
-    'stopTask' | 'answerQuestion' | 'respondConfirmation' | 'resumeMessages' | 'withdrawMessage'
+    | 'stopTask'
+    | 'answerQuestion'
+    | 'respondConfirmation'
+    | 'resumeMessages'
+    | 'withdrawMessage'
+    | 'suggestMessage'
+    | 'dismissSuggestion'
   >;
   scope: CloudScope;
   taskId: string;
@@ -241,6 +247,10 @@ export function createCloudSource({ cache, rpc, scope, taskId, send }: Deps): Co
       get: async () => readQueue(await cache.whenLoaded()),
       resume: () => rpc.resumeMessages.mutate({ scope, taskId }),
       remove: (attemptId) => rpc.withdrawMessage.mutate({ scope, taskId, attemptId }),
+    },
+    suggestion: {
+      get: () => rpc.suggestMessage.query({ scope, taskId }),
+      dismiss: () => rpc.dismissSuggestion.mutate({ scope, taskId }),
     },
     interactions: {
       list: async () => (await read()).interactions,

@@ -4,7 +4,14 @@ import { type AuxiliaryQuery, UtilityModelGatewayError } from '../model-gateway/
 
 interface UtilityRequest extends Pick<
   AuxiliaryQuery,
-  'billingTurnId' | 'appModeId' | 'systemPrompt' | 'prompt' | 'signal' | 'subChatId' | 'modelKey'
+  | 'billingTurnId'
+  | 'appModeId'
+  | 'systemPrompt'
+  | 'prompt'
+  | 'signal'
+  | 'subChatId'
+  | 'modelKey'
+  | 'selectedModelKey'
 > {
   context: { invocationId: string };
   credentialSessionId: string;

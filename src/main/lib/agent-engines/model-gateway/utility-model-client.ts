@@ -77,7 +77,7 @@ export class UtilityModelClient {
       level,
       modelKey,
       fallbackMode: 'model-api',
-      selectedModelKey: routes.getSelectedModelKey(query.subChatId),
+      selectedModelKey: query.selectedModelKey ?? routes.getSelectedModelKey(query.subChatId),
       options: { signal },
     });
     log.info('Utility model route lease resolved', {

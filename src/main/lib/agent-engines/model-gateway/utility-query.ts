@@ -22,6 +22,8 @@ export interface AuxiliaryQuery {
   owner: CredentialOwner;
   /** The conversation that the query is about. If it runs on an own-key model, so does the query. */
   subChatId?: string;
+  /** The model of a conversation that runs elsewhere, in place of `subChatId`. */
+  selectedModelKey?: string;
   /** Asks for this model instead of the purpose's own. */
   modelKey?: string;
   signal?: AbortSignal;

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import * as z from 'zod';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
@@ -12,7 +13,7 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { getChatSessions } from '../chat-sessions.ts';
-import { createSuggestionScope } from './suggestion-generator.ts';
+import { createSuggestionScope, suggestMessage } from './suggestion-generator.ts';
 import { PromptSuggestionService } from './suggestion-service.ts';
 
 const suggestionsGate = defineGate({
@@ -70,7 +71,7 @@ export function startPromptSuggestions(): Dispose {
   const unregister = getChatSessions().extensions.scopes.register(
     createSuggestionScope({
       service: getPromptSuggestionService(),
-      models: new HostDirectUtilityModelClient({ models: getUtilityModelClient() }),
+      models: createModelClient(),
       isEnabled,
       onDisabled: switchedOff.on,
       signal: stopped.signal,
@@ -82,6 +83,43 @@ export function startPromptSuggestions(): Dispose {
     stopped.abort();
     service?.dispose();
   };
+}
+
+/** What a conversation that runs elsewhere has ended with. */
+interface RemoteExchange {
+  sessionId: string;
+  turnId: string;
+  question: string;
+  answer: string;
+  /** The model of the conversation. */
+  modelKey?: string;
+}
+
+/** Suggests a next message in a conversation that runs elsewhere. Returns undefined if the user wants none. */
+export function suggestRemoteMessage({
+  sessionId,
+  turnId,
+  question,
+  answer,
+  modelKey,
+}: RemoteExchange): Promise<string | undefined> {
+  // The model's client ends its requests with the application.
+  const { signal } = new AbortController();
+  return suggestMessage(
+    {
+      sessionId,
+      turnId,
+      promptText: question,
+      answerText: answer,
+      request: { context: { invocationId: randomUUID() }, selectedModelKey: modelKey },
+      diagnosticContext: { subChatId: sessionId, canonicalSourceTurnId: turnId },
+    },
+    { models: createModelClient(), signal, log, isEnabled, onDisabled: switchedOff.on },
+  );
+}
+
+function createModelClient(): HostDirectUtilityModelClient {
+  return new HostDirectUtilityModelClient({ models: getUtilityModelClient() });
 }
 
 function isEnabled(): boolean {

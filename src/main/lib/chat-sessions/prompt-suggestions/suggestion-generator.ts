@@ -3,6 +3,7 @@ import type { HostDirectUtilityModelClient } from '#main/lib/agent-engines/hidde
 import {
   HostPromptSuggestionTurn,
   type PromptSuggestionDeps,
+  type PromptSuggestionInput,
 } from '#main/lib/agent-engines/hidden-turns/prompt-suggestion-turn.ts';
 import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import type { SuggestionToken } from '#shared/chat-session/prompt-suggestions.ts';
@@ -15,12 +16,27 @@ import { logPromptSuggestionDiagnostic } from './suggestion-diagnostics.ts';
 import type { PromptSuggestionService } from './suggestion-service.ts';
 import { parsePromptSuggestions } from './suggestion-text.ts';
 
-interface Deps extends Pick<PromptSuggestionDeps, 'isEnabled' | 'onDisabled'> {
-  service: PromptSuggestionService;
+interface ModelDeps extends Pick<PromptSuggestionDeps, 'isEnabled' | 'onDisabled'> {
   models: Pick<HostDirectUtilityModelClient, 'query'>;
-  /** Aborts when the application quits. */
   signal: AbortSignal;
   log: CategoryLogger;
+}
+
+interface Deps extends ModelDeps {
+  service: PromptSuggestionService;
+}
+
+/** The last message of the user and the answer to it. */
+interface FinishedExchange extends Pick<
+  PromptSuggestionInput,
+  'sessionId' | 'turnId' | 'promptText' | 'onInvalidated'
+> {
+  answerText: string;
+  request: Pick<
+    Parameters<HostDirectUtilityModelClient['query']>[0],
+    'context' | 'billingTurnId' | 'subChatId' | 'selectedModelKey'
+  >;
+  diagnosticContext: Partial<SuggestionToken>;
 }
 
 const maxAnswerCharacters = 4000;
@@ -66,9 +82,26 @@ async function suggestNextPrompt(turn: RunningTurn, deps: Deps): Promise<void> {
   });
   if (!token) return;
   try {
-    const output = await generate(token, describeRequest(question.parts), answer.text, deps);
+    const text = await suggestMessage(
+      {
+        sessionId: token.parentProductSessionId,
+        turnId: token.canonicalSourceTurnId,
+        promptText: describeRequest(question.parts),
+        answerText: answer.text,
+        onInvalidated: (cancel) =>
+          service.subscribe(token, ({ inputRevision }) => {
+            if (inputRevision !== token.inputRevision) cancel();
+          }),
+        request: {
+          context: { invocationId: token.jobId },
+          billingTurnId: token.parentBillingTurnId,
+          subChatId,
+        },
+        diagnosticContext: token,
+      },
+      deps,
+    );
     await waitForChatIdentityScope(turn.identityScope);
-    const [text] = parsePromptSuggestions(output);
     if (text) service.save(token, text);
     service.markCompleted(token);
   } catch (error) {
@@ -77,40 +110,28 @@ async function suggestNextPrompt(turn: RunningTurn, deps: Deps): Promise<void> {
   }
 }
 
-async function generate(
-  token: SuggestionToken,
-  promptText: string,
-  answerText: string,
-  { service, models, signal: abortSignal, log, isEnabled, onDisabled }: Deps,
-): Promise<string | null> {
+/** Asks the model for the user's next message. Returns undefined if no step is obvious or nobody wants it any more. */
+export async function suggestMessage(
+  { answerText, request, diagnosticContext, ...exchange }: FinishedExchange,
+  { models, signal: abortSignal, log, isEnabled, onDisabled }: ModelDeps,
+): Promise<string | undefined> {
   const hiddenTurn = new HostPromptSuggestionTurn(
-    {
-      promptText,
-      enabled: true,
-      abortSignal,
-      sessionId: token.parentProductSessionId,
-      turnId: token.canonicalSourceTurnId,
-      onInvalidated: (cancel) =>
-        service.subscribe(token, ({ inputRevision }) => {
-          if (inputRevision !== token.inputRevision) cancel();
-        }),
-    },
+    { ...exchange, enabled: true, abortSignal },
     {
       isEnabled,
       onDisabled,
-      logDiagnostic: (event, fields) => logPromptSuggestionDiagnostic(log, event, token, fields),
+      logDiagnostic: (event, fields) =>
+        logPromptSuggestionDiagnostic(log, event, diagnosticContext, fields),
     },
   );
   hiddenTurn.replaceAssistantText(answerText.slice(-maxAnswerCharacters));
   try {
-    return await hiddenTurn.generate('host-direct', async (exchange, signal) => {
+    const output = await hiddenTurn.generate('host-direct', async (texts, signal) => {
       const { text } = await models.query({
-        context: { invocationId: token.jobId },
-        credentialSessionId: token.parentProductSessionId,
-        billingTurnId: token.parentBillingTurnId,
-        subChatId: token.subChatId,
+        ...request,
+        credentialSessionId: exchange.sessionId,
         systemPrompt,
-        prompt: JSON.stringify(exchange),
+        prompt: JSON.stringify(texts),
         signal,
         spec: {
           purpose: 'prompt-suggestion',
@@ -120,6 +141,7 @@ async function generate(
       });
       return text;
     });
+    return parsePromptSuggestions(output)[0];
   } finally {
     hiddenTurn.dispose();
   }

@@ -39,6 +39,12 @@ import type {
 import { toCloudTaskError } from '../provider/provider-error.ts';
 import type { CloudTaskChange } from '../provider/session-registry.ts';
 import { type CreatedTask, CurrentScope, type ScopeServices } from './current-scope.ts';
+import {
+  type LastExchange,
+  MessageSuggestions,
+  readLastExchange,
+  type SuggestionDeps,
+} from './message-suggestions.ts';
 import { CloudSubmissions, type SubmissionDeps } from './submissions.ts';
 import { CloudTaskWindows, type TaskRef, type TaskSource } from './windows.ts';
 
@@ -71,6 +77,7 @@ export interface CloudTaskServiceDeps<Directory extends TaskDirectory = TaskDire
   /** Frees what the window has used of skills and connectors. */
   releaseResources: (owner: string) => void;
   readSessionPage: (task: TaskRef, cursor: string | undefined) => Promise<EventsPage>;
+  suggestions: SuggestionDeps;
 }
 
 type ViewInput = z.infer<typeof cloudOpenTaskInputSchema>;
@@ -85,6 +92,7 @@ export class CloudTaskService<Directory extends TaskDirectory = TaskDirectory> {
   readonly #deps: CloudTaskServiceDeps<Directory>;
   readonly #windows: CloudTaskWindows;
   readonly #submissions: CloudSubmissions;
+  readonly #suggestions: MessageSuggestions;
   readonly #current: CurrentScope;
   readonly #disposals: Dispose[];
   #scope: CloudScope;
@@ -99,6 +107,7 @@ export class CloudTaskService<Directory extends TaskDirectory = TaskDirectory> {
     this.#windows = new CloudTaskWindows(() => this.getContext());
     this.outputs = deps.createOutputs((owner, task) => this.assertTask(String(owner), task));
     this.#submissions = new CloudSubmissions(deps);
+    this.#suggestions = new MessageSuggestions(deps.suggestions);
     this.#current = new CurrentScope({
       getContext: () => this.getContext(),
       createScopeServices: deps.createScopeServices,
@@ -338,6 +347,19 @@ export class CloudTaskService<Directory extends TaskDirectory = TaskDirectory> {
     );
   }
 
+  /** Suggests the user's next message. Returns null if none is obvious or the user wants no suggestions. */
+  async suggestMessage(owner: string, task: TaskRef): Promise<string | null> {
+    const exchange = this.#readLastExchange(owner, task);
+    if (!exchange) return null;
+    return this.#run(owner, task.scope, () => this.#suggestions.suggest(owner, task, exchange));
+  }
+
+  /** Hides the suggestion for good, because the user writes something else. */
+  dismissSuggestion(owner: string, task: TaskRef): void {
+    const exchange = this.#readLastExchange(owner, task);
+    if (exchange) this.#suggestions.dismiss(exchange);
+  }
+
   /** Only a window that shows the task can approve what it asks for. */
   async respondConfirmation(
     owner: string,
@@ -432,6 +454,17 @@ export class CloudTaskService<Directory extends TaskDirectory = TaskDirectory> {
     }
   }
 
+  #readLastExchange(owner: string, task: TaskRef): LastExchange | undefined {
+    const { registry } = this.#begin(owner, task.scope);
+    this.assertTask(owner, task);
+    const { provider, release } = registry.acquire(task.taskId);
+    try {
+      return readLastExchange(provider.getSnapshot());
+    } finally {
+      release();
+    }
+  }
+
   async #callProvider(
     owner: string,
     task: TaskRef,
@@ -458,6 +491,7 @@ export class CloudTaskService<Directory extends TaskDirectory = TaskDirectory> {
       this.#current.endOutdated();
       this.#submissions.abort(new CloudTaskError('STALE_CONTEXT'));
       this.#windows.reset();
+      this.#suggestions.clear();
       this.outputs.reset();
       this.attachments.configurationChanged();
     }

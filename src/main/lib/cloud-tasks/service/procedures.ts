@@ -131,6 +131,12 @@ export const taskProcedures = {
   respondConfirmation: windowProcedure
     .input(cloudRespondConfirmationInputSchema)
     .mutation(({ ctx, input }) => getCloudTasks().respondConfirmation(ctx.owner, input)),
+  suggestMessage: windowProcedure
+    .input(cloudStopTaskInputSchema)
+    .query(({ ctx, input }) => getCloudTasks().suggestMessage(ctx.owner, input)),
+  dismissSuggestion: windowProcedure
+    .input(cloudStopTaskInputSchema)
+    .mutation(({ ctx, input }) => getCloudTasks().dismissSuggestion(ctx.owner, input)),
 
   /** Lets the user pick files, and starts to upload them. */
   selectAttachments: onAttachments.mutation(({ ctx, input: { scope, context } }) =>

@@ -36,6 +36,7 @@ import {
 import { CloudSessionRegistry } from '../provider/session-registry.ts';
 import { createSessionWriter } from '../provider/session-writer.ts';
 import { CloudTaskService } from './cloud-task-service.ts';
+import type { SuggestionDeps } from './message-suggestions.ts';
 import { readTaskChanges } from './task-changes.ts';
 import { CloudTaskWindowBinding } from './window-binding.ts';
 
@@ -95,6 +96,10 @@ async function setUp({ writeMs }: { writeMs?: number } = {}) {
     log,
   });
   const tracked: Record<string, unknown>[] = [];
+  const suggestions = {
+    isEnabled: () => true,
+    ask: vi.fn<SuggestionDeps['ask']>(async (_owner, _task, { answer }) => answer),
+  };
   const service = new CloudTaskService({
     context,
     isConfigured: () => true,
@@ -145,6 +150,7 @@ async function setUp({ writeMs }: { writeMs?: number } = {}) {
         { cursor },
       ),
     track: (event) => tracked.push(event),
+    suggestions,
     writeMs,
   });
   onTestFinished(() => service.dispose());
@@ -172,7 +178,17 @@ async function setUp({ writeMs }: { writeMs?: number } = {}) {
     current.scope = { ...scope, generation: 2 };
     changed.emit({ ...current });
   };
-  return { backend, create, network, open, runner, service, switchIdentity, tracked };
+  return {
+    backend,
+    create,
+    network,
+    open,
+    runner,
+    service,
+    suggestions,
+    switchIdentity,
+    tracked,
+  };
 }
 
 test('a message with a file makes one task, although the answer is lost', async () => {
@@ -260,6 +276,24 @@ test('what cannot be sent says that nothing has left', async () => {
     'FORBIDDEN',
     'CAPABILITY_UNAVAILABLE',
   ]);
+});
+
+test('a model suggests the next message once for each answer, if the user wants it', async () => {
+  const { open, service, suggestions } = await setUp();
+  const { task } = await open('one');
+  const suggest = () => service.suggestMessage(owner, task);
+  suggestions.isEnabled = () => false;
+  expect(await suggest()).toBeNull();
+  suggestions.isEnabled = () => true;
+  suggestions.ask.mockRejectedValueOnce(new Error('no model'));
+  expect(await suggest()).toBeNull();
+  expect(await Promise.all([suggest(), suggest()])).toEqual(['one', 'one']);
+  service.dismissSuggestion(owner, task);
+  expect(await suggest()).toBeNull();
+  const running = await open('wait');
+  expect(await service.suggestMessage(owner, running.task)).toBeNull();
+  expect(suggestions.ask).toHaveBeenCalledTimes(2);
+  await expect(service.suggestMessage('2', task)).rejects.toThrow('FORBIDDEN');
 });
 
 test('a window that reloads begins anew, and others cannot use its tasks', async () => {

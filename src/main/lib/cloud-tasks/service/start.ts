@@ -1,6 +1,10 @@
 import { isDeepStrictEqual } from 'node:util';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { identitySwitchTasks } from '#main/auth/identity-switch/switch-tasks.ts';
+import {
+  getPromptSuggestionSettings,
+  suggestRemoteMessage,
+} from '#main/lib/chat-sessions/prompt-suggestions/prompt-suggestions.ts';
 import { assertIdentityFileAccess } from '#main/lib/data/workspaces/identity-file-access.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
@@ -94,6 +98,21 @@ function createCloudTasks() {
     releaseResources: (owner) => getCloudConnectors().release(owner),
     readSessionPage: ({ scope, taskId: sessionId }, cursor) =>
       createReader(scope).getEvents({ sourceId, sessionId }, { cursor }),
+    suggestions: {
+      isEnabled() {
+        const { isAvailable, isOn } = getPromptSuggestionSettings();
+        return isAvailable && isOn;
+      },
+      async ask(owner, { scope, taskId: sessionId }, exchange) {
+        const session = await createReader(scope).getSession({ sourceId, sessionId });
+        // Another computer may use a model that this one does not have.
+        if (parseDesktopExecutionTarget(session.extra_data)) return undefined;
+        const modes = await directory.models(owner, { scope });
+        const selected = modes.find(({ mode }) => mode === session.mode_id);
+        const { mode: modelKey } = selected ?? modes.find((mode) => mode.is_default) ?? {};
+        return suggestRemoteMessage({ sessionId, ...exchange, modelKey });
+      },
+    },
     track: (event) => trackingService.track(event),
   });
   followInAppBrowser(({ cloudSources }) => {

@@ -15,6 +15,7 @@ import {
   type CloudWindowDraft,
 } from '#shared/cloud-tasks/window-draft.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
+import { blockStart as agentContentStart } from '#shared/messages/agent-content.ts';
 import { CLOUD_TASK_EVENTS } from '#shared/tracking-events/cloud-tasks.ts';
 import type { CloudContext } from '../connection/cloud-context.ts';
 import { CloudTaskError, type CloudTaskErrorCode } from '../connection/cloud-task-error.ts';
@@ -268,5 +269,6 @@ export class CloudSubmissions {
 
 function hasText({ request }: CloudAttempt, text: string): boolean {
   const [first] = request.prompt;
-  return (first?.type === 'text' ? first.text : '') === text;
+  const isWritten = first?.type === 'text' && !String(first.text).startsWith(agentContentStart);
+  return (isWritten ? first.text : '') === text;
 }

@@ -1,5 +1,6 @@
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import type { SaveUpload } from '#renderer/platform/composer/attach-files.ts';
+import type { PreviewReference } from '#renderer/platform/annotations/reference.ts';
 import type { OutgoingMessage } from '#renderer/platform/composer/message-parts.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { InteractionResponse, PendingInteraction } from '#shared/chat-session/interactions.ts';
@@ -48,12 +49,18 @@ export interface ConversationSource {
   /** Stores an attachment that is not a file yet. Without it, messages have no attachments. */
   saveUpload?: SaveUpload;
   stop?: (turnId: string) => Promise<unknown>;
-  /** Opens a file that an answer has produced elsewhere. */
-  openFile?: (path: string) => Promise<void>;
+  /** Opens a file that an answer has produced elsewhere, at the given annotation. */
+  openFile?: (path: string, focused?: PreviewReference) => Promise<void>;
+  /** Saves such a file where the user chooses. */
+  saveFile?: (path: string) => Promise<void>;
+  /** True if messages can carry annotations. Those of a local task always can. */
+  hasAnnotations?: boolean;
   /** True if the agent has no mode in which it only plans. */
   hasOneMode?: boolean;
   interactions?: InteractionSource;
   queue?: QueueSource;
+  /** What could follow the last answer. The view of a local task finds it by itself. */
+  suggestion?: SuggestionSource;
 }
 
 /** The open questions and approvals. */
@@ -63,6 +70,13 @@ interface InteractionSource {
   respond: (response: InteractionResponse) => Promise<boolean>;
   /** Keeps a question from being answered automatically. */
   stopCountdown: (question: { toolUseId: string }) => Promise<unknown>;
+}
+
+interface SuggestionSource {
+  /** Returns null if no next message is obvious. */
+  get: () => Promise<string | null>;
+  /** Hides the suggestion for good. */
+  dismiss: () => Promise<unknown>;
 }
 
 /** The messages that wait for their turn. */

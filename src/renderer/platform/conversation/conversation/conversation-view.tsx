@@ -30,7 +30,7 @@ import { Announcer } from './announcer.tsx';
 import { ChatModelMenu } from './chat-model-menu.tsx';
 import { ContextMeter } from './context-meter.tsx';
 import { PinnedPlan } from './pinned-plan.tsx';
-import { PromptSuggestion } from './prompt-suggestion.tsx';
+import { LocalSuggestion, SourceSuggestion } from './prompt-suggestion.tsx';
 import { QuoteButton } from './quote-button.tsx';
 import { SearchableMessageList } from './searchable-message-list.tsx';
 import type { ConversationSource } from './conversation-source.ts';
@@ -101,7 +101,7 @@ export function ConversationView(props: ConversationViewProps) {
       <FileLinksContext value={source.isLocal ? fileLinks : undefined}>
         {source.isLocal && <SeenResults />}
         <SearchableMessageList messageId={messageId} match={match} />
-        {source.isLocal && <QuoteButton />}
+        {(source.isLocal || source.hasAnnotations) && <QuoteButton />}
         <Announcer />
         {/* The card follows the last step directly, even when the conversation is short. */}
         <Column className="flex min-h-0 flex-col">
@@ -112,7 +112,7 @@ export function ConversationView(props: ConversationViewProps) {
           {source.isLocal && <StoppedFirstTurn />}
           {source.queue && <QueueList />}
           {source.isLocal && <Slot name="above-composer" subChatId={subChat.id} />}
-          {source.isLocal && <PromptSuggestion />}
+          {source.isLocal ? <LocalSuggestion /> : source.suggestion && <SourceSuggestion />}
           {source.send && (
             <ComposerConversationContext value={source.isLocal ? ownPlace : undefined}>
               <ConversationComposer />
