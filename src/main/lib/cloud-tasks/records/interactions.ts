@@ -89,10 +89,9 @@ export function decodeCloudConfirmation(
     const chosen = kinds.flatMap((kind) => offered.filter((option) => option.kind === kind))[0];
     return textOf(chosen?.optionId);
   };
-  const { command, host } = fieldsOf(rawInput);
   let description: string | undefined;
   try {
-    description = permissionDescription(content) ?? textOf(command) ?? textOf(host);
+    description = permissionDescription(content) ?? describeInput(fieldsOf(rawInput));
   } catch {
     return undefined;
   }
@@ -142,9 +141,23 @@ export function permissionDescription(content: unknown): string | undefined {
     return text;
   });
   const description = texts.join('\n');
+  assertWhole(description);
+  return description || undefined;
+}
+
+/** Says what the user decides on if the request itself does not. Throws rather than leave out a part of it. */
+function describeInput(input: Record<string, unknown>): string | undefined {
+  const { command, host } = input;
+  const stated = textOf(command) ?? textOf(host);
+  if (stated !== undefined || Object.keys(input).length === 0) return stated;
+  const text = JSON.stringify(input, null, 1);
+  assertWhole(text);
+  return text;
+}
+
+function assertWhole(description: string): void {
   if (description.length > maxDescriptionLength || holdsTruncationMarker(description))
     throw new Error('Permission content limit');
-  return description || undefined;
 }
 
 export interface ConfirmationClose {

@@ -5,6 +5,7 @@ import { type cloudAnswersSchema, cloudIdSchema } from '#shared/cloud-tasks/clou
 import type { TurnViewPart } from '#shared/cloud-tasks/turn-view-parts.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { blockStart as agentContentStart } from '#shared/messages/agent-content.ts';
+import { readAnnotationPromptContext } from '#shared/messages/annotations/compile.ts';
 import {
   type CloudRecord,
   type InteractionRecord,
@@ -17,6 +18,7 @@ import {
   remoteAwarenessFile,
   remoteToolUsage,
   remoteWidget,
+  scriptPublication,
 } from './tool-calls.ts';
 
 export type CloudTurnState = 'running' | 'completed' | 'failed';
@@ -260,6 +262,9 @@ class Projection {
 function readPrompt(prompt: readonly PromptBlock[], eventId: string): TurnViewPart[] {
   return prompt.flatMap((block, index): TurnViewPart | [] => {
     const partId = cloudStableId('prompt', eventId, String(index));
+    const annotation =
+      block.type === 'text' ? readAnnotationPromptContext(String(block.text)) : undefined;
+    if (annotation) return { type: 'annotation', partId, data: annotation };
     // What the application has added to the user's words is for the agent only.
     if (index > 0 && block.type === 'text' && String(block.text).startsWith(agentContentStart))
       return [];
@@ -312,6 +317,7 @@ function completeCall(part: ToolPart, record: ToolCallRecord): void {
     resourceUsage: remoteToolUsage(name, input),
     awarenessFile: isDone ? remoteAwarenessFile(name, input, output) : undefined,
     widget: isDone ? remoteWidget(name, input, output) : undefined,
+    pagePublication: isDone ? scriptPublication(name, input, output) : undefined,
   };
   for (const [key, value] of Object.entries(optional))
     if (value !== undefined) Object.assign(part, { [key]: value });

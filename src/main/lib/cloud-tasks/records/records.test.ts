@@ -14,6 +14,7 @@ import {
   projectRemoteTodoEntries,
   remoteAwarenessFile,
   remoteToolUsage,
+  scriptPublication,
 } from './tool-calls.ts';
 
 const textContent = (text: unknown) => [{ type: 'content', content: { type: 'text', text } }];
@@ -61,9 +62,9 @@ test('nothing can be approved that is not described completely', () => {
     { optionId: 'b', kind: 'allow_once' },
     { optionId: 'c', kind: 'reject_once' },
   ];
-  const ask = (content: unknown, offered = options) =>
+  const ask = (content: unknown, offered = options, rawInput?: object) =>
     decodeCloudConfirmation(
-      { toolCall: { toolCallId: 'c', title: 'Publish', content }, options: offered },
+      { toolCall: { toolCallId: 'c', title: 'Publish', content, rawInput }, options: offered },
       'r',
     );
   expect(ask(textContent('To a.org'))).toMatchObject({
@@ -73,6 +74,8 @@ test('nothing can be approved that is not described completely', () => {
   });
   expect(ask([{ type: 'diff' }])).toBeUndefined();
   expect(ask(undefined, options.slice(0, 2))).toBeUndefined();
+  expect(ask(undefined, options, { folder: 'a' })?.description).toContain('"folder": "a"');
+  expect(ask(undefined, options, { folder: 'a'.repeat(32_769) })).toBeUndefined();
   expect(() => permissionDescription(textContent('x'.repeat(32_769)))).toThrow('content limit');
   // oxlint-disable-next-line no-sparse-arrays
   expect(() => permissionDescription([,])).toThrow('Invalid permission content');
@@ -146,6 +149,22 @@ test.each([
 ])('%s is a catalog URI: %s, and one of a remote task: %s', (uri, isCatalog, isRemote) => {
   expect(isArtifactCatalogUri(uri)).toBe(isCatalog);
   expect(remoteArtifactUri(uri)).toBe(isRemote ? uri : undefined);
+});
+
+test('a page is shown only as its command has reported it', () => {
+  const report = (url: string) =>
+    `Built\n=== Published ===\nURL:  ${url} \nVersion: 2\nDeployment: d\n`;
+  const publish = (output: string, command = 'pages publish .') =>
+    scriptPublication('Bash', { command }, output);
+  const page = { domain: 'b.example', url: 'https://b.example/x', version: '2' };
+  const both = report('https://a.example') + report(page.url);
+  expect(publish(both)).toEqual(page);
+  expect(publish(JSON.stringify({ exitCode: 0, stdout: 'Done', stderr: both }))).toEqual(page);
+  expect(publish(JSON.stringify({ exitCode: 1, stdout: both }))).toBeUndefined();
+  expect(publish(both, 'cat log.txt')).toBeUndefined();
+  expect(publish(report('https://bank.example@b.example'))).toBeUndefined();
+  expect(publish(report('http://b.example'))).toBeUndefined();
+  expect(publish(both.slice(0, -'Deployment: d\n'.length))).toBeUndefined();
 });
 
 test('a to-do list is shown only as a whole', () => {

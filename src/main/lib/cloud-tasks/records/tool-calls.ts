@@ -1,6 +1,9 @@
 import type * as z from 'zod';
 import { fieldsOf, metadataOf, textOf } from '#main/lib/agent-engines/events/wire-values.ts';
-import { widgetPresentationSchema } from '#shared/cloud-tasks/cloud-records.ts';
+import {
+  pagePublicationSchema,
+  widgetPresentationSchema,
+} from '#shared/cloud-tasks/cloud-records.ts';
 import type { TurnViewPart } from '#shared/cloud-tasks/turn-view-parts.ts';
 import { parseJson } from '#shared/json.ts';
 import { builtinServerName, builtinToolPrefix } from '#shared/mcp/tool-names.ts';
@@ -111,6 +114,36 @@ export function remoteWidget(
   const { title, data } = input;
   return widgetPresentationSchema.safeParse({ title, html, ...(data !== undefined && { data }) })
     .data;
+}
+
+const publishCommand = /\bpublish\b/i;
+const publicationMarker = '=== Published ===';
+
+/** Returns the page that a command has published, if the agent publishes by itself. */
+export function scriptPublication(
+  toolName: string,
+  input: unknown,
+  result: unknown,
+): z.infer<typeof pagePublicationSchema> | undefined {
+  const { command } = fieldsOf(input);
+  if (toolName !== 'Bash' || typeof command !== 'string' || !publishCommand.test(command))
+    return undefined;
+  const text = textOf(result) ?? '';
+  const { exitCode = 0, stdout, stderr } = fieldsOf(parseJson(text));
+  const output = [stdout, stderr].some((stream) => typeof stream === 'string')
+    ? [stdout, stderr].filter((stream) => typeof stream === 'string').join('\n')
+    : text;
+  const start = output.lastIndexOf(publicationMarker);
+  if (exitCode !== 0 || start === -1) return undefined;
+  const report = output.slice(start + publicationMarker.length);
+  const read = (name: string): string | undefined =>
+    new RegExp(`^${name}:[ \\t]+(\\S+)[ \\t]*$`, 'm').exec(report)?.[1];
+  const [url = '', version, deployment] = ['URL', 'Version', 'Deployment'].map(read);
+  if (deployment === undefined || !URL.canParse(url)) return undefined;
+  const { hostname: domain, username, password } = new URL(url);
+  // Such an address looks like one of another site.
+  if (username + password !== '') return undefined;
+  return pagePublicationSchema.safeParse({ domain, url, version }).data;
 }
 
 /** Returns the steps of a to-do list. Returns undefined if one of them cannot be read or the list is too long. */
