@@ -13,7 +13,10 @@ export interface AgentEventListener {
   close: (reason: AgentEventEnd) => void;
 }
 
-const supersededFields = ['type', 'session_id', 'eventIds'];
+const fieldsByType = new Map<unknown, readonly string[]>([
+  ['content_blocked', ['type', 'session_id', 'reason']],
+  ['event_superseded', ['type', 'session_id', 'eventIds']],
+]);
 const eventFields = (
   'id session_id type method sub_type raw meta turn_id atom_id created_at seq_id seq_ids source isAssembled update ' +
   'result error eventId seqId seqIds turnId createdAtMs atomId targetEventId'
@@ -22,7 +25,7 @@ const eventFields = (
 /** Returns the event in the form that applications know. Returns undefined if it has no such form. */
 export function projectCloudAgentEvent(event: unknown): AgentEvent | undefined {
   if (!isPlainRecord(event)) return undefined;
-  const fields = event.type === 'event_superseded' ? supersededFields : eventFields;
+  const fields = fieldsByType.get(event.type) ?? eventFields;
   const known = fields.filter((field) => event[field] !== undefined);
   const projected = Object.fromEntries(known.map((field) => [field, event[field]]));
   return validWebAgentEvent(projected) ? projected : undefined;

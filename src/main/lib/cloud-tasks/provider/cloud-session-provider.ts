@@ -1,4 +1,4 @@
-import { withDeadline } from '#shared/async/deadline.ts';
+import { waitAtMost, withDeadline } from '#shared/async/deadline.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { cloudAnswersSchema } from '#shared/cloud-tasks/cloud-records.ts';
@@ -80,6 +80,7 @@ export interface CloudSessionSnapshot {
 
 export type ConfirmationDecision = 'approve' | 'reject';
 
+const defaultLoadMs = 30_000;
 const defaultRetryDelays = [1000, 3000, 10_000, 30_000];
 /** Another attempt would fail in the same way. */
 const finalErrors: readonly CloudProviderErrorCode[] = [
@@ -97,6 +98,8 @@ export class CloudSessionProvider {
   readonly binding: CloudBinding;
   readonly #options: ProviderOptions;
   readonly #changed = new Emitter<CloudSessionSnapshot>();
+  /** What the session has been told and has not confirmed yet. */
+  readonly #writes = new Set<Promise<void>>();
   /** The ids of the requests that have an answer. */
   readonly #responding = new Set<string>();
   readonly #agentEvents = new AgentEventFeed();
@@ -106,6 +109,7 @@ export class CloudSessionProvider {
   #events: readonly CloudEvent[] = [];
   #state: CloudSessionSnapshot['state'] = 'idle';
   #errorCode: CloudProviderErrorCode | undefined;
+  #isRetired = false;
   #opening: Promise<CloudSessionSnapshot> | undefined;
   #retries = 0;
   #retryTimer: NodeJS.Timeout | undefined;
@@ -140,7 +144,7 @@ export class CloudSessionProvider {
 
   /** Opens the session, unless it is open. Resolves with the snapshot also if that fails. */
   open(): Promise<CloudSessionSnapshot> {
-    if (this.#state === 'ready' || this.#state === 'disposed')
+    if (this.#state === 'ready' || this.#state === 'disposed' || this.#isRetired)
       return Promise.resolve(this.getSnapshot());
     this.#opening ??= this.#open().finally(() => {
       this.#opening = undefined;
@@ -163,7 +167,7 @@ export class CloudSessionProvider {
 
   /** Stops the running turn. */
   async stop(): Promise<void> {
-    await this.#requireSession().cancelTurn().catch(rethrow);
+    await this.#write((session) => session.cancelTurn());
   }
 
   /** Answers the questions, each named by its text. Without an answer to any of them, the user has declined. */
@@ -207,6 +211,21 @@ export class CloudSessionProvider {
     });
   }
 
+  /**
+   * Disposes the provider because the service has another address or policy by now. What the user has just answered may
+   * still arrive.
+   */
+  retire(): void {
+    if (this.#isRetired || this.#state === 'disposed') return;
+    this.#isRetired = true;
+    clearTimeout(this.#retryTimer);
+    const code = 'CONFIG_INVALID';
+    if (this.#writes.size === 0) return this.dispose(code);
+    this.#set('disconnected', code);
+    const { loadMs = defaultLoadMs } = this.#options;
+    void waitAtMost(loadMs, Promise.allSettled(this.#writes)).then(() => this.dispose(code));
+  }
+
   dispose(code: CloudProviderErrorCode = 'ABORTED'): void {
     if (this.#state === 'disposed') return;
     this.#unfollowContext();
@@ -217,7 +236,7 @@ export class CloudSessionProvider {
   }
 
   async #open(): Promise<CloudSessionSnapshot> {
-    const { createSession, findTarget, context, loadMs = 30_000 } = this.#options;
+    const { createSession, findTarget, context, loadMs = defaultLoadMs } = this.#options;
     clearTimeout(this.#retryTimer);
     this.#close();
     if (!context.getScopeSnapshot().ready) {
@@ -365,20 +384,28 @@ export class CloudSessionProvider {
   async #respond(answer: SessionAnswer): Promise<void> {
     const { permissionRequestId: id } = answer;
     if (this.#responding.has(id)) throw new CloudProviderError('TASK_BUSY');
-    const session = this.#requireSession();
+    this.#requireSession();
     // After a success, the request stays marked until the log closes it.
     this.#responding.add(id);
     this.#change();
     try {
-      await session.answerQuestion(answer);
+      await this.#write((session) => session.answerQuestion(answer));
     } catch (error) {
       this.#responding.delete(id);
       this.#change();
-      rethrow(error);
+      throw error;
     }
   }
-}
 
-function rethrow(error: unknown): never {
-  throw new CloudProviderError(classifyCloudProviderError(error), error);
+  async #write(send: (session: FollowedSession) => Promise<void>): Promise<void> {
+    const writing = send(this.#requireSession());
+    this.#writes.add(writing);
+    try {
+      await writing;
+    } catch (error) {
+      throw new CloudProviderError(classifyCloudProviderError(error), error);
+    } finally {
+      this.#writes.delete(writing);
+    }
+  }
 }

@@ -424,6 +424,30 @@ test('windows share the connection to a task, which ends with the last of them',
   expect(() => registry.snapshot('main', request)).toThrow('NOT_FOUND');
 });
 
+test('an answer still arrives if the configuration changes meanwhile', async () => {
+  const { open, registry, runner, sessions } = await setUp();
+  const { read, request } = await open('host');
+  const { provider, release } = registry.acquire(request.taskId);
+  const [session] = sessions;
+  const answer = session!.answerQuestion.bind(session);
+  let send = (): void => {};
+  session!.answerQuestion = async (given) => {
+    await new Promise<void>((resolve) => (send = resolve));
+    return answer(given);
+  };
+  const [{ interactionKey } = { interactionKey: '' }] = read().view.facts.activeInteractions;
+  const approving = provider.respondConfirmation(interactionKey, 'approve');
+  registry.reconfigure();
+  expect(provider.getSnapshot()).toMatchObject({ state: 'disconnected' });
+  expect(session!.isDisposed).toBe(false);
+  send();
+  await approving;
+  expect(runner.answers).toMatchObject([{ optionId: 'yes' }]);
+  await eventually(() => session!.isDisposed).toBe(true);
+  expect(read().state).toBe('ready');
+  release();
+});
+
 test('a lost session is opened again, and one that is gone or belongs to somebody else ends', async () => {
   const { changed, current, open, registry, sessions } = await setUp();
   const { read, taskId } = await open('one');
@@ -484,6 +508,8 @@ test('an event is passed on without unknown fields, and never from a history', (
   } as SessionEvent);
   expect(projectCloudAgentEvent({ ...event, secret: 1 })).not.toHaveProperty('secret');
   expect(projectCloudAgentEvent({ ...event, source: 'http' })).toBeUndefined();
+  const blocked = { type: 'content_blocked', session_id: 's', reason: 'policy' };
+  expect(projectCloudAgentEvent({ ...blocked, secret: 1 })).toEqual(blocked);
 });
 
 test.each([

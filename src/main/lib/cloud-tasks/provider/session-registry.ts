@@ -153,7 +153,7 @@ export class CloudSessionRegistry {
       entry.unsubscribe();
       entry.provider = this.#options.createProvider(entry.binding);
       entry.unsubscribe = this.#follow(entry);
-      outdated.dispose('CONFIG_INVALID');
+      outdated.retire();
       void entry.provider.open();
     }
   }
