@@ -36,7 +36,11 @@ interface Options {
 
 const defaultTimeoutMs = 30_000;
 const defaultMaxBytes = 2 * 1024 * 1024;
-const safeRequestId = /^[\w.:-]{1,128}$/;
+
+/** Anything else could be content. */
+function isSafeId(id: unknown): id is string {
+  return typeof id === 'string' && /^[\w.:-]{1,128}$/.test(id);
+}
 
 /**
  * Sends one request to a cloud task service and logs its stages, without the body or the token. Redirects are not
@@ -95,7 +99,7 @@ function startHttpRequestDiagnostics(category: string, fields: Readonly<Record<s
   let httpStatus: number | undefined;
   let serverRequestId: string | undefined;
   const noteServerId = (id: unknown): void => {
-    if (typeof id === 'string' && safeRequestId.test(id)) serverRequestId = id;
+    if (isSafeId(id)) serverRequestId = id;
   };
   const write = (level: 'info' | 'warn', event: string, extra: object = {}): void => {
     const entry = {
@@ -124,7 +128,13 @@ function startHttpRequestDiagnostics(category: string, fields: Readonly<Record<s
     },
     failed(reason: string, body: unknown, error: unknown): void {
       noteBody(body);
-      write('warn', 'failed', { reason, errorCode: errorCode(error) });
+      const { trace_id: traceId, code: serverCode } = isRecord(body) ? body : {};
+      const details = Object.entries({ traceId, serverCode }).filter(([, id]) => isSafeId(id));
+      write('warn', 'failed', {
+        reason,
+        errorCode: errorCode(error),
+        ...Object.fromEntries(details),
+      });
     },
   };
 }

@@ -67,6 +67,8 @@ export class SessionTransport {
   readonly #onDispose: Dispose | undefined;
   readonly #events = new Emitter<TransportEvent>();
   #binding: SessionBinding | undefined;
+  /** Aborts what waits for an answer. */
+  #ended = new AbortController();
   /** Requests to this connection count down from here. */
   #lastDataId = 0;
 
@@ -101,6 +103,8 @@ export class SessionTransport {
   /** Ends the connection. Whoever waits for an answer learns that it will not come. */
   disconnect(): void {
     this.#detach();
+    this.#ended.abort(new Error('WebSocket disconnected'));
+    this.#ended = new AbortController();
     this.#client.disconnect();
   }
 
@@ -176,7 +180,8 @@ export class SessionTransport {
     const payload = { jsonrpc: '2.0' as const, id, method, params: { ...params } };
     const answer = this.#client.sendRequest({ type: CHANNEL.data, payload }, id, timeout);
     try {
-      return await untilAborted(answer, signal);
+      const { signal: ended } = this.#ended;
+      return await untilAborted(answer, signal ? AbortSignal.any([signal, ended]) : ended);
     } finally {
       this.#client.cancelPendingRequest(id);
     }
