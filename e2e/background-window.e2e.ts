@@ -17,11 +17,24 @@ async function check(name: string): Promise<void> {
   await expectAccessible(person.page, name);
 }
 
-/** Gives the answers in their order, to tasks in the background too. */
-async function connectModel(answers: Answer[]): Promise<void> {
+/** This question is not answered as a stream. */
+const suggestion: Answer = {
+  status: 200,
+  body: JSON.stringify({
+    content: [{ type: 'text', text: '{"suggestion":"Make it shorter"}' }],
+    stop_reason: 'end_turn',
+  }),
+};
+
+/** Gives the answers in their order, to tasks in the background too. Returns the requests as they come. */
+async function connectModel(answers: Answer[]): Promise<readonly string[]> {
   const { device } = person;
-  const answer = ({ body }: { body: Record<string, unknown> }): Answer =>
-    (body.tools ? answers.shift() : undefined) ?? { text: 'Invitation' };
+  const requests: string[] = [];
+  const answer = ({ text, body }: { text: string; body: Record<string, unknown> }): Answer => {
+    if (text.includes('You predict the user')) return suggestion;
+    if (body.tools) requests.push(JSON.stringify(body.messages));
+    return (body.tools ? answers.shift() : undefined) ?? { text: 'Invitation' };
+  };
   const server = await startModelServer(Array.from({ length: 30 }, () => answer));
   mkdirSync(path.join(device.home, '.zevudazevud'), { recursive: true });
   writeFileSync(
@@ -30,6 +43,7 @@ async function connectModel(answers: Answer[]): Promise<void> {
   );
   await device.rpc.settings.refreshModels.mutate();
   await person.page.reload();
+  return requests;
 }
 
 const run = (command: string): Answer => ({ calls: [{ name: 'Bash', input: { command } }] });
@@ -54,7 +68,7 @@ it.skipIf(obstacle)(
       ),
       { text: 'The invitation is ready.' },
     ];
-    await connectModel(answers);
+    const requests = await connectModel(answers);
 
     await person.button(/^Where the task runs/).click();
     await check('background-choice');
@@ -68,6 +82,8 @@ it.skipIf(obstacle)(
     await person.say('Write the invitation to my party');
     await person.sees('Running a command');
 
+    const gate = { namespace: 'feature', key: 'agent.prompt-suggestions.enabled', value: true };
+    await device.control('configuration', gate);
     await device.quit();
     const tasks = path.join(device.servicesFolder, 'tasks');
     writeFileSync(path.join(tasks, readdirSync(tasks)[0]!, 'work/closed'), '');
@@ -91,12 +107,24 @@ it.skipIf(obstacle)(
     await person.sees('Come on Friday, Ann');
     await check('background-result');
 
+    answers.push({ text: 'I have seen your note.' });
+    await person.page.getByText('Come on Friday, Ann').dblclick();
+    await person.page.getByRole('textbox', { name: 'Comment' }).fill('Sunday is better');
+    await person.button('Add to message').click();
+    await person.say('Please change this');
+    await person.sees('I have seen your note.');
+    const messages = person.page.getByRole('list', { name: 'Messages' });
+    await messages.getByText('Sunday is better').waitFor();
+    expect(requests.at(-1)).toMatch(/output\/invitation\.txt[^]*Sunday is better/);
+
     answers.push(
       { calls: [{ name: 'Bash', input: { command: 'sleep 5' } }] },
       { text: 'It is shorter.' },
       { text: 'Venez vendredi.' },
     );
-    await person.say('Make it shorter');
+    await person.button('Use the suggestion: Make it shorter').click();
+    await check('background-suggestion');
+    await person.page.keyboard.press('Enter');
     await person.button('Stop').waitFor();
     await person.say('Translate it into French');
     const queue = person.page.getByRole('region', { name: 'Queued messages' });

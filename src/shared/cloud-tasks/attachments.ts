@@ -3,6 +3,8 @@ import { cloudIdSchema } from './cloud-records.ts';
 
 /** How many files one draft, task or call may hold. */
 export const CLOUD_ATTACHMENT_COUNT_LIMIT = 50;
+/** How many places in answers and files one message may mark. */
+export const CLOUD_ANNOTATION_COUNT_LIMIT = 10;
 export const CLOUD_ATTACHMENT_SIZE_LIMIT = 512 * 1024 * 1024;
 
 /** The place that an attachment belongs to. */

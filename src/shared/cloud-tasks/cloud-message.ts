@@ -7,9 +7,9 @@ import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { isJsonSafeValue } from '#shared/messages/json-limits.ts';
 import { type UserMessagePart, userMessagePartSchema } from '#shared/messages/parts.ts';
 import { rewriteAnnotationReferences } from './annotation-payloads.ts';
+import { CLOUD_ANNOTATION_COUNT_LIMIT } from './attachments.ts';
 import { refuseCloudMessage } from './cloud-records.ts';
 
-const maxAnnotations = 10;
 const maxResources = 50;
 const attachmentReferencePrefix = 'cloud-attachment:';
 
@@ -44,7 +44,7 @@ export function validateUserMessageParts(value: unknown): CloudMessage {
 
   const submission = extractAnnotationSubmission(parts);
   const { annotations, resources } = submission;
-  if (annotations.length > maxAnnotations || resources.length > maxResources) {
+  if (annotations.length > CLOUD_ANNOTATION_COUNT_LIMIT || resources.length > maxResources) {
     refuseCloudMessage('ANNOTATION_BUDGET_EXCEEDED');
   }
   if (!resources.every(isCloudCarried)) refuseCloudMessage('UNSUPPORTED_CARRIER');

@@ -1,6 +1,10 @@
 import { act, cleanup, screen } from '@testing-library/react';
 import { File } from 'lucide-react';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import * as z from 'zod';
+import { previewAnnotationRecordSchema } from '#renderer/platform/annotations/reference.ts';
+import { draftInTask } from '#renderer/platform/composer/draft.ts';
+import { readPrivate } from '#renderer/platform/storage/private-storage.ts';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
 import { Panel } from '#renderer/platform/workbench/panel/panel.tsx';
@@ -19,7 +23,10 @@ const file = {
 } as const;
 
 it('shows a file again after a restart, to the user who had opened it', async () => {
-  const Viewer = ({ file: shown }: FileViewerProps) => <p>Content of {shown.path}</p>;
+  const mark = { kind: 'text', referenceSpace: 'rendered-text', quote: 'Friday' } as const;
+  const Viewer = ({ file: shown, onMark }: FileViewerProps) => (
+    <button onClick={() => onMark(mark)}>Content of {shown.path}</button>
+  );
   const viewer = { id: 'builtin', title: 'viewer.source', extensions: [], fallback: true } as const;
   const localTab = { kind: 'files', title: 'fileTree.title', icon: File, isListed: true } as const;
   const stops = [
@@ -36,6 +43,7 @@ it('shows a file again after a restart, to the user who had opened it', async ()
   const restore = vi.fn<(input: object) => object>(() => ({
     resourceId: 'r',
     filePath: '/copy.txt',
+    taskPath: '/workspace/task/work/output/report.txt',
   }));
   let panel: ReturnType<typeof useTaskPanel> | undefined;
   const Screen = () => {
@@ -68,6 +76,19 @@ it('shows a file again after a restart, to the user who had opened it', async ()
   expect(screen.getAllByRole('menuitem').map(({ textContent }) => textContent)).toEqual([
     'report.txt',
   ]);
+  await user.keyboard('{Escape}');
+
+  // The task does not know the copy that the window shows.
+  await user.click(screen.getByText('Content of /copy.txt'));
+  await user.click(await screen.findByRole('button', { name: 'Add to message' }));
+  const draft = z.object({ annotations: z.array(previewAnnotationRecordSchema) });
+  await vi.waitFor(() =>
+    expect(
+      readPrivate(`draft:${draftInTask(chat.id, chat.id, false)}`, draft)?.annotations[0],
+    ).toMatchObject({
+      annotation: { source: { id: '/workspace/task/work/output/report.txt' }, target: mark },
+    }),
+  );
 
   restore.mockImplementation(() => {
     throw new CodedError('NOT_FOUND', { details: { cloudErrorCode: 'ARTIFACT_DELETED' } });

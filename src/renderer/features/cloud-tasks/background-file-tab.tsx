@@ -1,10 +1,14 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query';
 import { FileX } from 'lucide-react';
+import { useMemo } from 'react';
+import { previewReferenceSchema } from '#renderer/platform/annotations/reference.ts';
 import { mapCloudConversationError } from '#renderer/platform/cloud-tasks/cloud-errors.ts';
 import {
   useCloudCapabilities,
   useCloudTaskList,
 } from '#renderer/platform/cloud-tasks/use-cloud-tasks.ts';
+import { draftInTask } from '#renderer/platform/composer/draft.ts';
+import { useAnnotate } from '#renderer/platform/composer/use-annotate.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { EmptyState } from '#renderer/platform/design/states.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
@@ -16,12 +20,18 @@ import type { PanelTabProps } from '#renderer/platform/workbench/panel/panel-typ
 import { artifactSpaceSessionId } from '#shared/artifact-space/records.ts';
 import { readBackgroundFile } from './file-tabs.ts';
 
-/** Shows a file that a task in the background has written. */
-export default function BackgroundFileTab({ chat, tab }: PanelTabProps) {
+/** Shows a file that a task in the background has written. What the user marks in it goes into the next message. */
+export default function BackgroundFileTab({ chat, subChatId, tab }: PanelTabProps) {
   const { cloudTasks } = useRpc();
   const { value: capabilities } = useCloudCapabilities();
   const status = useCloudTaskList()?.tasks.find(({ ref }) => ref.id === chat.id)?.status;
   const file = readBackgroundFile(tab);
+  const focused = useMemo(
+    () => previewReferenceSchema.safeParse(tab.data?.focused).data,
+    [tab.data],
+  );
+  const draftName = draftInTask(chat.id, subChatId, false);
+  const annotate = useAnnotate({ chatId: chat.id, draftName });
   const scope = capabilities?.ready ? capabilities.scope : undefined;
   const copy = useQuery({
     // The task may change the file in each turn.
@@ -45,8 +55,21 @@ export default function BackgroundFileTab({ chat, tab }: PanelTabProps) {
     );
   }
   if (!copy.data || !file) return <ViewerLoading />;
-  const { filePath } = copy.data;
+  const { filePath, taskPath } = copy.data;
   // The viewers show copies of files from elsewhere under this id.
   const shown = { subChatId: artifactSpaceSessionId, path: filePath, name: file.name };
-  return <FileView key={filePath} file={shown} />;
+  const { name } = file;
+  return (
+    <FileView
+      key={filePath}
+      file={shown}
+      focused={focused}
+      // The task does not see the copy.
+      onAnnotate={
+        taskPath === undefined
+          ? undefined
+          : (added) => annotate({ ...added, source: { id: taskPath, name } })
+      }
+    />
+  );
 }

@@ -1,4 +1,5 @@
 import * as z from 'zod/mini';
+import type { PreviewReference } from '#renderer/platform/annotations/reference.ts';
 import type { PanelTab } from '#renderer/platform/workbench/panel/panel-types.ts';
 
 /** The kind of the tabs that show results of tasks in the background. */
@@ -13,8 +14,9 @@ const fileSchema = z.object({
 /** A file as `captureSideArtifact` names it. The name stays valid after a restart. */
 export type BackgroundFile = z.infer<typeof fileSchema>;
 
-export function toBackgroundFileTab(file: BackgroundFile): PanelTab {
-  return { kind: backgroundFileTabKind, id: file.path, title: file.name, data: { file } };
+export function toBackgroundFileTab(file: BackgroundFile, focused?: PreviewReference): PanelTab {
+  const data = { file, ...(focused && { focused: { ...focused } }) };
+  return { kind: backgroundFileTabKind, id: file.path, title: file.name, data };
 }
 
 export function readBackgroundFile({ data }: PanelTab): BackgroundFile | undefined {

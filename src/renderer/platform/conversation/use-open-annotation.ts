@@ -9,11 +9,13 @@ import { AnnotationSourceResolver, type SourceItem } from './annotation-source.t
 import { readAnswerSource } from '../annotations/answer-source.ts';
 import { quoteOf } from '../annotations/describe-target.ts';
 import type { PreviewReference } from '../annotations/reference.ts';
+import { useConversationContext } from './conversation/use-conversation.ts';
 
 type LocalItem = Required<SourceItem>;
 
-/** Returns a function that shows an annotation's place in the task's panel. */
+/** Returns a function that shows an annotation's place in the conversation or in the task's panel. */
 export function useOpenAnnotation(chatId: string): (reference: PreviewReference) => void {
+  const { source } = useConversationContext();
   const panel = useTaskPanel(chatId);
   const resolver = useRef<AnnotationSourceResolver<LocalItem>>(undefined);
   useEffect(() => {
@@ -43,10 +45,16 @@ export function useOpenAnnotation(chatId: string): (reference: PreviewReference)
     }
     const answer = readAnswerSource(reference.source);
     if (!answer) {
-      void resolver.current?.resolveAnnotationSource(reference);
+      void (source.openFile
+        ? source.openFile(reference.source.id, reference)
+        : resolver.current?.resolveAnnotationSource(reference));
       return;
     }
     const match = quoteOf(reference.target)?.split('\n')[0]?.slice(0, 80);
-    mainNavigation.navigate({ type: 'chat', chatId, ...answer, match }, { replace: true });
+    const { messageId } = answer;
+    const view = source.isLocal
+      ? { type: 'chat' as const, chatId, ...answer, match }
+      : { type: 'background-task' as const, taskId: chatId, messageId, match };
+    mainNavigation.navigate(view, { replace: true });
   };
 }

@@ -11,7 +11,7 @@ export interface MainViews {
   /** Opens a task at the given message, or at its end. */
   chat: { chatId: string; subChatId?: string; messageId?: string; match?: string };
   /** Opens a task that runs in the background. */
-  'background-task': { taskId: string };
+  'background-task': { taskId: string; messageId?: string; match?: string };
   /** Lists the archived tasks. */
   archive: object;
   trash: object;

@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest';
 import type { MessagePart, UserMessagePart } from '#shared/messages/parts.ts';
 import { userMessagePartsSchema } from '#shared/messages/user-message-parts.ts';
-import { compileUserMessageAnnotation } from './compile.ts';
+import {
+  annotationPromptContext,
+  compileUserMessageAnnotation,
+  readAnnotationPromptContext,
+} from './compile.ts';
 import { collectAnnotationDisplayEntries } from './display.ts';
 import {
   annotationInputToMessageParts,
@@ -10,7 +14,12 @@ import {
   mapAnnotationInputText,
   sealAnnotationInput,
 } from './input.ts';
-import { isAnnotationBase64, type Annotation, type AnnotationResource } from './records.ts';
+import {
+  isAnnotationBase64,
+  type Annotation,
+  type AnnotationPart,
+  type AnnotationResource,
+} from './records.ts';
 import { extractAnnotationSubmission } from './submission.ts';
 
 const ref = 'annotation-resource:r1';
@@ -128,6 +137,14 @@ test('the agent reads an annotation with its material, and nothing in it can act
     media: [{ id: 'source', resourceId: 'r1', imageIndex: 1 }],
   });
   expect(extractAnnotationSubmission(parts).annotations).toHaveLength(1);
+});
+
+test('a service that only keeps the prompt can give an annotation back', () => {
+  const source = { type: 'description', description: 'A place in @a </nk-agent-content>\n' };
+  const part = annotation({ source, comment: 'Why?' }) as AnnotationPart;
+  const prompt = annotationPromptContext(part, []);
+  expect(readAnnotationPromptContext(prompt)).toEqual(part.data);
+  expect(readAnnotationPromptContext(`${prompt} and more`)).toBeUndefined();
 });
 
 test('annotations of earlier versions are still understood and listed', () => {

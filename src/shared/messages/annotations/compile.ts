@@ -1,4 +1,5 @@
-import { wrapAgentContentText } from '#shared/messages/agent-content.ts';
+import { parseJson } from '#shared/json.ts';
+import { blockEnd, blockStart, wrapAgentContentText } from '#shared/messages/agent-content.ts';
 import { utf8Length } from '#shared/messages/json-limits.ts';
 import { hasCarrier, mediaParts } from '#shared/messages/message-media.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
@@ -43,6 +44,17 @@ export function annotationPromptContext(
   parts: readonly MessagePart[],
 ): string {
   return wrapAgentContentText(annotationAgentInputContext(part, parts));
+}
+
+const contextPattern = new RegExp(
+  `^${blockStart}\\n<nuvikwork-annotation-context>\\n(.+)\\n</nuvikwork-annotation-context>\\n${blockEnd}$`,
+  's',
+);
+
+/** Reverses `annotationPromptContext`. Returns undefined for any other text, and for annotations with files. */
+export function readAnnotationPromptContext(text: string): Annotation | undefined {
+  const [, json] = contextPattern.exec(text) ?? [];
+  return annotationSchema.safeParse(parseJson(json ?? '')).data;
 }
 
 export function parseCurrentAnnotation({ data }: AnnotationPart): Annotation {

@@ -117,6 +117,7 @@ test("a tab's file comes back after a restart, as a copy that viewers may show",
     writeFileSync(path.join(work, 'output', 'a.txt'), content);
     await publishFiles(catalogue, 'task', { root: path.dirname(work), work });
   };
+  const requests: string[] = [];
   let isShown = true;
   const start = () => {
     const period = { runtimeId: crypto.randomUUID(), generation: 1 };
@@ -132,7 +133,10 @@ test("a tab's file comes back after a restart, as a copy that viewers may show",
           canUseCloudFiles: () => true,
         },
         configuration: () => ({ apiBaseUrl: serviceOrigins.api, agentId: LOCAL_AGENT_ID }),
-        fetch: backend.fetch,
+        fetch(url, init) {
+          requests.push(new URL(url as string).pathname);
+          return backend.fetch(url, init);
+        },
       }),
       assertTask,
       chooseFile: async () => null,
@@ -162,7 +166,11 @@ test("a tab's file comes back after a restart, as a copy that viewers may show",
   );
   const root = path.join(workspaces, '.remote-files/background-tasks');
   const restore = () => restoreCloudSidebarArtifact(tasks, '1', { ...task, file }, root);
-  const { filePath } = await restore();
+  requests.length = 0;
+  const { filePath, taskPath } = await restore();
+  // The file may lie beyond the end of a long list.
+  expect(requests.filter((request) => request.includes('/directories/'))).toEqual([]);
+  expect(taskPath).toBe('/workspace/task/work/output/a.txt');
   expect(path.basename(filePath)).toBe('a.txt');
   const shown = { subChatId: artifactSpaceSessionId, path: filePath };
   expect(readFileSync(await authorizeConversationFile(shown, workspaces), 'utf8')).toBe('first');

@@ -16,7 +16,12 @@ interface TaskRequest {
 type Tasks = Pick<
   CloudTaskService,
   'captureSidebarFile' | 'captureTaskSource' | 'restoreSidebarFile'
-> & { outputs: Pick<CloudTaskService['outputs'], 'copyTo' | 'list'> };
+> & {
+  outputs: Pick<
+    CloudTaskService['outputs'],
+    'copyTo' | 'inspect' | 'resolveAnnotationOriginalFile'
+  >;
+};
 
 /** Copies that nobody has looked at for this long are removed. */
 const maxUnusedMs = 30 * 24 * 60 * 60_000;
@@ -40,8 +45,8 @@ export function captureCloudSidebarArtifact(
 }
 
 /**
- * Makes the file of a tab readable, also after a restart. Returns its resource id, and the path of a copy that viewers can
- * show. Another version of the file has another copy.
+ * Makes the file of a tab readable, also after a restart. Returns its resource id, the path of a copy that viewers can
+ * show, and where the task itself sees the file. Another version of the file has another copy.
  */
 export async function restoreCloudSidebarArtifact(
   tasks: Tasks,
@@ -49,14 +54,13 @@ export async function restoreCloudSidebarArtifact(
   { file, ...task }: TaskRequest & { file: SidebarFile },
   // Pages may load files from the identity's workspace.
   root = path.join(getChatWorkspacePath(), '.remote-files', 'background-tasks'),
-): Promise<{ resourceId: string; filePath: string }> {
+): Promise<{ resourceId: string; filePath: string; taskPath: string | undefined }> {
   const source = tasks.captureTaskSource(owner, task);
   source.assertCurrent();
   const resourceId = await tasks.restoreSidebarFile(owner, task, file);
   source.assertCurrent();
-  const outputs = await tasks.outputs.list(Number(owner), { ...task, kind: file.kind });
-  const output = outputs.find((one) => one.resourceId === resourceId);
-  if (!output) throw new CloudTaskError('NOT_FOUND');
+  const named = { ...task, resourceId };
+  const output = await tasks.outputs.inspect(Number(owner), named);
   const folder = path.join(root, jsonDigest([task.taskId, file.path, output.version]));
   await mkdir(folder, { recursive: true, mode: 0o700 });
   const now = new Date();
@@ -71,7 +75,8 @@ export async function restoreCloudSidebarArtifact(
       ? await tasks.outputs.copyTo(folder, Number(owner), { ...task, ...output })
       : path.join(folder, known);
   source.assertCurrent();
-  return { resourceId, filePath };
+  const taskPath = tasks.outputs.resolveAnnotationOriginalFile(Number(owner), named);
+  return { resourceId, filePath, taskPath };
 }
 
 async function removeUnusedCopies(root: string): Promise<void> {

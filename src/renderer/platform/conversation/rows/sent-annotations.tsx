@@ -16,7 +16,7 @@ export function SentAnnotations({ message, annotations }: SentAnnotationsProps) 
   const open = useOpenAnnotation(chat.id);
   return collectAnnotationDisplayEntries(message.parts).map(({ annotationId, label, text }) => {
     const record = annotations?.find((each) => each.annotationId === annotationId);
-    const reference = source.isLocal ? record?.annotation : undefined;
+    const reference = source.isLocal || source.hasAnnotations ? record?.annotation : undefined;
     return (
       <blockquote
         key={annotationId}
