@@ -1,5 +1,9 @@
 import { screen, waitFor, within } from '@testing-library/react';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { sourceOfAnswer } from '#renderer/platform/annotations/answer-source.ts';
+import { toAnnotation } from '#renderer/platform/annotations/reference.ts';
+import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -65,6 +69,66 @@ it('shows a task with its files, and continues it', async () => {
   await user.click(await screen.findByRole('button', { name: /^Open report\.pdf/ }));
   const { name: _name, size: _size, ...named } = file;
   await waitFor(() => expect(openOutput.mock.lastCall?.[0]).toEqual({ scope, taskId, ...named }));
+});
+
+it('offers a next message until the user writes one', async () => {
+  const answer = [{ type: 'text' as const, partId: 'p', text: 'Here it is.' }];
+  const dismiss = vi.fn<(input: object) => void>();
+  const { user } = await open({
+    'cloudTasks.openTask': () =>
+      testSnapshot([{ id: 'one', question: 'Write a report', state: 'completed', answer }]),
+    'cloudTasks.suggestMessage': () => (dismiss.mock.lastCall ? null : 'Make it shorter'),
+    'cloudTasks.dismissSuggestion': dismiss,
+  });
+  await user.click(await screen.findByRole('button', { name: /Make it shorter/ }));
+  const box = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
+  expect(box.value).toBe('Make it shorter');
+  await waitFor(() => expect(dismiss.mock.lastCall?.[0]).toEqual({ scope, taskId }));
+  await user.clear(box);
+  expect(screen.queryByRole('button', { name: /Make it shorter/ })).toBeNull();
+});
+
+it('saves a file that the conversation names, and lists the files if it could be another one', async () => {
+  const file = { resourceId: 'f', actionCapabilityId: 'right', name: 'report.pdf', size: 2048 };
+  const path = `/workspace/${taskId}/work/output/report.pdf`;
+  const answer = [{ type: 'resource' as const, partId: 'r', resourceId: path, name: file.name }];
+  const files = [file];
+  const download = vi.fn<(input: object) => object>(() => ({ status: 'cancelled' }));
+  const { user } = await open({
+    'cloudTasks.openTask': () =>
+      testSnapshot([{ id: 'one', question: 'Write a report', state: 'completed', answer }]),
+    'cloudTasks.listOutputs': () => files,
+    'cloudTasks.downloadOutput': download,
+  });
+  const save = await screen.findByRole('button', { name: 'Save report.pdf as…' });
+  await user.click(save);
+  await waitFor(() =>
+    expect(download.mock.lastCall?.[0]).toMatchObject({ taskId, actionCapabilityId: 'right' }),
+  );
+  files.push({ ...file, resourceId: 'other' });
+  await user.click(save);
+  await screen.findByRole('dialog', { name: 'Files of this task' });
+  expect(download).toHaveBeenCalledOnce();
+});
+
+it('leads from a quotation to the answer', async () => {
+  const views = { 'background-task': () => null };
+  onTestFinished(contributionRegistry.register({ id: 'workbench.contrib.test', views }));
+  onTestFinished(() => history.replaceState(null, '', '#'));
+  const answer = [{ type: 'text' as const, partId: 'p', text: 'Come on Friday.' }];
+  const snapshot = testSnapshot([{ id: 'one', question: 'When?', state: 'completed', answer }]);
+  const data = toAnnotation({
+    id: 'mark',
+    source: sourceOfAnswer({ subChatId: taskId, messageId: 'answer' }),
+    target: { kind: 'text', referenceSpace: 'rendered-text', quote: 'Friday' },
+    comment: 'Sunday is better',
+  });
+  const [question] = snapshot.view.projection.messages;
+  question!.parts.push({ type: 'annotation', partId: 'a', data });
+  const { user } = await open({ 'cloudTasks.openTask': () => snapshot });
+  await user.click(await screen.findByRole('button', { name: /Friday/ }));
+  const place = { taskId, messageId: 'answer', match: 'Friday' };
+  expect(mainNavigation.getCurrent()).toEqual({ type: 'background-task', ...place });
 });
 
 it('lets the user write a message again whose files the task already has', async () => {

@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { ChevronDown, CloudOff, FolderOpen, Laptop, MonitorCog, RotateCw } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import type { PreviewReference } from '#renderer/platform/annotations/reference.ts';
 import { toBackgroundTask } from '#renderer/platform/cloud-tasks/background-task.ts';
 import { mapCloudConversationError } from '#renderer/platform/cloud-tasks/cloud-errors.ts';
 import { continueCloudTask } from '#renderer/platform/cloud-tasks/send-message.ts';
@@ -35,7 +36,7 @@ import type { CloudCapabilities, CloudTaskItem } from '#shared/cloud-tasks/task-
 import { createCloudSource } from './cloud-source.ts';
 import { CloudTaskCache } from './cloud-task-cache.ts';
 import { toBackgroundFileTab } from './file-tabs.ts';
-import { findProducedFile, TaskFiles } from './task-files.tsx';
+import { findProducedFile, saveProducedFile, TaskFiles } from './task-files.tsx';
 import { useSeenTask } from './use-seen-task.ts';
 
 const fileFailures = {
@@ -52,7 +53,7 @@ export default function BackgroundTaskView({ view }: { view: MainView<'backgroun
     const { runtimeId, generation } = capabilities.scope;
     // Everything that was read in another scope is void.
     const key = JSON.stringify([runtimeId, generation, view.taskId]);
-    return <OpenTask key={key} taskId={view.taskId} capabilities={capabilities} />;
+    return <OpenTask key={key} view={view} capabilities={capabilities} />;
   }
   return (
     <>
@@ -80,11 +81,12 @@ function useReturnHomeWithIdentity(): void {
 }
 
 interface OpenTaskProps {
-  taskId: string;
+  view: MainView<'background-task'>;
   capabilities: CloudCapabilities;
 }
 
-function OpenTask({ taskId, capabilities }: OpenTaskProps) {
+function OpenTask({ view, capabilities }: OpenTaskProps) {
+  const { taskId, messageId, match } = view;
   const { scope } = capabilities;
   const { rpc } = usePageSession();
   const item = useTaskItem({ taskId, capabilities });
@@ -125,13 +127,20 @@ function OpenTask({ taskId, capabilities }: OpenTaskProps) {
             const { subChatId } = await rpc.chats.getOrCreateSessionDraft.mutate({});
             return rpc.chats.saveUpload.mutate({ subChatId, ...upload });
           },
-      async openFile(path: string) {
+      hasAnnotations: !isElsewhere,
+      saveFile: isElsewhere
+        ? undefined
+        : async (path: string) => {
+            const isFound = await saveProducedFile(rpc.cloudTasks, { scope, taskId, path });
+            if (!isFound) setAreFilesShown(true);
+          },
+      async openFile(path: string, focused?: PreviewReference) {
         if (isElsewhere) {
           const fetching = rpc.desktopMetadata.openFile.mutate({ taskId, path });
           return fetching.catch((reason: unknown) => showErrorToast(reason, fileFailures));
         }
         const file = await findProducedFile(rpc.cloudTasks, { scope, taskId, path });
-        if (file) panel.open(toBackgroundFileTab(file));
+        if (file) panel.open(toBackgroundFileTab(file, focused));
         else setAreFilesShown(true);
       },
     }),
@@ -170,6 +179,8 @@ function OpenTask({ taskId, capabilities }: OpenTaskProps) {
       {snapshot ? (
         <ConversationView
           source={source}
+          messageId={messageId}
+          match={match}
           chat={{ id: taskId, worktreePath: null, hasPrivateWorkspace: false, channel: null }}
           subChat={{ id: taskId, mode: 'agent', modelLevel: null }}
         />
@@ -190,7 +201,10 @@ function OpenTask({ taskId, capabilities }: OpenTaskProps) {
 }
 
 /** Returns the task as the sidebar has it. One that is not listed is read on its own. */
-function useTaskItem({ taskId, capabilities }: OpenTaskProps): CloudTaskItem | undefined {
+function useTaskItem({
+  taskId,
+  capabilities,
+}: Pick<OpenTaskProps, 'capabilities'> & { taskId: string }): CloudTaskItem | undefined {
   const { cloudTasks } = usePageSession().rpc;
   const { scope } = capabilities;
   const list = useCloudTaskList();
@@ -273,8 +287,14 @@ function RetryButton({ onClick }: { onClick: () => void }) {
 
 function Loading() {
   return (
-    <div className="mx-auto w-full max-w-[46rem] flex-1 p-6">
-      <SkeletonLines label={t('design.loading')} count={4} />
-    </div>
+    <>
+      <div className="mx-auto w-full max-w-[46rem] flex-1 p-6">
+        <SkeletonLines label={t('design.loading')} count={4} />
+      </div>
+      {/* The message box comes here once the task can be continued. */}
+      <div aria-hidden className="mx-auto w-full max-w-[49rem] px-6 pb-4 max-sm:px-4.5">
+        <div className="h-24 rounded-card border border-line-strong bg-raised" />
+      </div>
+    </>
   );
 }

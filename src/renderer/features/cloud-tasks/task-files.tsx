@@ -51,19 +51,8 @@ export function TaskFiles({ scope, taskId, onClose }: TaskFilesProps) {
   });
   const openOutside = useMutation({ ...cloudTasks.openOutput.mutationOptions(), ...action });
   const download = useMutation({
-    ...cloudTasks.downloadOutput.mutationOptions(),
     ...action,
-    onSuccess(result) {
-      if (result.status === 'saved') {
-        toast.success(t('backgroundTasks.file.saved', { path: result.path }));
-      }
-    },
-  });
-  const nameFile = ({ resourceId, actionCapabilityId }: CloudOutput) => ({
-    scope,
-    taskId,
-    resourceId,
-    actionCapabilityId,
+    mutationFn: (file: CloudOutput) => saveFile(cloudTasks, { scope, taskId, file }),
   });
   return (
     <Dialog isOpen onClose={onClose} title={t('backgroundTasks.files')}>
@@ -89,12 +78,12 @@ export function TaskFiles({ scope, taskId, onClose }: TaskFilesProps) {
                 <IconButton
                   icon={ExternalLink}
                   label={t('backgroundTasks.files.openOutside', { name })}
-                  onClick={() => openOutside.mutate(nameFile(file))}
+                  onClick={() => openOutside.mutate({ scope, taskId, ...nameFile(file) })}
                 />
                 <IconButton
                   icon={Download}
                   label={t('backgroundTasks.files.save', { name })}
-                  onClick={() => download.mutate(nameFile(file))}
+                  onClick={() => download.mutate(file)}
                 />
               </ListRow>
             );
@@ -116,22 +105,60 @@ interface ProducedFile {
 }
 
 /** Returns the file that the conversation names, or undefined if its name does not tell which one it is. */
-export async function findProducedFile(
-  {
-    listOutputs,
-    captureSideArtifact,
-  }: Pick<RpcApi['cloudTasks'], 'listOutputs' | 'captureSideArtifact'>,
+async function findOutput(
+  { listOutputs }: Pick<RpcApi['cloudTasks'], 'listOutputs'>,
   { scope, taskId, path }: ProducedFile,
+): Promise<CloudOutput | undefined> {
+  // An attachment often has the same name as the result that was made from it.
+  const kind = path.split('/').includes('output') ? 'artifact' : 'workspace';
+  const files = await listOutputs.query({ scope, taskId, kind });
+  const [file, ...others] = files.filter(({ name }) => name === fileNameOf(path));
+  return others.length > 0 ? undefined : file;
+}
+
+/** Returns what a tab needs to show the file that the conversation names, if it is certain which one it is. */
+export async function findProducedFile(
+  rpc: Pick<RpcApi['cloudTasks'], 'listOutputs' | 'captureSideArtifact'>,
+  produced: ProducedFile,
 ): Promise<BackgroundFile | undefined> {
   try {
-    // An attachment often has the same name as the result that was made from it.
-    const kind = path.split('/').includes('output') ? 'artifact' : 'workspace';
-    const files = await listOutputs.query({ scope, taskId, kind });
-    const [file, ...others] = files.filter(({ name }) => name === fileNameOf(path));
-    if (!file || others.length > 0) return undefined;
-    return await captureSideArtifact.query({ scope, taskId, resourceId: file.resourceId });
+    const { scope, taskId } = produced;
+    const file = await findOutput(rpc, produced);
+    if (!file) return undefined;
+    const { resourceId } = file;
+    return await rpc.captureSideArtifact.query({ scope, taskId, resourceId });
   } catch {
     // The list of the files says what is wrong.
     return undefined;
+  }
+}
+
+/** Saves the file that the conversation names. Returns false if it is not certain which one it is. */
+export async function saveProducedFile(
+  rpc: Pick<RpcApi['cloudTasks'], 'listOutputs' | 'downloadOutput'>,
+  produced: ProducedFile,
+): Promise<boolean> {
+  try {
+    const file = await findOutput(rpc, produced);
+    if (file) await saveFile(rpc, { ...produced, file });
+    return file !== undefined;
+  } catch (error) {
+    showCloudError(error);
+    return true;
+  }
+}
+
+function nameFile({ resourceId, actionCapabilityId }: CloudOutput) {
+  return { resourceId, actionCapabilityId };
+}
+
+/** Asks where to save a file. */
+async function saveFile(
+  { downloadOutput }: Pick<RpcApi['cloudTasks'], 'downloadOutput'>,
+  { scope, taskId, file }: { scope: CloudScope; taskId: string; file: CloudOutput },
+): Promise<void> {
+  const result = await downloadOutput.mutate({ scope, taskId, ...nameFile(file) });
+  if (result.status === 'saved') {
+    toast.success(t('backgroundTasks.file.saved', { path: result.path }));
   }
 }

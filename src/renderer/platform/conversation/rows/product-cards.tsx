@@ -1,5 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
-import { Ellipsis, Globe } from 'lucide-react';
+import { Download, Ellipsis, Globe } from 'lucide-react';
 import { useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
@@ -89,6 +89,14 @@ function ProductCard({ product }: { product: Product }) {
             title={path ?? url}
             className="absolute inset-0 rounded-card"
             onClick={open}
+          />
+        )}
+        {!file && path && source.saveFile && (
+          <IconButton
+            icon={Download}
+            label={t('backgroundTasks.files.save', { name })}
+            className="relative"
+            onClick={() => void source.saveFile?.(path)}
           />
         )}
         {file && (
