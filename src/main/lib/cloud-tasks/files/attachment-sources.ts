@@ -52,8 +52,17 @@ export async function openAttachmentFile(file: string): Promise<AttachmentSource
     const now = await handle.stat({ bigint: true });
     const changed = changedSince(now);
     if (changed.length === 0) return;
-    const sizes = { expectedSize: Number(identity.size), actualSize: Number(now.size) };
-    log.warn('Cloud attachment local file identity changed', { stage, changed, ...sizes });
+    log.warn('Cloud attachment local file identity changed', {
+      stage,
+      reason: 'file_identity_changed',
+      changed,
+      expectedIsFile: identity.isFile(),
+      actualIsFile: now.isFile(),
+      expectedSize: Number(identity.size),
+      actualSize: Number(now.size),
+      ctimeDeltaMs: Number(now.ctimeMs - identity.ctimeMs),
+      mtimeDeltaMs: Number(now.mtimeMs - identity.mtimeMs),
+    });
     throw invalidAttachment('file-changed');
   };
   return {
@@ -111,6 +120,7 @@ const reasonsByCode: Partial<Record<string, CloudAttachmentSelectionReason>> = {
   EACCES: 'access-denied',
   EPERM: 'access-denied',
   FILE_ACCESS_DENIED: 'access-denied',
+  IDENTITY_OWNER_MISMATCH: 'access-denied',
   ELOOP: 'symlink',
 };
 

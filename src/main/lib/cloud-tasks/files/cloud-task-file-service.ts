@@ -159,6 +159,7 @@ export class CloudTaskFileService {
     artifacts: ArtifactReference[];
     assertCurrent: () => void;
   }): Promise<CloudAttachment[]> {
+    this.#assertRoom(owner, scope, context, artifacts.length);
     const resolved = await this.#resolveArtifactSources(artifacts);
     assertCurrent();
     const images = source && 'images' in source ? source.images : [];
@@ -510,6 +511,8 @@ export class CloudTaskFileService {
 
   /** Drops everything, because it belongs to another store by now. */
   configurationChanged(): void {
+    // The new store must not hear of the uploads. The old one forgets them after a day.
+    for (const { upload } of this.#slots.values()) upload.uploadSessionId = undefined;
     // Each window that has attachments is known since it selected them.
     for (const owner of this.#windows.keys()) this.closeWindow(owner);
   }

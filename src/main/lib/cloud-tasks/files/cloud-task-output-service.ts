@@ -92,26 +92,29 @@ export class CloudTaskOutputService {
     owner: Owner,
     request: TaskRequest & { kind?: OutputKind; limit?: number },
   ): Promise<CloudOutput[]> {
-    const { scope, taskId, kind = 'artifact', limit = maxListedFiles } = request;
+    const { kind = 'artifact', limit = maxListedFiles } = request;
     const operation = this.#operation(owner, request);
-    const workspace = this.#workspaceRoot(taskId);
+    const workspace = this.#workspaceRoot(request.taskId);
     const root = kind === 'artifact' ? `${workspace}/output` : workspace;
     const files = await this.#deps.access.run(operation, (client) =>
       listStoredFiles(client, root, Math.min(limit, maxListedFiles)),
     );
-    const now = Date.now();
-    for (const [id, { expiresAt }] of this.#capabilities)
-      if (expiresAt + graceMs < now) this.#capabilities.delete(id);
     return files.map((file) => {
-      const resourceId = resourceIdOf(request, file.path);
-      const actionCapabilityId = randomUUID();
-      const expiresAt = now + listingLifetimeMs;
-      const capability = { owner, scope, taskId, resourceId, actionCapabilityId, file, expiresAt };
-      this.#capabilities.set(actionCapabilityId, capability);
       const isResult = file.path.startsWith(`${workspace}/output/`);
       this.#remember(request, file.path, isResult ? 'artifact' : 'workspace');
-      return describe(capability);
+      return this.#offer(owner, request, file);
     });
+  }
+
+  /** Returns a file that was listed or restored, as the store has it now. */
+  async inspect(owner: Owner, request: TaskRequest & { resourceId: string }): Promise<CloudOutput> {
+    const operation = this.#operation(owner, request);
+    const known = this.#remembered.get(keyOf(request, request.resourceId));
+    if (!known) throw new CloudTaskError('NOT_FOUND');
+    const file = await this.#deps.access.run(operation, (client) =>
+      readStoredFile(client, known.path),
+    );
+    return this.#offer(owner, request, file);
   }
 
   /** Saves a file where the user chooses. Never replaces a file: a name that is taken gets a number. */
@@ -246,6 +249,22 @@ export class CloudTaskOutputService {
     this.#deps.access.assertScope(request.scope);
     this.#deps.assertTask(owner, request);
     return { scope: request.scope, signal: this.#epoch.signal };
+  }
+
+  /** Gives the window the right to act on this version of a file for a while. */
+  #offer(owner: Owner, { scope, taskId }: TaskRequest, file: StoredFile): CloudOutput {
+    const now = Date.now();
+    for (const [id, { expiresAt }] of this.#capabilities) {
+      // The oldest come first.
+      if (expiresAt + graceMs >= now) break;
+      this.#capabilities.delete(id);
+    }
+    const resourceId = resourceIdOf({ scope, taskId }, file.path);
+    const actionCapabilityId = randomUUID();
+    const expiresAt = now + listingLifetimeMs;
+    const capability = { owner, scope, taskId, resourceId, actionCapabilityId, file, expiresAt };
+    this.#capabilities.set(actionCapabilityId, capability);
+    return describe(capability);
   }
 
   #resolve(owner: Owner, request: OutputRequest): Capability {

@@ -249,6 +249,26 @@ describe('attachments', () => {
     expect((await settled(slots[21]!)).status).toBe('ready');
   });
 
+  test('ends an upload in the store that has it, and in no other', async () => {
+    const { network, select, service, write } = await setUp();
+    const sent: string[] = [];
+    network.intercept = (request, send) => {
+      sent.push(request.split(' ')[0]!);
+      return request.startsWith('PUT') ? new Promise(() => {}) : send();
+    };
+    const begin = async (name: string) => {
+      const [attachment] = await select([write(name)]);
+      await eventually(() => sent.at(-1)).toBe('PUT');
+      return attachment!;
+    };
+    service.remove(1, scope, (await begin('a')).id);
+    await eventually(() => sent.at(-1)).toBe('DELETE');
+    await begin('b');
+    service.configurationChanged();
+    await begin('c');
+    expect(sent.filter((method) => method === 'DELETE')).toHaveLength(1);
+  });
+
   test('finds an image that is attached already, and removes those of old annotations', async () => {
     const { service, settled } = await setUp();
     const context = {
