@@ -26,6 +26,7 @@ import { toSchedule } from '#shared/cloud-schedules/trigger.ts';
 import type { CloudAttachmentContext } from '#shared/cloud-tasks/attachments.ts';
 import { cloudIdSchema } from '#shared/cloud-tasks/cloud-records.ts';
 import { type CloudScope, sameCloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
+import { hasErrorCode } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import { findScheduleProblem } from '#shared/scheduled-tasks/occurrences.ts';
 import type { CloudContext, CloudLease } from '../connection/cloud-context.ts';
@@ -47,6 +48,8 @@ const maxBaselineBytes = 20 * 1024 * 1024;
 const baselineMs = 5 * 60_000;
 const maxLookupPages = 5;
 const keptCodes = ['AUTH_REQUIRED', 'NETWORK_UNAVAILABLE', 'IDENTITY_NOT_READY'] as const;
+/** What can keep the models or the files of a schedule from being read. */
+const preparationCodes = [...keptCodes, 'CAPABILITY_UNAVAILABLE', 'STALE_CONTEXT'] as const;
 
 type Input<Schema extends z.ZodType> = z.infer<Schema>;
 
@@ -444,13 +447,18 @@ export class CloudScheduledTaskService {
       const answer = await this.#send(credential, { ...request, signal: limited });
       const taskId = operation.taskId ?? mapSchedulerTask(answer).id;
       return settle({ delivery: 'confirmed', taskId });
-    } catch (error) {
-      const code = error instanceof SchedulerError ? error.code : 'ABORTED';
+    } catch (reason) {
+      const error =
+        reason instanceof SchedulerError
+          ? reason
+          : new SchedulerError(
+              preparationCodes.find((known) => hasErrorCode(reason, known)) ?? 'ABORTED',
+            );
+      const { code, status = 0 } = error;
       if (!operation.sent) {
         settle({ delivery: 'rejected', code });
-        throw error instanceof SchedulerError ? error : new SchedulerError('ABORTED');
+        throw error;
       }
-      const { status = 0 } = error instanceof SchedulerError ? error : {};
       const isRefused = status >= 400 && status < 500 && code !== 'NETWORK_UNAVAILABLE';
       return settle({ delivery: isRefused ? 'rejected' : 'unknown', code });
     }

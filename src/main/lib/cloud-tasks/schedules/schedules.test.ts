@@ -5,6 +5,7 @@ import type { CloudScheduleDefinition, SchedulerAction } from '#shared/cloud-sch
 import { sameCloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { eventually } from '#test/eventually.ts';
+import { CloudTaskError } from '../connection/cloud-task-error.ts';
 import { CloudScheduledTaskService } from './cloud-scheduled-task-service.ts';
 
 const scope = { runtimeId: 'runtime', generation: 1 };
@@ -22,7 +23,7 @@ async function setUp() {
   const backend = await startTestBackend({ taskRunner: new EchoRunner() });
   onTestFinished(() => backend.close());
   const { accessToken: token, identity } = backend.signIn();
-  const current = { scope, ready: true, now: Date.now() };
+  const current = { scope, ready: true, now: Date.now(), isOffline: false };
   const admitted: string[] = [];
   const requests: string[] = [];
   const held: string[] = [];
@@ -47,7 +48,10 @@ async function setUp() {
       return network.intercept(method, () => backend.fetch(url, init));
     },
     admitSessions: (_window, _scope, ids) => void admitted.push(...ids),
-    listModes: async () => ['fast'],
+    listModes: async () => {
+      if (current.isOffline) throw new CloudTaskError('NETWORK_UNAVAILABLE');
+      return ['fast'];
+    },
     holdAttachments: (_window, _scope, items) => {
       held.push(...items.map(({ id }) => id));
       const attachments = items.map(({ id }) => ({ fileName: `${id}.txt`, jupaId: `/in/${id}` }));
@@ -106,6 +110,14 @@ test('the user creates, runs, edits, pauses and deletes a schedule', async () =>
   await manage('delete', taskId);
   const gone = { missing: true, changed: true };
   expect(await service.peek('1', { scope, taskId, baselineId })).toEqual(gone);
+});
+
+test('says why a model could not be checked, and saves nothing', async () => {
+  const { current, create, list } = await setUp();
+  await expect(create({ ...report, modeId: 'slow' })).rejects.toThrow('CAPABILITY_UNAVAILABLE');
+  current.isOffline = true;
+  await expect(create({ ...report, modeId: 'fast' })).rejects.toThrow('NETWORK_UNAVAILABLE');
+  expect(await list()).toEqual([]);
 });
 
 test('each run gets the files of its schedule', async () => {
