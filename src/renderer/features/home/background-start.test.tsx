@@ -1,4 +1,4 @@
-import { screen, waitFor } from '@testing-library/react';
+import { screen, waitFor, within } from '@testing-library/react';
 import { Provider } from 'jotai';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import * as z from 'zod';
@@ -109,6 +109,23 @@ it('says why no task can run in the background', async () => {
   const entry = await screen.findByRole('menuitemcheckbox', { name: /Add a model first/ });
   expect(entry.getAttribute('aria-disabled')).toBe('true');
   await screen.findByRole('menuitem', { name: 'Add a model…' });
+});
+
+it('says that the models could not be read, and reads them again', async () => {
+  let answer: () => object[] = () => {
+    throw new Error('The service does not answer');
+  };
+  const { user, choosePlace } = await open({ 'cloudTasks.models': () => answer() });
+  await choosePlace();
+  await user.click(await screen.findByRole('menuitemcheckbox', { name: /^In the background/ }));
+  const alert = await screen.findByRole('alert');
+  const retry = within(alert).getByRole('button', { name: 'Try again' });
+  await user.click(retry);
+  await waitFor(() => expect(retry.getAttribute('aria-busy')).toBeNull());
+  answer = () => [{ mode: 'own', name: 'Own model', is_default: true }];
+  await user.click(retry);
+  await screen.findByRole('button', { name: /^Model.*Own model/ });
+  expect(screen.queryByRole('alert')).toBeNull();
 });
 
 it('lets a model of the user work in the background, and chooses that', async () => {

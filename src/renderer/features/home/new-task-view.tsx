@@ -14,7 +14,7 @@ import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
 import { useFirstMessage } from './first-message.ts';
-import { BackgroundModelMenu, PlaceMenu } from './place-menu.tsx';
+import { BackgroundModelAlert, BackgroundModelMenu, PlaceMenu } from './place-menu.tsx';
 import { Starters } from './starters.tsx';
 import { useSuggestedText } from './suggested-text.ts';
 import { useStartBackgroundTask } from './use-start-background-task.ts';
@@ -68,6 +68,7 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
           {background?.ready && (
             <UndeliveredMessages scope={background.scope} onRestore={suggest} />
           )}
+          {isInBackground && background?.ready && <BackgroundModelAlert scope={background.scope} />}
           <Composer
             ref={composer}
             isLarge

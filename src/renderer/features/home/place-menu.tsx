@@ -5,6 +5,7 @@ import type { Workplace } from '#renderer/platform/composer/draft.ts';
 import { QuietMenu } from '#renderer/platform/composer/quiet-menu.tsx';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import type { MenuEntry } from '#renderer/platform/design/menu.tsx';
+import { QueryRetryAlert } from '#renderer/platform/design/query-retry-alert.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
@@ -115,6 +116,12 @@ function useModelEntries(isNeeded: boolean, onAllowed: () => void): MenuEntry[] 
       onSelect: () => void commandRegistry.execute(RENDERER_COMMANDS.MODEL_ADD),
     },
   ];
+}
+
+/** Says that the models of the menu below could not be read. */
+export function BackgroundModelAlert({ scope }: Pick<CloudCapabilities, 'scope'>) {
+  const models = useQuery(useRpc().cloudTasks.models.queryOptions({ scope }));
+  return <QueryRetryAlert queries={[models]}>{t('taskEnvironment.models.failed')}</QueryRetryAlert>;
 }
 
 interface BackgroundModelMenuProps {
