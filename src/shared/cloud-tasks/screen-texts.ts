@@ -55,6 +55,10 @@ export const pageTexts = {
     en: 'The service for these tasks does not answer at the moment.',
     zh: '此类任务的服务目前没有响应。',
   },
+  'taskEnvironment.models.failed': {
+    en: 'The models for tasks in the background could not be read.',
+    zh: '无法读取后台任务可用的模型。',
+  },
   'taskEnvironment.addModel': { en: 'Add a model…', zh: '添加模型…' },
   'taskEnvironment.allowModel': { en: 'Allow {modelName}…', zh: '允许使用 {modelName}…' },
   'taskEnvironment.allowModel.title': {
@@ -120,6 +124,10 @@ export const pageTexts = {
   'cloudConversation.storageFull': {
     en: 'The disk is full. Free some space and try again.',
     zh: '磁盘已满，请释放空间后重试。',
+  },
+  'cloudConversation.tooManyAnnotations': {
+    en: 'You can mark 10 places at most in one message. Remove some, and send them later.',
+    zh: '一条消息最多可标注 10 处，请移除部分标注并稍后发送。',
   },
   'cloudConversation.waiting': {
     en: 'The message will be delivered as soon as the service answers.',

@@ -19,11 +19,17 @@ const conversationTexts = new Map<unknown, LabelKey>([
   ['NOT_FOUND', 'cloudConversation.notFound'],
 ]);
 
-/** What keeps a single message from being sent, although the task can be read. */
-const messageTexts = new Map<unknown, LabelKey>([
+/** What keeps a single message or file from being sent or fetched, although the task can be read. */
+const actionTexts = new Map<unknown, LabelKey>([
   ['TASK_BUSY', 'cloudConversation.busy'],
   ['CAPABILITY_UNAVAILABLE', 'cloudConversation.noModel'],
   ['STORAGE_FULL', 'cloudConversation.storageFull'],
+  ['ANNOTATION_BUDGET_EXCEEDED', 'cloudConversation.tooManyAnnotations'],
+  ['QUOTA_EXCEEDED', 'cloudConversation.storageFull'],
+  // Other reasons are known before the upload begins, and come with the error.
+  ['INVALID_ATTACHMENT', 'cloudAttachments.fileChanged'],
+  ['ARTIFACT_TOO_LARGE', 'cloudAttachments.sizeLimit'],
+  ['ARTIFACT_DELETED', 'backgroundTasks.file.gone'],
   ['METADATA_COMPUTER_OFFLINE', 'taskEnvironment.computerOff.change'],
 ]);
 
@@ -64,6 +70,11 @@ export function showAttachmentSelectionError(
   toast.error(text, { id: text });
 }
 
+/** Returns the text that says why an action on a task in the background has failed. */
+export function mapCloudActionError(error: unknown): LabelKey {
+  return actionTexts.get(readCloudErrorCode(error)) ?? mapCloudConversationError(error);
+}
+
 /** Says why an action on a task in the background has failed. */
 export function showCloudError(error: unknown): void {
   const { cloudAttachmentSelectionReason } = readRpcErrorDetails(error) ?? {};
@@ -71,6 +82,6 @@ export function showCloudError(error: unknown): void {
     cloudAttachmentSelectionReason,
   ).data;
   if (reason) return showAttachmentSelectionError(reason);
-  const text = t(messageTexts.get(readCloudErrorCode(error)) ?? mapCloudConversationError(error));
+  const text = t(mapCloudActionError(error));
   toast.error(text, { id: text });
 }

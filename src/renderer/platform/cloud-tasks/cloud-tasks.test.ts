@@ -1,9 +1,17 @@
 import { expect, it, vi } from 'vitest';
+import { recordOf } from '#renderer/platform/annotations/reference.ts';
+import { buildMessageParts } from '#renderer/platform/composer/message-parts.ts';
 import { createRpcApi } from '#renderer/platform/rpc/rpc-api.ts';
 import { connectTestProcedures, type TestProcedures } from '#renderer/test/main-process.ts';
 import type { CloudDirectoryHead, CloudFeedPage } from '#shared/cloud-tasks/directory.ts';
 import type { CloudCapabilities, CloudTaskItem } from '#shared/cloud-tasks/task-list.ts';
+import {
+  cloudContinueTaskInputSchema,
+  cloudCreateTaskInputSchema,
+} from '#shared/cloud-tasks/window-draft.ts';
 import { CodedError } from '#shared/errors.ts';
+import { t } from '../locale/t.ts';
+import { mapCloudActionError } from './cloud-errors.ts';
 import { CloudTaskStore } from './cloud-task-store.ts';
 import { continueCloudTask, createCloudTask } from './send-message.ts';
 
@@ -132,6 +140,62 @@ it('uploads the files of a message before it sends the message', async () => {
   expect(removed).toEqual(['file']);
 });
 
+it('names the connectors of a new task, so that they are checked', async () => {
+  const createTask = vi.fn<(input: object) => object>(() => ({
+    taskId: 't',
+    delivery: { state: 'accepted' },
+  }));
+  const continueTask = vi.fn<(input: object) => object>(() => ({ state: 'accepted' }));
+  const serialized = '@[mcp-server:mail:Mail]';
+  const mail = { serialized, requiredConnectorKey: 'mail' };
+  const key = { kind: 'connector' as const, id: 'c1' };
+  const { cloudTasks } = connect({
+    'cloudTasks.resources': () => ({
+      items: [
+        { key, serialized, selection: mail },
+        { key: { kind: 'skill', id: 'pdf' }, serialized: '@[skill:pdf]', selection: {} },
+      ],
+    }),
+    'cloudTasks.createTask': createTask,
+    'cloudTasks.continueTask': continueTask,
+  });
+  const sent = { ...message, userMessageParts: message.userMessageParts.slice(0, 2) };
+  await createCloudTask(cloudTasks, { scope, message: sent });
+  const input = cloudCreateTaskInputSchema.parse(createTask.mock.lastCall![0]);
+  expect(input.resourceSelections).toEqual([{ key, ...mail }]);
+  // The service refuses connectors that are added later, although the task finds them by the mention.
+  await continueCloudTask(cloudTasks, { scope, taskId: 't', message: sent });
+  expect(continueTask.mock.lastCall![0]).toMatchObject({ resourceSelections: [] });
+});
+
+it('sends what the user has marked', async () => {
+  const continueTask = vi.fn<(input: object) => object>(() => ({ state: 'accepted' }));
+  const file = '/workspace/t/work/output/report.txt';
+  const { cloudTasks } = connect({ 'cloudTasks.continueTask': continueTask });
+  const marked = recordOf({
+    id: 'mark',
+    source: { id: file, name: 'report.txt' },
+    target: { kind: 'text', referenceSpace: 'source-text', quote: 'Friday' },
+    comment: 'Monday',
+  });
+  const written = { text: '', mentions: [], attachments: [], annotations: [marked] };
+  const userMessageParts = buildMessageParts(written);
+  const sent = { ...message, prompt: '', userMessageParts };
+  await continueCloudTask(cloudTasks, { scope, taskId: 't', message: sent });
+  const input = cloudContinueTaskInputSchema.parse(continueTask.mock.lastCall![0]);
+  expect(input.userMessageParts).toMatchObject([
+    { type: 'text', text: '' },
+    { data: { comment: 'Monday', capture: { quote: 'Friday', source: { id: file } } } },
+  ]);
+
+  const tooMany = Array.from({ length: 11 }, () => userMessageParts.at(-1)!);
+  const refused = { ...sent, userMessageParts: tooMany };
+  await expect(
+    continueCloudTask(cloudTasks, { scope, taskId: 't', message: refused }),
+  ).rejects.toMatchObject({ name: 'AbortError' });
+  expect(continueTask).toHaveBeenCalledOnce();
+});
+
 it('leaves a message that was not sent to the message box', async () => {
   const dismissed = vi.fn<() => object>(() => ({}));
   const { cloudTasks, removed } = connect({
@@ -150,6 +214,17 @@ it('leaves a message that was not sent to the message box', async () => {
     name: 'AbortError',
   });
   expect(dismissed).toHaveBeenCalledOnce();
+});
+
+it.each([
+  ['ARTIFACT_DELETED', /no longer exists/],
+  ['ANNOTATION_BUDGET_EXCEEDED', /10 places at most/],
+  ['QUOTA_EXCEEDED', /disk is full/],
+  ['INVALID_ATTACHMENT', /has changed while/],
+  ['FORBIDDEN', /another account/],
+  ['anything', /Try again in a moment/],
+])('says what to do after %s', (code, text) => {
+  expect(t(mapCloudActionError(new Error(code)))).toMatch(text);
 });
 
 it('sends a message again under its id if the main process has exited', async () => {

@@ -134,6 +134,8 @@ function applyCommand(
         projects: projects.map((each) => (each.id === id ? { ...each, name } : each)),
       };
     }
+    case 'archive-project-sessions':
+      return { tasks: tasks.filter(({ projectId }) => projectId !== id), projects };
     case 'delete-project':
       return { tasks, projects: projects.filter((each) => each.id !== id) };
   }

@@ -1,8 +1,13 @@
 import { delay } from '#shared/async/abort.ts';
 import type { CloudCreateResult, CloudDelivery } from '#shared/cloud-tasks/attempts.ts';
-import type { CloudAttachment, CloudAttachmentContext } from '#shared/cloud-tasks/attachments.ts';
+import {
+  CLOUD_ANNOTATION_COUNT_LIMIT,
+  type CloudAttachment,
+  type CloudAttachmentContext,
+} from '#shared/cloud-tasks/attachments.ts';
 import type { CloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import type { CloudMessageFields } from '#shared/cloud-tasks/window-draft.ts';
+import { findMentionTokens } from '#shared/messages/mention-tokens.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import { labelOfToken, mapMentionTokens, type OutgoingMessage } from '../composer/message-parts.ts';
 import { toast } from '../design/toast.tsx';
@@ -72,12 +77,18 @@ async function deliver(
   let attached: CloudAttachment[] = [];
   try {
     const parts = message.userMessageParts;
+    const annotations = parts.filter(({ type }) => type === 'data-annotation');
+    if (annotations.length > CLOUD_ANNOTATION_COUNT_LIMIT)
+      throw new Error('ANNOTATION_BUDGET_EXCEEDED');
     attached = await attachFiles(cloudTasks, place, parts.flatMap(pathOf));
+    const text = writeText(parts);
     const { delivery, taskId } = await send({
-      text: writeText(parts),
+      text,
+      ...(annotations.length > 0 && { userMessageParts: [{ type: 'text', text }, ...annotations] }),
       attachmentIds: attached.map(({ id }) => id),
       connectorIds: [],
       skillIds: [],
+      resourceSelections: await selectResources(cloudTasks, place, text),
     });
     const { state, errorCode } = delivery;
     if (state === 'failed') throw new Error(errorCode);
@@ -123,6 +134,26 @@ async function attachFiles(
   } finally {
     toast.dismiss(uploadToast);
   }
+}
+
+/** Returns those mentions of a text that the service has to know before the message is sent. */
+async function selectResources(
+  { resources }: CloudTasksRpc,
+  { scope, context }: Place,
+  text: string,
+): Promise<CloudMessageFields['resourceSelections']> {
+  const mentions = findMentionTokens(text)
+    .filter(({ kind }) => resourceKinds.includes(kind))
+    .map(({ start, end }) => text.slice(start, end));
+  if (mentions.length === 0) return undefined;
+  // The task finds them by their names too.
+  const { items } = await resources.query({ scope }).catch(() => ({ items: [] }));
+  return items.flatMap(({ key, serialized, selection }) => {
+    if (!selection || !mentions.includes(serialized)) return [];
+    // Connectors are only checked for a new task.
+    const isLeftOut = key.kind === 'connector' && context.kind === 'task';
+    return isLeftOut ? [] : [{ ...selection, key, serialized }];
+  });
 }
 
 async function removeAttachments(

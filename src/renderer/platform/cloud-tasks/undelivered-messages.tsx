@@ -1,5 +1,6 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { draftInTask, useDraftAccess } from '#renderer/platform/composer/draft.ts';
+import { draftOfMessage } from '#renderer/platform/composer/message-parts.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Notice } from '#renderer/platform/design/notice.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
@@ -8,6 +9,7 @@ import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { CloudDelivery } from '#shared/cloud-tasks/attempts.ts';
 import type { CloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
+import type { MessagePart } from '#shared/messages/parts.ts';
 
 interface UndeliveredMessagesProps {
   scope: CloudScope;
@@ -59,9 +61,13 @@ export function UndeliveredMessages({
             onClick={() => {
               forget();
               if (taskId === undefined) return onRestore?.(draft.text);
+              const { annotations = [] } = draftOfMessage(
+                (draft.userMessageParts ?? []) as MessagePart[],
+              );
               taskDraft.change((now) => ({
                 ...now,
                 text: [draft.text, now.text].filter(Boolean).join('\n\n'),
+                annotations: [...annotations, ...(now.annotations ?? [])],
               }));
               mainNavigation.navigate({ type: 'background-task', taskId });
             }}

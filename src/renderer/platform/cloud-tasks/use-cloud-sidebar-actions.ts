@@ -91,6 +91,13 @@ export function useCloudSidebarActions() {
       }),
     renameProject: (project: RemoteProject, name: string) =>
       run(() => computerTasks.change(project, { kind: 'update-project', name })),
+    archiveTasksOf: (project: RemoteProject) =>
+      run(async () => {
+        const title = t('projects.archiveTasks');
+        const action = t('sidebar.archive');
+        if (await confirm({ title, text: project.name, action }))
+          await computerTasks.change(project, { kind: 'archive-project-sessions' });
+      }),
     deleteProject: (project: RemoteProject) =>
       run(async () => {
         const isAgreed = await confirm({
