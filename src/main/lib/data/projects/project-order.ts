@@ -1,3 +1,4 @@
+import { isRemoteProjectId } from '#shared/device-sync/sidebar-order.ts';
 import {
   type LocalProjectOrder,
   normalizeLocalProjectOrderSetting,
@@ -16,7 +17,7 @@ export function readProjectOrder(
   const visible = new Set(projects.map(({ id }) => id));
   return {
     ...order,
-    manualOrder: order.manualOrder.filter((id) => visible.has(id)),
+    manualOrder: order.manualOrder.filter((id) => visible.has(id) || isRemoteProjectId(id)),
     pinnedProjectIds: order.pinnedProjectIds.filter((id) => visible.has(id)),
   };
 }
