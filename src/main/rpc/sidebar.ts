@@ -13,6 +13,7 @@ import {
 import { setProjectPin } from '#main/lib/data/sidebar/operations/project-moves.ts';
 import { searchChatsByContent } from '#main/lib/data/sidebar/operations/search-chats.ts';
 import {
+  moveEntry,
   moveProject,
   moveTask,
   setSidebarSort,
@@ -26,6 +27,7 @@ import { showTaskStates } from '#main/lib/data/sidebar/task-states.ts';
 import { watchSidebar } from '#main/lib/data/sidebar/operations/watch-sidebar.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import {
+  entryMoveSchema,
   projectMoveSchema,
   projectPinSchema,
   recentTasksSchema,
@@ -87,6 +89,9 @@ export const sidebarProcedures = {
   moveProject: identityProcedure
     .input(projectMoveSchema)
     .mutation(({ input }) => callLocalProjectService(() => moveProject(input))),
+  moveEntry: identityProcedure
+    .input(entryMoveSchema)
+    .mutation(({ input }) => callLocalProjectService(() => moveEntry(input))),
   setProjectPin: identityProcedure
     .input(projectPinSchema)
     .mutation(({ input }) => callLocalProjectService(() => setProjectPin(input))),

@@ -3,12 +3,11 @@ import * as z from 'zod/mini';
 const id = z.string().check(z.minLength(1));
 
 /** The drop position, which applies under manual sorting. In the Pinned section the anchor is an entry id. */
-const position = z.optional(
-  z.discriminatedUnion('edge', [
-    z.object({ edge: z.enum(['start', 'end']) }),
-    z.object({ edge: z.enum(['before', 'after']), anchorId: id }),
-  ]),
-);
+const place = z.discriminatedUnion('edge', [
+  z.object({ edge: z.enum(['start', 'end']) }),
+  z.object({ edge: z.enum(['before', 'after']), anchorId: id }),
+]);
+const position = z.optional(place);
 
 /** The `revision` of the layout that the user saw. */
 const expectedRevision = z.int().check(z.minimum(0));
@@ -33,6 +32,22 @@ export const projectMoveSchema = z.object({
   projectId: id,
   section: z.enum(['pinned', 'projects']),
   position,
+  expectedRevision,
+});
+
+/**
+ * A request to reorder a list with entries that only pages know, such as the tasks in the background and those of other
+ * computers.
+ */
+export const entryMoveSchema = z.object({
+  list: z.discriminatedUnion('type', [
+    z.object({ type: z.enum(['pinned', 'projects', 'recent']) }),
+    z.object({ type: z.literal('project'), projectId: id }),
+  ]),
+  entryId: id,
+  /** The entries of the list in the order in which the page shows them. */
+  shownIds: z.array(id),
+  position: place,
   expectedRevision,
 });
 
@@ -70,4 +85,5 @@ export const taskSearchSchema = z.object({
 
 export type TaskMove = z.infer<typeof taskMoveSchema>;
 export type ProjectMove = z.infer<typeof projectMoveSchema>;
+export type EntryMove = z.infer<typeof entryMoveSchema>;
 export type SidebarSortChange = z.infer<typeof sidebarSortSchema>;

@@ -4,11 +4,23 @@ import {
 } from '#shared/sidebar/pinned-entries.ts';
 import type { SidebarLayout } from '#shared/sidebar/sidebar-records.ts';
 import type { Drop } from '#renderer/platform/tasks/use-sidebar-actions.ts';
-import type { ProjectMove, TaskMove } from '#shared/sidebar/sidebar-requests.ts';
+import type { EntryMove, ProjectMove, TaskMove } from '#shared/sidebar/sidebar-requests.ts';
 import type { DropPosition } from '#shared/sidebar/task-order.ts';
-import type { ProjectRow, SidebarRow, TaskRow } from './sidebar-rows.ts';
+import type {
+  BackgroundRow,
+  ProjectRow,
+  RemoteProjectRow,
+  SidebarRow,
+  TaskRow,
+} from './sidebar-rows.ts';
 
-export type MovableRow = TaskRow | ProjectRow;
+type RemoteRow = BackgroundRow | RemoteProjectRow;
+export type MovableRow = TaskRow | ProjectRow | RemoteRow;
+
+interface Arrangement {
+  rows: readonly SidebarRow[];
+  layout: Pick<SidebarLayout, 'sort'>;
+}
 
 export interface DropTarget extends Drop {
   /** The key of the row that shows the drop indicator. */
@@ -16,14 +28,38 @@ export interface DropTarget extends Drop {
   mark: 'before' | 'after' | 'into';
 }
 
+export function isMovable(row: SidebarRow): row is MovableRow {
+  return row.type === 'task' || row.type === 'project' || isRemote(row);
+}
+
 /** Returns the effect of dropping a row on the upper or lower half of another, or undefined if there is none. */
 export function findDropTarget(
   dragged: MovableRow,
   over: SidebarRow,
   half: 'before' | 'after',
-  { sort }: Pick<SidebarLayout, 'sort'>,
+  { rows, layout: { sort } }: Arrangement,
 ): DropTarget | undefined {
   if (over.key === dragged.key) return undefined;
+  const place = placeOf(dragged);
+  const target = isMovable(over) && placeOf(over);
+  if (place && target && isSameList(place, target)) {
+    const members = rows.filter((row) => isSameList(placeOf(row), target));
+    if (members.some(isRemote)) {
+      const { list } = target;
+      const isSortable = list.type !== 'recent' || sort.recent === 'manual';
+      if (!isSortable || place.id === target.id) return undefined;
+      const shownIds = [...new Set(members.map((row) => placeOf(row)!.id))];
+      const position = { edge: half, anchorId: target.id };
+      return {
+        move: { type: 'entry', list, entryId: place.id, shownIds, position },
+        orderedSection: list.type === 'project' ? 'projects' : list.type,
+        key: over.key,
+        mark: half,
+      };
+    }
+  }
+  // What is elsewhere is moved to another list through its menu.
+  if (isRemote(dragged)) return undefined;
   return dragged.type === 'task'
     ? findTaskTarget(dragged, over, half, sort.recent === 'manual')
     : findProjectTarget(dragged, over, half);
@@ -124,24 +160,48 @@ export function findStep(
   const siblings = rows.filter((row) => isSibling(row, moved));
   const next = siblings[siblings.findIndex(({ key }) => key === moved.key) + direction];
   if (!next) return undefined;
-  const target = findDropTarget(moved, next, direction === -1 ? 'before' : 'after', layout);
+  const half = direction === -1 ? 'before' : 'after';
+  const target = findDropTarget(moved, next, half, { rows, layout });
   return target?.orderedSection && target;
 }
 
 /** A task in a group has no position of its own. */
-function orderIdOf({ task }: TaskRow): string {
+function orderIdOf({ task }: TaskRow | BackgroundRow): string {
   return task.group?.id ?? task.id;
 }
 
 function isSibling(row: SidebarRow, moved: MovableRow): boolean {
+  const place = placeOf(moved);
+  if (!isMovable(row) || !isSameList(placeOf(row), place)) return false;
   // A group moves as a whole, so its other members are not in the way.
-  const isInSameGroup =
-    row.type === 'task' && moved.type === 'task' && orderIdOf(row) === orderIdOf(moved);
-  if (isInSameGroup) return row.key === moved.key;
-  if (moved.isPinned) return (row.type === 'task' || row.type === 'project') && row.isPinned;
-  if (row.type === 'task' && moved.type === 'task') {
-    const isSameProject = row.task.localProjectId === moved.task.localProjectId;
-    return row.isNested === moved.isNested && !row.isPinned && (!row.isNested || isSameProject);
+  return placeOf(row)!.id !== place!.id || row.key === moved.key;
+}
+
+/** A list that can be sorted by hand, and the id of an entry in its order. */
+type Place = Pick<EntryMove, 'list'> & { id: string };
+
+function placeOf(row: SidebarRow): Place | undefined {
+  if (row.type === 'project' || row.type === 'remote-project') {
+    const { id } = row.project;
+    const isPinned = row.type === 'project' ? row.isPinned : row.project.isPinned;
+    if (!isPinned) return { list: { type: 'projects' }, id };
+    return { list: { type: 'pinned' }, id: toSidebarPinnedProjectEntryId(id) };
   }
-  return row.type === 'project' && moved.type === 'project' && !row.isPinned;
+  const isTask = row.type === 'task' || row.type === 'background';
+  if (!isTask && row.type !== 'group' && row.type !== 'conversation') return undefined;
+  const id = isTask ? orderIdOf(row) : row.key;
+  if (row.isPinned) return { list: { type: 'pinned' }, id: toSidebarPinnedTaskEntryId(id) };
+  if (row.type === 'conversation') return undefined;
+  const projectId = row.isNested ? row.task.localProjectId : null;
+  return { list: projectId === null ? { type: 'recent' } : { type: 'project', projectId }, id };
+}
+
+function isSameList(a: Place | undefined, b: Place | undefined): boolean {
+  const nameOf = ({ list }: Place): string => (list.type === 'project' ? list.projectId : '');
+  return !!a && !!b && a.list.type === b.list.type && nameOf(a) === nameOf(b);
+}
+
+/** Returns whether the entry is in the background or on another computer. */
+function isRemote(row: SidebarRow): row is RemoteRow {
+  return row.type === 'background' || row.type === 'remote-project';
 }

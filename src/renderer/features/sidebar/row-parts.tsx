@@ -2,7 +2,7 @@ import { ChevronRight, Ellipsis, type LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import type { DropTarget } from './drop-target.ts';
+import { type DropTarget, isMovable } from './drop-target.ts';
 import type { SidebarRow } from './sidebar-rows.ts';
 
 /** The action that a click on part of a row requests. The list handles it by event delegation. */
@@ -32,7 +32,7 @@ export function RowFrame(props: PartProps) {
   return (
     <div
       data-key={row.key}
-      draggable={row.type === 'task' || row.type === 'project'}
+      draggable={isMovable(row)}
       className={classNames(
         'group relative flex h-8 items-center rounded-control',
         isActive ? 'bg-pressed' : !isSection && 'hover:bg-hover',

@@ -40,6 +40,7 @@ export type SidebarRow =
       key: string;
       name: string;
       task: SidebarTask;
+      isPinned: boolean;
       isNested: boolean;
       isOpen: boolean;
     }
@@ -66,7 +67,9 @@ export type SidebarRow =
 
 export type TaskRow = Extract<SidebarRow, { type: 'task' }>;
 
-/** A task in the background or on another computer. It cannot be dragged. */
+export type RemoteProjectRow = Extract<SidebarRow, { type: 'remote-project' }>;
+
+/** A task in the background or on another computer. It can be dragged within its list. */
 export interface BackgroundRow {
   type: 'background';
   key: string;
@@ -143,7 +146,7 @@ function toGroupRows(
   members: readonly SidebarTask[],
   view: SidebarView,
 ): SidebarRow[] {
-  const { key, isNested } = standIn;
+  const { key, isPinned, isNested } = standIn;
   const isOpen = !view.closedKeys.includes(key);
   const task = members.find(({ state }) => state === 'waiting') ?? members[0]!;
   const head: SidebarRow = {
@@ -151,6 +154,7 @@ function toGroupRows(
     key,
     name: standIn.task.name ?? '',
     task,
+    isPinned,
     isNested,
     isOpen,
   };

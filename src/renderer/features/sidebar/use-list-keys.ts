@@ -1,7 +1,7 @@
 import type { FocusEvent, KeyboardEvent } from 'react';
 import type { SidebarLayout } from '#shared/sidebar/sidebar-records.ts';
 import type { CloudSidebarActions } from '#renderer/platform/cloud-tasks/use-cloud-sidebar-actions.ts';
-import { findStep } from './drop-target.ts';
+import { findStep, isMovable } from './drop-target.ts';
 import { rowAt } from './row-at.ts';
 import type { SidebarRow } from './sidebar-rows.ts';
 import type { ListFocus } from './use-list-focus.ts';
@@ -24,14 +24,13 @@ export function useListKeys(deps: Deps) {
   /** Returns whether the key was handled. */
   const handleKey = (key: string, isAlt: boolean, row: SidebarRow): boolean => {
     const index = rows.indexOf(row);
-    const isMovable = row.type === 'task' || row.type === 'project';
     const goTo = (reachable: SidebarRow | undefined): boolean => {
       if (reachable) focus.moveTo(reachable.key);
       return true;
     };
     if (isAlt) {
       const direction = { ArrowUp: -1, ArrowDown: 1 }[key] as -1 | 1 | undefined;
-      if (!direction || !isMovable) return false;
+      if (!direction || !isMovable(row)) return false;
       const step = findStep(rows, row, direction, layout);
       if (step) actions.drop(step);
       return true;

@@ -1,6 +1,6 @@
 import { useRef, useState, type DragEvent } from 'react';
 import type { SidebarLayout } from '#shared/sidebar/sidebar-records.ts';
-import { type DropTarget, findDropTarget, type MovableRow } from './drop-target.ts';
+import { type DropTarget, findDropTarget, isMovable, type MovableRow } from './drop-target.ts';
 import { rowAt } from './row-at.ts';
 import type { SidebarRow } from './sidebar-rows.ts';
 
@@ -25,7 +25,7 @@ export function useRowDrag({ rows, layout, onDrop }: Deps) {
     handlers: {
       onDragStart: (event: DragEvent): void => {
         const row = rowAt(rows, event.target)?.row;
-        if (row?.type !== 'task' && row?.type !== 'project') return;
+        if (!row || !isMovable(row)) return;
         dragged.current = row;
         event.dataTransfer.effectAllowed = 'move';
         // A custom data type keeps text fields from accepting the drop.
@@ -36,7 +36,7 @@ export function useRowDrag({ rows, layout, onDrop }: Deps) {
         if (!dragged.current || !under) return;
         const { top, height } = under.element.getBoundingClientRect();
         const half = event.clientY < top + height / 2 ? 'before' : 'after';
-        const next = findDropTarget(dragged.current, under.row, half, layout);
+        const next = findDropTarget(dragged.current, under.row, half, { rows, layout });
         if (next) event.preventDefault();
         if (next?.key !== target?.key || next?.mark !== target?.mark) setTarget(next);
       },

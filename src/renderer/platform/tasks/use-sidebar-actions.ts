@@ -11,12 +11,13 @@ import type {
   SidebarProject,
   SidebarTask,
 } from '#shared/sidebar/sidebar-records.ts';
-import type { ProjectMove, TaskMove } from '#shared/sidebar/sidebar-requests.ts';
+import type { EntryMove, ProjectMove, TaskMove } from '#shared/sidebar/sidebar-requests.ts';
 import { useSidebarStore } from './use-sidebar.ts';
 
 export type Move =
   | ({ type: 'task' } & Omit<TaskMove, 'expectedRevision'>)
-  | ({ type: 'project' } & Omit<ProjectMove, 'expectedRevision'>);
+  | ({ type: 'project' } & Omit<ProjectMove, 'expectedRevision'>)
+  | ({ type: 'entry' } & Omit<EntryMove, 'expectedRevision'>);
 
 export interface Drop {
   move: Move;
@@ -56,11 +57,12 @@ export function useSidebarActions() {
     store.getContent()!.tasks.get(taskId)?.group?.id ?? taskId;
   const move = async (wanted: Move): Promise<void> => {
     const request = { ...wanted, expectedRevision: store.getContent()!.layout.revision };
-    const layout =
-      request.type === 'task'
-        ? await chats.moveTask.mutate({ ...request, taskId: orderIdOf(request.taskId) })
-        : await chats.moveProject.mutate(request);
-    store.apply({ layout });
+    const send = (): Promise<SidebarLayout> => {
+      if (request.type === 'entry') return chats.moveEntry.mutate(request);
+      if (request.type === 'project') return chats.moveProject.mutate(request);
+      return chats.moveTask.mutate({ ...request, taskId: orderIdOf(request.taskId) });
+    };
+    store.apply({ layout: await send() });
   };
   /** Archives or trashes the task and offers to undo that. */
   const putAway = async (

@@ -1,6 +1,6 @@
 import { expect, it, onTestFinished } from 'vitest';
 import type { SidebarChange, SidebarLayout } from '#shared/sidebar/sidebar-records.ts';
-import type { TaskMove } from '#shared/sidebar/sidebar-requests.ts';
+import type { EntryMove, TaskMove } from '#shared/sidebar/sidebar-requests.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
@@ -24,7 +24,8 @@ import {
 } from './layout-upkeep.ts';
 import { searchChatsByContent } from './operations/search-chats.ts';
 import { readSidebarLayout } from './sidebar-layout.ts';
-import { moveProject, moveTask, setSidebarSort } from './operations/sidebar-moves.ts';
+import { setProjectPin } from './operations/project-moves.ts';
+import { moveEntry, moveProject, moveTask, setSidebarSort } from './operations/sidebar-moves.ts';
 import { listActiveTasks } from './sidebar-tasks.ts';
 import type { TaskStateSources } from './task-states.ts';
 import { watchSidebar } from './operations/watch-sidebar.ts';
@@ -59,6 +60,37 @@ function sortManually(): SidebarLayout {
   const expectedRevision = readSidebarLayout().revision;
   return setSidebarSort({ preferences, expectedRevision });
 }
+
+it('places tasks among those that only the page knows', () => {
+  openTestDatabase();
+  const [report, notes] = createTasks(2) as [string, string];
+  const { orders, projectId } = runWithTestIdentity(() => {
+    sortManually();
+    const { id: projectId } = createLocalProject({ ...newProject, rootPaths: [] }).project;
+    const place = (list: EntryMove['list'], shownIds: string[], anchorId: string) =>
+      moveEntry({
+        list,
+        entryId: shownIds.at(-1)!,
+        shownIds,
+        position: { edge: 'before', anchorId },
+        expectedRevision: readSidebarLayout().revision,
+      });
+    place({ type: 'recent' }, [report, 'remote', notes], 'remote');
+    place({ type: 'project', projectId: 'prj_garden' }, ['a', 'b'], 'a');
+    place({ type: 'pinned' }, ['task:a', 'project:prj_garden'], 'task:a');
+    const layout = place({ type: 'projects' }, [projectId, 'prj_garden'], projectId);
+    // A later change of the projects keeps the places of the others.
+    setProjectPin({ projectId, pinned: true });
+    expect(readSidebarLayout().orders.projects).toEqual(layout.orders.projects);
+    return { ...layout, projectId };
+  });
+  expect(orders).toEqual({
+    recent: [report, notes, 'remote'],
+    tasks: { prj_garden: ['b', 'a'] },
+    pinned: ['project:prj_garden', 'task:a'],
+    projects: ['prj_garden', projectId],
+  });
+});
 
 it('restores the sidebar after a restart and hides it from other identities', () => {
   openTestDatabase();

@@ -3,7 +3,13 @@ import {
   fromSidebarCronGroupTaskId,
 } from '#shared/sidebar/group-ids.ts';
 import type { SidebarLayout } from '#shared/sidebar/sidebar-records.ts';
-import type { ProjectMove, SidebarSortChange, TaskMove } from '#shared/sidebar/sidebar-requests.ts';
+import type {
+  EntryMove,
+  ProjectMove,
+  SidebarSortChange,
+  TaskMove,
+} from '#shared/sidebar/sidebar-requests.ts';
+import { moveEntryInTransaction } from './entry-moves.ts';
 import {
   moveAutomationGroupInTransaction,
   moveCronGroup,
@@ -52,6 +58,10 @@ export function moveProject(move: ProjectMove): SidebarLayout {
     assertSidebarTaskLayoutRevisionInTransaction(move.expectedRevision);
     return moveProjectToSectionInTransaction(move);
   });
+}
+
+export function moveEntry(move: EntryMove): SidebarLayout {
+  return changeSidebar(() => moveEntryInTransaction(move));
 }
 
 function changeSidebar(change: () => unknown): SidebarLayout {
