@@ -1,5 +1,9 @@
 import { and, asc, eq, gt, notExists, sql } from 'drizzle-orm';
-import { agentExecutionOwner, automationExecutionOrigin } from '../chats/core/chat-fields.ts';
+import {
+  agentExecutionOwner,
+  automationExecutionOrigin,
+  isCronChat,
+} from '../chats/core/chat-fields.ts';
 import { chats } from '../chats/schema.ts';
 import { type AppDatabase, getDatabase, prepared } from '../db/database.ts';
 import { taskRunLogs } from '../scheduled-tasks/schema.ts';
@@ -60,13 +64,16 @@ export function readChatLifecyclePage(
   return { rows: rows.filter((chat) => isReportable(chat, scope)), next };
 }
 
-/** Chats that an automation rule started or that an application owns do not sync. */
+/** Automated runs, the chats of applications and those of chat platforms do not sync. */
 function isReportable(chat: Chat, { identityKey, namespace }: SyncScope): boolean {
   return (
     chat.identityKey === identityKey &&
     chat.sessionNamespace === namespace &&
+    chat.chatType === 'task' &&
     chat.deletedAt === null &&
     agentExecutionOwner.read(chat) === undefined &&
-    automationExecutionOrigin.read(chat) === undefined
+    automationExecutionOrigin.read(chat) === undefined &&
+    // A run is linked to its schedule only after its chat has been written.
+    !isCronChat.read(chat)
   );
 }

@@ -31,8 +31,10 @@ it('syncs the tasks of the identity, but no automated runs', () => {
   const run = { taskId: 'backup', chatId: 'h', runAt: 1, status: 'ok' } as const;
   getDatabase().insert(taskRunLogs).values(run).run();
   createTestConversation({ id: 'i', ext: 'damaged' });
+  createTestConversation({ id: 'k', ext: '{"isCronChat":true}' });
+  createTestConversation({ id: 'l', chatType: 'im' });
 
-  const ids = ['a', ...'abcdefghij'.split('')];
+  const ids = ['a', ...'abcdefghijkl'.split('')];
   const presences = [...readChatPresences(scope, ids)].map(([id, { kind }]) => `${id} ${kind}`);
   expect(presences).toEqual([
     'a visible',
@@ -40,6 +42,8 @@ it('syncs the tasks of the identity, but no automated runs', () => {
     ...['c', 'd', 'e', 'f', 'g', 'h'].map((id) => `${id} excluded`),
     'i visible',
     'j missing',
+    'k excluded',
+    'l excluded',
   ]);
   expect(readChatPresence(scope, 'a')).toMatchObject({ kind: 'visible', row: { id: 'a' } });
 

@@ -119,14 +119,16 @@ export abstract class MetadataCapture {
          FROM desktop_metadata_v2_sync_bootstrap WHERE scope_key = $scopeKey`,
       ).get({ scopeKey: this.scopeKey });
       if (progress?.status === 'projects') {
-        const page = readLocalProjectPage(this.scope, { after: progress.projectCursor, limit });
-        this.capture('session_project', page.rows.map(idOf));
+        const after = progress.projectCursor;
+        const page = readLocalProjectPage(this.scope, { after, limit });
+        this.#capturePage('session_project', after, page);
         this.#advance(page.next === null ? 'sessions' : 'projects', 'project_cursor', page.next);
         return true;
       }
       if (progress?.status !== 'sessions') return false;
-      const page = readChatLifecyclePage(this.scope, { after: progress.sessionCursor, limit });
-      this.capture('session', page.rows.map(idOf));
+      const after = progress.sessionCursor;
+      const page = readChatLifecyclePage(this.scope, { after, limit });
+      this.#capturePage('session', after, page);
       if (page.next === null) this.#finishScan();
       else this.#advance('sessions', 'session_cursor', page.next);
       return page.next !== null;
@@ -329,10 +331,23 @@ export abstract class MetadataCapture {
     ).run({ scopeKey: this.scopeKey, status, next: next ?? '' });
   }
 
+  /** Also records the entries between the two cursors that are no longer part of the scope. */
+  #capturePage(
+    type: MetadataEntityType,
+    after: string,
+    { rows, next }: { rows: readonly { id: string }[]; next: string | null },
+  ): void {
+    const recorded = prepared<{ id: string }>(
+      `SELECT local_entity_id AS id FROM desktop_metadata_v2_entity_mapping
+       JOIN desktop_metadata_v2_sync_object USING (mapping_id)
+       WHERE scope_key = $scopeKey AND entity_type = $type AND local_entity_id > $after
+         AND ($next IS NULL OR local_entity_id <= $next) AND snapshot ->> 'action' = 'upsert'`,
+    ).all({ scopeKey: this.scopeKey, type, after, next });
+    this.capture(type, [...new Set([...rows, ...recorded].map(idOf))]);
+  }
+
   #finishScan(): void {
     const { scopeKey } = this;
-    for (const type of ['session', 'session_project'] as const)
-      this.capture(type, this.#listLost(type));
     // The first scan decides what the first upload consists of.
     prepared(
       `UPDATE desktop_metadata_v2_sync_object SET initialization_target_revision = local_revision
@@ -347,23 +362,6 @@ export abstract class MetadataCapture {
          reconciled_ownership_revision = ownership_revision
        WHERE scope_key = $scopeKey`,
     ).run({ scopeKey, now: this.now() });
-  }
-
-  /** Returns the recorded entries that the scan has not met, because they were deleted or have another owner now. */
-  #listLost(type: MetadataEntityType): string[] {
-    const { scopeKey, scope } = this;
-    const table = type === 'session' ? 'chats' : 'local_projects';
-    return prepared<{ id: string }>(
-      `SELECT local_entity_id AS id FROM desktop_metadata_v2_entity_mapping
-       JOIN desktop_metadata_v2_sync_object USING (mapping_id)
-       LEFT JOIN ${table} AS entity ON entity.id = local_entity_id
-       WHERE scope_key = $scopeKey AND entity_type = $type AND snapshot ->> 'action' = 'upsert' AND (
-         entity.id IS NULL OR entity.deleted_at IS NOT NULL OR entity.identity_key IS NOT $identityKey
-         OR entity.session_namespace <> $namespace
-         ${type === 'session' ? 'OR EXISTS (SELECT 1 FROM task_run_logs WHERE chat_id = entity.id)' : ''})`,
-    )
-      .all({ scopeKey, type, identityKey: scope.identityKey, namespace: scope.namespace })
-      .map(idOf);
   }
 }
 

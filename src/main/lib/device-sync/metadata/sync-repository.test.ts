@@ -10,6 +10,7 @@ import { openTestDatabase } from '#test/database.ts';
 import { testIdentityScope } from '#test/identity.ts';
 import { toPublicProjectId } from '../mobile-remote/project-ids.ts';
 import type { ReportOutcome } from './metadata-reports.ts';
+import { metadataSyncBatch } from './schema.ts';
 import { DesktopMetadataSyncRepository, type ReportBatch } from './sync-repository.ts';
 
 const { identityKey } = testIdentityScope();
@@ -125,7 +126,7 @@ test('what changed while nothing was recorded is found afterwards', () => {
     .values({ taskId: 'backup', chatId: run, runAt: 1, status: 'ok' })
     .run();
   scan();
-  expect(settleNext()).toEqual(['upsert Renamed', 'delete', 'delete']);
+  expect(settleNext().toSorted()).toEqual(['delete', 'delete', 'upsert Renamed']);
 });
 
 test('reports that were on their way are repeated unchanged after a restart', () => {
@@ -143,6 +144,7 @@ test('reports that were on their way are repeated unchanged after a restart', ()
   repository.settle(repeated!, []);
   expect(settleNext()).toEqual(['upsert Letter 3']);
   expect(repository.hasUnsettledReports()).toBe(false);
+  expect(getDatabase().select().from(metadataSyncBatch).all()).toEqual([]);
 });
 
 test('a failed report waits, and the user can retry one that was refused', () => {

@@ -147,9 +147,11 @@ export class DesktopMetadataSyncRepository extends MetadataCapture {
   /** Stores what has become of the reports, in the order of the batch. */
   settle({ batchId, operations }: ReportBatch, outcomes: readonly ReportOutcome[]): void {
     writeTransaction(() => {
-      const isPaused = outcomes.every(
-        (outcome) => outcome.kind === 'blocked' && outcome.code === authorizationRequired,
-      );
+      const isPaused =
+        outcomes.length > 0 &&
+        outcomes.every(
+          (outcome) => outcome.kind === 'blocked' && outcome.code === authorizationRequired,
+        );
       prepared(
         isPaused
           ? `UPDATE desktop_metadata_v2_sync_batch SET status = 'paused' WHERE batch_id = $batchId`
