@@ -66,18 +66,20 @@ test('the tasks of one computer stand in the sidebar of the other, and go on the
       .allInnerTexts();
     return rows.map((text) => text.slice(0, 3));
   };
-  for (const person of [desk, laptop]) {
-    await eventually(() => listTasks(person)).toEqual(['Buy', 'Gar']);
-    await person.button('More options for Tasks').click();
-    await person.page.getByRole('menuitemcheckbox', { name: 'Manual' }).click();
-  }
-  await desk.page
-    .getByRole('button', { name: /^Garden party/ })
-    .first()
-    .focus();
-  await desk.page.keyboard.press('Alt+ArrowUp');
-  for (const person of [desk, laptop])
-    await eventually(() => listTasks(person)).toEqual(['Gar', 'Buy']);
+  const seeOrder = async (order: string[]): Promise<void> => {
+    for (const person of [desk, laptop]) await eventually(() => listTasks(person)).toEqual(order);
+  };
+  const moveUp = async ({ page }: Person, name: RegExp): Promise<void> => {
+    await page.getByRole('button', { name }).first().focus();
+    await page.keyboard.press('Alt+ArrowUp');
+  };
+  await seeOrder(['Buy', 'Gar']);
+  await desk.button('More options for Tasks').click();
+  await desk.page.getByRole('menuitemcheckbox', { name: 'Manual' }).click();
+  await moveUp(desk, /^Garden party/);
+  await seeOrder(['Gar', 'Buy']);
+  await moveUp(laptop, /^Buy tea/);
+  await seeOrder(['Buy', 'Gar']);
 
   await desk.device.quit();
   await row(/^Garden party\s*On .*, which is off/).waitFor();

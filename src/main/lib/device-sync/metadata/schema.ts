@@ -7,6 +7,7 @@ import {
   text,
   uniqueIndex,
 } from 'drizzle-orm/sqlite-core';
+import type { SidebarPreferences } from '#shared/device-sync/metadata-api.ts';
 import type { SidebarOrder } from '#shared/device-sync/sidebar-order.ts';
 
 // Unlike other tables, these hold times in milliseconds, because they also serve as versions.
@@ -176,7 +177,7 @@ export const metadataProjectCreation = sqliteTable(
   (table) => [primaryKey({ columns: [table.scopeKey, table.name] })],
 );
 
-/** The records of the directory as they were last read, in the form of reports. */
+/** The entries of other computers, as the directory has last listed them. */
 export const metadataCache = sqliteTable(
   'desktop_metadata_v2_metadata_cache',
   {
@@ -211,9 +212,14 @@ export const metadataSchedulerContext = sqliteTable('desktop_metadata_v2_sync_sc
   taskId: text('task_id').notNull(),
 });
 
-/** The manual order of the sidebar on which this computer and the others last agreed. */
+interface AgreedArrangement {
+  order: SidebarOrder;
+  sort: SidebarPreferences;
+}
+
+/** The arrangement of the sidebar on which this computer and the others last agreed. */
 export const metadataSidebarOrder = sqliteTable('desktop_metadata_v2_sidebar_order', {
   scopeKey: text('scope_key').primaryKey(),
   revision: integer('revision').notNull(),
-  agreedOrder: json('agreed_order').notNull().$type<SidebarOrder>(),
+  agreedOrder: json('agreed_order').notNull().$type<AgreedArrangement>(),
 });

@@ -4,7 +4,7 @@ import { onSidebarChanged } from '#main/lib/data/sidebar/sidebar-changes.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { METADATA_STREAM } from '#shared/device-sync/metadata-api.ts';
-import { SIDEBAR_ORDER_CHANGED } from '#shared/device-sync/sidebar-order.ts';
+import { SIDEBAR_ORDER_CHANGED, SIDEBAR_SORT_CHANGED } from '#shared/device-sync/sidebar-order.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { getDeviceGateway } from '../../gateway/current-gateway.ts';
 import { onGatewaySyncEvent } from '../../gateway/push-dispatch.ts';
@@ -14,7 +14,7 @@ const log = createCategoryLogger('SidebarOrder');
 /** A drag is often followed by another. */
 const joinChangesMs = 500;
 
-/** Shares the manual order of the sidebar with the user's other computers, while these share their tasks. */
+/** Shares the sort modes and the manual order of the sidebar with the user's other computers, while these share their tasks. */
 export function followSidebarOrder(): Dispose {
   let stop: Dispose = () => {};
   const apply = (): void => {
@@ -40,18 +40,24 @@ function followOrderOf({ client, repository }: MetadataSync): Dispose {
   let isStopped = false;
   /** The revision of the shared order. It is unknown after a lost connection. */
   let latestRevision: number | undefined;
+  let isSortCurrent = false;
 
   const run = async (): Promise<void> => {
     // The next connection brings both together again.
     if (isStopped || !gateway.isGatewayConnected()) return;
     try {
-      const { syncSidebarOrder } = await import('./shared-order.ts');
+      const { syncSidebarOrder, syncSidebarSort } = await import('./shared-order.ts');
+      const options = { client, scopeKey };
       const revision = await runWithChatIdentityScope(scope, () =>
-        syncSidebarOrder({ client, scopeKey }, latestRevision),
+        syncSidebarOrder(options, latestRevision),
       );
       // A later one may have been pushed meanwhile.
       if (revision !== undefined) latestRevision = Math.max(revision, latestRevision ?? 0);
+      const wasCurrent = isSortCurrent;
+      isSortCurrent = true;
+      await runWithChatIdentityScope(scope, () => syncSidebarSort(options, wasCurrent));
     } catch (error) {
+      isSortCurrent = false;
       log.warn('Failed to share the order of the sidebar', { error: errorMessage(error) });
     }
   };
@@ -67,14 +73,16 @@ function followOrderOf({ client, repository }: MetadataSync): Dispose {
     }),
     onGatewaySyncEvent(METADATA_STREAM, {
       listener({ eventType, eventKey }) {
-        if (eventType !== SIDEBAR_ORDER_CHANGED) return;
-        latestRevision = Number(eventKey);
+        if (eventType === SIDEBAR_ORDER_CHANGED) latestRevision = Number(eventKey);
+        else if (eventType === SIDEBAR_SORT_CHANGED) isSortCurrent = false;
+        else return;
         schedule();
       },
     }),
     gateway.onGatewayEvent(({ kind }) => {
       if (kind !== 'registered') return;
       latestRevision = undefined;
+      isSortCurrent = false;
       schedule();
     }),
   ];

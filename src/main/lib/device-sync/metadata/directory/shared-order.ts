@@ -8,8 +8,17 @@ import { normalizeLocalProjectOrderSetting } from '#main/lib/data/sidebar/layout
 import { getPinnedEntryOrder, withPinnedEntryOrder } from '#main/lib/data/sidebar/layout-orders.ts';
 import { withSidebarTaskLayoutTransaction } from '#main/lib/data/sidebar/pinned-changes.ts';
 import { readLayout, writeLayoutIfChanged } from '#main/lib/data/sidebar/sidebar-layout.ts';
-import { readSidebarSetting } from '#main/lib/data/sidebar/sidebar-settings.ts';
 import {
+  isSidebarSettingWritable,
+  readSidebarSetting,
+} from '#main/lib/data/sidebar/sidebar-settings.ts';
+import {
+  METADATA_PATH,
+  type SidebarPreferences,
+  sidebarPreferencesSchema,
+} from '#shared/device-sync/metadata-api.ts';
+import {
+  isRemoteProjectId,
   SIDEBAR_ORDER_PATH,
   type SidebarOrder,
   type StoredSidebarOrder,
@@ -19,12 +28,18 @@ import {
   fromSidebarPinnedProjectEntryId,
   toSidebarPinnedProjectEntryId,
 } from '#shared/sidebar/pinned-entries.ts';
-import { mergeDormantSlots } from '#shared/sidebar/task-order.ts';
 import { toPublicProjectId } from '../../mobile-remote/project-ids.ts';
 import type { MetadataClient } from '../metadata-client.ts';
 import { metadataSidebarOrder } from '../schema.ts';
+import { mergeOrders } from './merge-orders.ts';
+
+interface SyncOptions {
+  client: Pick<MetadataClient, 'call'>;
+  scopeKey: string;
+}
 
 const tasksPrefix = 'tasks:';
+const sidebarSections = ['pinned', 'projects', 'recent'] as const;
 /** Other computers may change the order at the same time. */
 const maxAttempts = 5;
 
@@ -33,9 +48,12 @@ const maxAttempts = 5;
  * agree. Sends nothing if neither has changed. `latestRevision` is that of the shared one, if it is known.
  */
 export async function syncSidebarOrder(
-  { client, scopeKey }: { client: Pick<MetadataClient, 'call'>; scopeKey: string },
+  { client, scopeKey }: SyncOptions,
   latestRevision?: number,
 ): Promise<number | undefined> {
+  // A format that cannot be read looks like an empty list, which would delete the order everywhere.
+  if (!(['sidebarTaskLayout', 'sidebarProjectOrder'] as const).every(isSidebarSettingWritable))
+    return undefined;
   for (let attempt = 0; attempt < maxAttempts; attempt++) {
     const agreed = readAgreed(scopeKey);
     const local = readLocalOrder();
@@ -58,23 +76,39 @@ export async function syncSidebarOrder(
   return undefined;
 }
 
-/** A list that only one side has changed since the last agreement is taken from that side. */
-export function mergeOrders(
-  agreed: SidebarOrder,
-  local: SidebarOrder,
-  shared: SidebarOrder,
-): SidebarOrder {
-  const merged: SidebarOrder = {};
-  for (const key of new Set([...Object.keys(shared), ...Object.keys(local)])) {
-    const [before = [], ours = [], theirs = []] = [agreed[key], local[key], shared[key]];
-    const list = isDeepStrictEqual(ours, before)
-      ? theirs
-      : isDeepStrictEqual(theirs, before)
-        ? ours
-        : mergeDormantSlots(theirs, ours, new Set(ours));
-    if (list.length > 0) merged[key] = list;
+/**
+ * Brings the sort modes of this computer's sidebar and the shared ones together. Sends nothing if `isCurrent` says that the
+ * others have not changed them, and neither has this computer.
+ */
+export async function syncSidebarSort(
+  { client, scopeKey }: SyncOptions,
+  isCurrent: boolean,
+): Promise<void> {
+  if (!isSidebarSettingWritable('sidebarTaskLayout')) return;
+  const agreed = readAgreed(scopeKey)?.sort ?? {};
+  const { preferences: local } = readLayout();
+  if (isCurrent && isDeepStrictEqual(local, agreed)) return;
+  const path = METADATA_PATH.preferences;
+  let shared = await client.call({ method: 'GET', path }, sidebarPreferencesSchema);
+  const changed = sidebarSections.filter((section) =>
+    agreed[section]
+      ? local[section] !== agreed[section]
+      : !shared[section] && local[section] !== 'recency',
+  );
+  if (changed.length > 0) {
+    const json = Object.fromEntries(changed.map((section) => [section, local[section]]));
+    if (json.projects) json.project_sessions = json.projects;
+    shared = await client.call({ method: 'PATCH', path, json }, sidebarPreferencesSchema);
   }
-  return merged;
+  withSidebarTaskLayoutTransaction(() => {
+    const layout = readLayout();
+    // The user has chosen another mode meanwhile, which starts the next comparison.
+    if (!isDeepStrictEqual(layout.preferences, local)) return;
+    const { pinned = local.pinned, projects = local.projects, recent = local.recent } = shared;
+    const sort = { pinned: pinned === 'manual' ? pinned : 'recency', projects, recent } as const;
+    writeLayoutIfChanged({ ...layout, preferences: sort }, layout);
+    writeAgreed(scopeKey, { sort });
+  });
 }
 
 /** Returns the manual order with the ids that all computers know. Empty lists are left out. */
@@ -96,12 +130,7 @@ function takeOver(scopeKey: string, expected: SidebarOrder, shared: StoredSideba
     if (!isDeepStrictEqual(readLocalOrder(), expected)) return false;
     const { revision, order } = shared;
     if (!isDeepStrictEqual(order, expected)) writeLocalOrder(order);
-    const row = { revision, agreedOrder: order };
-    getDatabase()
-      .insert(metadataSidebarOrder)
-      .values({ scopeKey, ...row })
-      .onConflictDoUpdate({ target: metadataSidebarOrder.scopeKey, set: row })
-      .run();
+    writeAgreed(scopeKey, { revision, order });
     return true;
   });
 }
@@ -135,17 +164,32 @@ function readProjectOrder() {
   return normalizeLocalProjectOrderSetting(readSidebarSetting('sidebarProjectOrder'));
 }
 
-function readAgreed(scopeKey: string): StoredSidebarOrder | undefined {
+interface Agreed extends StoredSidebarOrder {
+  sort: SidebarPreferences;
+}
+
+function readAgreed(scopeKey: string): Agreed | undefined {
   const row = getDatabase()
     .select()
     .from(metadataSidebarOrder)
     .where(eq(metadataSidebarOrder.scopeKey, scopeKey))
     .get();
-  return row && { revision: row.revision, order: row.agreedOrder };
+  return row && { revision: row.revision, ...row.agreedOrder };
+}
+
+function writeAgreed(scopeKey: string, change: Partial<Agreed>): void {
+  const known = { revision: 0, order: {}, sort: {}, ...readAgreed(scopeKey) };
+  const { revision, ...agreedOrder } = { ...known, ...change };
+  const row = { revision, agreedOrder };
+  getDatabase()
+    .insert(metadataSidebarOrder)
+    .values({ scopeKey, ...row })
+    .onConflictDoUpdate({ target: metadataSidebarOrder.scopeKey, set: row })
+    .run();
 }
 
 function toSharedId(projectId: string): string {
-  return projectId.startsWith('prj_') ? projectId : toPublicProjectId(projectId);
+  return isRemoteProjectId(projectId) ? projectId : toPublicProjectId(projectId);
 }
 
 function mapPinnedProject(entryId: string, map: (projectId: string) => string): string {
