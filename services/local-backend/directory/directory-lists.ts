@@ -1,11 +1,5 @@
 import * as z from 'zod';
-import type {
-  DirectoryPage,
-  DirectoryRow,
-  EntryReference,
-  OrderCommand,
-  SidebarRegion,
-} from '#shared/device-sync/metadata-api.ts';
+import type { DirectoryPage, DirectoryRow } from '#shared/device-sync/metadata-api.ts';
 import type { DeviceService } from '../devices/device-service.ts';
 import type { SessionService } from '../sessions/session-service.ts';
 import type { DirectoryStore } from './directory-store.ts';
@@ -19,7 +13,6 @@ interface Deps {
 export type ListFilter = (row: DirectoryRow, projectId: string | null) => boolean;
 
 interface List {
-  region: SidebarRegion;
   projectId: string | null;
   isListed: ListFilter;
 }
@@ -30,7 +23,7 @@ const text = z.string().optional();
 export const listQuerySchema = z.object({
   offset: z.coerce.number().int().nonnegative().default(0),
   limit: z.coerce.number().int().min(1).max(1000).default(100),
-  sort: z.enum(['manual', 'recency', 'created', 'name']).default('recency'),
+  sort: z.enum(['recency', 'created', 'name']).default('recency'),
   /** The app mode whose entries are listed. */
   namespace: text,
   name: text,
@@ -60,29 +53,8 @@ export class DirectoryLists {
     const rows = this.#readRows(identityId).filter(
       (row) => list.isListed(row, list.projectId) && isInView(row, query),
     );
-    const sorted = this.#sort(identityId, rows, sort, list);
+    const sorted = sortRows(rows, sort);
     return { items: sorted.slice(offset, offset + limit), total: rows.length, offset, limit };
-  }
-
-  /** Places an entry among those of its region. Returns false if the anchor is no longer one of them. */
-  move(identityId: string, command: OrderCommand): boolean {
-    const { region, project_id: projectId, item, position } = command;
-    const rows = this.#readRows(identityId).filter((row) => {
-      if (region === 'projects') return row.type === 'session_project';
-      if (region === 'pinned') return row.pinned;
-      return row.type === 'session' && (row.session_project_id ?? null) === projectId;
-    });
-    const entries = this.#sort(identityId, rows, 'manual', { region, projectId })
-      .map(({ type, id }): EntryReference => ({ type, id }))
-      .filter((entry) => keyOf(entry) !== keyOf(item));
-    let index = position.edge === 'start' ? 0 : entries.length;
-    if ('anchor' in position) {
-      const anchor = entries.findIndex((entry) => keyOf(entry) === keyOf(position.anchor));
-      if (anchor === -1) return false;
-      index = position.edge === 'after' ? anchor + 1 : anchor;
-    }
-    this.#deps.store.writeOrder(identityId, region, projectId, entries.toSpliced(index, 0, item));
-    return true;
   }
 
   #readRows(identityId: string): DirectoryRow[] {
@@ -128,25 +100,13 @@ export class DirectoryLists {
       }),
     }));
   }
+}
 
-  /** In a manual order, entries that were never placed come first. */
-  #sort(
-    identityId: string,
-    rows: readonly DirectoryRow[],
-    sort: ListQuery['sort'],
-    { region, projectId }: Pick<List, 'region' | 'projectId'>,
-  ): DirectoryRow[] {
-    const timeOf = (row: DirectoryRow): number =>
-      Date.parse(sort === 'created' ? row.created_at : activityOf(row));
-    const sorted = rows.toSorted((a, b) =>
-      sort === 'name' ? a.name.localeCompare(b.name) : timeOf(b) - timeOf(a),
-    );
-    if (sort !== 'manual') return sorted;
-    const order = this.#deps.store.readOrder(identityId, region, projectId);
-    const places = new Map(order.map((entry, index) => [keyOf(entry), index]));
-    const placeOf = (row: DirectoryRow): number => places.get(keyOf(row)) ?? -1;
-    return sorted.sort((a, b) => placeOf(a) - placeOf(b));
-  }
+function sortRows(rows: readonly DirectoryRow[], sort: ListQuery['sort']): DirectoryRow[] {
+  if (sort === 'name') return rows.toSorted((a, b) => a.name.localeCompare(b.name));
+  const timeOf = (row: DirectoryRow): number =>
+    Date.parse(sort === 'created' ? row.created_at : activityOf(row));
+  return rows.toSorted((a, b) => timeOf(b) - timeOf(a));
 }
 
 function isInView(row: DirectoryRow, query: ListQuery): boolean {
@@ -169,8 +129,4 @@ function isInView(row: DirectoryRow, query: ListQuery): boolean {
 
 function activityOf({ metadata, updated_at }: DirectoryRow): string {
   return typeof metadata.activity_at === 'string' ? metadata.activity_at : updated_at;
-}
-
-function keyOf({ type, id }: EntryReference): string {
-  return `${type}:${id}`;
 }

@@ -6,12 +6,11 @@ import {
   maxReportItems,
   METADATA_PATH,
   METADATA_STREAM,
-  orderCommandSchema,
   reportItemSchema,
   reportSchema,
   sidebarPreferencesSchema,
-  type SidebarRegion,
 } from '#shared/device-sync/metadata-api.ts';
+import { SIDEBAR_SORT_CHANGED } from '#shared/device-sync/sidebar-order.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { parseJson } from '#shared/json.ts';
 import { type Call, HttpError, json, type Route } from '../core/call.ts';
@@ -82,26 +81,18 @@ export class DirectoryService {
         const change = readBody(call, sidebarPreferencesSchema);
         const preferences = { ...this.#openStore().readPreferences(identity.id), ...change };
         this.#openStore().writePreferences(identity.id, preferences);
+        const event = { eventType: SIDEBAR_SORT_CHANGED, eventKey: '', data: new Uint8Array() };
+        this.#options.devices.push(identity.id, [{ streamId: METADATA_STREAM, ...event }]);
         return preferences;
       }),
-      this.#route('POST', METADATA_PATH.orders, ({ identity }, call) => {
-        const command = readBody(call, orderCommandSchema);
-        const answer = this.#openStore().once(identity.id, findKey(call), () => {
-          const isMoved = this.#openLists().move(identity.id, command);
-          return isMoved ? command : refuse('ORDER_ANCHOR_STALE', 409);
-        });
-        this.#announce(identity.id, '');
-        return answer;
-      }),
-      this.#list(projects, 'projects', ({ type }) => type === 'session_project'),
+      this.#list(projects, ({ type }) => type === 'session_project'),
       this.#list(
         `${project}/sessions`,
-        'project_sessions',
         (row, projectId) => row.type === 'session' && row.session_project_id === projectId,
       ),
-      this.#list(`${sessions}/recent`, 'recent', (row) => row.type === 'session' && !row.pinned),
-      this.#list(`${sessions}/pinned`, 'pinned', ({ pinned }) => pinned),
-      this.#list(sessions, 'recent', ({ type }) => type === 'session'),
+      this.#list(`${sessions}/recent`, (row) => row.type === 'session' && !row.pinned),
+      this.#list(`${sessions}/pinned`, ({ pinned }) => pinned),
+      this.#list(sessions, ({ type }) => type === 'session'),
       this.#command('POST', projects, {
         toComputer: (call) => ['createProject', readBody(call, projectNameSchema)],
         handle: (identityId, call) =>
@@ -159,14 +150,14 @@ export class DirectoryService {
     this.#store?.close();
   }
 
-  #list(path: string, region: SidebarRegion, isListed: ListFilter): Route {
+  #list(path: string, isListed: ListFilter): Route {
     return this.#route('GET', path, ({ identity }, { url, params }) => {
       const query = listQuerySchema.safeParse({
         ...Object.fromEntries(url.searchParams),
         view_desktop_device_ids: url.searchParams.getAll('view_desktop_device_id'),
       });
       if (!query.success) return refuse('INVALID_REQUEST');
-      const list = { region, projectId: params.id ?? null, isListed };
+      const list = { projectId: params.id ?? null, isListed };
       return this.#openLists().list(identity.id, list, query.data);
     });
   }

@@ -3,7 +3,6 @@ import path from 'node:path';
 import Database from 'better-sqlite3';
 import {
   type DirectoryRow,
-  type EntryReference,
   idOfReport,
   type ReportItem,
   type ReportReceipt,
@@ -20,10 +19,6 @@ const schema = `
   CREATE TABLE IF NOT EXISTS memberships (
     identityId TEXT NOT NULL, sessionId TEXT NOT NULL, projectId TEXT NOT NULL,
     PRIMARY KEY (identityId, sessionId)
-  ) WITHOUT ROWID;
-  CREATE TABLE IF NOT EXISTS orders (
-    identityId TEXT NOT NULL, region TEXT NOT NULL, projectId TEXT NOT NULL, entries TEXT NOT NULL,
-    PRIMARY KEY (identityId, region, projectId)
   ) WITHOUT ROWID;
   CREATE TABLE IF NOT EXISTS preferences (identityId TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID;
   CREATE TABLE IF NOT EXISTS answers (
@@ -42,7 +37,7 @@ interface StoredEntry {
   updatedAt: string;
 }
 
-/** Keeps the entries that the computers report, and what belongs to the directory itself: its projects and orders. */
+/** Keeps the entries that the computers report, and what belongs to the directory itself: its projects and the sort modes. */
 export class DirectoryStore {
   readonly #database: Database.Database;
   /** What `list` has returned, until something changes. */
@@ -141,30 +136,6 @@ export class DirectoryStore {
         : 'INSERT OR REPLACE INTO memberships VALUES ($identityId, $sessionId, $projectId)',
       { identityId, sessionId, ...(projectId !== null && { projectId }) },
     );
-  }
-
-  /** Returns the manual order of a region, or of the tasks of one project. */
-  readOrder(identityId: string, region: string, projectId: string | null): EntryReference[] {
-    const [row] = this.#all<{ entries: string }>(
-      `SELECT entries FROM orders
-       WHERE identityId = $identityId AND region = $region AND projectId = $projectId`,
-      { identityId, region, projectId: projectId ?? '' },
-    );
-    return row ? (JSON.parse(row.entries) as EntryReference[]) : [];
-  }
-
-  writeOrder(
-    identityId: string,
-    region: string,
-    projectId: string | null,
-    entries: readonly EntryReference[],
-  ): void {
-    this.#run('INSERT OR REPLACE INTO orders VALUES ($identityId, $region, $projectId, $entries)', {
-      identityId,
-      region,
-      projectId: projectId ?? '',
-      entries: JSON.stringify(entries),
-    });
   }
 
   readPreferences(identityId: string): SidebarPreferences {

@@ -9,7 +9,6 @@ export const METADATA_PATH = {
   reports: '/api/v1/metadata/reports',
   records: '/api/v1/metadata/records',
   preferences: '/api/v1/sidebar/preferences',
-  orders: '/api/v1/sidebar/orders',
   projects: '/api/v1/session-projects',
   sessions: '/api/v1/chat-sessions',
 } as const;
@@ -119,30 +118,12 @@ export const directoryPageSchema = z.object({
 });
 export type DirectoryPage = z.infer<typeof directoryPageSchema>;
 
-export const sidebarRegions = ['pinned', 'recent', 'projects', 'project_sessions'] as const;
-export type SidebarRegion = (typeof sidebarRegions)[number];
-
 /** How each region of the sidebar is sorted. */
 export const sidebarPreferencesSchema = z.partialRecord(
-  z.enum(sidebarRegions),
+  z.enum(['pinned', 'recent', 'projects', 'project_sessions']),
   z.enum(['manual', 'recency', 'created', 'name']),
 );
 export type SidebarPreferences = z.infer<typeof sidebarPreferencesSchema>;
-
-const entryReferenceSchema = z.object({ type: z.enum(['session', 'session_project']), id });
-export type EntryReference = z.infer<typeof entryReferenceSchema>;
-
-/** Places one entry in the order of a region. */
-export const orderCommandSchema = z.object({
-  region: z.enum(sidebarRegions),
-  project_id: id.nullable().default(null),
-  item: entryReferenceSchema,
-  position: z.union([
-    z.object({ edge: z.enum(['start', 'end']) }),
-    z.object({ edge: z.enum(['before', 'after']), anchor: entryReferenceSchema }),
-  ]),
-});
-export type OrderCommand = z.infer<typeof orderCommandSchema>;
 
 /** The answers to the commands on projects. */
 export const projectReceiptSchema = z.looseObject({

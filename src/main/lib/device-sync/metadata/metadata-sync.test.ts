@@ -60,8 +60,8 @@ const rename = (id: string, name: string): unknown =>
     getDatabase().update(chats).set({ name }).where(eq(chats.id, id)),
   );
 
-async function listTasks({ api }: TestAccount, path = '', query = ''): Promise<DirectoryRow[]> {
-  const request = { method: 'GET', path: `${METADATA_PATH.sessions}${path}?limit=1000${query}` };
+async function listTasks({ api }: TestAccount): Promise<DirectoryRow[]> {
+  const request = { method: 'GET', path: `${METADATA_PATH.sessions}?limit=1000` };
   const { data } = await api.request(request);
   return (data as { items: DirectoryRow[] }).items;
 }
@@ -217,27 +217,4 @@ test('an upload does not hold up the lists', () => {
   ] as const;
   for (const [method, path, purpose, queue] of cases)
     expect(queueOf(method, path, purpose)).toBe(queue);
-});
-
-test('entries keep the order in which the user has placed them', async () => {
-  const { account } = await setUp();
-  const items = ['a', 'b', 'c'].map(task);
-  const client = new MetadataClient({ createSession: () => account.api });
-  await client.report(
-    { deviceId: 'desk', sourceInstanceId: 'one', items },
-    new AbortController().signal,
-  );
-  const place = (id: string, anchorId: string, key: string) => {
-    const position = { edge: 'before', anchor: { type: 'session', id: anchorId } };
-    const json = { region: 'recent', item: { type: 'session', id }, position };
-    const headers = { 'Idempotency-Key': key };
-    return account.api.request({ method: 'POST', path: METADATA_PATH.orders, json, headers });
-  };
-  await place('c', 'a', 'first');
-  await place('a', 'c', 'second');
-  // The answer to the first command was lost.
-  await place('c', 'a', 'first');
-  const rows = await listTasks(account, '/recent', '&sort=manual');
-  expect(rows.map(({ id }) => id)).toEqual(['a', 'c', 'b']);
-  await expect(place('b', 'gone', 'third')).rejects.toMatchObject({ status: 409 });
 });
