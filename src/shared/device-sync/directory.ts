@@ -59,5 +59,6 @@ export const directoryCommandSchema = z.discriminatedUnion('kind', [
   }),
   z.strictObject({ kind: z.literal('update-project'), name: nameSchema, ...onEntry }),
   z.strictObject({ kind: z.literal('delete-project'), ...onEntry }),
+  z.strictObject({ kind: z.literal('archive-project-sessions'), ...onEntry }),
 ]);
 export type DirectoryCommand = z.infer<typeof directoryCommandSchema>;

@@ -153,6 +153,13 @@ it('lists the tasks and projects of other computers, which carry out what the us
     ]),
   );
 
+  await user.click(await row(/^More.*House/));
+  await choose('Archive all tasks');
+  await user.click(await screen.findByRole('button', { name: 'Archive' }));
+  await waitFor(() =>
+    expect(commands.at(-1)).toEqual({ kind: 'archive-project-sessions', id: 'home' }),
+  );
+
   isOffline = true;
   (await row(/^Taxes.*On Desk/)).focus();
   await user.keyboard('{F2}{Control>}a{/Control}Late{Enter}');

@@ -57,7 +57,11 @@ export function menuOf(row: SidebarRow, parts: MenuParts): MenuEntry[] | undefin
     case 'task':
       return taskMenu(row, parts);
     case 'background':
-      return backgroundTaskMenu(row.task, parts.backgroundActions, () => parts.edit(row));
+      return backgroundTaskMenu(row.task, parts.backgroundActions, () => parts.edit(row)).toSpliced(
+        2,
+        0,
+        ...stepEntries(row, parts),
+      );
     case 'remote-project':
       return [
         {
@@ -65,6 +69,13 @@ export function menuOf(row: SidebarRow, parts: MenuParts): MenuEntry[] | undefin
           label: t('sidebar.rename'),
           shortcut: 'F2',
           onSelect: () => parts.edit(row),
+        },
+        ...stepEntries(row, parts),
+        'separator',
+        {
+          icon: Archive,
+          label: t('projects.archiveTasks'),
+          onSelect: () => parts.backgroundActions.archiveTasksOf(row.project),
         },
         {
           icon: Trash2,

@@ -4,12 +4,13 @@ import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import type { DirectoryContext } from '#shared/device-sync/directory.ts';
 import { METADATA_STREAM } from '#shared/device-sync/metadata-api.ts';
-import { SIDEBAR_ORDER_CHANGED } from '#shared/device-sync/sidebar-order.ts';
+import { SIDEBAR_ORDER_CHANGED, SIDEBAR_SORT_CHANGED } from '#shared/device-sync/sidebar-order.ts';
 import { CodedError } from '#shared/errors.ts';
 import { getDeviceGateway, getDeviceManagement } from '../../gateway/current-gateway.ts';
 import { onRemoteTaskDeviceChanged } from '../../gateway/device-changes.ts';
 import { onGatewaySyncEvent } from '../../gateway/push-dispatch.ts';
 import { findMetadataSync, type MetadataSync, metadataSyncChanged } from '../metadata-sync.ts';
+import { DesktopMetadataDirectoryCacheRepository } from './directory-cache.ts';
 import { DesktopMetadataDirectoryService } from './directory-service.ts';
 
 let current: { sync: MetadataSync; directory: DesktopMetadataDirectoryService } | undefined;
@@ -33,6 +34,7 @@ function createDirectory({ client, repository }: MetadataSync): DesktopMetadataD
     deviceId,
     namespace,
     listDevices: () => getDeviceManagement().list(),
+    cache: new DesktopMetadataDirectoryCacheRepository(repository.scopeKey),
     onNewestRead(tasks) {
       if (findDirectory() === directory) otherDeviceTasks.set(tasks);
     },
@@ -69,7 +71,8 @@ function onDirectoryChanged(listener: () => void): Dispose {
     metadataSyncChanged.on(listener),
     onGatewaySyncEvent(METADATA_STREAM, {
       listener({ eventType }) {
-        if (eventType !== SIDEBAR_ORDER_CHANGED) note('entries')();
+        const isArrangement = [SIDEBAR_ORDER_CHANGED, SIDEBAR_SORT_CHANGED].includes(eventType);
+        if (!isArrangement) note('entries')();
       },
     }),
     onRemoteTaskDeviceChanged(note('all')),

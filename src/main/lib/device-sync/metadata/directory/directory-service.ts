@@ -13,6 +13,7 @@ import type {
 import type { DeviceView } from '#shared/device-sync/gateway-frames.ts';
 import {
   DEVICE_HEADER,
+  type DirectoryPage as ListedPage,
   directoryPageSchema,
   type DirectoryRow,
   METADATA_PATH,
@@ -21,6 +22,7 @@ import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { MetadataClient } from '../metadata-client.ts';
 import { sendProjectCommand } from '../project-commands.ts';
+import type { DesktopMetadataDirectoryCacheRepository } from './directory-cache.ts';
 
 interface Options {
   client: Pick<MetadataClient, 'call'>;
@@ -29,6 +31,7 @@ interface Options {
   /** The app mode. */
   namespace: string;
   listDevices: () => Promise<readonly DeviceView[]>;
+  cache: DesktopMetadataDirectoryCacheRepository;
   /** Receives the newest tasks each time they have been read. */
   onNewestRead?: (tasks: { token: string; name: string }[]) => void;
   log: CategoryLogger;
@@ -43,10 +46,11 @@ export class DesktopMetadataDirectoryService {
   readonly #options: Options;
   readonly #loads = new Map<string, Promise<DirectoryPage>>();
   #computers: Promise<readonly OtherComputer[]> | undefined;
-  #known: readonly OtherComputer[] = [];
+  #known: readonly OtherComputer[];
 
   constructor(options: Options) {
     this.#options = options;
+    this.#known = options.cache.listComputers();
   }
 
   /** Has everything read again that is asked for from now on. */
@@ -125,21 +129,13 @@ export class DesktopMetadataDirectoryService {
     return this.#known;
   }
 
-  async #load({ kind, offset, limit, pinned }: DirectoryQuery): Promise<DirectoryPage> {
+  async #load(query: DirectoryQuery): Promise<DirectoryPage> {
+    const { kind, offset, pinned } = query;
     const computers = new Map(
       (await this.listComputers()).map((computer) => [computer.deviceId, computer]),
     );
     if (computers.size === 0) return { tasks: [], projects: [], hasMore: false };
-    const parameters = new URLSearchParams({
-      offset: String(offset),
-      limit: String(limit),
-      namespace: this.#options.namespace,
-      view_cloud: 'false',
-      ...(pinned !== undefined && { pinned: String(pinned) }),
-    });
-    for (const id of computers.keys()) parameters.append('view_desktop_device_id', id);
-    const path = `${METADATA_PATH[kind]}?${parameters}`;
-    const page = await this.#options.client.call({ method: 'GET', path }, directoryPageSchema);
+    const page = await this.#readPage(query, computers);
     const tasks: CloudTaskItem[] = [];
     const projects: ComputerProject[] = [];
     for (const row of page.items) {
@@ -151,6 +147,34 @@ export class DesktopMetadataDirectoryService {
     if (kind === 'sessions' && offset === 0 && !pinned)
       this.#options.onNewestRead?.(tasks.map(({ ref, title: name }) => ({ token: ref.id, name })));
     return { tasks, projects, hasMore: offset + page.items.length < page.total };
+  }
+
+  /** Returns the entries as they were last known while the directory cannot be reached. */
+  async #readPage(
+    { kind, offset, limit, pinned }: DirectoryQuery,
+    computers: ReadonlyMap<string, OtherComputer>,
+  ): Promise<Pick<ListedPage, 'items' | 'total'>> {
+    const { client, cache, log } = this.#options;
+    const parameters = new URLSearchParams({
+      offset: String(offset),
+      limit: String(limit),
+      namespace: this.#options.namespace,
+      view_cloud: 'false',
+      ...(pinned !== undefined && { pinned: String(pinned) }),
+    });
+    for (const id of computers.keys()) parameters.append('view_desktop_device_id', id);
+    const path = `${METADATA_PATH[kind]}?${parameters}`;
+    try {
+      const page = await client.call({ method: 'GET', path }, directoryPageSchema);
+      if (offset === 0) cache.write({ kind, pinned }, page.items, computers);
+      return page;
+    } catch (error) {
+      const { reason, status = 0 } = error instanceof ServiceError ? error.failure : {};
+      if (reason !== 'unreachable' && status < 500) throw error;
+      log.info('Failed to read the directory', { error: errorMessage(error) });
+      const items = cache.read({ kind, pinned });
+      return { items: items.slice(offset, offset + limit), total: items.length };
+    }
   }
 }
 

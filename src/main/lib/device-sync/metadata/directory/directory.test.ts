@@ -1,11 +1,17 @@
 import { expect, onTestFinished, test } from 'vitest';
-import { METADATA_STREAM, type ReportItem } from '#shared/device-sync/metadata-api.ts';
+import {
+  METADATA_PATH,
+  METADATA_STREAM,
+  type ReportItem,
+} from '#shared/device-sync/metadata-api.ts';
 import { silentLogger as log } from '#shared/logger.ts';
+import { openTestDatabase } from '#test/database.ts';
 import { eventually } from '#test/eventually.ts';
 import { DeviceManagement } from '../../gateway/device-management.ts';
 import { onGatewaySyncEvent } from '../../gateway/push-dispatch.ts';
 import { connectComputer, createGateway, setUpGateway } from '../../gateway/test/test-gateway.ts';
 import { MetadataClient } from '../metadata-client.ts';
+import { DesktopMetadataDirectoryCacheRepository } from './directory-cache.ts';
 import { DesktopMetadataDirectoryService } from './directory-service.ts';
 
 const time = '2026-01-01T00:00:00.000000Z';
@@ -57,18 +63,21 @@ async function setUp() {
   expect((await report()).failure).toBeUndefined();
   const laptop = await connectComputer(account, 'laptop');
   const management = new DeviceManagement({ gateway: laptop, getUserId: () => undefined });
-  const directory = new DesktopMetadataDirectoryService({
+  openTestDatabase();
+  const options = {
     client,
     deviceId: 'laptop',
     namespace: 'standard',
     listDevices: () => management.list(),
+    cache: new DesktopMetadataDirectoryCacheRepository('scope'),
     log,
-  });
-  return { directory, disconnect, desk };
+  };
+  const directory = new DesktopMetadataDirectoryService(options);
+  return { directory, disconnect, desk, account, options };
 }
 
 test('lists the tasks of another computer, and has it rename them', async () => {
-  const { directory, disconnect, desk } = await setUp();
+  const { directory, disconnect, desk, account, options } = await setUp();
   const query = { offset: 0, limit: 10 };
   const readTasks = async () => (await directory.load({ kind: 'sessions', ...query })).tasks;
   const computer = { deviceId: 'desk', name: 'The desk', isOnline: true };
@@ -93,4 +102,13 @@ test('lists the tasks of another computer, and has it rename them', async () => 
   await expect(rename('Late')).rejects.toThrow('METADATA_COMPUTER_OFFLINE');
   directory.changed();
   expect(await readTasks()).toMatchObject([{ title: 'Taxes 2025', computer: { isOnline: false } }]);
+
+  // The application starts without a connection.
+  account.backend.faultInjector.arrange([{ path: METADATA_PATH.sessions, status: 503, times: 9 }]);
+  const listDevices = () => Promise.reject(new Error('No connection'));
+  const offline = new DesktopMetadataDirectoryService({ ...options, listDevices });
+  expect(await offline.load({ kind: 'sessions', ...query })).toMatchObject({
+    tasks: [{ title: 'Taxes 2025', computer: { name: 'The desk', isOnline: false } }],
+    hasMore: false,
+  });
 });
