@@ -63,7 +63,7 @@ interface Deps {
 }
 
 /** Nobody is at the computer to decide about secrets in the message, so they are protected. */
-const awaySources: readonly TurnInputSource[] = ['cron', 'im', 'mobile-remote'];
+const awaySources: readonly TurnInputSource[] = ['cron', 'im', 'mobile-remote', 'remote-control'];
 
 export function createTurnSubmitter({ sessions, queue, inputs, outcomes }: Deps): TurnSubmitter {
   function findTurn({ subChatId, userMessageId }: TurnInputParams) {
