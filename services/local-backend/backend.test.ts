@@ -197,7 +197,11 @@ async function startProgram(folder: string): Promise<ChildProcessByStdio<null, R
   })`;
   const args = ['--eval', start, '--', '--import', 'tsx', entry, '--folder', folder];
   const parent = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] });
-  onTestFinished(() => void parent.kill('SIGKILL'));
+  onTestFinished(async () => {
+    parent.kill('SIGKILL');
+    // The pipe closes when the program has gone too, which writes into its folder until then.
+    if (!parent.stdout.closed) await once(parent.stdout.resume(), 'close');
+  });
   expect(String(await once(parent.stdout, 'data'))).toContain('address-map.json');
   return parent;
 }
