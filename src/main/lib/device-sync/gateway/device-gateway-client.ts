@@ -195,7 +195,8 @@ export class DeviceGatewayClient {
 
   #describe(change: Partial<DeviceDescription>): void {
     this.#device = { ...this.#device, ...change };
-    if (this.#state === 'ready') this.#send({ type: 'register', device: this.#device });
+    // Without a connection, the next one begins with this.
+    this.#send({ type: 'register', device: this.#device });
   }
 
   #retry(retryInMs: number, error: unknown): void {

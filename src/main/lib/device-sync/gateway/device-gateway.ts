@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { TokenSource } from '#main/auth/api/api-session.ts';
 import type { AuthManager } from '#main/auth/auth-manager.ts';
+import { onNetworkReturned } from '#main/lib/network/network-return.ts';
 import { CountedLease } from '#shared/async/counted-lease.ts';
 import { longestTimerMs } from '#shared/async/deadline.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
@@ -377,6 +378,8 @@ export class DeviceGateway {
         accounts.onAuthContextChanged(reconcile),
         accounts.onAuthReadinessChanged(reconcile),
         accounts.onIdentityCalibrated(reconcile),
+        // In another network, something else may have refused the sign-in.
+        onNetworkReturned(reconcile),
         onConnectableChanged(() => this.#entry?.client.setConnectable(getConnectable())),
       ];
       this.#reconcile();
