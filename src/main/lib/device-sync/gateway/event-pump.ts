@@ -9,6 +9,7 @@ import {
   MAX_GATEWAY_PAYLOAD_BYTES,
   type PublishedEvent,
 } from '#shared/device-sync/gateway-frames.ts';
+import { errorMessage } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { OutboundEvent, SessionEventAck } from '../session-sdk/api.ts';
 import type { DeviceGatewayClient, GatewayEvent } from './device-gateway-client.ts';
@@ -42,20 +43,22 @@ interface PumpOptions {
 }
 
 const log = createCategoryLogger('GatewayEvents');
+const defaultFirstRetryMs = 500;
 const maxRetryMs = 30_000;
 /** After this many, an event that the gateway cannot take must not hold up the others any longer. */
 const maxTransientFailures = 8;
 
 /** Carries the events of this computer's sessions to the gateway, one after another and each at least once. */
 export function createGatewayEventPump(options: PumpOptions): {
-  /** Rejects if the events can no longer be read. */
+  /** Resolves when there will be no more events. */
   done: Promise<void>;
   stop: Dispose;
 } {
   const stopping = new AbortController();
   const { signal } = stopping;
-  const pump = async (): Promise<void> => {
-    const { runtimeId, localEventHandlers: handlers } = options;
+  const { runtimeId, localEventHandlers: handlers, firstRetryMs = defaultFirstRetryMs } = options;
+  let failures = 0;
+  const sendAll = async (): Promise<void> => {
     const subscription = handlers.subscribe({ runtimeId, subscriberEpoch: randomUUID() });
     const events = subscription[Symbol.asyncIterator]();
     try {
@@ -65,12 +68,24 @@ export function createGatewayEventPump(options: PumpOptions): {
         const { sessionId, eventStreamId, seq, eventId } = next.value;
         if (await deliver(next.value, options, signal))
           await handlers.acknowledge(runtimeId, [{ sessionId, eventStreamId, seq, eventId }]);
+        failures = 0;
       }
-    } catch (error) {
-      if (!signal.aborted) throw error;
     } finally {
       // It may still wait for the next event.
       void events.return?.()?.catch(() => {});
+    }
+  };
+  const pump = async (): Promise<void> => {
+    while (!signal.aborted) {
+      try {
+        return await sendAll();
+      } catch (error) {
+        if (signal.aborted) return;
+        // What was not acknowledged is read again.
+        log.warn('Failed to read the events for the gateway', { error: errorMessage(error) });
+        const delayMs = backoffDelay(failures++, { firstMs: firstRetryMs, maxMs: maxRetryMs });
+        await delay(delayMs, signal).catch(() => {});
+      }
     }
   };
   return { done: pump(), stop: () => stopping.abort() };
@@ -79,7 +94,7 @@ export function createGatewayEventPump(options: PumpOptions): {
 /** Returns true once the event is settled, and false if it is no longer current. */
 async function deliver(
   event: OutboundEvent,
-  { getClient, isEventCurrent, onGatewayEvent, firstRetryMs = 500 }: PumpOptions,
+  { getClient, isEventCurrent, onGatewayEvent, firstRetryMs = defaultFirstRetryMs }: PumpOptions,
   signal: AbortSignal,
 ): Promise<boolean> {
   const { sessionId, seq } = event;

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { setImmediate } from 'node:timers/promises';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { announceNetworkReturn } from '#main/lib/network/network-return.ts';
 import { DeviceSessions } from '#services/local-backend/devices/device-sessions.ts';
 import { DiscoverySigner } from '#services/local-backend/devices/discovery.ts';
 import { openMappedSocket } from '#services/local-backend/test-backend.ts';
@@ -270,6 +271,19 @@ test('the gateway is found only through an answer that it has signed', () => {
   expect(() => openDiscovery(signer.answer(0), configuration)).toThrow('expired');
 });
 
+test('a computer whose sign-in was refused tries again in another network', async () => {
+  const account = await setUpGateway();
+  // As behind the sign-in page of a hotel.
+  const refusal = vi.spyOn(account.manager, 'ensureFreshAccessToken').mockResolvedValue(null);
+  const gateway = createGateway(account);
+  onTestFinished(gateway.requestConnection());
+  await eventually(() => refusal.mock.calls.length).toBe(2);
+  await eventually(() => gateway.getGatewayConnectionState()).toBe('auth_suspended');
+  refusal.mockRestore();
+  announceNetworkReturn();
+  await vi.waitFor(() => expect(gateway.isGatewayConnected()).toBe(true), 5000);
+});
+
 test('a computer that the gateway never registers stops trying until the next sign-in', async () => {
   const account = await setUpGateway();
   const gateway = createGateway(account, 'an invalid id');
@@ -390,6 +404,24 @@ test('an event that the gateway never takes does not hold up the others', async 
   });
   await pump.done;
   expect([delivered, acknowledged]).toEqual([[4], [1, 2, 4]]);
+});
+
+test('events go on to the gateway after a failure of the database', async () => {
+  const account = await setUpGateway();
+  const gateway = await connectComputer(account);
+  const sessionLog = new SessionLog();
+  const { acknowledge } = sessionLog.handlers;
+  let failures = 1;
+  sessionLog.handlers.acknowledge = (...acks) => {
+    if (failures-- > 0) throw new Error('database is locked');
+    acknowledge(...acks);
+  };
+  startPump(gateway, sessionLog);
+  for (const text of ['a', 'b']) sessionLog.add(text);
+  await vi.waitFor(
+    () => expect([...sessionLog.acknowledged]).toEqual(['first-a', 'first-b']),
+    5000,
+  );
 });
 
 test('other devices no longer see the tasks of a computer whose user has switched remote access off', async () => {
