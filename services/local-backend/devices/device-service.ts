@@ -365,7 +365,8 @@ export class DeviceService {
     if (known?.status === 'ACTIVE') return accept({ connection: known });
     const now = Date.now();
     const ids = { targetDeviceId, controllerDeviceId };
-    const link = { ...ids, status: 'ACTIVE', createdAt: known?.createdAt ?? now, updatedAt: now };
+    const updatedAt = Math.max(now, (known?.updatedAt ?? 0) + 1);
+    const link = { ...ids, status: 'ACTIVE', createdAt: known?.createdAt ?? now, updatedAt };
     this.#links.set(key, link);
     this.#announceLink(identityId, link);
     return accept({ connection: link });
@@ -377,7 +378,8 @@ export class DeviceService {
       const [owner] = JSON.parse(key) as string[];
       const isOurs = owner === identityId && link.targetDeviceId === id;
       if (!isOurs || link.status === status || link.status === 'DELETED') continue;
-      const changed = { ...link, status, updatedAt: Date.now() };
+      // Of two changes at the same time, computers would keep the one that ends the connection.
+      const changed = { ...link, status, updatedAt: Math.max(Date.now(), link.updatedAt + 1) };
       this.#links.set(key, changed);
       this.#announceLink(identityId, changed);
     }

@@ -66,6 +66,22 @@ test('computers rename themselves and take over names that were given elsewhere'
   expect(nameAtGateway()).toBe(fallbackDeviceDisplayName());
 });
 
+test('a name that changes while the computer registers reaches the gateway', async () => {
+  const account = await setUpGateway();
+  let name = 'Desk';
+  const gateway = createGateway(account, 'desk', () => name);
+  gateway.onGatewayEvent((event) => {
+    if (event.kind !== 'state' || event.state !== 'registering') return;
+    queueMicrotask(() => {
+      name = 'Study';
+      gateway.refreshGatewayDeviceDisplayName(userId);
+    });
+  });
+  onTestFinished(gateway.requestConnection());
+  const nameAtGateway = () => account.backend.devices.find('local', 'desk')?.deviceName;
+  await vi.waitFor(() => expect(nameAtGateway()).toBe('Study'), 10_000);
+});
+
 test('names that devices cannot have are refused', () => {
   expect(normalizeDeviceDisplayName('  Büro ')).toBe('Büro');
   for (const [name, message] of [
@@ -217,7 +233,7 @@ test('a computer connects to the others that accept it, and notices when one lea
   const project = await connections.captureRemoteProjectConnection('laptop');
   expect([project.controllerDeviceId, project.isCurrent()]).toEqual(['desk', true]);
 
-  for (const id of ['', 'web', 'a\tb', 'x'.repeat(129)])
+  for (const id of ['', 'web', 'a\tb', 'ü'.repeat(65)])
     await expect(connections.deleteRemoteTaskDevice(id)).rejects.toMatchObject({
       code: 'REMOTE_DEVICE_ID_INVALID',
     });
@@ -264,6 +280,55 @@ test('of several changes of a connection, the latest holds, and its end before i
     observe(status, updatedAt);
     expect([status, updatedAt, isConnected()]).toEqual([status, updatedAt, expected]);
   }
+});
+
+test('a computer that did not answer is connected later', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const client = { getState: () => 'ready' };
+  const lease = { client, identity: 'me', deviceId: 'desk' };
+  const connect = vi.fn<() => Promise<unknown>>().mockResolvedValue({
+    connection: {
+      targetDeviceId: 'laptop',
+      controllerDeviceId: 'desk',
+      status: 'ACTIVE',
+      createdAt: 1,
+      updatedAt: 1,
+    },
+  });
+  connect.mockImplementationOnce((...request: unknown[]) => {
+    const { signal } = request[2] as { signal: AbortSignal };
+    return new Promise((_resolve, reject) =>
+      signal.addEventListener('abort', () => reject(signal.reason as Error)),
+    );
+  });
+  const gateway = {
+    getGatewayConnectionLease: () => lease,
+    onGatewayEvent: () => () => {},
+  } as unknown as DeviceGateway;
+  const management = {
+    list: async () => [{ ...device, kind: 'computer' }],
+    callDeviceService: connect,
+  } as unknown as DeviceManagement;
+  const connections = new RemoteConnections({
+    gateway,
+    management,
+    policy: {
+      areNonLocalSessionsEnabled: () => true,
+      getRollout: () => true,
+      onChanged: () => () => {},
+    },
+  });
+  onTestFinished(() => connections.dispose());
+  const describe = () => connections.readRemoteConnectionCoordination();
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(describe()).toMatchObject([{ unresolved: true, handshakeTimeoutCount: 1 }]);
+  // Reading the list before it is time to try again changes nothing.
+  connections.refreshRemoteConnections();
+  await vi.advanceTimersByTimeAsync(29_000);
+  expect(connect).toHaveBeenCalledTimes(1);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(describe()).toMatchObject([{ connected: true, handshakeTimeoutCount: 0 }]);
 });
 
 test('many changes of devices lead to few reads of the list', async () => {

@@ -280,8 +280,9 @@ export class RemoteConnections {
     deviceId: string,
     { signal, isCurrent = () => true }: { signal?: AbortSignal; isCurrent?: () => boolean } = {},
   ): Promise<void> {
-    if (deviceId === 'web' || !deviceIdSchema.safeParse(deviceId).success)
-      throw new CodedError('REMOTE_DEVICE_ID_INVALID');
+    const isValid =
+      deviceIdSchema.safeParse(deviceId).success && Buffer.byteLength(deviceId) <= 128;
+    if (deviceId === 'web' || !isValid) throw new CodedError('REMOTE_DEVICE_ID_INVALID');
     const caller = {
       signal,
       assertCurrent: () => {
@@ -355,7 +356,12 @@ export class RemoteConnections {
   async #connect(lease: RemoteConnectionLease, targetDeviceId: string): Promise<void> {
     const state = this.#getState(lease);
     const target = getTarget(state.targets, targetDeviceId);
-    if (target.isPending || Date.now() < target.rehandshakeReadyAt) return;
+    if (target.isPending) return;
+    const waitMs = target.rehandshakeReadyAt - Date.now();
+    if (waitMs > 0) {
+      target.isEligible = false;
+      return this.#retryLater(waitMs);
+    }
     target.isPending = true;
     const { signal, dispose } = budget();
     try {
@@ -381,6 +387,7 @@ export class RemoteConnections {
         target.isUnresolved = true;
         target.handshakeTimeoutCount += 1;
         target.rehandshakeReadyAt = Date.now() + rehandshakeDelayMs;
+        this.#retryLater(rehandshakeDelayMs);
       }
       this.#options.onError?.(error, targetDeviceId);
     } finally {
