@@ -16,11 +16,7 @@ import {
   resolveDeviceDisplayName,
 } from './device-name.ts';
 import { dispatchGatewayPush } from './push-dispatch.ts';
-import {
-  onRemoteAccessChanged,
-  resolveConnectablePublication,
-  watchDevicePolicy,
-} from './remote-access.ts';
+import { onRemoteAccessChanged, resolveConnectablePublication } from './remote-access.ts';
 import { RemoteConnections } from './remote-connections.ts';
 import { remoteRollout } from './remote-rollout.ts';
 
@@ -80,9 +76,9 @@ function followDevices(current: DeviceGateway): Dispose {
     },
   });
   connections = own;
-  const stops = [getDeviceManagement().followDevices(), watchDevicePolicy()];
+  const stopFollowing = getDeviceManagement().followDevices();
   return () => {
-    disposeAll(stops);
+    stopFollowing();
     own.dispose();
     connections = undefined;
   };

@@ -45,8 +45,8 @@ export const onRemoteAccessChanged = (listener: () => void): Dispose => {
   return () => disposeAll(stops);
 };
 
-/** Has a new policy of a managed computer noticed within a minute, until disposed. */
-export function watchDevicePolicy(): Dispose {
+/** Has a change of a managed computer's policy noticed within a minute, until disposed. */
+function watchDevicePolicy(): Dispose {
   const file = devicePolicyFile();
   const note = (): void => changes.emit();
   watchFile(file, { interval: 60_000, persistent: false }, note);
@@ -125,6 +125,8 @@ function syncRemoteAdmission(): void {
 export function followRemoteAdmission(): Dispose {
   const accounts = getAuthManagerV2();
   const stops = [
+    // The policy can also allow again what it has forbidden, so this does not depend on the connection.
+    watchDevicePolicy(),
     accounts.onLocalIdentityStatusChanged(syncRemoteAdmission),
     remoteRollout.onChange(() => {
       persistVisibleSnapshot(accounts.getUser()?.id);
