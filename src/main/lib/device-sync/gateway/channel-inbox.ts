@@ -1,4 +1,5 @@
 import Database from 'better-sqlite3';
+import { backoffDelay } from '#shared/async/backoff.ts';
 import { waitAtMost } from '#shared/async/deadline.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -8,6 +9,7 @@ import type { PushEvent } from '#shared/device-sync/push-pack.ts';
 import { onGatewaySyncEvent } from './push-dispatch.ts';
 
 const closeTimeoutMs = 5000;
+const retryDelays = { firstMs: 1000, maxMs: 60_000 };
 
 interface InboxOptions {
   syncDbPath: string;
@@ -59,11 +61,13 @@ export class ChannelInbox {
 
   /**
    * Calls `onEvent` for each event of the consumer, one after another, until disposed. An event that it fails to handle is
-   * delivered again with the next one or after a restart.
+   * delivered again before the next one.
    */
   follow(consumer: string, onEvent: (event: PushEvent) => Promise<void>): Dispose {
     let isStopped = false;
     let isReading = false;
+    let failures = 0;
+    let retry: NodeJS.Timeout | undefined;
     const read = async (): Promise<void> => {
       isReading = true;
       try {
@@ -72,6 +76,7 @@ export class ChannelInbox {
           if (!row) return;
           const { id, ...event } = row;
           await onEvent(event);
+          failures = 0;
           this.#database
             .prepare("UPDATE inbox SET is_handled = 1, data = x'' WHERE id = ?")
             .run(id);
@@ -81,6 +86,8 @@ export class ChannelInbox {
           consumer,
           error: errorMessage(error),
         });
+        clearTimeout(retry);
+        retry = setTimeout(start, backoffDelay(failures++, retryDelays)).unref();
       } finally {
         isReading = false;
       }
@@ -94,6 +101,7 @@ export class ChannelInbox {
     start();
     return () => {
       isStopped = true;
+      clearTimeout(retry);
       stop();
     };
   }

@@ -18,7 +18,7 @@ function setUp(directory = temporaryDirectory()) {
   const channel = new SharedChannel({
     gateway: {
       getGatewayConnectionLease: () =>
-        connection && ({ deviceId: connection.userId, connection } as GatewayConnectionLease),
+        connection && ({ deviceId: 'desk', connection } as GatewayConnectionLease),
       onClientRetired: () => () => {},
     },
     consumers: { spaces: { scope: 'office', streams: ['spaces'] } },
@@ -63,7 +63,13 @@ test('each event reaches its consumer once, also after a restart', async () => {
 
   const second = setUp(first.directory);
   await second.channel.prepare('spaces');
-  second.follow();
+  let failures = 1;
+  second.follow(async (key) => {
+    if (failures-- > 0) throw new Error('busy');
+    second.received.push(key);
+  });
+  // It is tried again although no other event arrives.
+  await eventually(() => second.received).toEqual(['b']);
   // The gateway repeats a push whose answer was lost.
   push('a', 'b');
   push('c');

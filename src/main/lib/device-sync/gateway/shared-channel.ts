@@ -104,12 +104,16 @@ export class SharedChannel {
   /** Opens the inbox for the connection that the consumer uses. */
   async prepare(consumerId: string): Promise<void> {
     const { scope } = this.#consumer(consumerId);
+    await this.#opening?.promise.catch(() => {});
     const lease = this.#deps.gateway.getGatewayConnectionLease(scope);
     if (!lease) throw new SharedChannelConnectionError('SYNC_GATEWAY_LOGIN_REQUIRED');
     const { deviceId, connection } = lease;
     const host = { deviceId, connection };
-    await this.#opening?.promise.catch(() => {});
-    if (this.#entry && !isDeepStrictEqual(this.#entry.host, host)) await this.retire();
+    if (this.#entry && !isDeepStrictEqual(this.#entry.host, host)) {
+      await this.retire();
+      // The identity may have changed again.
+      return this.prepare(consumerId);
+    }
     this.#assertUsable();
     if (this.#entry) return;
     await (this.#opening ?? this.#open(host)).promise;
@@ -166,7 +170,8 @@ export class SharedChannel {
   async createRuntime({ deviceId, connection }: HostLease): Promise<ChannelInbox> {
     const { getUserDataDirectory, getAuthRealm, getEnvironment, consumers, log } = this.#deps;
     const parent = path.join(getUserDataDirectory(), 'data', 'shared-channel-sync');
-    const owner = [getAuthRealm(), getEnvironment(), deviceId, trustOf(connection)];
+    const { userId, orgId } = connection;
+    const owner = [getAuthRealm(), getEnvironment(), deviceId, userId, orgId, trustOf(connection)];
     const directory = path.join(parent, sha256Hex(JSON.stringify(owner)));
     for (const each of [parent, directory]) {
       await mkdir(each, { recursive: true, mode: 0o700 });
