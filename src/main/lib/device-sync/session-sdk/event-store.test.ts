@@ -224,6 +224,10 @@ describe('texts in pieces', () => {
       'the text is too long',
       () => [0, 1].forEach((index) => publish(chunk('x'.repeat(200_000), index))),
     ],
+    [
+      'the text would fit into no frame as JSON',
+      () => [0, 1].forEach((index) => publish(chunk('\u0001'.repeat(100_000), index))),
+    ],
   ])('stay apart if %s', (_name, write) => {
     runWithTestIdentity(() => {
       write();

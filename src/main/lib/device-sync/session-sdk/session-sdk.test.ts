@@ -114,7 +114,7 @@ describe('a repeated request', () => {
           jsonRpcMessage: prompt(text),
         });
       expect(await send('hello')).toEqual({ turnId: 'turn-1' });
-      const later = { deadlineAt: '2026-01-02T03:04:05.000Z' };
+      const later = { deadlineAt: '2126-01-02T03:04:05.000Z' };
       expect(await send('hello', later)).toEqual({ turnId: 'turn-1' });
       expect(dispatchAcp).toHaveBeenCalledTimes(1);
       await expect(send('other')).rejects.toMatchObject({ reason: 'IDEMPOTENCY_CONFLICT' });
@@ -223,6 +223,11 @@ describe('a request is refused', () => {
       { code: 'PERMISSION_DENIED' },
     ],
     [
+      'whose deadline has passed',
+      (sdk) => dispatch(prompt('late'), { deadlineAt: '2026-01-02T03:04:05Z' })(sdk),
+      { code: 'DEADLINE_EXCEEDED', reason: 'DEADLINE_EXCEEDED' },
+    ],
+    [
       'without the position in the log',
       (sdk) => sdk.listSessionEvents({ context: context(), sessionId } as never),
       { details: { field: 'afterSeq' } },
@@ -324,7 +329,28 @@ test('a move to a project is confirmed, and needs the mode that shows projects',
     }));
     await expect(move('b')).rejects.toThrow('did not confirm project membership');
     isProjectMode = false;
-    await expect(move('c')).rejects.toMatchObject({ code: 'UNIMPLEMENTED' });
+    await expect(move('c')).rejects.toMatchObject({
+      code: 'UNIMPLEMENTED',
+      message: 'session update is unavailable',
+    });
+  }));
+
+test('whoever waits for a request is told when its deadline passes, and the work goes on', () =>
+  runWithTestIdentity(async () => {
+    let finish = (_answer: unknown): void => {};
+    const answer = new Promise((resolve) => (finish = resolve));
+    const sdk = createSdk({ acpDispatcher: { dispatchAcp: () => answer } });
+    const send = (deadlineAt?: string) =>
+      sdk.dispatchAcp({
+        context: context(deadlineAt === undefined ? {} : { deadlineAt }),
+        sessionId,
+        operationId: 'operation',
+        jsonRpcMessage: prompt('hello'),
+      });
+    const late = send(new Date(Date.now() + 300).toISOString());
+    await expect(late).rejects.toMatchObject({ code: 'DEADLINE_EXCEEDED' });
+    finish({ turnId: 'turn-1' });
+    await expect(send()).resolves.toEqual({ turnId: 'turn-1' });
   }));
 
 describe('published events', () => {

@@ -1,5 +1,7 @@
 import { runWithChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
+import { untilAborted } from '#shared/async/abort.ts';
+import { longestTimerMs } from '#shared/async/deadline.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { isJsonRpcMessage } from '#shared/embedded-apps/json-rpc.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -296,14 +298,14 @@ export class DesktopSessionSdk {
   updateSession(request: UpdateSessionRequest): Promise<SessionResult> {
     return this.#serve(request, async () => {
       const { capabilities, sessionHost, runtimeId } = this.#options;
+      const { projectHost, isProjectMode = () => true } = this.#options;
       const { sessionId, idempotencyKey } = request;
       assertText(sessionId, 'sessionId');
       assertText(idempotencyKey, 'idempotencyKey');
       assertUpdateMask({ ...request });
       const isMembership = assertProjectMembershipUpdate(request);
-      if (isMembership) {
-        this.#requireProjects();
-        if (!capabilities?.sessionUpdate) throw unsupported('session update is unavailable');
+      if (isMembership && !(projectHost && isProjectMode() && capabilities?.sessionUpdate)) {
+        throw unsupported('session update is unavailable');
       }
       const scope = isMembership ? `UpdateSession:${runtimeId}` : 'UpdateSession';
       return this.#change(scope, idempotencyKey, request, async () => {
@@ -440,7 +442,9 @@ export class DesktopSessionSdk {
     try {
       assertRuntimeContext(request.context, runtimeId);
       await waitForChatIdentityScope(scope, signal);
-      const result = await runWithChatIdentityScope(scope, work);
+      const result = await beforeDeadline(request.context, () =>
+        runWithChatIdentityScope(scope, work),
+      );
       await waitForChatIdentityScope(scope, signal);
       return result;
     } catch (error) {
@@ -554,6 +558,28 @@ export class DesktopSessionSdk {
     if (isAnswerById && !this.#options.capabilities?.permissionResponseById) {
       throw unsupported('permission response by ID is not supported by this host');
     }
+  }
+}
+
+/** Returns the result of `work`, or throws when nobody waits for it any more. Work that has begun goes on. */
+async function beforeDeadline<Result>(
+  { deadlineAt }: RequestContext,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  if (!deadlineAt) return work();
+  const exceeded = new DesktopSessionSdkError(
+    'DEADLINE_EXCEEDED',
+    'DEADLINE_EXCEEDED',
+    'request deadline exceeded',
+  );
+  const remainingMs = Date.parse(deadlineAt) - Date.now();
+  if (remainingMs <= 0) throw exceeded;
+  const deadline = new AbortController();
+  const timer = setTimeout(() => deadline.abort(exceeded), Math.min(remainingMs, longestTimerMs));
+  try {
+    return await untilAborted(work(), deadline.signal);
+  } finally {
+    clearTimeout(timer);
   }
 }
 

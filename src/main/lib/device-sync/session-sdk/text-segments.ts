@@ -6,6 +6,7 @@ import { invalidRequest } from './errors.ts';
 // An answer reaches other devices in pieces, one event each. Once it is finished, readers of the log get it as one.
 
 const maxChunks = 4096;
+/** As JSON, which has to fit into a frame. */
 const maxTextBytes = 256 * 1024;
 
 const textChunkSchema = z.looseObject({
@@ -139,7 +140,7 @@ function joinChunks(
   for (const chunk of chunks) {
     if (chunk?.params.update._meta.atom_id !== meta.atom_id) return undefined;
     const { content } = chunk.params.update;
-    bytes += Buffer.byteLength(content.text);
+    bytes += Buffer.byteLength(JSON.stringify(content.text));
     if (bytes > maxTextBytes) return undefined;
     text += content.text;
   }
