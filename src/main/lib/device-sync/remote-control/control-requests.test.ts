@@ -50,6 +50,7 @@ test('a card offers the options that have a label', () => {
   const updatedInput = { grantType: 'once' };
   const rcCard = {
     question: 'Allow?',
+    header: null,
     options: [
       { label: 'Yes', approved: true, updatedInput },
       { label: 'Maybe', approved: 'yes', updatedInput },

@@ -116,8 +116,13 @@ export function extractRcCard(
     return { label, approved, ...(hasInput && { updatedInput: { ...updatedInput } }) };
   });
   if (options.length === 0) return undefined;
-  const { question, header = 'Authorization', kind = 'connector_pat' } = card;
-  return { question, options, header: String(header), kind: String(kind) };
+  const { question, header, kind } = card;
+  return {
+    question,
+    options,
+    header: typeof header === 'string' ? header : 'Authorization',
+    kind: typeof kind === 'string' ? kind : 'connector_pat',
+  };
 }
 
 const fileTools: readonly string[] = ['Write', 'Edit', 'StrReplace'];

@@ -61,14 +61,19 @@ export class EventUploader<Event> {
   async #run(): Promise<void> {
     const { maxBatchSize, baseDelayMs, maxDelayMs, jitterMs, send, log } = this.#options;
     const { signal } = this.#closed;
+    let wasRetryable = false;
     for (let retries = 0; this.#queue.length > 0 && !signal.aborted;) {
       const batch = this.#queue.splice(0, maxBatchSize);
       try {
         await send(batch);
         retries = 0;
+        wasRetryable = false;
       } catch (error) {
         this.#queue.unshift(...batch);
-        if (error instanceof RetryableError) retries = 0;
+        const isRetryable = error instanceof RetryableError;
+        // If it happens again at once, the cause was not removed.
+        if (isRetryable && !wasRetryable) retries = 0;
+        wasRetryable = isRetryable;
         log.debug('Failed to send events', { count: batch.length, error: errorMessage(error) });
         const waitMs = backoffDelay(retries++, { firstMs: baseDelayMs, maxMs: maxDelayMs });
         await delay(waitMs + Math.random() * jitterMs, signal).catch(() => {});

@@ -36,14 +36,18 @@ test('a conversation keeps what is known of its import when it is registered aga
 
   const mapping = { subChatId, chatId: 'chat', cwd: '/new', lastBrokerEventSeq: null };
   putRcMapping('', mapping);
-  putRcMapping('new', mapping);
-  expect(getRcRemoteSessionIdBySubChatId(subChatId)).toBe('new');
-  expect(getRcCatchupWatermark('old')).toBeUndefined();
-  expect(getRcCatchupWatermark('new')).toMatchObject({
+  putRcMapping('old', mapping);
+  expect(getRcCatchupWatermark('old')).toMatchObject({
     lastSyncedSeq: 6,
     lastPublishedMsgId: 'm4',
     importStatus: 'committed',
   });
+
+  // Another remote session has no messages yet.
+  putRcMapping('new', mapping);
+  expect(getRcRemoteSessionIdBySubChatId(subChatId)).toBe('new');
+  expect(getRcCatchupWatermark('old')).toBeUndefined();
+  expect(getRcCatchupWatermark('new')).toMatchObject({ lastSyncedSeq: -1, importStatus: null });
 });
 
 test('one import runs at a time', () => {

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { silentLogger as log } from '#shared/logger.ts';
 import { eventually } from '#test/eventually.ts';
+import { EventUploader, RetryableError } from './event-uploader.ts';
 import { DedupSet, FlushGate, SessionBridge, type SessionBridgeOptions } from './session-bridge.ts';
 import { startRemoteControlServer } from './test/remote-control-server.ts';
 
@@ -70,6 +71,18 @@ test('events arrive although credentials expire and the service refuses one of t
   bridge.emit(['a', 'refused', 'b', 'c'].map((type) => ({ type })));
   await eventually(() => server.published().map(({ type }) => type)).toEqual(['a', 'b', 'c']);
   expect(server.requestsTo('bridge')).toHaveLength(2);
+});
+
+test('credentials that are refused again and again are renewed less and less often', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const send = vi.fn<() => Promise<void>>(() => Promise.reject(new RetryableError('renewed')));
+  const delays = { baseDelayMs: 500, maxDelayMs: 30_000, jitterMs: 0 };
+  const uploader = new EventUploader({ maxBatchSize: 1, maxQueueSize: 1, ...delays, send, log });
+  uploader.enqueue(['event']);
+  await vi.advanceTimersByTimeAsync(60_000);
+  uploader.close();
+  expect(send.mock.calls.length).toBeLessThan(10);
 });
 
 test('the state of the turn is reported when it changes', async () => {

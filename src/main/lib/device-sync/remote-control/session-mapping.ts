@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { and, eq, isNull, lte, or, sql } from 'drizzle-orm';
-import { getDatabase } from '#main/lib/data/db/database.ts';
+import { and, eq, isNull, lte, ne, or, sql } from 'drizzle-orm';
+import { getDatabase, writeTransaction } from '#main/lib/data/db/database.ts';
 import { remoteControlSessions as table } from './schema.ts';
 
 type Mapping = typeof table.$inferSelect;
@@ -9,19 +9,29 @@ const importLockMs = 5 * 60_000;
 
 const byRemoteSession = (remoteSessionId: string) => eq(table.remoteSessionId, remoteSessionId);
 
-/** Remembers the remote session of a conversation. What is known of its import stays. */
+/**
+ * Remembers the remote session of a conversation. What is known of its import stays, unless it is another session, which
+ * has no messages yet.
+ */
 export function putRcMapping(
   remoteSessionId: string,
   mapping: Pick<Mapping, 'subChatId' | 'chatId' | 'cwd' | 'lastBrokerEventSeq'>,
 ): void {
   if (remoteSessionId === '') return;
-  const { subChatId: _key, ...rest } = mapping;
+  const { subChatId, ...rest } = mapping;
   const set = { ...rest, remoteSessionId, updatedAt: new Date() };
-  getDatabase()
-    .insert(table)
-    .values({ ...mapping, ...set })
-    .onConflictDoUpdate({ target: table.subChatId, set })
-    .run();
+  writeTransaction(() => {
+    const isFormer = and(
+      eq(table.subChatId, subChatId),
+      ne(table.remoteSessionId, remoteSessionId),
+    );
+    getDatabase().delete(table).where(isFormer).run();
+    getDatabase()
+      .insert(table)
+      .values({ ...mapping, ...set })
+      .onConflictDoUpdate({ target: table.subChatId, set })
+      .run();
+  });
 }
 
 export function findRcMapping(remoteSessionId: string): Mapping | undefined {
