@@ -33,6 +33,10 @@ export interface PageTexts {
   reconnecting: string;
   unreachable: string;
   queued: string;
+  notSent: string;
+  paused: string;
+  resume: string;
+  remove: string;
   /** By the code of the refusal. */
   failures: Record<string, string>;
   failed: string;
@@ -59,9 +63,15 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     allowCustomInput?: boolean;
   }
   interface QueuedMessage {
+    inputId?: string;
     state?: string;
     summary?: string;
     externalTurnId?: string | null;
+    allowedActions?: string[];
+  }
+  interface Queue {
+    paused?: boolean;
+    items?: QueuedMessage[];
   }
   interface Meta {
     dovri?: {
@@ -70,7 +80,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
       /** What the command does that waits for approval. */
       permissionIntent?: { toolCallId?: string; text?: string };
       answerSupported?: boolean;
-      queue?: { items?: QueuedMessage[] };
+      queue?: Queue;
     };
   }
   interface AskedOutput {
@@ -131,7 +141,8 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
   let answer: { messageId: string; draft: HTMLElement; source: string } | undefined;
   const questions = new Map<string, HTMLElement>();
   const steps = new Map<string, Step>();
-  let queue: QueuedMessage[] = [];
+  let queue: Queue = {};
+  let shownQueue = '';
   /** The prompts that no longer wait, although the last report of the queue may say so. */
   const begun = new Set<string>();
 
@@ -184,7 +195,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     questions.clear();
     steps.clear();
     begun.clear();
-    queue = [];
+    queue = {};
     conversation.replaceChildren();
     find('tasks').replaceChildren();
     showState();
@@ -300,9 +311,15 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
       steps.clear();
       const { stopReason } = (result ?? {}) as { stopReason?: string };
       outcome = (stopReason === 'cancelled' && texts.states.stopped) || '';
-      if (error) outcome = error.message === 'interrupted' ? texts.interrupted : error.message;
+      if (error) outcome = describeFailure(error.message);
       state.className = error ? 'failure' : '';
     } else if (method === undefined) close(String(id));
+  }
+
+  function describeFailure(message: string): string {
+    if (message === 'interrupted') return texts.interrupted;
+    // A code says nothing to the user.
+    return /^[A-Z\d_]+$/.test(message) ? texts.failed : message;
   }
 
   function showUpdate(update: Update): void {
@@ -329,7 +346,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
       for (const card of questions.values())
         if (card.dataset.call === call) card.querySelector('pre')?.before(make('p', {}, text));
     } else if (dovri?.confirmationId) close(dovri.confirmationId);
-    else if (dovri?.queue) queue = dovri.queue.items ?? [];
+    else if (dovri?.queue) queue = dovri.queue;
   }
 
   function write(text: string): void {
@@ -438,11 +455,41 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     // Screen readers announce each change.
     if (state.textContent !== text) state.textContent = text;
     find('stop').hidden = !isRunning;
-    const waiting = queue.filter(
-      (message) => message.state === 'queued' && !begun.has(message.externalTurnId ?? ''),
+    const waiting = (queue.items ?? []).filter(
+      ({ state, externalTurnId }) =>
+        state === 'failed' || (state === 'queued' && !begun.has(externalTurnId ?? '')),
     );
-    const notes = waiting.map(({ summary = '' }) => note(`${texts.queued}: ${summary}`));
-    find('queue').replaceChildren(...notes);
+    const isPaused = queue.paused === true && waiting.length > 0;
+    // The buttons keep the focus while nothing changes.
+    const content = JSON.stringify([isPaused, waiting]);
+    if (content === shownQueue) return;
+    shownQueue = content;
+    const rows = waiting.map(({ inputId, state, summary = '', allowedActions = [] }) => {
+      const row = note(`${state === 'failed' ? texts.notSent : texts.queued}: ${summary}`);
+      return allowedActions.includes('remove')
+        ? queueRow(row, texts.remove, 'session/queue_remove', { inputId })
+        : row;
+    });
+    if (isPaused) rows.push(queueRow(note(texts.paused), texts.resume, 'session/queue_resume', {}));
+    find('queue').replaceChildren(...rows);
+  }
+
+  function queueRow(
+    row: HTMLElement,
+    label: string,
+    method: PhoneMessage['method'],
+    params: object,
+  ): HTMLElement {
+    const button = make(
+      'button',
+      { type: 'button', ariaLabel: `${label}: ${row.textContent}` },
+      label,
+    );
+    button.addEventListener('click', () => {
+      button.disabled = true;
+      void send(method, params).finally(() => (button.disabled = false));
+    });
+    return make('div', { className: 'queued' }, row, button);
   }
 
   function ask(id: string, { toolCall = {}, options = [], _meta }: Params): HTMLElement {

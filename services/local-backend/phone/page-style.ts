@@ -62,6 +62,8 @@ small { display: block; font-size: 0.875rem; }
 .text hr { border: 0; border-top: 1px solid var(--line); }
 .step { margin: 0.375rem 0; overflow: hidden; font-size: 0.875rem; text-overflow: ellipsis; white-space: nowrap; }
 .answers { white-space: pre-wrap; }
+.queued { display: flex; align-items: center; justify-content: space-between; gap: 0.75rem; margin: 0.375rem 0; }
+.queued button { flex: none; }
 .unseen { position: absolute; width: 1px; height: 1px; overflow: hidden; clip-path: inset(50%); }
 #state.failure { color: var(--danger); }
 .ask { margin: 1rem 0; padding: 1rem; border: 1px solid var(--warning); border-radius: 0.875rem; background: var(--warning-soft); }

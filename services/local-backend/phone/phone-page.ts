@@ -337,6 +337,10 @@ function renderPage(language: string): Reply {
     reconnecting: t('phonePage.reconnecting'),
     unreachable: t('phonePage.unreachable'),
     queued: t('phonePage.queued'),
+    notSent: t('queue.startFailed'),
+    paused: t('queue.paused'),
+    resume: t('queue.resume'),
+    remove: t('queue.remove'),
     failures: {
       DEVICE_OFFLINE: t('phonePage.offline'),
       SESSION_BUSY: t('phonePage.busy'),

@@ -9,7 +9,7 @@ import {
 } from '#shared/cloud-sessions/protocol.ts';
 import type { DeviceService } from '../devices/device-service.ts';
 import type { FileTransfers, TransferredFile } from '../devices/file-transfers.ts';
-import type { SessionService } from '../sessions/session-service.ts';
+import { SessionError, type SessionService } from '../sessions/session-service.ts';
 
 /** A task as the phone lists it. */
 export interface PhoneTask {
@@ -52,6 +52,17 @@ export const phoneMessageSchema = z.discriminatedUnion('method', [
     id: idempotencyKeySchema,
     method: z.literal(SESSION_METHOD.answer),
     params: z.object(sessionRequestSchemas.answer.shape),
+  }),
+  // Only tasks on computers have messages that wait.
+  z.object({
+    id: idempotencyKeySchema,
+    method: z.literal('session/queue_resume'),
+    params: taskParamsSchema,
+  }),
+  z.object({
+    id: idempotencyKeySchema,
+    method: z.literal('session/queue_remove'),
+    params: taskParamsSchema.extend({ inputId: z.string().min(1).max(256) }),
   }),
 ]);
 export type PhoneMessage = z.infer<typeof phoneMessageSchema>;
@@ -212,6 +223,7 @@ export class PhoneTasks {
     if (method === SESSION_METHOD.prompt)
       this.#sessions.prompt(identityId, sessionId, id, params.prompt);
     else if (method === SESSION_METHOD.cancel) await this.#sessions.cancel(identityId, sessionId);
+    else if (method !== SESSION_METHOD.answer) throw new SessionError('INVALID_REQUEST');
     else {
       const { permissionRequestId, outcome, optionId, answerTexts } = params;
       const answer = { outcome, optionId, answerTexts };

@@ -224,6 +224,8 @@ test('an answer and a stop that are repeated have one effect', async () => {
   expect(await phone.post('/api/messages', stop)).toBe(200);
   expect(session.record.status).toBe('running');
   expect(await phone.post('/api/messages', { ...answer, id: 'late' })).toBe(409);
+  const resume = { id: 'resume', method: 'session/queue_resume', params: { sessionId } };
+  expect(await phone.post('/api/messages', resume)).toBe(400);
 });
 
 test('a phone continues where it was cut off, and a removed one loses its stream at once', async () => {
