@@ -304,7 +304,9 @@ function toResponse(
   }
   if (kind === 'question') {
     const result = 'result' in message ? message.result : undefined;
-    const updatedInput = answeredInput(interaction, texts ?? questionAnswerTexts(request, result));
+    const answers = texts ?? questionAnswerTexts(request, result);
+    const clean = (label: string): string => cleanMessageBody(label, request.context);
+    const updatedInput = answeredInput(interaction, answers, clean);
     return { kind: 'approval', toolUseId, approved, updatedInput };
   }
   return { kind: 'approval', toolUseId, approved, scope: optionId === allowTask ? 'task' : 'once' };

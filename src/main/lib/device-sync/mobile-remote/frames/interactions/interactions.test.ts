@@ -233,6 +233,28 @@ test('questions are answered by their texts or in their order', () => {
   expect(same.settled[0]?.updatedInput?.answers).toEqual({ 0: 'Red', 1: 'Mine' });
 });
 
+test('an option is chosen by the label that the phone shows', () => {
+  const askFor = (labels: string[], multiSelect: boolean) => {
+    const bridge = openBridge();
+    const options = labels.map((label) => ({ label, description: '' }));
+    const toolInput = { questions: [{ question: 'Which?', options, multiSelect }] };
+    const questions = readQuestions('call', toolInput);
+    const toolName = 'AskUserQuestion';
+    const id = bridge.ask({ kind: 'question', toolName, toolInput, questions });
+    return (text: string) => {
+      bridge.choose(id, 'allow', { answerTexts: [text] });
+      return bridge.settled[0]?.updatedInput?.answers;
+    };
+  };
+  const folders = ['/home/alice/a', '/home/alice/b'];
+  expect(askFor(folders, false)('~/b')).toEqual({ 0: folders[1] });
+  expect(askFor(folders, true)('~/a, ~/b')).toEqual({ 0: folders });
+  const secrets = ['4f9a8b7c6d5e4f3a2b1c0d9e', '5a9a8b7c6d5e4f3a2b1c0d9f'].map(
+    (key) => `Use sk-proj-${key}`,
+  );
+  expect(() => askFor(secrets, false)('Use [REDACTED]')).toThrow('at the computer');
+});
+
 test.each([
   [undefined, 'Invalid question answers'],
   [{ 'Which?': 'Red', more: 'x' }, 'Invalid or ambiguous question answers'],

@@ -37,18 +37,21 @@ export function questionAnswerTexts(asked: Asked, result: unknown): string[] {
   });
 }
 
-/** Returns the input with which the agent's call goes on. */
+/** Returns the input with which the agent's call goes on. `clean` is what the labels went through before they were shown. */
 export function answeredInput(
   { toolInput, questions = [] }: PendingInteraction,
   texts: readonly string[],
+  clean: (label: string) => string,
 ): Record<string, unknown> {
   if (texts.length !== questions.length)
     throw invalidRequest('Invalid or ambiguous question answers');
   const answers = questions.map(({ responseKey, options, multiSelect }, index) => {
     const text = texts[index]!;
-    const labels = text.split(', ');
-    const areChoices = labels.every((label) => options.some((option) => option.label === label));
-    return [responseKey, multiSelect && areChoices ? labels : text] as const;
+    const labels = new Map(options.map(({ label }) => [clean(label), label]));
+    if (!multiSelect) return [responseKey, labels.get(text) ?? text] as const;
+    const chosen = text.split(', ').flatMap((label) => labels.get(label) ?? []);
+    const areChoices = chosen.length === text.split(', ').length;
+    return [responseKey, areChoices ? chosen : text] as const;
   });
   return { ...toolInput, answers: Object.fromEntries(answers) };
 }

@@ -128,12 +128,20 @@ function describeQuestions(
     multiSelect,
     allowCustomInput: true,
   }));
-  const isWhole = JSON.stringify(shown).length <= maxContentLength;
+  // Options that differ only in what is hidden cannot be told apart.
+  const isClear = questions.every(
+    ({ options }, index) => countLabels(options) === countLabels(shown[index]!.options),
+  );
+  const isWhole = isClear && JSON.stringify(shown).length <= maxContentLength;
   const rawInput = isWhole
     ? { questions: shown }
     : projectToolPreview(shown, context, questionTool);
   const _meta = { toolName: questionTool, dovri: { permissionKind: 'ask' } };
   return { toolCall: { toolCallId, title: questionTool, rawInput, _meta }, isWhole };
+}
+
+function countLabels(options: readonly { label: string }[]): number {
+  return new Set(options.map(({ label }) => label)).size;
 }
 
 function describeApproval(
