@@ -9,6 +9,7 @@ import type { LocalSessionHost } from './session-host.ts';
 
 /** A turn changes its task several times in a moment. */
 const joinChangesMs = 100;
+const retryMs = 30_000;
 const pageSize = 100;
 /** Phones find older tasks by searching. */
 const maxPublished = 1000;
@@ -32,6 +33,7 @@ export function publishSessionRecords({
 }: Deps): Dispose {
   const changed = new Set<string>();
   let timer: NodeJS.Timeout | undefined;
+  let retry: NodeJS.Timeout | undefined;
   let isDisposed = false;
   /** Records are sent in the order of their changes. */
   let sending = Promise.resolve();
@@ -42,8 +44,11 @@ export function publishSessionRecords({
       try {
         await runInScope(work);
       } catch (error) {
-        // The whole list is sent again after the next connection.
         log.info('Failed to publish the tasks', { error: errorMessage(error) });
+        if (isDisposed) return;
+        // What has changed is not known any more.
+        clearTimeout(retry);
+        retry = setTimeout(() => send(sendAll), retryMs);
       }
     });
   };
@@ -89,6 +94,7 @@ export function publishSessionRecords({
   return () => {
     isDisposed = true;
     clearTimeout(timer);
+    clearTimeout(retry);
     disposeAll(stopListening);
   };
 }
