@@ -3,6 +3,7 @@ import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { stripHiddenChatContextBlocks } from '#shared/messages/hidden-context.ts';
 import {
   type DesktopSessionReporter,
   readDesktopSession,
@@ -36,7 +37,7 @@ export function reportTurns({ reporter, turnEvents, log }: Deps): Dispose {
       running.set(subChatId, { prompt: '', startedAt: new Date() });
     } else if (event.type === 'user.message') {
       const turn = running.get(subChatId);
-      if (turn) turn.prompt ||= event.message.text;
+      if (turn) turn.prompt ||= stripHiddenChatContextBlocks(event.message.text);
     } else if (event.type in statuses) {
       const turn = running.get(subChatId);
       running.delete(subChatId);

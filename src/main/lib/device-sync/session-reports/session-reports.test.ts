@@ -39,7 +39,8 @@ test('each turn is reported when it ends, and the session before its first one',
   onTestFinished(reportTurns({ reporter, turnEvents: chat.turnEvents, log }));
   chat.account.backend.models.arrange([{ text: 'One' }, { text: 'Two' }]);
   failures.push(new TypeError('fetch failed'));
-  await chat.submit('Hello');
+  // What the window adds for the agent is not part of the prompt.
+  await chat.submit('Hello\n<writing-comment>Private draft</writing-comment>');
   await chat.idle();
   await eventually(() => received.length).toBe(2);
   getDatabase().update(chats).set({ name: 'Greetings' }).run();
