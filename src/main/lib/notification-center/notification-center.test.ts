@@ -62,6 +62,22 @@ test('messages arrive at once or after a lost connection, and stay read', async 
   expect(next.center.list().every(({ readAt }) => readAt !== undefined)).toBe(true);
 });
 
+test('a new message does not wait for the retry of an earlier one', async () => {
+  const account = await setUpGateway();
+  const { backend, manager, api } = account;
+  const gateway = await connectComputer(account);
+  backend.faultInjector.arrange([{ path: '/api/v1/inbox', status: 403 }]);
+  const createSession = () => api;
+  const center = new NotificationCenter({ gateway, createSession, firstRetryMs: 600_000, log });
+  onTestFinished(center.start(manager.getLocalIdentityStatus().scope!));
+  const reads = () => backend.faultInjector.received.filter(({ path }) => path === '/api/v1/inbox');
+  await eventually(() => reads().length).toBe(1);
+  const { id } = backend.accounts.identities[0];
+  backend.inbox.send(id, { category: 'news', cards: { en: { title: 'Now' } } });
+  await eventually(() => center.list().length).toBe(1);
+  expect(center.isReady).toBe(true);
+});
+
 test('only messages that can be shown are, and later kinds as unsupported', () => {
   const message = (fields: Partial<InboxMessage>): InboxMessage =>
     inboxMessageSchema.parse({

@@ -87,12 +87,16 @@ export class NotificationCenter {
     this.#startedAt = Date.now();
     let isStale = false;
     let isReading = false;
+    let waiting = new AbortController();
     const refresh = async (): Promise<void> => {
       isStale = true;
+      // A new message, or a new connection, is a reason to try again at once.
+      waiting.abort();
       if (isReading) return;
       isReading = true;
       for (let failures = 0; isStale && !signal.aborted;) {
         isStale = false;
+        waiting = new AbortController();
         try {
           const messages = await runWithChatIdentityScope(scope, () => this.#read(signal));
           if (!signal.aborted) this.#set(messages);
@@ -102,7 +106,7 @@ export class NotificationCenter {
           log.warn('Failed to read the inbox', { error: errorMessage(error) });
           isStale = true;
           const wait = backoffDelay(failures++, { firstMs, maxMs: longestRetryMs });
-          await delay(wait, signal).catch(() => {});
+          await delay(wait, AbortSignal.any([signal, waiting.signal])).catch(() => {});
         }
       }
       isReading = false;
