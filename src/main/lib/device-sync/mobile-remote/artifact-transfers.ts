@@ -22,6 +22,8 @@ import type {
 import { DesktopSessionSdkError } from '../session-sdk/errors.ts';
 import type { ArtifactProvider } from './artifact-provider.ts';
 
+/** Many connections send a part of 8 MiB slowly. */
+const partTimeoutMs = 2 * 60_000;
 const retryDelayMs = { first: 1000, longest: 10_000 };
 
 interface Transfer {
@@ -165,11 +167,13 @@ export class ArtifactTransferManager implements ArtifactHost {
     }
     const apiBase = this.#getApiBase();
     const call = async (request: Omit<ServiceRequest, 'path'> & { path: string }) => {
-      const report = await this.retry(transfer, (signal) => {
+      const { timeoutMs } = request;
+      const send = (signal: AbortSignal): Promise<TransferStatus> => {
         if (this.#getApiBase() !== apiBase) throw interrupted('artifact runtime changed');
         const path = `${ARTIFACT_TRANSFERS_PATH}/${encodeURIComponent(transferId)}${request.path}`;
         return this.#service.call({ ...request, path, signal }, transferStatusSchema);
-      });
+      };
+      const report = await this.retry(transfer, send, timeoutMs === undefined ? {} : { timeoutMs });
       const accepted = this.acceptStatus(transfer, report);
       transfer.controller.signal.throwIfAborted();
       return accepted;
@@ -180,7 +184,7 @@ export class ArtifactTransferManager implements ArtifactHost {
       const { fileVersion } = file;
       const range = { sessionId, relativePath, fileVersion, startByte, endByteExclusive };
       const body = new Uint8Array(await this.#provider.openArtifactPart(range));
-      await call({ method: 'PUT', path: `/parts/${part}`, body });
+      await call({ method: 'PUT', path: `/parts/${part}`, body, timeoutMs: partTimeoutMs });
       startByte = endByteExclusive;
     }
     return call({ method: 'POST', path: '/complete', json: {} });

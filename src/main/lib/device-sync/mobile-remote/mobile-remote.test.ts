@@ -168,6 +168,18 @@ test('a phone starts a task in the folder of another one, with one of its files'
   for (const name of ['missing.txt', '%2Fetc%2Fpasswd', '.ssh']) {
     await expect(phone.send('session/prompt', attach(name))).rejects.toThrow('is unusable');
   }
+
+  // A request that is repeated because its first turn could not start makes one task.
+  const withFile = {
+    ...request,
+    idempotencyKey: 'file',
+    initialTurn: { operationId: 'with-file', ...attach('late.txt') },
+  };
+  for (let attempt = 0; attempt < 2; attempt++)
+    await expect(phone.sdk.createSession(withFile)).rejects.toThrow('is unusable');
+  writeFileSync(path.join(chat.directory, 'late.txt'), '');
+  await phone.sdk.createSession(withFile);
+  expect((await phone.sdk.listSessions(phone.request())).sessions).toHaveLength(3);
 });
 
 test('a phone follows a turn that began before it came, and approves its command', async () => {
@@ -273,6 +285,24 @@ test('messages wait on the phone, and one can be taken back', async () => {
   await eventually(async () => (await phone.read()).slice(-5)).toEqual(
     ['cancelled', 'Done.', 'end_turn', `> Then ${kept}`, 'Yes.', 'end_turn'].slice(-5),
   );
+});
+
+test('a message that a stop has left waiting is sent when the phone says so', async () => {
+  const chat = await createTestChat();
+  const phone = await connectPhone(chat);
+  const { begun } = arrangeLongTurn(chat, ['Done.']);
+  await chat.submit('Work');
+  await begun();
+  await phone.send('session/prompt', prompt('Then this'));
+  await phone.send('session/cancel', {});
+  await chat.idle();
+  expect((await phone.read()).at(-1)).toBe('cancelled');
+  await phone.send('session/queue_resume', {});
+  await eventually(async () => (await phone.read()).slice(-3)).toEqual([
+    '> Then this',
+    'Done.',
+    'end_turn',
+  ]);
 });
 
 test('a crash in the middle of a turn shows on the phone, and the task goes on', async () => {

@@ -5,7 +5,6 @@ import {
   resolveWorkspaceMemberPath,
 } from '#main/lib/data/workspaces/authorize-path.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
-import { longestTimerMs } from '#shared/async/deadline.ts';
 import { SESSION_METHOD } from '#shared/cloud-sessions/protocol.ts';
 import type { JsonRpcMessage } from '#shared/embedded-apps/json-rpc.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
@@ -62,16 +61,6 @@ export class PromptDispatcher implements AcpDispatcher {
     this.#deps = deps;
   }
 
-  dispatchAcp(request: DispatchAcpRequest): Promise<unknown> {
-    const { context, sessionId } = request;
-    const remaining = context.deadlineAt ? Date.parse(context.deadlineAt) - Date.now() : undefined;
-    const signal =
-      remaining === undefined
-        ? undefined
-        : AbortSignal.timeout(Math.min(Math.max(0, remaining), longestTimerMs));
-    return withDeadline(this.#dispatch(request), { sessionId, signal, log: this.#deps.log });
-  }
-
   /** Submits a prompt. The same operation never runs twice. */
   async prompt(sessionId: string, { operationId, params }: Prompt): Promise<PromptReceipt> {
     const { submitter, sessions, inputs, host, logs, publishQueue } = this.#deps;
@@ -115,7 +104,7 @@ export class PromptDispatcher implements AcpDispatcher {
     return this.prompt(sessionId, { operationId, params: { prompt } });
   }
 
-  async #dispatch({
+  async dispatchAcp({
     sessionId,
     operationId,
     jsonRpcMessage,
@@ -166,37 +155,6 @@ export class PromptDispatcher implements AcpDispatcher {
   }
 }
 
-/**
- * Returns the promise, or fails with "DEADLINE_EXCEEDED" when the signal aborts first. The work itself goes on.
- */
-export async function withDeadline<Result>(
-  work: Promise<Result>,
-  options: {
-    sessionId: string;
-    signal: AbortSignal | undefined;
-    log: Pick<CategoryLogger, 'warn'>;
-  },
-): Promise<Result> {
-  const { sessionId, signal, log } = options;
-  if (!signal) return work;
-  let stop = (): void => {};
-  const exceeded = new Promise<never>((_resolve, reject) => {
-    const expire = (): void => {
-      log.warn('Request deadline exceeded, the local turn keeps running', { sessionId });
-      const message = 'request deadline exceeded';
-      reject(new DesktopSessionSdkError('DEADLINE_EXCEEDED', 'DEADLINE_EXCEEDED', message));
-    };
-    if (signal.aborted) expire();
-    else signal.addEventListener('abort', expire, { once: true });
-    stop = () => signal.removeEventListener('abort', expire);
-  });
-  try {
-    return await Promise.race([work, exceeded]);
-  } finally {
-    stop();
-  }
-}
-
 function requireSubChatId(sessionId: string): string {
   const subChatId = findLatestSubChatId(sessionId);
   if (subChatId === undefined) throw sessionNotFound(sessionId, 'no sub chat for this session');
@@ -216,7 +174,7 @@ async function toFilePart(sessionId: string, link: AttachmentLink): Promise<User
   const [, workspaceId, encoded] = /^dovri-artifact:\/\/([\w-]+)\/([^?#]+)$/.exec(link.uri) ?? [];
   const workspace = workspaceId === undefined ? undefined : findWorkspace(workspaceId);
   const root = readWorkspaceRoot(sessionId);
-  if (workspace?.sessionId !== sessionId || workspace.root !== root) throw refuse();
+  if (workspace?.root !== root) throw refuse();
   const member = resolveWorkspaceMemberPath(root, decodeURIComponent(encoded!));
   if (!member.ok) throw refuse();
   const filePath = await authorizeExistingPath(member.path, [root]).catch(() => undefined);

@@ -3,7 +3,6 @@ import { CodedError } from '#shared/errors.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { TurnInputQueueItem } from '#shared/chat-session/turn-queue.ts';
 import { parseRemoteAttachmentBlocks, splitRemotePrompt } from './prompt-blocks.ts';
-import { withDeadline } from './prompt-dispatcher.ts';
 import {
   assertQueueHasRoom,
   maxRemoteQueueDepth,
@@ -73,18 +72,6 @@ describe('the prompt of a phone', () => {
         `resource_link attachment uri is unusable: ${named}`,
       );
     }
-  });
-
-  test('may take longer than the phone waits', async () => {
-    const options = { sessionId: 'task', log: silentLogger };
-    const done = Promise.resolve('done');
-    await expect(withDeadline(done, { ...options, signal: undefined })).resolves.toBe('done');
-    const signal = AbortSignal.abort();
-    await expect(withDeadline(new Promise(() => {}), { ...options, signal })).rejects.toMatchObject(
-      {
-        reason: 'DEADLINE_EXCEEDED',
-      },
-    );
   });
 });
 

@@ -69,6 +69,8 @@ export class LocalSessionHost implements SessionHost {
   /** Sessions become active and idle one at a time, so that the capacity is counted right. */
   readonly #serial = new KeyedMutex<'capacity'>();
   readonly #closeIdle: ReturnType<typeof createReclaimBackendClose>;
+  /** New tasks whose first turn has not started, by their request. A repetition of it goes on with them. */
+  readonly #unstarted = new Map<string, { chatId: string; subChatId: string }>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -105,21 +107,33 @@ export class LocalSessionHost implements SessionHost {
     const { workspace, projectId, title, modelId, modeId, initialTurn } = input;
     const folder = workspace && findWorkspace(workspace.workspaceId);
     if (workspace && !folder) {
-      throw new DesktopSessionSdkError('NOT_FOUND', 'FILE_NOT_FOUND', 'no such workspace');
+      const { workspaceId } = workspace;
+      const message = 'unknown workspaceId';
+      throw new DesktopSessionSdkError('INVALID_ARGUMENT', 'INVALID_REQUEST', message, {
+        workspaceId,
+      });
     }
     const modelLevel = modelId ?? modeId;
     // Checked before the task exists. The task's folder is named after it.
     const prompt = initialTurn && splitRemotePrompt(initialTurn).prompt;
-    const { chatId, subChatId } = await this.#createChat({
+    const key = JSON.stringify({ ...request, context: undefined });
+    const creation = {
       ...(title !== undefined && { name: title }),
       ...(modelLevel !== undefined && { modelLevel }),
       ...(input.thinkingLevel !== undefined && { thinkingLevel: input.thinkingLevel }),
       ...(projectId !== undefined && { localProjectId: projectId }),
       ...(folder && { cwd: folder.root }),
       ...(prompt && { prompt }),
-    });
+    };
+    const known = this.#unstarted.get(key);
+    const { chatId, subChatId } =
+      known && this.#readSession(known.chatId) ? known : await this.#createChat(creation);
     if (input.evaAudioStream) evaAudioStream.write(subChatId, true);
-    if (initialTurn) await this.#deps.startFirstTurn(chatId, initialTurn);
+    if (initialTurn) {
+      this.#unstarted.set(key, { chatId, subChatId });
+      await this.#deps.startFirstTurn(chatId, initialTurn);
+      this.#unstarted.delete(key);
+    }
     return this.getSession({ sessionId: chatId });
   }
 
