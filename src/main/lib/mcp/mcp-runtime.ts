@@ -55,6 +55,7 @@ import type { IdentityConnectorRuntimeService } from './gateway/identity-connect
 import { getDefaultSocketPath, type IpcOptions } from './gateway/ipc-endpoint.ts';
 import type { HostedApplication } from './gateway/model-texts.ts';
 import {
+  type CapabilityContext,
   type ToolAgent,
   McpRuntimeCapabilities,
   type ToolTurn,
@@ -197,6 +198,11 @@ export class McpRuntime {
     });
   }
 
+  /** Returns the engine session of a conversation, if one is open. */
+  findAgentSession(subChatId: string): Pick<CapabilityContext, 'agent' | 'scope'> | undefined {
+    return this.#sessions.findBySubChat(subChatId);
+  }
+
   /** Reads the connectors' tool lists for a turn that has just started. */
   beginToolDiscoveryPreparation(turn: ToolTurn): { release: Dispose } {
     return this.#tools.beginToolDiscoveryPreparation(turn);
@@ -327,6 +333,10 @@ export class McpRuntime {
       (await loadSessionHandlers()).createSharedIpcServer(serverDeps);
     return new DevizOvevMcpAdaptor({
       createHandler: async () => (await loadSessionHandlers()).createSessionHandler(serverDeps),
+      serveCli: async (incoming, outgoing) => {
+        const { serveCli } = await import('./gateway/cli-endpoint.ts');
+        await serveCli(serverDeps, incoming, outgoing);
+      },
       port,
       configFile,
       ipc: this.isIdentityMode ? ipc : { ...ipc, createSharedServer },

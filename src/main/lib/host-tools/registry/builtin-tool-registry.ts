@@ -7,7 +7,6 @@ import { Emitter } from '#shared/async/emitter.ts';
 import type { TurnRequester } from '#shared/chat-session/turn-policy.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
-import { HOST_CLI_RELAY_RESULT_TOOLS } from './relay-protocol.ts';
 import {
   type HostToolCall,
   runWithHostMcpToolContext,
@@ -30,6 +29,8 @@ export interface BuiltinTool extends ToolDescription, Pick<Tool, 'inputSchema'> 
   audience: readonly TurnRequester[];
   /** If true, each call waits for the user's approval, as far as the permission mode asks for one. */
   needsApproval: boolean;
+  /** Returns which part of the tool a call uses. An approval for the task then covers only that part. */
+  approvedPart?: (input: Record<string, unknown>) => string | undefined;
   /** True if the tool reads what the owner keeps outside the task. In an application's conversation, each call waits. */
   readsOwnersData?: boolean;
   /** `modelText` lists the models that the user can choose; it is empty until they are known. */
@@ -60,7 +61,7 @@ const plainTask: ToolVisibilityContext = {
 /** Holds the agent's built-in tools. Each subsystem registers its own. */
 export class BuiltinToolRegistry {
   static #instance: BuiltinToolRegistry | undefined;
-  readonly #tools = new Map<string, BuiltinTool & { isExternal?: true }>();
+  readonly #tools = new Map<string, BuiltinTool>();
   readonly #changes = new Emitter();
   #modelDescription: ModelDescriptionCache | undefined;
   #expected = Promise.resolve();
@@ -87,7 +88,7 @@ export class BuiltinToolRegistry {
     definition: Omit<BuiltinTool, 'name' | 'run'>,
     handler: BuiltinTool['run'],
   ): Dispose {
-    return this.#put({ ...definition, name, run: handler, isExternal: true });
+    return this.#put({ ...definition, name, run: handler });
   }
 
   /** Makes listings wait a few seconds for the tools of services that are starting. */
@@ -144,28 +145,6 @@ export class BuiltinToolRegistry {
     return runWithHostMcpToolContext(call, () => tool.run(input, call));
   }
 
-  /** Returns whether the tool's result may go to the sandboxed command that has relayed the call. */
-  isVzxHostCliRelayResult(
-    toolName: string,
-    sourceChatId: string,
-    subChatId: string,
-    { visibility, vzxCliRelay: relay }: Pick<HostToolCall, 'visibility' | 'vzxCliRelay'>,
-  ): boolean {
-    const tool = this.#tools.get(toolName);
-    const isRelayTool =
-      HOST_CLI_RELAY_RESULT_TOOLS.includes(toolName) &&
-      tool?.isExternal &&
-      tool.visibility === 'internal';
-    if (!isRelayTool || visibility.executionEnv !== 'vzx' || !relay) return false;
-    return (
-      relay.sourceChatId === sourceChatId &&
-      relay.sessionId === subChatId &&
-      relay.executionId !== '' &&
-      relay.allowedToolNames.includes(toolName) &&
-      !relay.signal.aborted
-    );
-  }
-
   /** Returns the definitions that are visible in `context`, in registration order. */
   async getTools(context = plainTask, options: DefinitionOptions = {}): Promise<Tool[]> {
     await Promise.all([this.#expected, turnServices.whenStarted()]);
@@ -189,7 +168,7 @@ export class BuiltinToolRegistry {
     return definitions.flat();
   }
 
-  #put(tool: BuiltinTool & { isExternal?: true }): Dispose {
+  #put(tool: BuiltinTool): Dispose {
     this.#tools.set(tool.name, tool);
     this.#changes.emit();
     return () => {

@@ -5,6 +5,7 @@ import { getCaCertDir } from '#main/lib/config/device-environment/certificates.t
 import {
   getDeviceUserDataDir,
   getDevizovevDir,
+  getDevizovevPath,
   getManagedSkillsDir,
   getPersonalSkillsDir,
 } from '#main/lib/data/paths/path-manager.ts';
@@ -18,6 +19,7 @@ import type { SettledInteraction } from '#main/lib/permissions/interactions/inte
 import { showHidden } from '#main/lib/permissions/approval-description.ts';
 import { redactProtectedSecrets } from '#main/lib/security/vault/vault.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
+import { commandDirectory } from '../registry/relay-protocol.ts';
 import { resolveVzxSdkSessionTempDirectory } from './access/runtime-paths.ts';
 import type { AskUser, SandboxQuestion } from './ask-user.ts';
 import type { PolicyInput } from './build-policy.ts';
@@ -76,6 +78,7 @@ export class SandboxConversations {
       ]),
       readableRoots: present([
         getManagedSkillsDir(),
+        getDevizovevPath(...commandDirectory),
         // The office skills run on Node, which a version manager installs in a hidden folder of the home directory.
         path.dirname(process.execPath),
         // The PDF skill renders pages with a native library.

@@ -1,4 +1,5 @@
 import type { ShellRequest } from '#platform/agent-sdk/tools/shell-command.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
 import type { ShellExecutionEnvironment } from './execution-environment.ts';
 
 export interface ShellApproval {
@@ -52,6 +53,10 @@ export interface LaunchRequest extends ShellRequest {
   managedPackageCacheRoot?: string;
   managedRuntimeRoot?: string;
   isStillAuthorized?: () => boolean;
+  /** The variables with which `env` tells command-line tools for which model and conversation they run. */
+  attribution?: Readonly<Record<string, string>>;
+  /** The port of the command's relay, if it has one. A sandbox must let the command reach it by name. */
+  relayPort?: number;
 }
 
 export interface ShellExecutionResult {
@@ -66,6 +71,26 @@ export interface ShellExecutionResult {
   blockedNetworkTargets: string[];
   userDeniedNetworkTargets: string[];
 }
+
+/** Lets one running command reach tools of the application. */
+export interface CommandRelay {
+  /** The loopback port of the host MCP gateway. */
+  port: number;
+  /** Adds the relay's variables to those of the command. */
+  extend: (variables: Record<string, string>) => Record<string, string>;
+  /** Call this when the command has ended. */
+  close: Dispose;
+}
+
+/** Returns undefined if there is nothing that the command could reach. */
+export type OpenCommandRelay = (
+  command: Pick<LaunchRequest, 'subChatId' | 'executionId' | 'environment' | 'workspace'>,
+) => Promise<CommandRelay | undefined>;
+
+/** Returns the variables that attribute a command's tools to its turn, or undefined if it starts no such tool. */
+export type AttributeCommand = (
+  command: Pick<LaunchRequest, 'subChatId' | 'agentCommand'>,
+) => Promise<Readonly<Record<string, string>> | undefined>;
 
 /** A launcher reports the exit code and whichever other fields it knows. */
 export type LaunchResult = Pick<ShellExecutionResult, 'exitCode'> & Partial<ShellExecutionResult>;

@@ -88,6 +88,21 @@ test('a plain MCP client cannot run a destructive tool until the user approves',
   expect(await switchedOff).toContain('currently disabled by the user');
 });
 
+test('an approval for the task covers only the part of the tool that was shown', async () => {
+  const { openSession: open, guards, builtinTools, purge } = await startGateway();
+  const approvedPart = ({ command }: Record<string, unknown>) => String(command);
+  builtinTools.registerTool({ ...plainTool, name: 'run', approvedPart, run: purge });
+  const { call } = await connectClient(open());
+  const first = call('run', { command: 'mail' });
+  await guards.answer({ scope: 'task' });
+  await first;
+  await call('run', { command: 'mail' });
+  const other = call('run', { command: 'bank' });
+  await guards.answer({ approved: false });
+  expect(await other).toContain('[interaction.user-rejected]');
+  expect(purge).toHaveBeenCalledTimes(2);
+});
+
 test.each<[string, Partial<GuardedTurn>, string]>([
   ['plan mode', { mode: 'plan' }, 'wants a plan first'],
   ['a denied tool', withPolicy({ disallowedTools: ['mcp__nk-builtin__pur*'] }), 'tool-disabled'],

@@ -30,6 +30,8 @@ interface Deps {
   configFile: () => string;
   /** Without these options the gateway serves HTTP only. */
   ipc?: IpcOptions;
+  /** Runs command-line tools for the agent's shell. */
+  serveCli?: (incoming: IncomingMessage, outgoing: ServerResponse) => Promise<void>;
   /** Issues payment channel proofs. It is set while that service is enabled. */
   handleChannelProof?: (request: Request) => Promise<Response>;
   listUpstreams?: () => readonly PoolClient[];
@@ -44,6 +46,7 @@ interface GatewayAddress {
 
 const maxRequestBytes = 4 * 1024 * 1024;
 const channelProofPath = '/channel-proof';
+const cliPath = '/cli';
 
 /** The application's one MCP server, through which every engine on this computer reaches its tools. */
 export class DevizOvevMcpAdaptor {
@@ -149,6 +152,8 @@ export class DevizOvevMcpAdaptor {
   async #respond(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
     try {
       const url = new URL(incoming.url ?? '/', 'http://127.0.0.1');
+      const { serveCli } = this.#deps;
+      if (serveCli && url.pathname === cliPath) return await serveCli(incoming, outgoing);
       const handleProof = url.pathname === channelProofPath && this.#deps.handleChannelProof;
       if (handleProof && !isAllowedVezevireLocalRequest(incoming)) {
         return writeRefusal(outgoing, forbidden);

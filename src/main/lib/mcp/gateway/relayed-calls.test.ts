@@ -9,16 +9,16 @@ import { startTestRuntime } from '../test/runtime.ts';
 import { capabilityHeader, type ToolAgent } from './runtime-capabilities.ts';
 
 const denied = 'MCP_CAPABILITY_DENIED';
-const exec = 'cli_connector_exec';
+const bash = 'cli_connector_bash';
 
 async function openRelay({ isBound = true, whileRunning = () => {} } = {}) {
   const { runtime, builtinTools, guards, openSession, scope } = await startTestRuntime();
   guards.setMode('request_approval');
   const ran: unknown[] = [];
-  for (const name of ['cli_connector_bash', exec, 'other']) {
+  for (const name of [bash, 'other']) {
     const definition = { ...plainTool, visibility: 'internal' } as const;
-    builtinTools.registerExternalTool(name, definition, async (input) => {
-      ran.push([name, input]);
+    builtinTools.registerExternalTool(name, definition, async ({ argv }) => {
+      ran.push([name, argv]);
       whileRunning();
       return textResult('Sent');
     });
@@ -27,70 +27,71 @@ async function openRelay({ isBound = true, whileRunning = () => {} } = {}) {
   const { turn, cwd } = openSession({ policy });
   const { chatId, subChatId } = turn;
   const agent: ToolAgent = { chatId, subChatId, cwd, policy, getRunningTurn: () => turn };
-  const { url, headers } = await runWithChatIdentityScope(scope, () =>
-    runtime.openAgentTools(agent),
-  ).getServerEntry();
+  runWithChatIdentityScope(scope, () => runtime.openAgentTools(agent));
   const relay = createVzxCliRelayCapability({
     sourceChatId: chatId,
     sessionId: subChatId,
     executionId: 'run',
-    allowedToolNames: ['cli_connector_bash', exec],
-    allowedCommands: ['mail'],
-    spool: { commands: ['mail'] },
+    executionEnv: 'vzx',
+    routes: new Map([['cli-connector', { toolName: bash, isShared: true }]]),
     identityContext: isBound ? agent : undefined,
   });
   onTestFinished(relay.revoke);
-  const call = async (name: string, input: object): Promise<string> => {
-    const params = { name, arguments: input };
-    const response = await fetch(url, {
+  const call = async (words: string[], headers = {}): Promise<string> => {
+    const response = await fetch(`${runtime.getMcpAdaptorUrl()}/cli`, {
       method: 'POST',
-      headers: {
-        ...headers,
-        [capabilityHeader]: relay.token,
-        'content-type': 'application/json',
-        accept: 'application/json, text/event-stream',
-      },
-      body: JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/call', params }),
+      headers: { [capabilityHeader]: relay.token, ...headers },
+      body: ['/', ...words].map((word) => `${word}\0`).join(''),
     });
     return response.text();
   };
-  const shim = (...words: string[]) =>
-    call('cli_connector_bash', { argv: ['cli-connector', ...words] });
+  const shim = (...words: string[]) => call(['cli-connector', ...words]);
   return { agent, guards, relay, ran, call, shim, replaceSession: () => openSession({ policy }) };
 }
 
-test('a sandboxed command runs its own commands without a second approval, and nothing else', async () => {
+test('a command calls its own tools without a second approval, and nothing else', async () => {
   const { shim, call, ran, replaceSession } = await openRelay();
   expect(await shim('mail', 'list')).toContain('Sent');
-  expect(await shim('bank', 'pay')).toContain(denied);
-  expect(await shim('__spool_exec', 'bank')).toContain(denied);
-  expect(await call(exec, { command: 'bank', args: [] })).toContain(denied);
-  expect(await call('other', {})).toContain(denied);
+  expect(await call(['other'])).toContain(denied);
+  expect(await call(['cli-connector', 'mail'], { origin: 'https://page.example' })).toContain(
+    'Forbidden',
+  );
+  expect(await call(['cli-connector', 'mail'], { [capabilityHeader]: 'x' })).toContain('Forbidden');
   replaceSession();
   expect(await shim('mail', 'list')).toContain(denied);
-  expect(ran).toEqual([[exec, { command: 'mail', args: ['list'] }]]);
+  expect(ran).toEqual([[bash, ['cli-connector', 'mail', 'list']]]);
 });
 
-test('an unbound relay asks about the spooled command, and revoking it withdraws the question', async () => {
+test('an unbound relay asks about the command, and revoking it withdraws the question', async () => {
   const { shim, guards, ran, relay } = await openRelay({ isBound: false });
-  const answered = shim('__spool_exec', 'mail', 'send');
-  expect(JSON.stringify(await guards.answer())).toContain(exec);
+  const answered = shim('mail', 'send');
+  expect(await guards.answer()).toMatchObject({ toolInput: { command: 'mail', args: ['send'] } });
   expect(await answered).toContain('Sent');
 
   const withdrawn = shim('mail', 'send');
   await eventually(guards.pending).toHaveLength(1);
   relay.revoke();
-  expect(await withdrawn).toContain('isError');
+  await withdrawn;
   expect(guards.pending()).toEqual([]);
-  expect(await shim('mail', 'send')).toContain(denied);
-  expect(ran).toEqual([
-    ['cli_connector_bash', { argv: ['cli-connector', '__spool_exec', 'mail', 'send'] }],
-  ]);
+  expect(await shim('mail', 'send')).toContain('Forbidden');
+  expect(ran).toHaveLength(1);
+});
+
+test('an approval for the task covers one command', async () => {
+  const { shim, guards, ran } = await openRelay({ isBound: false });
+  const first = shim('mail', 'send');
+  await guards.answer({ scope: 'task' });
+  expect(await first).toContain('Sent');
+  expect(await shim('mail', 'list')).toContain('Sent');
+  const other = shim('bank', 'pay');
+  await guards.answer({ approved: false });
+  await other;
+  expect(ran).toHaveLength(2);
 });
 
 test('a tool with its own confirmation is not covered by the approval of the command', async () => {
   const { shim, guards, ran } = await openRelay();
-  guards.confirmations.register(exec, async () => false);
+  guards.confirmations.register(`mcp__nk-builtin__${bash}`, async () => false);
   expect(await shim('mail', 'send')).toContain('not confirmed');
   expect(ran).toEqual([]);
 });

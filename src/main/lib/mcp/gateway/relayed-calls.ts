@@ -1,11 +1,4 @@
-import {
-  isVzxCliRelaySpoolInvocation,
-  resolveVzxCliSpoolCommand,
-} from '#main/lib/host-tools/sandbox/cli-relay/invocations.ts';
-import {
-  CLI_CONNECTOR_BASH_TOOL_NAME,
-  CLI_CONNECTOR_EXEC_TOOL_NAME,
-} from '#main/lib/host-tools/registry/relay-protocol.ts';
+import * as z from 'zod';
 import type { RelayCapability } from '#main/lib/host-tools/registry/relay-capability.ts';
 import { redactProtectedSecrets } from '#main/lib/security/vault/vault.ts';
 import { ConnectorError } from '../connectors/connector-error.ts';
@@ -18,50 +11,53 @@ interface RelayedCall {
   input: Input;
 }
 
-/**
- * Returns the relay if the approval of its sandboxed command covers the call, and undefined if the call needs
- * its own. Throws `MCP_CAPABILITY_DENIED` for a call that the relay may not make.
- */
-export function relayAuthorization(
-  context: CapabilityContext,
-  relay: RelayCapability,
-  call: RelayedCall,
-  isConfirmationGated: boolean,
-): RelayCapability | undefined {
+interface ReviewedCall {
+  /** Names the command besides the tool, because an approval for the task covers no others. */
+  approvedAs: string;
+  input: Input;
+  toToolInput: (approved: Input) => Input;
+}
+
+const wordsSchema = z.array(z.string());
+
+/** Throws `MCP_CAPABILITY_DENIED` unless the relay belongs to this engine session and still holds. */
+export function assertCurrentRelay(context: CapabilityContext, relay: RelayCapability): void {
   const { executionEnv, sourceChatId, subChatId } = context.getVisibilityContext();
   const isOwn =
-    executionEnv === 'vzx' &&
+    executionEnv === relay.executionEnv &&
     relay.sourceChatId === sourceChatId &&
     relay.sessionId === subChatId &&
     (relay.identityContext ?? context.agent) === context.agent;
-  if (relay.signal.aborted || !isOwn || !mayRelay(relay, call)) {
-    throw new ConnectorError('MCP_CAPABILITY_DENIED');
-  }
-  return relay.identityContext && !isConfirmationGated ? relay : undefined;
+  if (relay.signal.aborted || !isOwn) throw new ConnectorError('MCP_CAPABILITY_DENIED');
 }
 
-/** Returns the call as the hooks and the user see it, and how an approved input becomes the tool's input. */
+/**
+ * Returns the call as the hooks and the user see it, and how an approved input becomes the tool's input. Throws
+ * `MCP_CAPABILITY_DENIED` for a call that the relay may not make.
+ */
 export function describeForReview(
-  relay: RelayCapability,
+  { routes }: RelayCapability,
   { name, input }: RelayedCall,
-): RelayedCall & { toToolInput: (approved: Input) => Input } {
-  const spooled = resolveVzxCliSpoolCommand(name, input, relay);
+): ReviewedCall {
+  const words = wordsSchema.safeParse(input.argv).data ?? [];
+  const route = routes.get(words[0] ?? '');
+  if (route?.toolName !== name) throw new ConnectorError('MCP_CAPABILITY_DENIED');
+  const start = route.isShared ? words.slice(0, 1) : [];
+  const [command = '', ...args] = words.slice(start.length);
   // A running command holds its real secrets, which neither a card nor a hook may see.
-  const shown = redactProtectedSecrets(spooled?.input ?? input);
+  const shown = redactProtectedSecrets({ command, args });
   return {
-    name: spooled?.toolName ?? name,
+    approvedAs: `${name}:${command}`,
     input: shown,
     toToolInput: (approved) =>
-      approved === shown ? input : (spooled?.mapUpdatedInput(approved) ?? approved),
+      approved === shown
+        ? input
+        : {
+            argv: [
+              ...start,
+              approved.command,
+              ...(wordsSchema.safeParse(approved.args).data ?? []),
+            ],
+          },
   };
-}
-
-function mayRelay(relay: RelayCapability, { name, input }: RelayedCall): boolean {
-  if (!relay.allowedToolNames.includes(name)) return false;
-  if (name === CLI_CONNECTOR_EXEC_TOOL_NAME) {
-    return relay.allowedCommands.some((command) => command === input.command);
-  }
-  if (name !== CLI_CONNECTOR_BASH_TOOL_NAME || isVzxCliRelaySpoolInvocation(input, relay))
-    return true;
-  return Array.isArray(input.argv) && relay.commonCliCommands?.includes(input.argv[1]) === true;
 }

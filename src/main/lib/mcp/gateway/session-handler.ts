@@ -6,10 +6,6 @@ import {
 } from '@modelcontextprotocol/server';
 import * as z from 'zod';
 import { getApplicationVersion } from '#main/lib/config/release.ts';
-import {
-  type RelayCapability,
-  vzxCliRelayCapabilities,
-} from '#main/lib/host-tools/registry/relay-capability.ts';
 import { callOriginKey, callOriginSchema } from '#shared/mcp/call-origin.ts';
 import { ConnectorError } from '../connectors/connector-error.ts';
 import { refuseToolCall } from './call-control.ts';
@@ -38,12 +34,10 @@ interface Endpoint {
 const discoveryModeHeader = 'x-internal-tool-discovery-mode';
 const progressSchema = z.object({ progressToken: z.union([z.string(), z.number()]) });
 
-/** Serves MCP over HTTP. Every request is stateless and carries the token of its session or its relay. */
+/** Serves MCP over HTTP. Every request is stateless and carries the token of its session. */
 export function createSessionHandler({ sessions, tools }: Deps): McpHttpHandler {
   return createMcpHandler(
     ({ requestInfo }) => {
-      const relay = vzxCliRelayCapabilities.get(requestInfo!.headers.get(capabilityHeader) ?? '');
-      if (relay) return createRelayServer({ sessions, tools }, relay);
       const session = findHttpSession(requestInfo!, sessions);
       const headers = readToolHeaders(requestInfo!.headers);
       const server = createServer(tools, {
@@ -76,30 +70,6 @@ export function createSharedIpcServer({ sessions, tools }: Deps): Server {
     return session?.agent.chatId === sourceChatId ? session : undefined;
   };
   return createServer(tools, { findSession, headers: new Map(), isRelay: true });
-}
-
-/** Creates the server for a sandboxed command's shim, which may only call tools. Its headers are not trusted. */
-function createRelayServer({ sessions, tools }: Deps, relay: RelayCapability): Server {
-  const server = new Server(
-    { name: 'NuvikWork', version: getApplicationVersion() },
-    { capabilities: { tools: {} } },
-  );
-  server.setRequestHandler('tools/call', async ({ params }, { mcpReq }) => {
-    const session = sessions.findBySubChat(relay.sessionId);
-    if (!session) return refuseToolCall('MCP_CAPABILITY_DENIED');
-    return tools.callTool(session, {
-      name: params.name,
-      input: params.arguments ?? {},
-      callId: String(mcpReq.id),
-      origin: { sessionId: relay.commonCliSessionId },
-      signal: mcpReq.signal,
-      headers: new Map(),
-      isRelayCall: true,
-      vzxCliRelay: relay,
-      reportProgress: (progress) => reportProgress(mcpReq, progress),
-    });
-  });
-  return server;
 }
 
 function createServer(tools: Deps['tools'], endpoint: Endpoint): Server {

@@ -1,10 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { CallToolResult } from '@modelcontextprotocol/server';
-import type { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
-import { normalizeVzxCliRelayInvocation } from '#main/lib/host-tools/sandbox/cli-relay/invocations.ts';
-import { HOST_CLI_RELAY_RESULT_TOOLS } from '#main/lib/host-tools/registry/relay-protocol.ts';
 import type { RelayCapability } from '#main/lib/host-tools/registry/relay-capability.ts';
+import { CLI_CONNECTOR_EXEC_TOOL_NAME } from '#main/lib/host-tools/registry/relay-protocol.ts';
 import { joinContext } from '#main/lib/permissions/hooks/hook-decision.ts';
 import type {
   HostToolAuthorizer,
@@ -42,7 +40,7 @@ import {
 } from './call-control.ts';
 import { findLookupHandler } from './lazy-tools.ts';
 import type { SearchedCatalog } from './paged-search.ts';
-import { describeForReview, relayAuthorization } from './relayed-calls.ts';
+import { assertCurrentRelay, describeForReview } from './relayed-calls.ts';
 import type { CapabilityContext, ToolTurn } from './runtime-capabilities.ts';
 import type { SessionCatalog } from './session-catalog.ts';
 import type { ToolRouter, ToolTarget } from './tool-router.ts';
@@ -52,7 +50,6 @@ interface Deps {
   catalog: Pick<SessionCatalog, 'listDiscoverable' | 'createRequest'>;
   pool: Pick<McpClientPool, 'preparePublicExternalConnectors'>;
   authorizer: Pick<HostToolAuthorizer, 'authorize' | 'reviewResult'>;
-  builtinTools: Pick<BuiltinToolRegistry, 'isVzxHostCliRelayResult'>;
   confirmations: Pick<ToolConfirmationRegistry, 'resolveWithKey'>;
   confirmationLeases: HostMcpConfirmationLeaseRegistry;
   getToolDescriptionMaxChars?: SearchedCatalog['getToolDescriptionMaxChars'];
@@ -137,7 +134,7 @@ export class ToolCalls {
     const invocation = isLazy ? resolveHostMcpPermissionInvocation(name, input) : undefined;
     const target = invocation
       ? await router.resolveLazy(context, invocation.toolName, call)
-      : await router.resolve(context, name, call);
+      : await router.resolve(context, name, call, input);
     if ('refusal' in target) return target.refusal;
     return this.#runWithLease(target, {
       ...target.subject,
@@ -146,42 +143,36 @@ export class ToolCalls {
     });
   }
 
-  /** Serves the shim of a sandboxed command, which reaches only what its relay names. */
+  /** Serves the shim of a shell command, which reaches only what its relay names. */
   async #routeRelayed(
     context: CapabilityContext,
     turn: ToolTurn,
     request: ToolRequest,
     relay: RelayCapability,
   ): Promise<CallToolResult> {
-    const { router, confirmations, builtinTools } = this.#deps;
-    const { toolName: name, input } = normalizeVzxCliRelayInvocation(
-      request.name,
-      request.input,
-      relay,
-    );
-    const review = describeForReview(relay, { name, input });
-    const gatedName = [review.name, name].find((each) =>
-      confirmations.resolveWithKey(builtinToolPrefix + each),
-    );
-    const approval = relayAuthorization(context, relay, { name, input }, gatedName !== undefined);
+    const { router, confirmations } = this.#deps;
+    const { name } = request;
+    assertCurrentRelay(context, relay);
+    const { approvedAs, input, toToolInput } = describeForReview(relay, request);
+    const fullName = builtinToolPrefix + name;
+    const isConfirmationGated = Boolean(confirmations.resolveWithKey(fullName));
     const call = toHostToolCall(context, turn, request);
     const target = await router.resolve(context, name, call);
     if ('refusal' in target) return target.refusal;
     const result = await this.#runWithLease(
-      { ...target, toToolInput: review.toToolInput },
+      { ...target, toToolInput },
       {
+        ...target.subject,
         ...describeCaller(turn, request, call),
-        toolName: builtinToolPrefix + (gatedName ?? review.name),
-        aliases: [review.name, name],
-        input: review.input,
-        isPreauthorized: approval !== undefined,
+        toolName: isConfirmationGated ? fullName : builtinToolPrefix + approvedAs,
+        aliases: [fullName, name],
+        input,
+        isPreauthorized: relay.identityContext !== undefined && !isConfirmationGated,
       },
     );
-    const current = { visibility: context.getVisibilityContext(), vzxCliRelay: relay };
-    const isDeliverable =
-      !HOST_CLI_RELAY_RESULT_TOOLS.includes(name) ||
-      builtinTools.isVzxHostCliRelayResult(name, call.chatId, call.subChatId, current);
-    return isDeliverable ? result : refuseToolCall('MCP_CAPABILITY_DENIED');
+    // The conversation may have moved to another environment meanwhile.
+    assertCurrentRelay(context, relay);
+    return result;
   }
 
   async #getDiscoveryCatalog(context: CapabilityContext, signal: AbortSignal) {
@@ -240,7 +231,10 @@ export class ToolCalls {
 
 /** The other host tools store their input or pass it to a model, so they keep the surrogates. */
 function needsSecrets({ subject }: ToolTarget): boolean {
-  return subject.connectorTool !== undefined || subject.aliases.includes('host_shell');
+  return (
+    subject.connectorTool !== undefined ||
+    subject.aliases.some((name) => ['host_shell', CLI_CONNECTOR_EXEC_TOOL_NAME].includes(name))
+  );
 }
 
 function describeCaller(turn: ToolTurn, request: ToolRequest, call: HostToolCall) {

@@ -52,16 +52,19 @@ export class ToolRouter {
     context: CapabilityContext,
     name: string,
     call: HostToolCall,
+    given: Record<string, unknown> = {},
   ): Promise<ToolTarget | Refusal> {
     const { builtinTools } = this.#deps;
     const tool = await builtinTools.findTool(name, call);
     if (!tool) return this.#resolveUpstreamTool(context, name, call);
     const isShared =
       tool.readsOwnersData === true && context.agent.policy.application !== undefined;
+    const fullName = builtinToolPrefix + name;
+    const part = tool.approvedPart?.(given);
     return {
       subject: {
-        toolName: builtinToolPrefix + name,
-        aliases: [name],
+        toolName: part === undefined ? fullName : `${fullName}:${part}`,
+        aliases: part === undefined ? [name] : [fullName, name],
         isReadOnly: !tool.needsApproval && !isShared,
         isLent: isShared && call.visibility.requester !== 'owner',
         displayCall: (input) => displayCall(tool, input),

@@ -48,6 +48,7 @@ export function createIdentityVmToolCall(postInfo: PostVmInfo, { sessions, tools
         origin: { toolUseId: grant.toolCallId },
         signal: combined,
         headers: new Map(),
+        isRelayCall: true,
         reportProgress: () => {},
       });
     });

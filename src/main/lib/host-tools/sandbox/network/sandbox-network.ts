@@ -1,4 +1,6 @@
+import { once } from 'node:events';
 import { rm } from 'node:fs/promises';
+import { connect, type Socket } from 'node:net';
 import path from 'node:path';
 import { createTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { type ShellRequest, waitUntimed } from '#platform/agent-sdk/tools/shell-command.ts';
@@ -7,6 +9,7 @@ import { type HostVerdict, NetworkProxy } from '#platform/sandbox-network/networ
 import type { OpenConnection } from '#platform/sandbox-network/open-connection.ts';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 import type { Translator } from '#shared/locale/translate.ts';
+import { relayHost } from '../../registry/relay-protocol.ts';
 import type { LaunchResult } from '../../shell/shell-execution.ts';
 import type { AskUser } from '../ask-user.ts';
 import {
@@ -30,6 +33,8 @@ interface Deps {
 }
 
 interface NetworkRun extends Pick<ShellRequest, 'suspendTimeLimit'> {
+  /** The loopback port that the command may reach under the reserved name. */
+  relayPort?: number;
   /** The id of the conversation. */
   sessionId: string;
   executionId: string;
@@ -66,13 +71,20 @@ export class SandboxNetwork {
     }) => Promise<LaunchResult>,
   ): Promise<LaunchResult> {
     const managed = this.#deps.getManagedSignal(run.sessionId);
-    if (!managed && !hasOwnNetwork) return work({ signal: run.signal });
+    const { relayPort } = run;
+    if (!managed && !hasOwnNetwork && relayPort === undefined) return work({ signal: run.signal });
     const signal = managed ? AbortSignal.any([run.signal, managed]) : run.signal;
     signal.throwIfAborted();
     const ask = this.#deps.captureAsk(run.sessionId);
     const proxy = new NetworkProxy({
-      open: this.#deps.open,
-      decide: (host, closed) => this.#decide(run, ask, host, closed),
+      open: (destination, closed) =>
+        destination.host === relayHost && relayPort !== undefined
+          ? openRelay(relayPort, closed)
+          : this.#deps.open(destination, closed),
+      decide: async (host, closed) => {
+        if (host !== relayHost) return this.#decide(run, ask, host, closed);
+        return relayPort === undefined ? 'blocked' : 'allowed';
+      },
       explainRefusal: (host) => formatVzxNetworkPolicyDenial([host]).split('\n', 1)[0]!,
     });
     const directory = hasOwnNetwork ? await createTemporaryDirectory('vzx-') : undefined;
@@ -135,4 +147,11 @@ export class SandboxNetwork {
     if (scope === 'task') this.approve(subChatId, host);
     return 'allowed';
   }
+}
+
+/** The command chooses no port, so it cannot reach another server of this computer. */
+async function openRelay(port: number, signal: AbortSignal): Promise<Socket> {
+  const socket = connect({ port, host: '127.0.0.1', signal });
+  await once(socket, 'connect');
+  return socket;
 }

@@ -31,6 +31,7 @@ interface Settings {
   mode: PermissionMode;
   strictReadControl: boolean;
   workspace: string;
+  readableRoots: string[];
   /** The user's answers, in order. A question without one is refused. */
   answers: Partial<SettledInteraction>[];
   networkPolicy?: NetworkPolicyDocument;
@@ -56,6 +57,7 @@ export function createTestSandbox(root: string, backend: SandboxBackend = new Vz
     mode: 'request_approval',
     strictReadControl: false,
     workspace,
+    readableRoots: [],
     answers: [],
     open: createConnectionOpener({ findUpstreamProxy: async () => undefined }),
   };
@@ -82,7 +84,7 @@ export function createTestSandbox(root: string, backend: SandboxBackend = new Vz
       homeDirectory: home,
       strictReadControl: settings.strictReadControl,
       writableRoots: [folder],
-      readableRoots: [],
+      readableRoots: settings.readableRoots,
       applicationData: [path.join(home, '.app'), path.join(home, 'Documents/data/app')],
       grants,
     });
@@ -114,6 +116,7 @@ export function createTestSandbox(root: string, backend: SandboxBackend = new Vz
     broker,
     managed,
     network,
+    shell,
     getPolicy,
     tools: new ToolConfinement({ getPolicy, broker, network, resolveAddresses: async () => [], t }),
     /** Runs a command and returns its exit code and what the agent reads. */

@@ -11,13 +11,17 @@ import { AgentShell, type AgentShellDeps } from '../agent-shell.ts';
 import { launchVzxBash } from './launch-bash.ts';
 import { shouldForceManagedPythonUserInstall } from '../managed-python.ts';
 import { createOutputCollector } from '../output-collector.ts';
+import { quietPowerShellCalls } from '../powershell-calls.ts';
 import { createPreparationRunner } from './preparation.ts';
 import { prepareCommandExecutionEnvironment } from '../command-environment.ts';
 import { buildShellEnvironment, stripSensitiveKeys } from '../shell-environment.ts';
 import {
+  type AttributeCommand,
   cannotRunExitCode,
+  type CommandRelay,
   type LaunchRequest,
   type LaunchResult,
+  type OpenCommandRelay,
   type ShellApproval,
   type ShellExecutionRequest,
   type ShellExecutionResult,
@@ -63,6 +67,8 @@ export class ShellExecutionService {
   readonly #deps: Deps;
   readonly #sessions = new Map<string, ShellSession>();
   #findRuntimes: ((request: ShellExecutionRequest) => Promise<CommandRuntimes>) | undefined;
+  #openRelay: OpenCommandRelay | undefined;
+  #attribute: AttributeCommand | undefined;
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -72,6 +78,18 @@ export class ShellExecutionService {
   useRuntimes(find: (request: ShellExecutionRequest) => Promise<CommandRuntimes>): Dispose {
     this.#findRuntimes = find;
     return () => (this.#findRuntimes = undefined);
+  }
+
+  /** Gives each command a relay to tools of the application while it runs. */
+  useRelays(open: OpenCommandRelay): Dispose {
+    this.#openRelay = open;
+    return () => (this.#openRelay = undefined);
+  }
+
+  /** Tells the command-line tools that a command starts for which model and conversation they run. */
+  useAttribution(attribute: AttributeCommand): Dispose {
+    this.#attribute = attribute;
+    return () => (this.#attribute = undefined);
   }
 
   /** Runs a command in the conversation's shell. `cancelSession` stops it. */
@@ -113,6 +131,7 @@ export class ShellExecutionService {
   ): Promise<ShellExecutionResult> {
     const { command, cwd, signal, dirPath, inBackground, parentToolUseId, onRawOutput } = request;
     const { executionId = randomUUID(), environment = 'local', suspendTimeLimit } = request;
+    const { platform = process.platform } = this.#deps;
     const runtimes = await waitUntimed(request, async () => this.#findRuntimes?.(request));
     await request.prepareExecution?.();
     const approval: ShellApproval = (await request.beforeExecute?.({ cwd, signal })) ?? {
@@ -138,21 +157,31 @@ export class ShellExecutionService {
     const launch = async (): Promise<LaunchResult> => {
       await beforeLaunch?.();
       if (isStillAuthorized?.() === false) return refused;
-      return shell.run(
-        {
-          command,
-          cwd,
-          env,
-          signal,
-          suspendTimeLimit,
-          onOutput,
-          onRawOutput,
-          inBackground,
-          parentToolUseId,
-        },
-        { environment, updateSessionCwd, updateSessionEnvironment },
-        (wrapped) => this.#launch({ ...wrapped, ...context }, request.timeoutMs),
-      );
+      const attribution = await this.#attribute?.(context);
+      const relay = await this.#openRelay?.(context);
+      try {
+        return await shell.run(
+          {
+            command: platform === 'win32' ? quietPowerShellCalls(command) : command,
+            cwd,
+            env: { ...env, ...attribution },
+            signal,
+            suspendTimeLimit,
+            onOutput,
+            onRawOutput,
+            inBackground,
+            parentToolUseId,
+          },
+          { environment, updateSessionCwd, updateSessionEnvironment },
+          (wrapped) =>
+            this.#launch(
+              { ...wrapped, ...context, attribution, ...withRelay(wrapped, relay) },
+              request.timeoutMs,
+            ),
+        );
+      } finally {
+        relay?.close();
+      }
     };
     const runPreparation = createPreparationRunner({ ...request, executionId }, approval, (step) =>
       this.#execute(subChatId, shell, { ...step, signal: AbortSignal.any([signal, step.signal]) }),
@@ -249,6 +278,14 @@ export class ShellExecutionService {
     shells.set(agent, shell);
     return shell;
   }
+}
+
+/** An earlier command may have exported a path of its own, so the relay's entries are added last. */
+function withRelay(
+  { env = {} }: Pick<LaunchRequest, 'env'>,
+  relay: CommandRelay | undefined,
+): Pick<LaunchRequest, 'env' | 'relayPort'> {
+  return relay ? { env: relay.extend(env), relayPort: relay.port } : { env };
 }
 
 export const shellExecutionService = new ShellExecutionService({
