@@ -2,6 +2,7 @@
 export { startupTasks as mcp } from '#main/lib/mcp/startup.ts';
 export { startupTasks as apps } from '#main/lib/apps/startup.ts';
 export { startupTasks as appConnectors } from '#main/lib/app-connectors/startup.ts';
+export { startupTasks as cliConnectors } from '#main/lib/cli-connectors/startup.ts';
 export { startupTasks as security } from '#main/lib/security/startup.ts';
 export { startupTasks as hostTools } from '#main/lib/host-tools/startup.ts';
 export { startupTasks as extensions } from '#main/lib/extensions/startup.ts';

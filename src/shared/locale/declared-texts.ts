@@ -8,3 +8,8 @@ export * as notificationCenter from '#shared/notification-center/texts.ts';
 export * as phone from '#shared/phone/texts.ts';
 export * as backgroundTasks from '#shared/cloud-tasks/screen-texts.ts';
 export * as remoteControl from '#shared/device-sync/remote-control-texts.ts';
+export * as serviceTools from '#shared/cli-connectors/service-tool-texts.ts';
+export * as feltoTool from '#shared/cli-connectors/felto-texts.ts';
+export * as addedTools from '#shared/cli-connectors/package-texts.ts';
+export * as commandTools from '#shared/cli-connectors/road-texts.ts';
+export * as workspaceToolAccount from '#shared/cli-connectors/kpw-account-texts.ts';

@@ -1,0 +1,86 @@
+import { runWithChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { createVzxCliRelayCapability } from '#main/lib/host-tools/registry/relay-capability.ts';
+import { relayHost } from '#main/lib/host-tools/registry/relay-protocol.ts';
+import { notGuests } from '#main/lib/host-tools/registry/tool-declaration.ts';
+import { withHostRuntimePaths } from '#main/lib/host-tools/runtimes/runtime-path.ts';
+import type { OpenCommandRelay } from '#main/lib/host-tools/shell/shell-execution.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import type { McpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
+import { Dispatchers } from './dispatchers.ts';
+import { listCliCommands } from './transports.ts';
+
+interface Deps {
+  runtime: Pick<McpRuntime, 'findAgentSession' | 'getMcpAdaptorUrl'>;
+  /** Holds the dispatchers. */
+  directory: string;
+  /** The shim that ships with the application. */
+  shim: string;
+  /** Returns whether the user has given agents full access. */
+  hasFullAccess: () => boolean;
+  platform?: NodeJS.Platform;
+}
+
+const log = createCategoryLogger('CliConnectors');
+const longestWaitMs = 10_000;
+
+/** Returns the function that lets each command of the agent's shell call command-line tools while it runs. */
+export function createRelayOpener({
+  runtime,
+  directory,
+  shim,
+  hasFullAccess,
+  platform = process.platform,
+}: Deps): OpenCommandRelay {
+  const dispatchers = new Dispatchers(directory, shim, platform);
+  const open: OpenCommandRelay = async ({ subChatId, executionId, environment }) => {
+    const session = runtime.findAgentSession(subChatId);
+    const url = runtime.getMcpAdaptorUrl();
+    if (environment === 'vm' || !session || !url) return undefined;
+    const { agent, scope } = session;
+    const { requester, application, approvals } = agent.policy;
+    if (!notGuests.includes(requester)) return undefined;
+    // While the sign-in is being renewed, the identity's tools cannot be listed.
+    await waitForChatIdentityScope(scope, AbortSignal.timeout(longestWaitMs));
+    const commands = await runWithChatIdentityScope(scope, listCliCommands);
+    if (commands.length === 0) return undefined;
+    dispatchers.deploy(commands);
+    const routes = new Map(
+      commands.map(({ shimRoute, transport: { toolName, route } }) => [
+        shimRoute,
+        { toolName, isShared: route !== undefined },
+      ]),
+    );
+    const isSandboxed = environment === 'vzx';
+    const isFree = approvals.agreedAccess === 'full' || hasFullAccess();
+    const { token, revoke } = createVzxCliRelayCapability({
+      sourceChatId: agent.chatId,
+      sessionId: subChatId,
+      executionId,
+      executionEnv: environment,
+      routes,
+      // Whoever approved a command outside the sandbox approved its tools. A sandboxed one must ask, since they run
+      // outside. So must an application, which gets what the tools find in the owner's accounts.
+      identityContext: application || (isSandboxed && !isFree) ? undefined : agent,
+    });
+    const { port } = new URL(url);
+    const variables = {
+      NKWORK_SHIM_PORT: port,
+      NKWORK_SHIM_TOKEN: token,
+      ...(isSandboxed && { NKWORK_SHIM_HOST: relayHost }),
+    };
+    return {
+      port: Number(port),
+      extend: (env) => withHostRuntimePaths({ ...env, ...variables }, [directory]),
+      close: revoke,
+    };
+  };
+  return async (command) => {
+    try {
+      return await open(command);
+    } catch (error) {
+      // Most commands need none of the tools.
+      log.warn('Failed to offer command-line tools to a command', { error });
+      return undefined;
+    }
+  };
+}

@@ -1,0 +1,80 @@
+import type { StartupTask } from '#main/lib/system/lifecycle/startup-tasks.ts';
+
+export const startupTasks: StartupTask[] = [
+  {
+    name: 'cliRelays',
+    phase: 'turn',
+    wokenBy: 'call: a command of an agent',
+    after: ['mcp'],
+    start: async () => (await import('./road/start.ts')).startCliRelays(),
+  },
+  {
+    name: 'cliAttribution',
+    phase: 'turn',
+    wokenBy: 'call: a command of an agent',
+    after: ['mcp'],
+    start: async () => (await import('./attribution/shell-attribution.ts')).startShellAttribution(),
+  },
+  {
+    name: 'wecomTool',
+    phase: 'turn',
+    wokenBy: 'call: a command of an agent',
+    after: ['mcp'],
+    start: async () => (await import('./wecom/tools.ts')).startWecomTool(),
+  },
+  {
+    name: 'larkTool',
+    phase: 'turn',
+    wokenBy: 'call: a command of an agent',
+    after: ['mcp'],
+    start: async () => (await import('./lark/tools.ts')).startLarkTool(),
+  },
+  {
+    name: 'feltoTool',
+    phase: 'turn',
+    wokenBy: 'call: a command of an agent',
+    after: ['mcp'],
+    start: async () => (await import('./felto/tools.ts')).startFeltoTool(),
+  },
+  {
+    name: 'kpwTool',
+    phase: 'turn',
+    wokenBy: 'call: a command of an agent',
+    after: ['mcp'],
+    start: async () => (await import('./kpw/tools.ts')).startKpwTool(),
+  },
+  {
+    name: 'packageTools',
+    phase: 'turn',
+    wokenBy: 'call: a command of an agent',
+    after: ['mcp'],
+    start: async () => (await import('./packages/tools.ts')).startPackageTools(),
+  },
+  {
+    name: 'builtinPrograms',
+    phase: 'turn',
+    wokenBy: 'call: a command of an agent',
+    after: ['mcp'],
+    start: async () => (await import('./builtin-programs/start.ts')).startBuiltinPrograms(),
+  },
+  {
+    name: 'commandHooks',
+    phase: 'turn',
+    wokenBy: 'call: a command of an agent',
+    start: async () => (await import('./hooks/start.ts')).startCommandHooks(),
+  },
+  {
+    name: 'connectorTools',
+    phase: 'post-window',
+    wokenBy: 'row: a connector with a command-line tool',
+    after: ['mcp', 'mcpMarketCatalog'],
+    start: async () => (await import('./market/start.ts')).startConnectorTools(),
+  },
+  {
+    name: 'connectorToolCommands',
+    phase: 'turn',
+    wokenBy: 'call: a command of an agent',
+    after: ['mcp'],
+    start: async () => (await import('./market/start.ts')).offerConnectorTools(),
+  },
+];
