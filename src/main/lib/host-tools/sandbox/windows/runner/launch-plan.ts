@@ -6,6 +6,7 @@ import {
   buildVzxWindowsRunnerEnvironment,
 } from '../../environment/target-environment.ts';
 import { withManagedProxyEnvironment } from '#platform/sandbox-network/proxy-environment.ts';
+import { definePowerShellAliases } from '../../../shell/powershell-calls.ts';
 import type { SandboxRequest } from '../../../shell/sandbox-backend.ts';
 import { getPathAccess } from '../../../shell/sandbox-policy.ts';
 import { getVzxWindowsDataRoots } from '../data-roots.ts';
@@ -97,7 +98,7 @@ export function planLaunch(
     runnerEnv,
     tracePath,
     cwd: startsInView || !policy.strictReadControl ? request.cwd : request.workspace,
-    script: `${searchPath.exportCommand ?? ''}\n${request.command}\n`,
+    script: `${searchPath.exportCommand ?? ''}\n${withPowerShellAliases(request, searchPath.nativePathEntries, host)}\n`,
     context: buildImageContext(request, host, credentialPaths),
   };
 }
@@ -108,12 +109,7 @@ function buildCommandEnvironment(
   temporary: string,
   pathEntries: string[],
 ) {
-  const { agentCommand, managedNetwork } = request;
-  const aliases = /\b(?:pwsh|powershell)\b/i.test(agentCommand)
-    ? JSON.stringify(
-        resolveVzxPowerShellNativeCommandAliases(agentCommand, pathEntries, host.env.PATHEXT),
-      )
-    : undefined;
+  const { managedNetwork } = request;
   const env = buildVzxTargetEnvironment({
     platform: 'win32',
     hostEnv: host.env,
@@ -123,11 +119,22 @@ function buildCommandEnvironment(
       TEMP: temporary,
       TMP: temporary,
       TMPDIR: temporary,
-      VZX_POWERSHELL_NATIVE_COMMANDS: aliases,
     },
   });
   const { port, password } = managedNetwork ?? {};
   return port === undefined ? env : withManagedProxyEnvironment(env, { port, password });
+}
+
+function withPowerShellAliases(
+  { command, agentCommand }: SandboxRequest,
+  pathEntries: readonly string[],
+  { env }: WindowsHost,
+): string {
+  if (!/\b(?:pwsh|powershell)\b/i.test(agentCommand)) return command;
+  return definePowerShellAliases(
+    command,
+    resolveVzxPowerShellNativeCommandAliases(agentCommand, pathEntries, env.PATHEXT),
+  );
 }
 
 /** Only the host's own `PATH` opens programs, because a command can export any other. */
