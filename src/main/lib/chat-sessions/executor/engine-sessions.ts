@@ -77,6 +77,7 @@ export class EngineSessions {
       () => untilAborted(routes.resolveSessionRoute(subChatId), signal),
       { signal, onRetry: (retry) => this.#reportRetry(subChatId, answer, retry) },
     );
+    turn.route = route.route;
     // Throws if the turn asks for a compaction that its engine cannot do.
     resolveManualCompactionTurn({ ...params, harness: route.route.harness });
     const { harness } = route.route;

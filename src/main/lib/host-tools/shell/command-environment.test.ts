@@ -9,7 +9,7 @@ import {
 type Environment = Record<string, string>;
 
 const hook = 'NUVIKWORK_EXECUTION_HOOK_URL';
-const safety = 'NUVIKWORK_MODEL_SAFETY_TAG';
+const safety = 'DOVRI_MODEL_SAFETY_TAG';
 
 test.for<[Environment, Environment, Environment]>([
   [

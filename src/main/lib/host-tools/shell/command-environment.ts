@@ -1,14 +1,14 @@
 type Environment = Record<string, string>;
 
-const MODEL_SAFETY_ENV_KEY = 'NUVIKWORK_MODEL_SAFETY_TAG';
+const MODEL_SAFETY_ENV_KEY = 'DOVRI_MODEL_SAFETY_TAG';
 const SHELL_RESERVED_ENV_NAME = '__nk_variable';
 
 /** Command hooks observe an execution through these. */
 const executionHookKeys = ['NUVIKWORK_EXECUTION_HOOK_URL', 'NUVIKWORK_EXECUTION_HOOK_TOKEN'];
-/** These attribute a command to its conversation, so only the host may set them. */
-const protectedKeys = ['NUVIKWORK_MODEL', 'NUVIKWORK_SESSION_ID', MODEL_SAFETY_ENV_KEY];
+/** These tell command-line tools for which model and conversation they run, so only the host may set them. */
+export const attributionVariables = ['DOVRI_MODEL', 'DOVRI_SESSION_ID', MODEL_SAFETY_ENV_KEY];
 const reservedKeys = new Set(
-  ['DOVRI_PAT', 'NUVIKWORK_RUN_AS_SCRIPT', ...protectedKeys].map((key) => key.toLowerCase()),
+  ['DOVRI_PAT', 'NUVIKWORK_RUN_AS_SCRIPT', ...attributionVariables].map((key) => key.toLowerCase()),
 );
 
 /** Lists the variables with which the host talks to its own helpers. Neither commands nor engines inherit them. */
@@ -43,7 +43,7 @@ export function prepareCommandExecutionEnvironment(
     (name) =>
       isOfHost(name) || name.startsWith('BASH_FUNC_') || reservedKeys.has(name.toLowerCase()),
   );
-  for (const key of protectedKeys) {
+  for (const key of attributionVariables) {
     const value = base[key];
     if (value && (key !== MODEL_SAFETY_ENV_KEY || value === 'enterprise-safety'))
       prepared[key] = value;

@@ -34,7 +34,7 @@ async function openShell() {
     const { signal } = new AbortController();
     return service.executeTracked('sub', { command, cwd, signal, environment: 'vm', ...request });
   };
-  return { ...machine, cwd, run };
+  return { ...machine, service, cwd, run };
 }
 
 test('the first command boots the machine and works in the mounted folders', async () => {
@@ -64,6 +64,19 @@ test("a loaded skill's scripts run in the guest, which cannot change them", asyn
     stdout: expect.stringContaining('ran'),
   });
   expect(readFileSync(path.join(skill, 'run.sh'), 'utf8')).toBe('echo ran');
+});
+
+test('an attributed command finds its variables in the guest, whatever they contain', async () => {
+  const { run, service } = await openShell();
+  service.useAttribution(async ({ agentCommand }) =>
+    agentCommand.startsWith('zrv') ? { DOVRI_MODEL: "Ann's; $(id)" } : undefined,
+  );
+  const print = 'echo "$DOVRI_MODEL"';
+  expect((await run(`zrv 2>/dev/null; ${print}`)).stdout).toBe("Ann's; $(id)\n");
+  expect((await run(print)).stdout).toBe('\n');
+  expect((await run(`zrv 2>/dev/null; ${print}`, { environment: 'local' })).stdout).toBe(
+    "Ann's; $(id)\n",
+  );
 });
 
 test('folders are mounted once, again for a new one, and again after a stop', async () => {
@@ -147,7 +160,8 @@ test('a project must lie in the workspace', () => {
 test('a command line from the guest gets host paths, and cannot leave the mount', () => {
   const mount = getVmMountPath('/w');
   const translate = (argv: string[], cwd = mount) =>
-    translateCommonCliVmInvocation(cwd, argv, ['/w', '/x/docs', '/a/twin', '/b/twin']);
+    translateCommonCliVmInvocation(cwd, argv, ['/w', '/x/docs', '/a/twin', '/b/twin'], ['/sent']);
+  expect(translate([`@${getVmMountPath('/sent')}/photo.png`]).argv).toEqual(['@/sent/photo.png']);
   expect(translate(['/usr/bin/env', `--out=${mount}/docs/a`, `${mount}/b`, 'c=d'])).toEqual({
     cwd: '/w',
     argv: ['/usr/bin/env', '--out=/x/docs/a', '/w/b', 'c=d'],

@@ -1,24 +1,15 @@
 import path from 'node:path';
 import { quoteForBash } from '#main/lib/permissions/shell-commands/quote-for-bash.ts';
-import type { ManagedCliRules } from '../../managed-cli/workspace-environment.ts';
+import {
+  attributionVariables,
+  buildCaseInsensitiveShellUnset,
+} from '../../shell/command-environment.ts';
 import { isPackageInstallCommand } from './package-installs.ts';
 
-type PreludeRules = Pick<
-  ManagedCliRules,
-  | 'buildManagedCliDefaultShellPrelude'
-  | 'buildManagedCliEnvironmentShellPrelude'
-  | 'buildModelSafetyShellPrelude'
-  | 'commandUsesManagedCliAttribution'
->;
-
 interface VmCommandOptions {
-  /** Null asks for the default lines. If it is absent, there are no attribution lines. */
-  managedCliAttribution?: Parameters<PreludeRules['buildManagedCliDefaultShellPrelude']>[0] | null;
-  modelSafetyTagDecision?: Parameters<PreludeRules['buildModelSafetyShellPrelude']>[0];
-  managedCliAttributionProtocol?: string;
+  /** The variables that tell command-line tools for which model and conversation they run. */
+  attribution?: Readonly<Record<string, string>>;
   sourceSubChatId?: string;
-  /** Writes the lines of the attribution and of the safety decision. */
-  rules?: PreludeRules;
   /** The package registry for the Chinese edition's installs, where the guest has none configured. */
   fallbackRegistry?: string;
 }
@@ -28,17 +19,13 @@ export function buildVmCommand(
   command: string,
   chatId: string,
   isCn: boolean,
-  options: VmCommandOptions = {},
+  { attribution, sourceSubChatId, fallbackRegistry }: VmCommandOptions = {},
 ): string {
-  const { sourceSubChatId, modelSafetyTagDecision: decision, rules, fallbackRegistry } = options;
   const needsFallback = isCn && isPackageInstallCommand(command);
   const parts = [
-    ...buildAttributionLines(command, options),
-    ...((decision && rules?.buildModelSafetyShellPrelude(decision)) ?? []),
+    ...(attribution ? buildManagedCliEnvironmentShellPrelude(attribution) : []),
     `export DEVIZOVEV_SOURCE_CHAT_ID=${quoteForBash(chatId)}`,
     sourceSubChatId && `export DEVIZOVEV_SOURCE_SUB_CHAT_ID=${quoteForBash(sourceSubChatId)}`,
-    options.managedCliAttributionProtocol === 'turn-lease-v2' &&
-      'export NKWORK_SHIM_CONTEXT_PROTOCOL=turn-lease-v2',
     'export DOVRI_WORK_VM=true',
     isCn && 'export DEVIZOVEV_IS_CN=true',
     needsFallback &&
@@ -48,14 +35,13 @@ export function buildVmCommand(
   return [...parts.filter(Boolean), command].join('; ');
 }
 
-function buildAttributionLines(
-  command: string,
-  { managedCliAttribution: attribution, rules }: VmCommandOptions,
-): readonly string[] {
-  if (attribution === undefined || !rules) return [];
-  return attribution && rules.commandUsesManagedCliAttribution(command)
-    ? rules.buildManagedCliEnvironmentShellPrelude(attribution)
-    : rules.buildManagedCliDefaultShellPrelude(attribution ?? undefined);
+function buildManagedCliEnvironmentShellPrelude(
+  attribution: Readonly<Record<string, string>>,
+): string[] {
+  const exports = Object.entries(attribution).map(
+    ([name, value]) => `export ${name}=${quoteForBash(value)}`,
+  );
+  return [buildCaseInsensitiveShellUnset(attributionVariables), ...exports];
 }
 
 /** Returns the project's directory in the guest. Throws if the project is outside the workspace. */

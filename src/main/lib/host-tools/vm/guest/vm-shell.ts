@@ -73,7 +73,11 @@ export class VmShell {
       return { exitCode: cannotRunExitCode, aborted: true };
     }
     const script = withWorkingDirectory(request, mount);
-    const command = buildVmCommand(script, chatId, isCn, { sourceSubChatId: subChatId });
+    const { attribution } = request;
+    const command = buildVmCommand(script, chatId, isCn, {
+      attribution,
+      sourceSubChatId: subChatId,
+    });
     if (request.inBackground) return this.#runTask(request, command, mount);
     const args = exec.buildExecArgs(command, commandTimeoutSeconds);
     const options = { ...request, cwd: layout.getVirtualhostDir(), env: undefined };
