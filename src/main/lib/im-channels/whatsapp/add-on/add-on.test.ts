@@ -2,11 +2,11 @@ import { mkdir, mkdtemp, readdir, readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { beforeEach, expect, it } from 'vitest';
+import { findNpm } from '#main/lib/host-tools/runtimes/find-npm.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import type { RunProgram } from '#main/lib/system/run-program.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import { silentLogger as log } from '#shared/logger.ts';
-import { findNpm } from './find-npm.ts';
 import { WhatsAppAddOn } from './whatsapp-add-on.ts';
 
 const manifestDirectory = path.join(applicationDirectory(), 'resources/add-ons/whatsapp');

@@ -1,5 +1,6 @@
 import path from 'node:path';
 import { getDeviceDataPath } from '#main/lib/data/paths/path-manager.ts';
+import { findNpm } from '#main/lib/host-tools/runtimes/find-npm.ts';
 import { getHostRuntimes } from '#main/lib/host-tools/runtimes/host-runtimes.ts';
 import { withHostRuntimePaths } from '#main/lib/host-tools/runtimes/runtime-path.ts';
 import { buildShellEnvironment } from '#main/lib/host-tools/shell/shell-environment.ts';
@@ -7,7 +8,6 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { withProxyEnvironment } from '#main/lib/network/proxy/proxy-environment.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
-import { findNpm } from './find-npm.ts';
 import { WhatsAppAddOn } from './whatsapp-add-on.ts';
 
 let addOn: WhatsAppAddOn | undefined;
