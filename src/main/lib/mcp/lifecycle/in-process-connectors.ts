@@ -18,7 +18,9 @@ export type InProcessConnectorName =
   | 'lark'
   /** Offers the workspace's command-line tool. */
   | 'workspace-cli'
-  | 'browser-connector';
+  | 'browser-connector'
+  /** The command-line tools that end when their identity leaves. */
+  | 'command-line-tools';
 
 export interface InProcessConnector {
   /** Starts the connector for the current user. */

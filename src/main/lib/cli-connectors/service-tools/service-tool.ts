@@ -1,0 +1,431 @@
+import { mkdir, rm } from 'node:fs/promises';
+import * as z from 'zod';
+import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
+import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
+import { t } from '#main/lib/desktop/language.ts';
+import { pathExists } from '#main/lib/system/path-exists.ts';
+import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
+import type {
+  CommandLineTool,
+  CommandLineToolAction,
+} from '#shared/cli-connectors/command-line-tool.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { type CliRun, type CliRunOptions, runCli } from '../road/run-cli.ts';
+import type { CliInvocation } from '../road/transports.ts';
+import type { CommandLineToolOwner, ListOptions } from '../tools.ts';
+import { AccountReader } from './account-reader.ts';
+import type { PinnedProgram } from './pinned-program.ts';
+import { SignIn, type SignInStep } from './sign-in.ts';
+import { wrapInTerminal } from './terminal.ts';
+import type { ToolSkill } from './tool-skill.ts';
+
+/** Runs the tool with the data of one identity. Ends it when the identity leaves or switches the tool off. */
+export type RunTool = (
+  args: readonly string[],
+  options?: Partial<CliRunOptions> & { inTerminal?: boolean },
+) => Promise<CliRun>;
+
+/** `run` ends when the sign-in is cancelled. */
+export type RunToolSignIn = (
+  run: RunTool,
+  present: (step: SignInStep) => void,
+  signal: AbortSignal,
+) => Promise<void>;
+
+/** What differs between the tools. */
+export interface ToolService {
+  /** Begins the tool's own variables. Those of the user, which may name another account, do not reach it. */
+  variablePrefix: string;
+  /** Returns the variables that lead the tool to the identity's data. */
+  getVariables: (directory: string) => Record<string, string>;
+  /** Returns the signed-in account, or undefined. The account may have no name. */
+  readAccount: (run: RunTool) => Promise<{ name?: string } | undefined>;
+  /** Signs the user in, and presents each step. */
+  signIn: RunToolSignIn;
+  /** Forgets the account on this computer. Nothing of the tool runs at that time. */
+  signOut: (directory: string) => Promise<void>;
+  /** Deletes what the tool keeps of the account outside the directory. Called before the tool is removed. */
+  forgetAccount?: (run: RunTool) => Promise<void>;
+  /**
+   * Runs what the agent has typed. Throws an error for the agent if it may not run that. `startSignIn` goes on in the
+   * background, and returns what the user has to do.
+   */
+  execute: (
+    run: RunTool,
+    invocation: CliInvocation,
+    startSignIn: (signIn: RunToolSignIn) => Promise<SignInStep | undefined>,
+  ) => Promise<CliRun>;
+}
+
+export interface ServiceToolDeps {
+  /** Begins with the owner's name and a colon. */
+  id: string;
+  command: string;
+  /** Read whenever the tool is listed, because the user may change the language. */
+  getTexts: () => Pick<CommandLineTool, 'name' | 'description' | 'notice' | 'acceptsBot'>;
+  program: Pick<
+    PinnedProgram<never>,
+    'isSupported' | 'isInstalling' | 'find' | 'ensure' | 'install'
+  > & {
+    /** Deletes a program that no other identity uses. */
+    remove?: () => Promise<void>;
+  };
+  service: ToolService;
+  skill: ToolSkill;
+  /** By default, it is a setting of its own. */
+  state?: StoredState;
+  getDirectory: (identityKey: string) => string;
+  /** Returns the environment of programs from other makers. */
+  createEnvironment: () => Promise<Record<string, string>>;
+  /** Returns whether the organisation allows the tool. */
+  isAllowed: () => boolean;
+  onChanged: () => void;
+  log: CategoryLogger;
+}
+
+/** What one identity is doing with the tool. */
+interface Session {
+  /** Ends the tool's running processes. */
+  runs: AbortController;
+  /** Each settles when a process has ended. */
+  running: Set<Promise<unknown>>;
+  account: AccountReader;
+  signIn?: SignIn;
+  /** True if the account works meanwhile, and the sign-in only adds a permission. */
+  isExtension?: boolean;
+}
+
+const stateSchema = z.enum(['absent', 'off', 'on']);
+type State = z.infer<typeof stateSchema>;
+
+/** Keeps the current identity's choice. */
+interface StoredState {
+  read: () => State;
+  write: (state: State) => void;
+}
+
+/**
+ * The command-line tool of a service on which the user has an account. All users of the computer share the program. Each
+ * identity has its own switch, sign-in and skill.
+ */
+export class ServiceTool implements CommandLineToolOwner {
+  readonly #deps: ServiceToolDeps;
+  readonly #stored: StoredState;
+  readonly #sessions = new Map<string, Session>();
+  readonly #changes = new KeyedMutex();
+  /** What the organisation has allowed when the skill was brought in line. */
+  readonly #followed = new Map<string, boolean>();
+
+  constructor(deps: ServiceToolDeps) {
+    this.#deps = deps;
+    const setting = defineSetting({
+      key: `commandLineTool:${deps.id}`,
+      schema: stateSchema,
+      default: 'absent',
+      scope: 'identity',
+    });
+    this.#stored = deps.state ?? {
+      read: () => getSetting(setting),
+      write: (state) => setSetting(setting, state),
+    };
+  }
+
+  /** Returns what the agent's shell offers to the current identity. */
+  listCommands(): string[] {
+    const { isAllowed, command } = this.#deps;
+    if (this.#state !== 'on') return [];
+    this.#followRules();
+    return isAllowed() ? [command] : [];
+  }
+
+  async execute(request: CliInvocation): Promise<CliRun> {
+    const { cwd, env, input } = request;
+    const scope = requireChatIdentityScope();
+    // The user may have switched it off since the shell has listed it.
+    if (this.listCommands().length === 0) throw new Error(t('cliTools.notEnabled'));
+    const { signal: ended } = this.#session(scope).runs;
+    const invocation = { ...request, signal: AbortSignal.any([ended, request.signal]) };
+    const run = this.#bindRun(scope, { signal: invocation.signal, cwd, env, input });
+    return this.#deps.service.execute(run, invocation, async (runSignIn) => {
+      const signIn = this.#startSignIn(scope, runSignIn, true);
+      await signIn.presented;
+      return signIn.step;
+    });
+  }
+
+  async list({ patienceMs }: ListOptions = {}): Promise<CommandLineTool[]> {
+    const { id, command, getTexts, isAllowed } = this.#deps;
+    if (this.#state === 'on') this.#followRules();
+    if (!isAllowed() && this.#state === 'absent') return [];
+    return [{ id, ...getTexts(), commands: [command], ...(await this.#describe(patienceMs)) }];
+  }
+
+  async run(_toolId: string, action: CommandLineToolAction): Promise<void> {
+    const scope = requireChatIdentityScope();
+    try {
+      if (action === 'sign-in') await this.#signIn(scope);
+      else if (action === 'cancel-sign-in') await this.#session(scope).signIn?.cancel();
+      else await this.#change(scope, action);
+    } finally {
+      this.#deps.onChanged();
+    }
+  }
+
+  /** Signs in with what the user has entered, in place of a sign-in that is under way. Settles when that is done. */
+  async signInWith(runSignIn: RunToolSignIn): Promise<void> {
+    const scope = requireChatIdentityScope();
+    await this.#session(scope).signIn?.cancel();
+    await this.#signIn(scope, runSignIn);
+  }
+
+  /** Ends the tool, or brings its skill back, after the organisation has changed which tools are allowed. */
+  async reconcile(): Promise<void> {
+    await this.#applyRules(this.#deps.skill.install);
+  }
+
+  async #applyRules(installSkill: () => Promise<void>): Promise<void> {
+    const { isAllowed, skill, onChanged } = this.#deps;
+    const scope = requireChatIdentityScope();
+    await this.#changes.run(scope.identityKey, async () => {
+      assertLocalIdentityScope(scope);
+      if (this.#state !== 'on') return;
+      if (isAllowed()) {
+        await installSkill();
+      } else {
+        await this.#endSession(scope);
+        await skill.remove();
+      }
+    });
+    onChanged();
+  }
+
+  /** Brings the skill in line when the tool is first used, and whenever the organisation's decision has changed. */
+  #followRules(): void {
+    const { isAllowed, skill, log } = this.#deps;
+    const key = JSON.stringify(requireChatIdentityScope());
+    const decision = isAllowed();
+    const earlier = this.#followed.get(key);
+    if (earlier === decision) return;
+    this.#followed.set(key, decision);
+    const update = earlier === undefined ? skill.update : undefined;
+    this.#applyRules(update ?? skill.install).catch((error: unknown) => {
+      log.warn('Failed to update the skill of a command-line tool', { error: errorMessage(error) });
+    });
+  }
+
+  /** Ends what runs for any identity. Call it when an identity leaves. */
+  async stop(): Promise<void> {
+    const sessions = Array.from(this.#sessions.values());
+    this.#sessions.clear();
+    this.#followed.clear();
+    await Promise.all(sessions.map((session) => endSession(session)));
+  }
+
+  async #describe(
+    patienceMs?: number,
+  ): Promise<Pick<CommandLineTool, 'status' | 'actions'> & Partial<CommandLineTool>> {
+    const { program, isAllowed, log } = this.#deps;
+    if (!isAllowed()) {
+      // What is left of the tool is still the user's to delete.
+      const problem = t('cliTools.notAllowed');
+      return { status: 'disabled', problem, actions: ['sign-out', 'remove'] };
+    }
+    if (!program.isSupported) return { status: 'unsupported', actions: [] };
+    if (program.isInstalling) return { status: 'installing', actions: [] };
+    if (this.#state === 'absent') return { status: 'not-installed', actions: ['install'] };
+    const installed = await program.find();
+    if (!installed) {
+      const problem = t('cliTools.programMissing');
+      return { status: 'failed', problem, actions: ['install', 'remove'] };
+    }
+    const { version } = installed;
+    if (this.#state === 'off')
+      return { status: 'disabled', version, actions: ['enable', 'remove'] };
+    const scope = requireChatIdentityScope();
+    const { signIn, isExtension, account: reader } = this.#session(scope);
+    const signingIn = {
+      status: 'signing-in',
+      version,
+      signIn: signIn?.step,
+      actions: ['cancel-sign-in'],
+    } as const;
+    if (signIn?.isRunning && !isExtension) return signingIn;
+    const problem = signIn?.error === undefined ? undefined : errorMessage(signIn.error);
+    try {
+      const account = await reader.read(patienceMs);
+      if (account === 'unknown') {
+        return { status: 'checking', version, actions: ['disable', 'remove'] };
+      }
+      if (!account && signIn?.isRunning) return signingIn;
+      if (!account) {
+        return {
+          status: 'signed-out',
+          version,
+          problem,
+          actions: ['sign-in', 'disable', 'remove'],
+        };
+      }
+      const tool = { status: 'ready', version, account: account.name } as const;
+      if (signIn?.isRunning) {
+        const actions = ['cancel-sign-in', 'sign-out', 'disable', 'remove'] as const;
+        return { ...tool, signIn: signIn.step, actions };
+      }
+      return { ...tool, actions: ['sign-out', 'disable', 'remove'] };
+    } catch (error) {
+      assertLocalIdentityScope(scope);
+      log.warn('Failed to read the account of a command-line tool', { error: errorMessage(error) });
+      const actions = ['sign-in', 'disable', 'remove'] as const;
+      return { status: 'failed', version, problem: errorMessage(error), actions };
+    }
+  }
+
+  async #signIn(scope: LocalIdentityScope, runSignIn = this.#deps.service.signIn): Promise<void> {
+    this.#assertAllowed();
+    if (this.#state !== 'on') throw new Error(t('cliTools.notEnabled'));
+    const signIn = this.#startSignIn(scope, runSignIn);
+    await signIn.presented;
+    if (signIn.error !== undefined) throw signIn.error;
+  }
+
+  /** Returns the sign-in that is under way, if there is one. */
+  #startSignIn(scope: LocalIdentityScope, runSignIn: RunToolSignIn, isExtension = false): SignIn {
+    const { id, program, onChanged, log } = this.#deps;
+    const session = this.#session(scope);
+    if (session.signIn?.isRunning) return session.signIn;
+    session.isExtension = isExtension;
+    session.account.forget();
+    session.signIn = new SignIn(
+      async (present, signal) => {
+        await program.ensure();
+        signal.throwIfAborted();
+        await runSignIn(this.#bindRun(scope, { signal }), present, signal);
+        log.info('Signed in to a command-line tool', { id });
+      },
+      () => {
+        session.account.forget();
+        onChanged();
+      },
+    );
+    return session.signIn;
+  }
+
+  #change(scope: LocalIdentityScope, action: CommandLineToolAction): Promise<void> {
+    const { program, service, skill, onChanged } = this.#deps;
+    const directory = this.#directory(scope);
+    if (action === 'disable' || action === 'remove') {
+      // From now on the agent cannot reach the tool, whatever fails below.
+      this.#switchOff();
+    }
+    return this.#changes.run(scope.identityKey, async () => {
+      assertLocalIdentityScope(scope);
+      if (action === 'install' || action === 'update' || action === 'enable') {
+        this.#assertAllowed();
+        const installation = action === 'update' ? program.install() : program.ensure();
+        onChanged();
+        await installation;
+        assertLocalIdentityScope(scope);
+        await skill.install();
+        assertLocalIdentityScope(scope);
+        this.#state = 'on';
+        return;
+      }
+      // An earlier change may have switched it on meanwhile.
+      if (action !== 'sign-out') this.#switchOff();
+      await this.#endSession(scope);
+      if (action !== 'sign-out') await skill.remove();
+      if (action !== 'disable') await service.signOut(directory);
+      if (action !== 'remove') return;
+      if (await pathExists(directory)) await service.forgetAccount?.(this.#bindRun(scope));
+      await rm(directory, { recursive: true, force: true, maxRetries: 3 });
+      await program.remove?.();
+      assertLocalIdentityScope(scope);
+      this.#state = 'absent';
+    });
+  }
+
+  #switchOff(): void {
+    if (this.#state !== 'absent') this.#state = 'off';
+  }
+
+  #bindRun(scope: LocalIdentityScope, common: Partial<CliRunOptions> = {}): RunTool {
+    const { program, service, command, createEnvironment } = this.#deps;
+    const directory = this.#directory(scope);
+    const { runs, running } = this.#session(scope);
+    const { signal: ended } = runs;
+    const start = async (...run: Parameters<typeof runCli>): Promise<CliRun> => {
+      const result = runCli(...run);
+      running.add(result);
+      return result.finally(() => running.delete(result));
+    };
+    return async (args, { inTerminal = false, ...options } = {}) => {
+      const { file } = await program.ensure();
+      // The directory may have been removed meanwhile.
+      if (!ended.aborted) await mkdir(directory, { recursive: true, mode: 0o700 });
+      const all = { ...common, ...options };
+      const env = Object.entries(all.env ?? (await createEnvironment())).filter(
+        ([name]) => !name.toUpperCase().startsWith(service.variablePrefix),
+      );
+      assertLocalIdentityScope(scope);
+      const signals = [ended, common.signal, options.signal].filter(
+        (signal) => signal !== undefined,
+      );
+      const variables = { ...Object.fromEntries(env), ...service.getVariables(directory) };
+      const own = { cwd: all.cwd ?? directory, signal: AbortSignal.any(signals) };
+      if (inTerminal) {
+        return start(...wrapInTerminal(file, args), {
+          ...all,
+          ...own,
+          env: { ...variables, SHELL: '/bin/sh', TERM: 'xterm' },
+        });
+      }
+      // Its help calls the tool as it was called.
+      return start(file, args, { ...all, ...own, argv0: command, env: variables });
+    };
+  }
+
+  #session(scope: LocalIdentityScope): Session {
+    const key = JSON.stringify(scope);
+    let session = this.#sessions.get(key);
+    if (!session) {
+      const account = new AccountReader(
+        () => this.#deps.service.readAccount(this.#bindRun(scope)),
+        this.#deps.onChanged,
+      );
+      session = { runs: new AbortController(), running: new Set(), account };
+      this.#sessions.set(key, session);
+    }
+    return session;
+  }
+
+  async #endSession(scope: LocalIdentityScope): Promise<void> {
+    const session = this.#session(scope);
+    this.#sessions.delete(JSON.stringify(scope));
+    await endSession(session);
+  }
+
+  #directory({ identityKey }: LocalIdentityScope): string {
+    return this.#deps.getDirectory(identityKey);
+  }
+
+  #assertAllowed(): void {
+    if (!this.#deps.isAllowed()) throw new Error(t('cliTools.notAllowed'));
+  }
+
+  get #state(): State {
+    return this.#stored.read();
+  }
+
+  set #state(state: State) {
+    this.#stored.write(state);
+  }
+}
+
+/** Resolves when no process of the session can write any more. */
+async function endSession({ runs, running, signIn }: Session): Promise<void> {
+  runs.abort();
+  await signIn?.cancel();
+  await Promise.all(running);
+}
