@@ -23,6 +23,7 @@ export default {
     'e2e/fixtures/*.mjs',
     'src/main/lib/mcp/test/{doomed-application.ts,*.mjs}',
     'src/main/lib/app-connectors/worker-host/test/*.mjs',
+    'src/main/lib/cli-connectors/*/test/*.mjs',
     'src/main/lib/apps/packages/store/test/doomed-writer.ts',
     'src/main/lib/data/db/test/crash-writer.ts',
     'src/main/lib/data/messages/test/stream-writer.ts',
