@@ -2,11 +2,17 @@ import { featureOrigins } from '#shared/profile/origins.ts';
 import type { HubCategory } from '#shared/skill-hub/connector-records.ts';
 import { hubListPath, staticConnectorPath } from '#shared/skill-hub/paths.ts';
 import { catalogFiles } from '#shared/skill-hub/static-catalog.ts';
-import { json, type Route } from '../core/call.ts';
+import { type Call, json, type Reply, type Route, zipArchive } from '../core/call.ts';
+import { findShippedPackages, PackageStore } from '../extension-market/package-store.ts';
 import type { Accounts } from '../sign-in/accounts.ts';
 import type { HubCatalog } from '../skill-hub/hub-catalog.ts';
 import connectorsFile from './connectors.json' with { type: 'json' };
-import { type HubConnector, toCatalogConnector, toHubConnector } from './hub-connector.ts';
+import {
+  type HubConnector,
+  toCatalogConnector,
+  toHubConnector,
+  withToolArchive,
+} from './hub-connector.ts';
 import { type ConnectorList, connectorListSchema } from './listed-connector.ts';
 
 interface Options {
@@ -15,14 +21,19 @@ interface Options {
   listConfigured?: (category: HubCategory) => HubConnector[];
 }
 
+const notFound = json({ code: 'not_found' }, 404);
+const toolsPath = `${staticConnectorPath}/tools`;
+
 /**
  * Lists publicly known connectors from `connectors.json`, at the hub and as a static catalogue. The back end only
- * describes them: the application connects to each by itself.
+ * describes them: the application connects to each by itself. It also serves the command-line tools in
+ * `resources/market/tools`.
  */
 export class ConnectorMarket {
   readonly #accounts: Pick<Accounts, 'route'>;
   readonly #list: ConnectorList;
   readonly #listed: HubConnector[];
+  readonly #tools = new PackageStore([findShippedPackages('market')]);
   readonly #listConfigured: Options['listConfigured'];
 
   constructor({ accounts, listConfigured }: Options) {
@@ -58,11 +69,14 @@ export class ConnectorMarket {
       this.#accounts.route(
         'GET',
         `${hubListPath('connector')}/:id/install-config`,
-        (_access, { params }) => {
-          const found = this.#connectors.find(({ detail }) => detail.id === params.id);
-          return found ? json(found.installConfig) : json({ code: 'not_found' }, 404);
-        },
+        (_access, { params }) => this.#readInstallConfig(params.id),
       ),
+      {
+        method: 'GET',
+        path: `${toolsPath}/:tool/:file`,
+        origins: [featureOrigins.contentNetwork],
+        handle: (call) => this.#serveTool(call),
+      },
       ...this.#createStaticRoutes(),
     ];
   }
@@ -77,6 +91,24 @@ export class ConnectorMarket {
       code,
       display_name_i18n: { en: name, zh: nameZh },
     }));
+  }
+
+  #readInstallConfig(id: string | undefined): Reply {
+    const found = this.#connectors.find(({ detail }) => detail.id === id);
+    if (!found) return notFound;
+    const { installConfig, tool } = found;
+    if (tool === undefined) return json(installConfig);
+    const archive = this.#tools.find('tools', tool);
+    if (!archive) return notFound;
+    const { sha256 } = archive;
+    const url = `${featureOrigins.contentNetwork}${toolsPath}/${tool}/${sha256}.zip`;
+    return json(withToolArchive(installConfig, { url, sha256 }));
+  }
+
+  /** The address names the digest, so a tool that has changed is never served under an old address. */
+  #serveTool({ params: { tool = '', file } }: Call): Reply {
+    const archive = this.#tools.find('tools', tool);
+    return archive && file === `${archive.sha256}.zip` ? zipArchive(archive.zip) : notFound;
   }
 
   #createStaticRoutes(): Route[] {

@@ -11,6 +11,8 @@ import type { ListedConnector } from './listed-connector.ts';
 export interface HubConnector {
   detail: ConnectorDetail & { category: HubCategory };
   installConfig: ConnectorInstallConfig;
+  /** Names the command-line tool that comes with the connector. */
+  tool?: string;
 }
 
 /** Converts an entry of the data file to the hub's records. */
@@ -40,14 +42,30 @@ export function toHubConnector(listed: ListedConnector, category: HubCategory): 
         listed.auth === 'none' && 'url' in listed.server && listed.server.protocol === 'http',
     },
     installConfig: { ...identity, config: { servers: [toServerDescription(listed)] } },
+    ...('tool' in listed.server && { tool: listed.server.tool }),
+  };
+}
+
+/** Adds the archive of its command-line tool to the installation of a connector. */
+export function withToolArchive(
+  config: ConnectorInstallConfig,
+  archive: { url: string; sha256: string },
+): ConnectorInstallConfig {
+  const { url: artifact, sha256: content_hash } = archive;
+  return {
+    ...config,
+    extra: {
+      cli_bundle: { command: config.server_key, artifact, content_hash },
+      execution_contract: { execution_mode: 'managed_http_proxy' },
+    },
   };
 }
 
 /** Converts an entry to the form of the static catalogue, or returns undefined if that has none for it. */
 export function toCatalogConnector(listed: ListedConnector): CatalogConnector | undefined {
   const { key, server, auth } = listed;
-  // The static catalogue cannot describe API keys.
-  if (listed.apiKey) return undefined;
+  // The static catalogue can describe neither API keys nor command-line tools.
+  if (listed.apiKey || 'tool' in server) return undefined;
   const config =
     'command' in server
       ? { type: 'stdio', ...server }
@@ -81,7 +99,7 @@ function toServerDescription({ key, server, auth, apiKey, parameters }: ListedCo
   const description: Partial<ServerDescription> = {
     server_key: key,
     auth_type: auth,
-    ...server,
+    ...('tool' in server ? {} : server),
     ...(parameters && { parameters }),
   };
   if (!apiKey) return description as ServerDescription;

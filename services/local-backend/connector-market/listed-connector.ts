@@ -33,6 +33,8 @@ const listedConnectorSchema = z.strictObject({
       args: z.array(z.string()),
       env: z.record(z.string(), z.string()).optional(),
     }),
+    /** A command-line tool of this name in `resources/market/tools`. */
+    z.strictObject({ tool: text }),
   ]),
   apiKey: apiKeySchema.optional(),
   parameters: z.array(marketParameterSchema).optional(),

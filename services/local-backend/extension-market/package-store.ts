@@ -3,7 +3,8 @@ import path from 'node:path';
 import { type Zippable, unzipSync, zipSync } from 'fflate';
 import { digestOf, type PackageFiles } from './package-files.ts';
 
-export type PackageKind = 'skills' | 'plugins' | 'apps';
+/** `tools` are the command-line tools of connectors. */
+export type PackageKind = 'skills' | 'plugins' | 'apps' | 'tools';
 
 export interface MarketPackage {
   id: string;

@@ -62,6 +62,7 @@ export class MarketPages implements Sites {
       // The page has no form for keys, so it offers only what works without them.
       if (parameters || connector.apiKey || connector.auth === 'key') return [];
       const { server } = connector;
+      if ('tool' in server) return [];
       const isChinese = language === 'zh';
       const shownName = (isChinese && nameZh) || name;
       return [

@@ -41,7 +41,7 @@ export function listConnectors(
 ): Fields[] {
   const known = keys.flatMap((key) => {
     const listed = knownConnectors.find((connector) => connector.key === key);
-    if (!listed) return [];
+    if (!listed || 'tool' in listed.server) return [];
     const { detail, installConfig } = toHubConnector(listed, { code: listed.category });
     return {
       connector_id: key,
