@@ -24,7 +24,7 @@ const unixExecutable = 0o111;
 export async function unpackZip(
   archive: string | Buffer,
   directory: string,
-  limits: UnpackLimits,
+  limits: UnpackLimits & { excludes?: (name: string) => boolean },
 ): Promise<string[]> {
   const { default: yauzl } = await import('yauzl');
   const opening =
@@ -36,6 +36,7 @@ export async function unpackZip(
     const files: string[] = [];
     for await (const entry of zip.eachEntry()) {
       const name = decodeEntryFileName(entry).replaceAll('\\', '/');
+      if (limits.excludes?.(name)) continue;
       if (await unpackEntry(zip, { entry, name }, directory, budget)) files.push(name);
     }
     return files;

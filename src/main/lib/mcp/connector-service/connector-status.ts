@@ -6,7 +6,7 @@ import type { IdentityConnectorConfigStore } from '../connectors/connector-store
 import type { CloudBlockEvidence } from '../servers/connector-failure.ts';
 import type { McpClientPool } from '../servers/client-pool.ts';
 import type { PoolClient, PoolClientStatus } from '../servers/pool-client.ts';
-import { getCliExecutionMode } from './cli/execution-mode.ts';
+import { getCliExecutionMode, isLocalTool } from './cli/execution-mode.ts';
 import type { ConnectorServiceExtensions } from './extensions.ts';
 import { hasMarketExecutionModeMismatch } from './market-definitions.ts';
 
@@ -58,7 +58,7 @@ export class ConnectorStatusReader {
     );
     return [
       ...shown.map((client) => this.toMcpServerState(scope, client, entries.get(client.name))),
-      ...tools.map(([name]) => this.#toCliState(name, hasToken)),
+      ...tools.map(([name, entry]) => this.#toCliState(name, entry, hasToken)),
     ];
   }
 
@@ -90,7 +90,9 @@ export class ConnectorStatusReader {
   getCachedStatus(scope: LocalIdentityScope, name: string): McpServerState | undefined {
     const catalog = this.#deps.store.catalog(scope);
     const record = catalog.connectors.find((known) => known.name === name);
-    if (record && isHttpCli(record.config)) return this.#toCliState(name, this.#tokenReader(scope));
+    if (record && isHttpCli(record.config)) {
+      return this.#toCliState(name, record.config, this.#tokenReader(scope));
+    }
     const client = this.#deps.pool
       .getStatusClients(scope, catalog)
       .find((known) => known.name === name);
@@ -120,12 +122,12 @@ export class ConnectorStatusReader {
     return evidence ? this.#deps.formatCloudBlock(evidence) : diagnosticFailure.message;
   }
 
-  #toCliState(name: string, hasToken: TokenReader): McpServerState {
+  #toCliState(name: string, entry: StoredServerConfig, hasToken: TokenReader): McpServerState {
     const hasAuthToken = hasToken(name);
     const state = this.#deps.extensions().managedCli?.getCliState(name);
     return {
       name,
-      status: getHttpCliStatus(state?.status, hasAuthToken),
+      status: getHttpCliStatus(state?.status, hasAuthToken || isLocalTool(entry)),
       tools: [],
       ...(state?.error !== undefined && { error: state.error }),
       isBuiltin: true,
@@ -170,9 +172,9 @@ export function isScoped({ runtimePolicy }: Pick<PoolClient, 'runtimePolicy'>): 
   return runtimePolicy?.toolExposure === 'scoped';
 }
 
-function getHttpCliStatus(status: string | undefined, hasToken: boolean): McpServerStatus {
+function getHttpCliStatus(status: string | undefined, isSignedIn: boolean): McpServerStatus {
   if (status === 'failed' || status === 'unsupported-platform') return 'failed';
-  if (!hasToken) return 'needs-auth';
+  if (!isSignedIn) return 'needs-auth';
   return status === 'ready' ? 'ready' : 'pending';
 }
 

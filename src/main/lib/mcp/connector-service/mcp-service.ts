@@ -205,7 +205,8 @@ export class McpService {
     const { store, pool, accessPolicy } = this.#deps;
     const record = requireRecord(store.catalog(scope), name);
     assertConnectorAccess(accessPolicy(), record, 'retry');
-    await pool.reconnect(scope, record.name);
+    if (isHttpCli(record.config)) await this.setServerEnabled(scope, name, true);
+    else await pool.reconnect(scope, record.name);
   }
 
   /** Restarts every connector except those inside the application. */

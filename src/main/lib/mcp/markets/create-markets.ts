@@ -194,6 +194,7 @@ export function createConnectorMarkets(deps: Deps) {
         },
         detail,
       ),
+    prepareClis: () => managedCli.prepareMissing(),
     removeCli: (name) => managedCli.cleanupHttpCli(name, true),
     log,
   });

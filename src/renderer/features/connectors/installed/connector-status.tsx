@@ -44,7 +44,7 @@ export function ConnectorStatusLine({ connector }: { connector: ConnectorState }
   return (
     <Status tone={tones[status]}>
       {status === 'discovering' ? t('connectors.signIn.waiting') : connectorStatusLabel(status)}
-      {status === 'connected' && ` · ${countTools(tools)}`}
+      {status === 'connected' && tools.length > 0 && ` · ${countTools(tools)}`}
     </Status>
   );
 }

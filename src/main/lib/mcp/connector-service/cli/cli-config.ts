@@ -31,7 +31,14 @@ export interface CliConnectorState {
   config: CliServerConfig;
   error?: string;
   platformKey?: string;
-  manifest?: { name: string; runtime: { logicalCommand: string }; skills: readonly unknown[] };
+  /** The directory of the unpacked tool. */
+  root?: string;
+  manifest?: {
+    name: string;
+    version?: string;
+    runtime: { logicalCommand: string; executable?: string; script?: string };
+    skills: readonly unknown[];
+  };
 }
 
 /** Names the connector in usage reports. */

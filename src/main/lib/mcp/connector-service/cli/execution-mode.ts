@@ -1,4 +1,5 @@
 import { isRecord } from '#shared/json.ts';
+import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 
 export type CliExecutionMode = 'managed_mcp_proxy' | 'managed_http_proxy';
 
@@ -31,6 +32,12 @@ export function getCliExecutionMode(entry: object): CliExecutionMode | null {
   const looksLikeHttp =
     protocol === 'http' || httpConfig !== undefined || handler === httpAdapterHandler;
   return looksLikeHttp ? null : 'managed_mcp_proxy';
+}
+
+/** Returns whether the connector is a command-line tool without a server, so that it needs no sign-in. */
+export function isLocalTool(entry: StoredServerConfig): boolean {
+  const hasServer = entry.url !== undefined || entry.gatewayUpstreamUrl !== undefined;
+  return !hasServer && getCliExecutionMode(entry) === 'managed_http_proxy';
 }
 
 /** Returns the contract in either spelling, or an empty one. */

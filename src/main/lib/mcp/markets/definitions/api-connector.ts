@@ -61,7 +61,7 @@ export function apiConnectorToMarketMcpServers(
   const { log, isHubDefinition = false } = options;
   const servers = connector.config?.servers ?? [];
   return servers.flatMap((server) => {
-    if (!server.url && !server.command) {
+    if (!server.url && !server.command && !isRecord(connector.extra?.cli_bundle)) {
       log.warn('Skip invalid market MCP item', { connectorId: connector.connector_id });
       return [];
     }
@@ -175,6 +175,8 @@ function createDefaultConfig(
   if (server.command) {
     return { ...common, type: 'stdio', command: server.command, ...pickPresent({ args, env }) };
   }
+  // A tool without a server of its own has nobody to sign in to.
+  if (!server.url) return { ...common, gatewayProtocol: 'http', authType: 'none' };
   const remote = {
     ...common,
     ...pickPresent({ type: transports[server.protocol ?? ''], url: server.url, headers }),

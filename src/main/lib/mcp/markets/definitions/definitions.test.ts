@@ -20,8 +20,11 @@ import { buildMarketApiKeyHeaders, validateMarketApiKeyParameters } from './api-
 import { renderMarketServerConfig } from './installed-parameters.ts';
 
 const list = connectorListSchema.parse(connectorsFile);
+const servers = list.connectors.flatMap(({ server, ...listed }) =>
+  'tool' in server ? [] : [{ ...listed, server }],
+);
 
-test.each(list.connectors.map((listed) => [listed.key, listed] as const))(
+test.each(servers.map((listed) => [listed.key, listed] as const))(
   'the listed connector %s can be installed from both catalogues',
   (key, listed) => {
     const { detail, installConfig } = toHubConnector(listed, { code: listed.category });

@@ -13,12 +13,14 @@ const bundleManifestSchema = z.looseObject({
   runtime: z.looseObject({
     /** The command by which agents call the tool. It becomes a file name and part of scripts. */
     logicalCommand: z.string().regex(/^[A-Za-z0-9][\w.-]*$/),
-    /** The program to start. Without one, the command-line runtime knows how to start the tool. */
+    /** The program to start. */
     executable: z.string().optional(),
-    /** The arguments with which the program reports that it works. */
+    /** The script that Node runs instead. It can lie in one of the packages that the bundle's lock file pins. */
+    script: z.string().optional(),
+    /** The arguments with which the tool reports that it works. */
     healthCheckArgs: z.array(z.string()).optional(),
   }),
-  skills: z.array(z.unknown()).default([]),
+  skills: z.array(z.looseObject({ folder: z.string().optional() })).default([]),
 });
 
 export type CliBundleManifest = z.infer<typeof bundleManifestSchema>;

@@ -4,10 +4,12 @@ import * as z from 'zod';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import type { ResourceDownloadFailure } from '#main/lib/observability/resource-download-failure.ts';
 import { downloadToFile } from '#main/lib/system/bounded-body.ts';
+import { removeAbandoned } from '#main/lib/system/temporary-directory.ts';
 import { unpackZip } from '#main/lib/system/unpack.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
+import { shouldExcludeArchivePath } from './archive-filter.ts';
 import { type CliBundleManifest, locateBundleRoot, readBundleManifest } from './bundle-root.ts';
 
 const digest = z
@@ -39,9 +41,14 @@ interface Deps {
   trackFailure: (failure: ResourceDownloadFailure) => void;
 }
 
+const stagingPrefix = '.install-';
 const downloadTimeoutMs = 10 * 60_000;
 const maxArchiveBytes = 512 * 1024 ** 2;
-const unpackLimits = { maxEntries: 50_000, maxBytes: 2 * 1024 ** 3 };
+const unpackLimits = {
+  maxEntries: 50_000,
+  maxBytes: 2 * 1024 ** 3,
+  excludes: shouldExcludeArchivePath,
+};
 
 /** Returns the digest under which the bundle of a configuration is stored. */
 export function getBundleHash(config: object, platformKey: string): string | undefined {
@@ -87,7 +94,8 @@ export class CliBundleStore {
   ): Promise<CliBundle> {
     const { directory, fetch, trackFailure, platformKey } = this.#deps;
     await mkdir(directory(), { recursive: true, mode: 0o700 });
-    const staging = await mkdtemp(path.join(directory(), '.install-'));
+    await removeAbandoned(directory(), stagingPrefix);
+    const staging = await mkdtemp(path.join(directory(), stagingPrefix));
     try {
       const archive = path.join(staging, 'bundle.zip');
       try {
@@ -128,10 +136,14 @@ export class CliBundleStore {
 /** Returns the path of the bundle's program, if the manifest names one. Throws if it lies outside the bundle. */
 export function resolveBundleProgram({ root, manifest }: CliBundle): string | undefined {
   const { executable } = manifest.runtime;
-  if (!executable) return undefined;
-  const program = path.resolve(root, executable);
-  if (!isPathInside(root, program)) throw new Error('The program lies outside its bundle');
-  return program;
+  return executable ? resolveInBundle(root, executable) : undefined;
+}
+
+/** Returns the absolute path of a file that the manifest names. Throws if it lies outside the bundle. */
+export function resolveInBundle(root: string, name: string): string {
+  const file = path.resolve(root, name);
+  if (!isPathInside(root, file)) throw new Error(`${name} lies outside its bundle`);
+  return file;
 }
 
 function selectArtifact(

@@ -5,14 +5,13 @@ import type { CliBundle } from './bundle-store.ts';
 export interface ManagedCliRuntime {
   /** Returns undefined if the connector has no command-line tool. */
   buildInstanceConfig(input: CliInstanceInput): CliServerConfig | undefined;
-  /** Gives the tool its environment, its commands and its skills. `assertCurrent` must pass after every wait. */
+  /** Completes the tool's program and gives agents its skills. `assertCurrent` must pass after every wait. */
   publish(config: CliServerConfig, bundle: CliBundle, assertCurrent: () => void): Promise<void>;
   /** Revokes every permission to reach the connector's server. */
   closeServerLeases(serverName: string): void;
+  /** Ends the tool's running calls. */
   cancelCliStreamingSpools(serverName: string): Promise<void>;
-  removeSkillProjection(config: CliServerConfig): Promise<void>;
-  /** Makes the dispatcher commands match the installed tools. */
-  reconcileDispatchers(): Promise<void>;
+  removeSkillProjection(serverName: string): Promise<void>;
   /** The installation of common command-line tools, which belong to no connector. */
   readonly installation: CommonCliInstallation;
 }

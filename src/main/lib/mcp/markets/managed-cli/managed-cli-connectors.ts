@@ -53,6 +53,13 @@ interface Deps {
   log: CategoryLogger;
 }
 
+export interface ReadyCli {
+  config: CliServerConfig;
+  /** The directory of the unpacked tool. */
+  root: string;
+  manifest: NonNullable<CliConnectorState['manifest']>;
+}
+
 interface InvalidationOptions {
   preserveMcpAuthorization?: boolean;
 }
@@ -79,6 +86,32 @@ export class ManagedCliConnectors implements ManagedCli {
 
   getCliState(serverName: string): CliConnectorState | undefined {
     return this.#states().get(serverName);
+  }
+
+  /** Returns the tools that the current identity can use now. */
+  listReady(): ReadyCli[] {
+    return Array.from(this.#states().values()).flatMap(({ status, config, root, manifest }) =>
+      status === 'ready' && root !== undefined && manifest ? [{ config, root, manifest }] : [],
+    );
+  }
+
+  /**
+   * Prepares the tools of the connectors that are switched on, unless they are ready or have failed. A failure becomes the
+   * state of its connector.
+   */
+  async prepareMissing(): Promise<void> {
+    const { listCliEntries, parseCliConfig, log } = this.#deps;
+    const prepare = async ([name, entry]: [string, StoredServerConfig]): Promise<void> => {
+      const state = this.#states().get(name);
+      if (entry.enabled === false || (state && state.status !== 'pending')) return;
+      const config = parseCliConfig(name, entry);
+      try {
+        if (config) await this.installCli(config);
+      } catch (error) {
+        log.warn('Failed to prepare a command-line tool', { name, error: errorMessage(error) });
+      }
+    };
+    await Promise.all(Object.entries(listCliEntries()).map(prepare));
   }
 
   /** Installs the tool of a connector that is being switched on. Throws if the connector changes meanwhile. */
@@ -132,21 +165,17 @@ export class ManagedCliConnectors implements ManagedCli {
     const { runtime: getRuntime, bundles, isIdentityMode, platformKey, log } = this.#deps;
     const runtime = getRuntime();
     runtime?.closeServerLeases(serverName);
+    // The state is gone already if the connector was switched off or removed first.
     const state = this.#states().get(serverName);
-    if (!state) return;
-    const { config } = state;
     this.#states().delete(serverName);
     this.#changed.emit();
     await runtime?.cancelCliStreamingSpools(serverName);
-    await runtime?.removeSkillProjection(config);
+    await runtime?.removeSkillProjection(serverName);
+    if (!state) return;
+    const { config } = state;
     const hash = getBundleHash(config, platformKey);
     const purged = purgeBundle && !isIdentityMode && hash !== undefined;
     if (purged) await bundles.remove(hash);
-    try {
-      await runtime?.reconcileDispatchers();
-    } catch (error) {
-      log.warn('CLI dispatcher cleanup failed', { serverName, error: errorMessage(error) });
-    }
     log.info('CLI uninstalled', { serverName, command: config.command, purged });
   }
 
@@ -270,7 +299,7 @@ export class ManagedCliConnectors implements ManagedCli {
       assertCurrent();
       await runtime.publish(config, bundle, assertCurrent);
       assertCurrent();
-      report({ status: 'ready', manifest: bundle.manifest });
+      report({ status: 'ready', ...bundle });
     } catch (error) {
       // If the connector has changed, the state belongs to whoever changed it.
       assertCurrent();

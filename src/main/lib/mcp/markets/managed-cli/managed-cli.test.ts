@@ -18,7 +18,8 @@ import { pellumErrorCode } from './pellum-error-code.ts';
 
 const node = process.execPath;
 
-async function startCliConnector({ healthCheckExit = 0 } = {}) {
+/** Installs a connector with a tool from the market. */
+async function startCliConnector({ healthCheckExit = 0, isTampered = false } = {}) {
   const manifest = {
     name: 'Tool',
     runtime: { logicalCommand: 'tool', executable: 'tool.sh', healthCheckArgs: ['check'] },
@@ -29,7 +30,7 @@ async function startCliConnector({ healthCheckExit = 0 } = {}) {
     'tool/cli-connector.json': JSON.stringify(manifest),
     'tool/tool.sh': program,
   });
-  const served = { zip, downloads: 0 };
+  const served = { zip: isTampered ? Buffer.from('something else') : zip, downloads: 0 };
   const markets = await startTestMarkets(await startTestBackend(), {
     answerOutside: () => {
       served.downloads += 1;
@@ -50,10 +51,7 @@ async function startCliConnector({ healthCheckExit = 0 } = {}) {
     publish: vi.fn<ManagedCliRuntime['publish']>(async () => {}),
     closeServerLeases: vi.fn<ManagedCliRuntime['closeServerLeases']>(),
     cancelCliStreamingSpools: async () => {},
-    removeSkillProjection: async () => {},
-    reconcileDispatchers: async () => {
-      throw new Error('only logged');
-    },
+    removeSkillProjection: vi.fn<ManagedCliRuntime['removeSkillProjection']>(async () => {}),
     installation: undefined as unknown as ManagedCliRuntime['installation'],
   } satisfies ManagedCliRuntime;
   const { managedCli } = markets.markets;
@@ -88,9 +86,10 @@ async function startCliConnector({ healthCheckExit = 0 } = {}) {
 
 test('a tool is downloaded once, checked, published and withdrawn with its connector', async () => {
   const cli = await startCliConnector();
+  expect(cli.runtime.publish).toHaveBeenCalledOnce();
   await Promise.all([cli.install(), cli.install()]);
   expect(cli.served.downloads).toBe(1);
-  expect(cli.runtime.publish).toHaveBeenCalledOnce();
+  expect(cli.runtime.publish).toHaveBeenCalledTimes(2);
   const state = (await cli.readState())!;
   expect(toView('tool', state)).toEqual({
     serverName: 'tool',
@@ -110,6 +109,7 @@ test('a tool is downloaded once, checked, published and withdrawn with its conne
   expect(cli.served.downloads).toBe(1);
   await cli.asUser(() => cli.managedCli.teardownCliOnDisable('tool'));
   expect(await cli.readState()).toBeUndefined();
+  expect(cli.runtime.removeSkillProjection).toHaveBeenCalledWith('tool');
 });
 
 test('a broken tool is not published', async () => {
@@ -120,8 +120,7 @@ test('a broken tool is not published', async () => {
 });
 
 test('a tampered archive is refused and leaves nothing behind', async () => {
-  const tampered = await startCliConnector();
-  tampered.served.zip = Buffer.from('something else');
+  const tampered = await startCliConnector({ isTampered: true });
   await expect(tampered.install()).rejects.toThrow('DOWNLOAD_DIGEST_MISMATCH');
   expect(readdirSync(path.join(tampered.folder, 'cli-connectors'))).toEqual([]);
 });

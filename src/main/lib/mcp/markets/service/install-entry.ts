@@ -5,6 +5,7 @@ import {
   type StoredServerConfig,
   storedServerConfigSchema,
 } from '#shared/mcp/server-config.ts';
+import { isLocalTool } from '../../connector-service/cli/execution-mode.ts';
 import { controlCharacter } from '../definitions/api-key.ts';
 import { getMarketServerParameters } from '../definitions/installed-parameters.ts';
 import { MarketError } from '../definitions/market-error.ts';
@@ -48,7 +49,8 @@ export function createInstalledEntry(
     ...(definition.iconUrl && { _iconUrl: definition.iconUrl }),
   });
   // A summary says nothing about the server, and would become a connector that never works.
-  if (!entry.success || !(hasTransport(entry.data) || hasSteps)) {
+  const canRun = entry.success && (hasTransport(entry.data) || hasSteps || isLocalTool(entry.data));
+  if (!canRun) {
     throw new MarketError('MCP_MARKET_RESOURCE_CONFLICT', { cause: entry.error });
   }
   return withParameters(entry.data, values);

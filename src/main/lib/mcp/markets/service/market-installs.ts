@@ -51,6 +51,8 @@ interface Deps {
     detail?: Partial<MarketServer>,
   ) => Promise<MarketServer>;
   organizationId: () => string | undefined;
+  /** Prepares the command-line tools of new connectors. Never rejects: a failure becomes the connector's state. */
+  prepareClis: () => Promise<void>;
   /** Removes what the connector's command-line tool has left. */
   removeCli: (serverName: string) => Promise<void>;
   log: CategoryLogger;
@@ -107,6 +109,7 @@ export class MarketInstalls {
     const bucket = isCli ? 'cliConnectors' : 'mcpServers';
     document[bucket] = { ...document[bucket], [name]: entry };
     await customConfig.writeCustomMcpConfig(document, assertCurrent);
+    if (isCli) await this.#deps.prepareClis();
     const { warnings } = await skills.installBundledSkillsForMarketServer(name, definition, {
       assertCurrent,
       allowReplacement: allowBundledSkillReplacement,
