@@ -1,0 +1,170 @@
+import { writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import type { CallToolResult } from '@modelcontextprotocol/server';
+import * as z from 'zod';
+import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
+import { CLI_CONNECTOR_EXEC_TOOL_NAME } from '#main/lib/host-tools/registry/relay-protocol.ts';
+import { notGuests } from '#main/lib/host-tools/registry/tool-declaration.ts';
+import { errorResult, textResult } from '#main/lib/host-tools/registry/tool-results.ts';
+import { translateCommonCliVmInvocation } from '#main/lib/host-tools/vm/guest/cli-invocation.ts';
+import { readVmMounts } from '#main/lib/host-tools/vm/task-folders.ts';
+import { getVmMountPath } from '#main/lib/host-tools/vm/vm-paths.ts';
+import { cutText } from '#shared/cut-text.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { createCliEnvironment } from '../road/invocation-context.ts';
+import type { CliRun } from '../road/run-cli.ts';
+import { type CliTransport, listCliCommands, runCliCommand } from '../road/transports.ts';
+import { type CliSpools, validateArgs } from './spools.ts';
+
+interface Deps {
+  spools: CliSpools;
+  readMounts?: typeof readVmMounts;
+  createEnvironment?: typeof createCliEnvironment;
+}
+
+type Input = Record<string, unknown>;
+
+interface Invocation {
+  command: string;
+  args: string[];
+}
+
+const maxShownOutput = 30_000;
+const wordsSchema = z.array(z.string());
+
+/** Runs command-line tools for agents whose shell is in the virtual machine, where it cannot reach them. */
+export function createExecTool({
+  spools,
+  readMounts = readVmMounts,
+  createEnvironment,
+}: Deps): BuiltinTool {
+  const run = async (
+    transport: CliTransport,
+    { command, args: given }: Invocation,
+    call: HostToolCall,
+  ) => {
+    const { chatId, subChatId, sessionId, executionScope, cwd } = call;
+    const { additionalDirectories, readOnlyDirectories } = readMounts(chatId, subChatId);
+    const { argv: args } = translateCommonCliVmInvocation(
+      getVmMountPath(cwd),
+      given,
+      [cwd, ...additionalDirectories],
+      readOnlyDirectories,
+    );
+    const owner = {
+      executionScope: executionScope?.id,
+      context: { chatId, subChatId, sessionId },
+    };
+    void spools.cleanupExpiredCliSpools();
+    let isKept = false;
+    let id = '';
+    try {
+      return await spools.run(owner, async ({ runId, directory, signal: removed }) => {
+        id = runId;
+        const signal = AbortSignal.any([call.signal, removed]);
+        const words = { command, args };
+        const result = await runCliCommand(
+          transport,
+          words,
+          { ...call, signal },
+          createEnvironment,
+        );
+        if (result.stdout.length <= maxShownOutput) return formatCliExecutionOutput(result);
+        const file = path.join(directory, 'output.txt');
+        await writeFile(file, result.stdout, { mode: 0o600 });
+        isKept = true;
+        return formatCliExecutionOutput(result, file);
+      });
+    } finally {
+      if (!isKept) await spools.removeCliSpool(id, owner);
+    }
+  };
+  return {
+    name: CLI_CONNECTOR_EXEC_TOOL_NAME,
+    title: 'commandTool',
+    icon: 'terminal',
+    subject: (input) => {
+      const invocation = normalizeInvocation(input);
+      return 'error' in invocation ? undefined : [invocation.command, ...invocation.args].join(' ');
+    },
+    audience: notGuests,
+    needsApproval: true,
+    approvedPart: (input) => {
+      const invocation = normalizeInvocation(input);
+      return 'error' in invocation ? undefined : invocation.command;
+    },
+    readsOwnersData: true,
+    description:
+      "Runs a command-line tool on the user's computer, in the task folder: a tool that the user has installed or signed " +
+      'in to. The skill of the tool explains its arguments. Where a skill tells you to type such a command, use this ' +
+      'instead of your shell, which does not know it.',
+    inputSchema: {
+      type: 'object',
+      properties: {
+        command: { type: 'string', description: 'The name of the tool, such as "qrcode".' },
+        args: {
+          type: 'array',
+          items: { type: 'string' },
+          description:
+            'Used without a shell. Of the virtual machine, the tool reaches only the folders of the task.',
+        },
+      },
+      required: ['command'],
+    },
+    isVisible: async ({ executionEnv }) =>
+      executionEnv === 'vm' && (await listCliCommands()).length > 0,
+    async run(input, call) {
+      const invocation = normalizeInvocation(input);
+      if ('error' in invocation) return errorResult(invocation.error);
+      const problem = validateArgs(invocation.args);
+      if (problem) return errorResult(problem);
+      const commands = await listCliCommands();
+      const found = commands.find(({ command }) => command === invocation.command);
+      if (!found) {
+        const names = commands.map(({ command }) => command).join(', ');
+        return errorResult(`There is no tool ${invocation.command}. Available: ${names}`);
+      }
+      try {
+        return await run(found.transport, invocation, call);
+      } catch (error) {
+        call.signal.throwIfAborted();
+        return errorResult(errorMessage(error));
+      }
+    },
+  };
+}
+
+/** Reads a call that is given either as `argv` or as `command` and `args`. */
+function normalizeInvocation(input: Input): Invocation | { error: string } {
+  if (Array.isArray(input.argv)) {
+    const { data: argv } = wordsSchema.safeParse(input.argv);
+    if (!argv) return { error: 'Invalid argv: all elements must be strings' };
+    const words = argv[0] === CLI_CONNECTOR_EXEC_TOOL_NAME ? argv.slice(1) : argv;
+    const [command = '', ...args] = words;
+    return { command, args };
+  }
+  const { command } = input;
+  if (typeof command !== 'string' || command === '') {
+    return { error: 'Invalid command: must be a non-empty string' };
+  }
+  const { data: args } = wordsSchema.safeParse(input.args ?? []);
+  return args ? { command, args } : { error: 'Invalid args: must be an array of strings' };
+}
+
+/** `file` holds the whole output if it is too long for the model. */
+function formatCliExecutionOutput(
+  { exitCode, stdout, stderr, truncated, error }: CliRun,
+  file?: string,
+): CallToolResult {
+  const isError = exitCode !== 0 || error !== undefined;
+  const errors = cutText(stderr.toString().trimEnd(), maxShownOutput);
+  const blocks = [
+    cutText(stdout.toString(), maxShownOutput).trimEnd(),
+    errors && `[stderr]\n${errors}`,
+    (file !== undefined || truncated) && '[output truncated]',
+    file !== undefined && `[The output is in ${file}]`,
+    isError && `[${error ?? `exit code ${exitCode}`}]`,
+  ];
+  return { ...textResult(blocks.filter(Boolean).join('\n\n') || '(no output)'), isError };
+}
