@@ -30,6 +30,7 @@ const parts = [
   'channels',
   'skills',
   'connectors',
+  'command-line-tools',
   'apps',
   'app-views',
   'sandbox',

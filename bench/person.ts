@@ -2,9 +2,14 @@ import { readFileSync } from 'node:fs';
 import { Person } from '../e2e/person.ts';
 
 /** Runs `work` with a user who has signed in to the built application and finished a first task. */
-export async function withPerson(work: (person: Person) => Promise<void>): Promise<void> {
+export async function withPerson(
+  work: (person: Person) => Promise<void>,
+  /** Further environment variables of the application. */
+  variables: NodeJS.ProcessEnv = {},
+): Promise<void> {
   const person = new Person();
   const { device } = person;
+  device.variables = variables;
   try {
     await device.startServices();
     await device.startApplication();
