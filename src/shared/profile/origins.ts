@@ -99,6 +99,7 @@ export const tambloOrigins = {
   preReleaseOpenApi: 'https://api.staging.tamblo.test',
   olderOpenApi: 'https://oapi.tamblo.test',
   openPlatform: 'https://open.tamblo.test',
+  downloads: 'https://download.tamblo.test',
   mcpGateway: 'https://mcp.tamblo.test',
   preReleaseMcpGateway: 'https://mcp.staging.tamblo.test',
 } as const;

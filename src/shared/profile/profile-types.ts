@@ -17,6 +17,7 @@ import type { ProfileRuntime } from './runtime-schema.ts';
 import type {
   BrowserSessionBinding,
   HostRuntimeReleases,
+  KpwRelease,
   NpmToolRelease,
   OpenPlatformMarketEndpoint,
 } from './static-records.ts';
@@ -94,6 +95,8 @@ interface Packaging {
   readonly hostRuntimeReleases?: HostRuntimeReleases;
   readonly computerUseReleases?: ComputerUseReleases;
   readonly npmToolRelease?: NpmToolRelease;
+  /** The workspace's command-line tool. Without a release, the product does not offer it. */
+  readonly kpwRelease?: KpwRelease;
   readonly kpwBundledRuntime?: boolean;
   readonly deployment?: 'saas' | 'dedicated';
   readonly updateDecisionSourceId?: string;

@@ -4,6 +4,7 @@ import {
   browserSessionBindingsSchema,
   gatewayEnvironmentManifestSchema,
   hostRuntimeReleasesSchema,
+  kpwReleaseSchema,
   npmToolReleaseSchema,
 } from './static-records.ts';
 
@@ -18,6 +19,11 @@ const gateway = { id: 'a', mcpOrigin: 'https://mcp.example', oauthOrigin: 'https
 const override = { envVar: 'TOKEN', identityEndpoint: 'https://auth.example/user/info' };
 const binding = { authOrigin: 'https://auth.example', webOrigin: 'https://work.site.example' };
 const unchecked = { ...artifact, sha256: undefined };
+const kpwRelease = (file: string) => {
+  const skills = { file, sha256: artifact.sha256 };
+  const manifest = { schemaVersion: 1, version: '1.0.71.1', artifacts: {}, skills };
+  return { releasesPath: 'release/kpw', manifest };
+};
 
 test.each<[string, z.ZodType, unknown, boolean]>([
   ['runtimes', hostRuntimeReleasesSchema, { python: artifact, node: artifact }, true],
@@ -40,6 +46,8 @@ test.each<[string, z.ZodType, unknown, boolean]>([
     { ...artifact, registry: 'https://a:b@packages.example/' },
     false,
   ],
+  ['a release of kpw', kpwReleaseSchema, kpwRelease('all/kpw-skills.zip'), true],
+  ['a file outside its release', kpwReleaseSchema, kpwRelease('../kpw-skills.zip'), false],
   ['a gateway', gatewayEnvironmentManifestSchema, [{ ...gateway, tokenOverride: override }], true],
   [
     'a token for another server',

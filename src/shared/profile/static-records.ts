@@ -5,6 +5,7 @@ import { isExactHttpsOrigin, isPlainAddress } from './urls.ts';
 
 export type HostRuntimeReleases = z.output<typeof hostRuntimeReleasesSchema>;
 export type NpmToolRelease = z.output<typeof npmToolReleaseSchema>;
+export type KpwRelease = z.output<typeof kpwReleaseSchema>;
 export type OpenPlatformMarketEndpoint = z.output<typeof openPlatformMarketEndpointSchema>;
 export type BrowserSessionBinding = z.output<typeof browserSessionBindingsSchema>[number];
 
@@ -47,6 +48,26 @@ export const npmToolReleaseSchema = z.lazy(() =>
       ),
   }),
 );
+
+/** Validates the release of the workspace's command-line tool that this build installs. */
+export const kpwReleaseSchema = z.lazy(() => {
+  const file = z.object({
+    /** The path below the release's directory. */
+    file: z.string().regex(/^[\w-][\w.-]*(\/[\w-][\w.-]*)*$/),
+    sha256: z.string().regex(/^[0-9a-f]{64}$/),
+  });
+  return z.object({
+    /** The release's directory in the packaged resources and on the download server. */
+    releasesPath: z.string(),
+    manifest: z.object({
+      schemaVersion: z.literal(1),
+      version: z.string().regex(/^\d+(\.\d+)+$/),
+      /** The programs by system and processor, such as "linux_amd64". */
+      artifacts: z.record(z.string(), file),
+      skills: file,
+    }),
+  });
+});
 
 /** Validates the gateways that a connector may use, each paired with its authorisation server. */
 export const gatewayEnvironmentManifestSchema = z.lazy(() => {
