@@ -70,6 +70,21 @@ test("a turn runs on the engine of its route's harness, and on no other", async 
   expect(chat.lastModelRequest()).toBeUndefined();
 });
 
+test('a notice is shown below the answer, but neither stored nor a failure of the turn', async () => {
+  const chat = await createTestChat({ harness: 'vudivadaz' });
+  chat.engines.register('vudivadaz', echoEngine);
+  await chat.submit('one');
+  await chat.asUser(async () => {
+    await eventually(() => chat.sessions.getSnapshot('sub-chat')?.currentTextAcc).toBe('Echo: one');
+    const turn = chat.sessions.getRunningTurn('sub-chat')!;
+    turn.notify!({ type: 'error', errorText: 'Sign in' });
+    await eventually(() => JSON.stringify(chat.events)).toContain('Sign in');
+    expect(turn.failure).toBeUndefined();
+    await chat.executor.stopTaskByUser('sub-chat');
+  });
+  expect(JSON.stringify(chat.messages())).not.toContain('Sign in');
+});
+
 test('the policy shapes the agent, and its runtime is reused only while the policy is the same', async () => {
   const chat = await createTestChat();
   const sessions: AgentSession[] = [];

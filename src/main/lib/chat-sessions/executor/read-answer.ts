@@ -32,6 +32,7 @@ export async function readAnswer(
   if (engineTurn.steering) turn.markSteerReady(engineTurn.steering);
   turn.emit = (event) => answer.write([event]);
   turn.onDecision = turn.emit;
+  turn.notify = (event) => answer.stream.push(event);
   try {
     for await (const output of engineTurn.output) {
       answer.trace.firstEventAt ??= Date.now();
@@ -57,6 +58,7 @@ export async function readAnswer(
     turn.signal.removeEventListener('abort', stop);
     turn.emit = undefined;
     turn.onDecision = undefined;
+    turn.notify = undefined;
     engineTurn.close?.();
     // The next turn must not start before this one has stopped.
     await stopping;

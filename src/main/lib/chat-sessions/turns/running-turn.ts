@@ -6,6 +6,7 @@ import type { StreamingSnapshot } from '#shared/chat-session/window-events.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { TaskStatus } from '#shared/messages/message.ts';
 import type { SessionEvent, SessionEventOf } from '#shared/messages/session-events.ts';
+import type { ModelExecutionRouteV2 } from '#shared/models/session-route.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
 import type { EngineSteering } from './turn-engine.ts';
 import { TurnBrowserTabs } from './turn-browser-tabs.ts';
@@ -32,6 +33,8 @@ export interface RunningTurnInput {
   callerContext?: TurnInputParams['callerContext'];
   /** The application run that owns the turn. */
   ownerRunId?: string;
+  /** The model route, if the turn continues the work of an earlier one. */
+  route?: ModelExecutionRouteV2;
 }
 
 /** The one running turn of a conversation, from the claim of its input until all its work has stopped. */
@@ -54,6 +57,8 @@ export class RunningTurn {
   /** Changes each time a steered message starts a new assistant message. */
   assistantMessageId: string = randomUUID();
   engineSessionId: string | undefined;
+  /** The model route. It is set before the engine opens. */
+  route: ModelExecutionRouteV2 | undefined;
   /** The first error of the turn. */
   failure: TurnError | undefined;
   /** The status that was stored with the answer. A later stop does not change it. */
@@ -66,6 +71,8 @@ export class RunningTurn {
   onDecision: ((decision: UserDecision) => void) | undefined;
   /** Adds an event to the answer. It is set only while the engine runs. */
   emit: ((event: SessionEvent) => void) | undefined;
+  /** Shows an event below the answer, without storing it. It is set only while the engine runs. */
+  notify: ((event: SessionEvent) => void) | undefined;
   #steering: EngineSteering | undefined;
   #resolveSteerReady = (): void => {};
   /** Resolves when the engine accepts steering. It stays pending if the turn ends before that. */
@@ -83,6 +90,7 @@ export class RunningTurn {
     this.policy = input.policy ?? DEFAULT_TURN_POLICY;
     this.callerContext = input.callerContext;
     this.ownerRunId = input.ownerRunId;
+    this.route = input.route;
   }
 
   /** True if the turn was not started from a window. */
@@ -130,6 +138,6 @@ export class RunningTurn {
 
 /** Returns what a turn passes on to the turns that its background work starts later. */
 export function originOf(turn: RunningTurn): RunningTurnInput {
-  const { chatId, subChatId, identityScope, mode, source, policy, callerContext } = turn;
-  return { chatId, subChatId, identityScope, mode, source, policy, callerContext };
+  const { chatId, subChatId, identityScope, mode, source, policy, callerContext, route } = turn;
+  return { chatId, subChatId, identityScope, mode, source, policy, callerContext, route };
 }
