@@ -1,0 +1,137 @@
+import * as z from 'zod';
+import { lowCodeCommands } from '#main/lib/host-tools/registry/relay-protocol.ts';
+import { isRecord, parseJson } from '#shared/json.ts';
+import { tambloOrigins } from '#shared/profile/origins.ts';
+
+/** A command that has ended. An argument is undefined if only the shell that ran it knows its value. */
+export interface CommandLine {
+  command: string;
+  args: readonly (string | undefined)[];
+}
+
+/** A command that creates something with a page of its own. */
+interface CreationHook {
+  id: string;
+  commands: readonly string[];
+  /** The arguments with which the command begins. */
+  path: readonly string[];
+  /** Returns the address of the new page. Throws if the output does not prove that there is one. */
+  readPage: (output: unknown) => string;
+}
+
+const id = z.string().trim().min(1);
+const maxUrlLength = 8192;
+const pageUrl = z.string().max(maxUrlLength).refine(isPageUrl);
+
+const resource = z.looseObject({
+  baseId: id.nullish(),
+  nodeId: id.nullish(),
+  url: z.unknown().optional(),
+});
+const stepSchema = z.looseObject({
+  tool: z.string().optional(),
+  result: z.looseObject({ data: resource.nullish() }).nullish(),
+});
+/** What the workspace tool reports about a base, a dashboard or another node. */
+const nodeSchema = z.looseObject({
+  success: z.literal(true),
+  url: z.unknown().optional(),
+  data: resource.extend({
+    result: resource.nullish(),
+    // Commands of several steps repeat the id of the base in these.
+    resolved: resource.nullish(),
+    checkpoint: resource.nullish(),
+    verification: resource.nullish(),
+    knownSideEffects: z.array(resource).nullish(),
+    steps: z.array(stepSchema).nullish(),
+  }),
+});
+const applicationSchema = z.looseObject({ success: z.literal(true), adminUrl: pageUrl });
+
+const hooks: readonly CreationHook[] = [
+  {
+    id: 'kpw-velkra-base-create-open-node',
+    commands: ['kpw'],
+    path: ['velkra', 'base', 'create'],
+    readPage: readNodePage,
+  },
+  {
+    id: 'kpw-velkra-base-bootstrap-open-node',
+    commands: ['kpw'],
+    path: ['velkra', '+base-bootstrap'],
+    readPage: readNodePage,
+  },
+  {
+    id: 'kpw-velkra-dashboard-create-open-node',
+    commands: ['kpw'],
+    path: ['velkra', 'dashboard', 'create'],
+    readPage: readNodePage,
+  },
+  {
+    id: 'ruzidedid-create-app-open-admin',
+    commands: lowCodeCommands,
+    path: ['create-app'],
+    readPage: (output) => applicationSchema.parse(output).adminUrl,
+  },
+];
+
+/** The programs of which some commands have a hook. */
+export const hookedCommands: readonly string[] = hooks.flatMap(({ commands }) => commands);
+
+/** Options with which a command creates nothing. Some can be switched off, as in "--dry-run=false". */
+const simulation =
+  /^(?:--(?:help|dry-run|mock)|-h)(?!=(?:[Ff]alse|FALSE|[Ff]|0)$)(?:=|$)|^(?:--version|-V)(?:=|$)/;
+
+/** Returns the hook of a command that creates something, unless the command only pretends to. */
+export function findCreationHook({ command, args }: CommandLine): CreationHook | undefined {
+  const isProven = args.every((arg, index) => {
+    // Any other unknown word could be an option.
+    if (arg === undefined) return /^--?[^=]+$/.test(args[index - 1] ?? '');
+    return !simulation.test(arg);
+  });
+  if (!isProven) return undefined;
+  return hooks.find(
+    ({ commands, path }) =>
+      commands.includes(command) && path.every((word, index) => args[index] === word),
+  );
+}
+
+/** Returns the only JSON object of an output. Lines before and after it are skipped. */
+export function findJsonObject(output: string): Record<string, unknown> | undefined {
+  const start = output.search(/^[ \t]*\{/m);
+  const value = start < 0 ? undefined : parseJson(output.slice(start, output.lastIndexOf('}') + 1));
+  return isRecord(value) ? value : undefined;
+}
+
+function readNodePage(output: unknown): string {
+  const { url, data } = nodeSchema.parse(output);
+  const { result, resolved, checkpoint, verification, knownSideEffects, steps } = data;
+  const node = data.baseId ?? data.nodeId ?? result?.baseId ?? result?.nodeId;
+  if (!node) throw new Error('The output names no new document');
+  const created = steps?.filter(({ tool }) => tool === 'create_base' || tool === 'create_table');
+  const others = [
+    result,
+    resolved,
+    checkpoint,
+    verification,
+    ...(knownSideEffects ?? []),
+    ...(created ?? []).map((step) => step.result?.data),
+  ];
+  if (data.baseId && others.some((other) => other?.baseId && other.baseId !== data.baseId)) {
+    throw new Error('The output names several new documents');
+  }
+  const given = [url, data.url, result?.url].map((each) => pageUrl.safeParse(each).data);
+  return given.find(Boolean) ?? `${tambloOrigins.docs}/i/nodes/${encodeURIComponent(node)}`;
+}
+
+/** Refuses templates such as "https://docs.example/nodes/{id}" or "…/nodes/:id" too. */
+function isPageUrl(text: string): boolean {
+  if (/[\s\p{Cc}]/u.test(text) || !URL.canParse(text)) return false;
+  const { protocol, username, password, pathname } = new URL(text);
+  if (protocol !== 'https:' || username || password) return false;
+  try {
+    return !/[{}<>]|\/:[a-z_]\w*(?:[/?#]|$)/i.test(decodeURIComponent(pathname));
+  } catch {
+    return false;
+  }
+}

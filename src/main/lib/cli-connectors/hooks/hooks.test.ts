@@ -1,0 +1,167 @@
+import { expect, test, vi } from 'vitest';
+import { createTestBrowser } from '#main/lib/in-app-browser/test/test-browser.ts';
+import type { Page, ShellWindow } from '#platform/shell/api.ts';
+import { silentLogger } from '#shared/logger.ts';
+import { CommandHookRuntime } from './command-hooks.ts';
+import { openPageBesideTask } from './open-page.ts';
+import { parseObservedCliCommand } from './shell-command.ts';
+
+/** Runs the hooks for a command, and returns the pages that they open. */
+async function open(text: string, output: unknown): Promise<string[]> {
+  const pages: string[] = [];
+  const [command = '', ...args] = text.split(' ');
+  const runtime = new CommandHookRuntime(silentLogger);
+  const owner = { key: 'task', openPage: async (url: string) => void pages.push(url) };
+  const shown = typeof output === 'string' ? output : JSON.stringify(output, null, 2);
+  await runtime.handle(owner, { command, args }, () => shown);
+  return pages;
+}
+
+const base = { success: true, data: { baseId: 'b/1' } };
+const basePage = 'https://docs.tamblo.test/i/nodes/b%2F1';
+const application = { success: true, adminUrl: 'https://felto.example/admin?app=1' };
+
+test.each([
+  ['kpw velkra base create --name Plan', base, basePage],
+  ['kpw velkra base create --dry-run=false', base, basePage],
+  ['kpw velkra base create -v', base, basePage],
+  ['kpw velkra +base-bootstrap', `Working…\n${JSON.stringify(base)}\nDone`, basePage],
+  [
+    'kpw velkra dashboard create',
+    { ...base, url: 'https://x.example/{id}', data: { nodeId: '2', url: 'https://x.example/d' } },
+    'https://x.example/d',
+  ],
+  ['ruzidedid create-app', application, application.adminUrl],
+])('"%s" shows the new page', async (command, output, page) => {
+  expect(await open(command, output)).toEqual([page]);
+});
+
+test.each([
+  ['kpw velkra base create --dry-run', base],
+  ['kpw velkra base create --mock=yes', base],
+  ['kpw velkra base create --version=false', base],
+  ['kpw velkra base list', base],
+  ['kpw velkra base create', { success: false, data: base.data }],
+  ['kpw velkra base create', `${JSON.stringify(base)}\n${JSON.stringify(base)}`],
+  ['kpw velkra base create', { ...base, data: { baseId: '1', result: { baseId: '2' } } }],
+  [
+    'kpw velkra +base-bootstrap',
+    {
+      ...base,
+      data: {
+        baseId: '1',
+        steps: [{ tool: 'create_table', result: { data: { baseId: '2' } } }],
+      },
+    },
+  ],
+  ['ruzidedid create-app', { ...application, adminUrl: 'http://felto.example' }],
+  ['ruzidedid create-app', { ...application, adminUrl: 'https://me:secret@felto.example' }],
+])('"%s" with the output %j shows nothing', async (command, output) => {
+  expect(await open(command, output)).toEqual([]);
+});
+
+test('pages open one after the other, and not when they have waited too long', async () => {
+  vi.useFakeTimers();
+  const runtime = new CommandHookRuntime(silentLogger);
+  const opened: string[] = [];
+  const openPage = async (url: string): Promise<void> => {
+    opened.push(url);
+    await new Promise((resolve) => setTimeout(resolve, 20_000));
+  };
+  const create = (key: string, baseId: string) =>
+    runtime.handle({ key, openPage }, { command: 'kpw', args: ['velkra', 'base', 'create'] }, () =>
+      JSON.stringify({ success: true, data: { baseId } }),
+    );
+  const all = ['1', '2', '3'].map((id) => create('one', id));
+  all.push(create('other', '4'));
+  await vi.advanceTimersByTimeAsync(60_000);
+  await Promise.all(all);
+  vi.useRealTimers();
+  expect(opened.map((url) => url.at(-1))).toEqual(['1', '4', '2']);
+});
+
+const create = { command: 'kpw', args: ['velkra', 'base', 'create'] };
+
+test.each([
+  'kpw velkra base create',
+  'cd "/a b" && export PATH=/x:$PATH; kpw velkra base create 2>&1',
+  'TOKEN=x kpw velkra base create 2>/dev/null | head -n 50',
+  'env A=1 nohup sudo -- /usr/bin/kpw velkra base create | jq .',
+  `kpw velkra 'base' "create" <<'END'\n{"a": 1}\nEND`,
+])('finds the command whose output is shown: %s', (text) => {
+  expect(parseObservedCliCommand(text)).toEqual(create);
+});
+
+test.each([
+  'kpw velkra base create > result.json',
+  'kpw velkra base create 2> errors.txt',
+  'kpw velkra base create | sort',
+  'kpw velkra base create | head -n 5 other.json',
+  'kpw velkra base create |& cat',
+  'kpw velkra base create &',
+  'kpw velkra base create || true',
+  'kpw velkra base create; (ls)',
+  '(kpw velkra base create)',
+  'if true; then kpw velkra base create; fi',
+  'echo "$(kpw velkra base create)"',
+  `echo '{"success": true}'; kpw velkra base create`,
+  'sudo -u ann kpw velkra base create',
+  'kpw velkra base create $OPTIONS',
+  'kpw velkra base create "',
+  `${'env '.repeat(9)}kpw velkra base create`,
+])('does not guess: %s', (text) => {
+  expect(parseObservedCliCommand(text)).not.toMatchObject(create);
+});
+
+test('a hostile command does not hold up the application', () => {
+  const startedAt = performance.now();
+  expect(parseObservedCliCommand(`kpw ${'$('.repeat(30_000)}`)).toBeUndefined();
+  expect(performance.now() - startedAt).toBeLessThan(1000);
+});
+
+test('an unknown argument counts only as the value of an option', async () => {
+  const readArgs = (text: string) => parseObservedCliCommand(text)!.args;
+  expect(readArgs('kpw a --name "$NAME" "b $C"')).toEqual(['a', '--name', undefined, undefined]);
+  const pages: string[] = [];
+  const owner = { key: 'task', openPage: async (url: string) => void pages.push(url) };
+  for (const more of ['--name "$NAME"', '"$NAME"']) {
+    const line = parseObservedCliCommand(`kpw velkra base create ${more}`)!;
+    const runtime = new CommandHookRuntime(silentLogger);
+    await runtime.handle(owner, line, () => JSON.stringify(base));
+  }
+  expect(pages).toEqual([basePage]);
+});
+
+test('a page opens once, in the window that has the other pages of the task', async () => {
+  const { browser } = createTestBrowser();
+  const windows = [1, 2].map((id) => {
+    const page = { id, address: '', onUnloaded: () => () => {} } as Partial<Page>;
+    return { id, isClosed: false, role: 'workspace', page } as ShellWindow;
+  });
+  const session = { subChatId: 'task' };
+  await browser.opening.createInAppBrowserTab(session, windows[1]);
+  const show = (of: Parameters<typeof openPageBesideTask>[0], available = windows) =>
+    openPageBesideTask(of, basePage, browser, available);
+  await show(session);
+  await show(session);
+  const tabs = browser.tabs.listBySession(session);
+  expect(tabs.map(({ windowId, pendingUrl }) => [windowId, pendingUrl])).toEqual([
+    [2, null],
+    [2, basePage],
+  ]);
+  await expect(show(session, [])).rejects.toThrow('No window is open');
+
+  const scope = { runtimeId: 'r', generation: 1 };
+  const source = { assertCurrent() {}, subscribe: () => () => {}, isActive: () => true };
+  browser.cloudSources.tasks = {
+    captureTaskSource(owner) {
+      if (owner !== 2) throw new Error('Another window shows the task');
+      return source;
+    },
+    subscribeAgentEvents: () => () => {},
+    bindCloudMessages: () => () => {},
+  };
+  const cloud = { cloudSource: { kind: 'cloud' as const, scope, taskId: 't' } };
+  await show(cloud);
+  expect(browser.tabs.listBySession(cloud)).toMatchObject([{ windowId: 2 }]);
+});
