@@ -10,6 +10,7 @@ import type { CloudEvent } from '../records/decode-records.ts';
 import type { OpenInteraction } from '../records/project-records.ts';
 import { AgentEventFeed, type AgentEventListener } from './agent-events.ts';
 import type { CloudOccupancy, WaitingMessage } from './cloud-attempts.ts';
+import { CloudCliCommandObserver, type ObservedCommand } from './command-observer.ts';
 import {
   classifyCloudProviderError,
   CloudProviderError,
@@ -38,7 +39,7 @@ export interface FollowedSession {
   loadSession(sessionId: string, target?: DesktopTarget): Promise<void>;
   cancelTurn(): Promise<void>;
   answerQuestion(answer: SessionAnswer): Promise<void>;
-  on(channel: 'event', handler: (event: object) => void): Dispose;
+  on(channel: 'event', handler: (event: CloudEvent) => void): Dispose;
   on(channel: 'event:superseded', handler: (eventIds: readonly string[]) => void): Dispose;
   on(channel: 'connection_state', handler: () => void): Dispose;
   on(channel: 'session_joined', handler: () => void): Dispose;
@@ -62,6 +63,8 @@ export interface ProviderOptions {
   occupancy: (binding: CloudBinding) => CloudOccupancy;
   /** Returns the messages that the task does not have yet. */
   waiting: (binding: CloudBinding) => WaitingMessage[];
+  /** Called for each shell command that succeeds while the session is open. */
+  onCommand?: (command: ObservedCommand) => void;
   log: CategoryLogger;
   /** The pauses before a session that failed to open is opened again. */
   retryDelays?: readonly number[];
@@ -266,9 +269,12 @@ export class CloudSessionProvider {
   #follow(session: FollowedSession): void {
     this.#session = session;
     const change = (): void => this.#change();
+    const { onCommand } = this.#options;
+    const commands = onCommand && new CloudCliCommandObserver(onCommand);
     this.#unfollowSession = [
       session.on('event', (event) => {
         this.#agentEvents.deliver(event);
+        commands?.observe(event);
         change();
       }),
       session.on('event:superseded', (eventIds) => {
