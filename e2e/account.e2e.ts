@@ -26,7 +26,7 @@ it("asks before a switch stops a task, and shows nothing of the other identity's
   await person.button('Add your own').click();
   await person.page.getByLabel('Name', { exact: true }).fill('Diary');
   const server = path.resolve('src/main/lib/mcp/test/echo-server.mjs');
-  await person.page.getByLabel('Command').fill(`node '${server}'`);
+  await person.page.getByLabel('Command', { exact: true }).fill(`node '${server}'`);
   await person.button('Connect').click();
   await person.sees(/Connected · \d tools/);
   await device.control('answers', [{ text: 'Booked' }, { text: 'Packing', end: 'hang' }]);

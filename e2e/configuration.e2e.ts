@@ -80,7 +80,7 @@ it('stops a running connector that the policy forbids, and starts it again once 
   await person.openView('Connectors');
   await person.button('Add your own').click();
   await person.page.getByLabel('Name', { exact: true }).fill('Diary');
-  await person.page.getByLabel('Command').fill(`node '${server}'`);
+  await person.page.getByLabel('Command', { exact: true }).fill(`node '${server}'`);
   await person.button('Connect').click();
   await person.sees(/Connected · \d tools/);
 

@@ -26,7 +26,7 @@ it('gives the agent the tools of a connector until it is switched off or gone', 
   expect(await person.page.getByRole('switch', { name: 'Computer use' }).isDisabled()).toBe(true);
   await person.button('Add your own').click();
   await person.page.getByLabel('Name', { exact: true }).fill('Diary');
-  await person.page.getByLabel('Command').fill(`node '${server}'`);
+  await person.page.getByLabel('Command', { exact: true }).fill(`node '${server}'`);
   await person.button('Connect').click();
   await person.sees(/Connected · \d tools/);
   expect(await tryTool('Worked')).toContain('You said: plums');

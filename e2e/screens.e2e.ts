@@ -345,7 +345,7 @@ describe('every screen is accessible', () => {
     await expectScreen('connector-dialog');
     await page.getByLabel('Name', { exact: true }).fill('Diary');
     const server = path.resolve('src/main/lib/mcp/test/echo-server.mjs');
-    await page.getByLabel('Command').fill(`node '${server}'`);
+    await page.getByLabel('Command', { exact: true }).fill(`node '${server}'`);
     await person.button('Connect').click();
     await person.button(/Connected/).click();
     await person.sees('Connection failed');

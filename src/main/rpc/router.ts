@@ -44,6 +44,7 @@ export const appRouter = router({
   files: lazy(() => import('./files.ts')),
   network: lazy(() => import('./network.ts')),
   nkapp: lazy(() => import('#main/lib/apps/views/router.ts')),
+  cliConnectors: lazy(() => import('#main/lib/cli-connectors/router.ts')),
   notificationCenter: lazy(() => import('#main/lib/notification-center/router.ts')),
   drafts: lazy(() => import('./drafts.ts')),
   deployment: lazy(() => import('./deployment.ts')),

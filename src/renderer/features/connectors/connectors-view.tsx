@@ -1,6 +1,6 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { useAtom } from 'jotai';
-import { ChevronDown, FileJson, KeyRound, Plus } from 'lucide-react';
+import { ChevronDown, FileJson, KeyRound, Plus, SquareTerminal } from 'lucide-react';
 import { Suspense, useEffect, useEffectEvent, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Menu } from '#renderer/platform/design/menu.tsx';
@@ -28,6 +28,8 @@ import {
   type LegacyAccessMode,
 } from '#shared/mcp/connector-access.ts';
 import { ConnectorDetailDialog, useDetailTracking } from './builtin/connector-detail-dialog.tsx';
+import { AddToolDialog } from './command-line/add-tool-dialog.tsx';
+import { isInstalled, useCommandLineTools } from './command-line/use-command-line-tools.ts';
 import { ConnectorDialog } from './form/connector-dialog.tsx';
 import { ImportDialog } from './import/import-dialog.tsx';
 import { InstalledTab, matchesSearch } from './installed/installed-tab.tsx';
@@ -41,20 +43,29 @@ import {
   countInstalledConnectors,
 } from './sub-tabs.ts';
 
-type AddDialog = { kind: 'form' | 'import' } | { kind: 'apiKey'; chosen: ApiKeyPackage };
+type AddDialog = { kind: 'form' | 'import' | 'tool' } | { kind: 'apiKey'; chosen: ApiKeyPackage };
 
 /** Lets the user find connectors, and manages those that they have. */
 export default function ConnectorsView({ view }: { view: MainView<'connectors'> }) {
   const [dialog, setDialog] = useState<AddDialog>();
   const [search, setSearch] = useState('');
   const [addedName, setAddedName] = useState<string>();
-  const { connectors, error } = useConnectors();
+  const { connectors: all, error } = useConnectors();
   const enterprise = useEnterpriseEntry('connector');
   const isAllowed = useConnectorAccess();
   const { mcp } = useRpc();
   const builtin = useQuery(mcp.listNativeConnectorGroups.queryOptions()).data;
   const query = search.trim().toLowerCase();
   const hosted = useHostedConnectors(query);
+  const allTools = useCommandLineTools();
+  const tools = allTools.filter(({ name, description = '', commands }) =>
+    [name, description, ...commands].join('\n').toLowerCase().includes(query),
+  );
+  const installedTools = tools.filter(isInstalled);
+  // A connector that is only a command-line tool is listed as one.
+  const connectors = all?.filter(
+    ({ name }) => !allTools.some(({ id }) => id === `connectors:${name}`),
+  );
   const goTo = (tab: ConnectorSubTab): void => {
     mainNavigation.navigate({ type: 'connectors', tab }, { replace: true });
   };
@@ -78,10 +89,10 @@ export default function ConnectorsView({ view }: { view: MainView<'connectors'> 
     enterpriseFirst: enterprise.isFirst,
     enterpriseLabel: enterprise.label,
     installedCount: countInstalledConnectors({
-      installedCount: (connectors?.length ?? 0) + hosted.length,
+      installedCount: (connectors?.length ?? 0) + hosted.length + installedTools.length,
       hasSearch: query !== '',
       connectorItems: [],
-      marketServers: hosted,
+      marketServers: [...hosted, ...installedTools],
       userServers: (connectors ?? []).filter((connector) => matchesSearch(connector, query)),
     }),
   });
@@ -105,6 +116,7 @@ export default function ConnectorsView({ view }: { view: MainView<'connectors'> 
         )}
         <InstalledTab
           connectors={connectors}
+          tools={tools}
           error={error}
           query={query}
           addedName={addedName}
@@ -146,6 +158,7 @@ export default function ConnectorsView({ view }: { view: MainView<'connectors'> 
       </div>
       {dialog?.kind === 'form' && <ConnectorDialog onClose={close} onSaved={showAdded} />}
       {dialog?.kind === 'import' && <ImportDialog onClose={close} onSaved={showAdded} />}
+      {dialog?.kind === 'tool' && <AddToolDialog onClose={close} onAdded={showAdded} />}
       {dialog?.kind === 'apiKey' && (
         <ApiKeyDialog chosen={dialog.chosen} onClose={close} onSaved={showAdded} />
       )}
@@ -179,6 +192,12 @@ function AddButtons({ onOpen }: { onOpen: (dialog: AddDialog) => void }) {
       label: t('connectors.apiKey'),
       description: t('connectors.apiKey.short'),
       onSelect: () => choosePackage.mutate({}),
+    },
+    {
+      icon: SquareTerminal,
+      label: t('commandTools.add'),
+      description: t('commandTools.add.short'),
+      onSelect: () => onOpen({ kind: 'tool' }),
     },
   ];
   return (

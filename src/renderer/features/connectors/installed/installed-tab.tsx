@@ -6,7 +6,10 @@ import { ParametersDialog } from '#renderer/platform/connectors/parameters-dialo
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
+import type { CommandLineTool } from '#shared/cli-connectors/command-line-tool.ts';
 import type { ConnectorState } from '#shared/mcp/connector.ts';
+import { CommandLineSection } from '../command-line/command-line-section.tsx';
+import { isInstalled } from '../command-line/use-command-line-tools.ts';
 import { BuiltinSection } from '../builtin/builtin-section.tsx';
 import {
   SubmissionDialog,
@@ -24,6 +27,7 @@ import { useHostedConnectors } from './use-hosted-connectors.ts';
 
 interface InstalledTabProps {
   connectors?: readonly ConnectorState[];
+  tools: readonly CommandLineTool[];
   error?: unknown;
   /** In lower case. Empty without a search. */
   query: string;
@@ -44,7 +48,7 @@ function reveal(element: HTMLElement | null): void {
 
 /** Lists the user's connectors and what the application brings itself. */
 export function InstalledTab(props: InstalledTabProps) {
-  const { connectors, error, query, addedName, canSubmit, onBrowse, onOpenBuiltin } = props;
+  const { connectors, tools, error, query, addedName, canSubmit, onBrowse, onOpenBuiltin } = props;
   const { mcp } = useRpc();
   const [opened, setOpened] = useState<OpenDialog>();
   const hosted = useHostedConnectors(query);
@@ -69,7 +73,8 @@ export function InstalledTab(props: InstalledTabProps) {
   if (error) return <ErrorState error={error} />;
   if (!connectors) return <ConnectorListSkeleton />;
   const found = connectors.filter((connector) => matchesSearch(connector, query));
-  const isEmpty = found.length === 0 && hosted.length === 0;
+  const hasTools = tools.some((tool) => query || isInstalled(tool));
+  const isEmpty = found.length === 0 && hosted.length === 0 && !hasTools;
   return (
     <>
       {isEmpty && query && <EmptyState icon={SearchX} title={t('market.noMatch')} />}
@@ -90,6 +95,7 @@ export function InstalledTab(props: InstalledTabProps) {
         ))}
       </ul>
       <HostedConnectors query={query} />
+      <CommandLineSection tools={tools} />
       <PellumSection installedNames={connectors.map(({ name }) => name)} />
       {contributionRegistry.list('connectorSections').map(({ id, component: Section }) => (
         <Suspense key={id} fallback={null}>

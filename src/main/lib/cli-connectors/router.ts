@@ -1,0 +1,46 @@
+import * as z from 'zod';
+import { identityProcedure, router } from '#main/rpc/trpc.ts';
+import { eventStream } from '#shared/async/event-stream.ts';
+import {
+  commandLineToolsChanged,
+  listCommandLineTools,
+  runCommandLineToolAction,
+} from './tools.ts';
+
+const actionSchema = z.enum([
+  'install',
+  'remove',
+  'update',
+  'enable',
+  'disable',
+  'sign-in',
+  'cancel-sign-in',
+  'sign-out',
+]);
+
+/** Control characters would answer further questions of the tool. */
+const botTextSchema = z
+  .string()
+  .trim()
+  .regex(/^[^\p{Cc}]{1,500}$/u);
+
+/** The command-line tools that the agent can use. */
+export const cliConnectorProcedures = router({
+  list: identityProcedure.query(() => listCommandLineTools()),
+  run: identityProcedure
+    .input(z.object({ toolId: z.string().max(200), action: actionSchema }))
+    .mutation(({ input }) => runCommandLineToolAction(input.toolId, input.action)),
+  /** Adds the tool of a ZIP file on the web, and returns its name. */
+  addFromAddress: identityProcedure
+    .input(z.object({ address: z.string().trim().max(2000) }))
+    .mutation(async ({ input }) =>
+      (await import('./packages/tools.ts')).commandLineTools.add(input),
+    ),
+  /** Signs in to WeCom as a bot that exists already. */
+  signInWithBot: identityProcedure
+    .input(z.object({ botId: botTextSchema, secret: botTextSchema }))
+    .mutation(async ({ input }) => (await import('./wecom/tools.ts')).signInToWecom(input)),
+  onChanged: identityProcedure.subscription(({ signal }) =>
+    eventStream<void>(commandLineToolsChanged.on, signal),
+  ),
+});
