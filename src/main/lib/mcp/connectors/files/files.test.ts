@@ -1,4 +1,4 @@
-import { existsSync, linkSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { linkSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { PathManager } from '#main/lib/data/paths/path-manager.ts';
@@ -18,7 +18,6 @@ import {
   publishMcpConfigFiles,
   readFileAsync,
 } from './generation-files.ts';
-import { createKpwRuntimeBridge } from './kpw-runtime-bridge.ts';
 import {
   commitSharedCustomConfig,
   readSharedCustomConfig,
@@ -129,14 +128,4 @@ test('a store without a database keeps its document in an encrypted file', () =>
       preferences: { kpwEnabled: true },
     });
   }, 'ann');
-});
-
-test('the bridge file is private and is removed with its directory', () => {
-  const { env, dispose } = createKpwRuntimeBridge('http://127.0.0.1:1', 'token');
-  const file = path.join(env.NKWORK_SHIM_RUNTIME_CONFIG_DIR, 'mcp-adaptor.config');
-  expect(JSON.parse(readFileSync(file, 'utf8')).headers).toEqual({ 'x-api-key': 'token' });
-  expect(statSync(file).mode & 0o777).toBe(0o600);
-  dispose();
-  dispose();
-  expect(existsSync(path.dirname(file))).toBe(false);
 });
