@@ -10,7 +10,6 @@ import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { resolveChatFileContextBySubChatId } from '#main/lib/data/chats/file-context.ts';
 import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
-import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
 import {
   provideHostPathResolver,
   resolveHostPath,
@@ -37,7 +36,7 @@ import type { VmBroadcast, VmStatusReporter } from './host/vm-status.ts';
 import { getVmElevatorPath } from './host/windows-checks.ts';
 import { WindowsVmDriver } from './host/windows-driver.ts';
 import type { VmUpdater } from './image/vm-updater.ts';
-import { readVmTaskFolders } from './task-folders.ts';
+import { readVmMounts } from './task-folders.ts';
 import { assembleVirtualMachine } from './virtual-machine.ts';
 import { VmLayout } from './vm-layout.ts';
 import { getVmMountPath } from './vm-paths.ts';
@@ -99,10 +98,7 @@ export function startVirtualMachine(
     getConversation(subChatId) {
       const chatId = getSubChatById(subChatId)?.chatId;
       if (!chatId) throw new Error('The conversation does not exist');
-      const { additionalDirectories, attachments } = readVmTaskFolders(chatId);
-      const skills = activeSkillDirectoryStore.getDirectories(subChatId);
-      const readOnlyDirectories = attachments ? [attachments, ...skills] : skills;
-      return { chatId, additionalDirectories, readOnlyDirectories };
+      return { chatId, ...readVmMounts(chatId, subChatId) };
     },
     downloads: downloadManager,
     getManifestUrl,

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { readChatDirectories } from '#main/lib/data/workspaces/chat-directories.ts';
+import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
 import { type ChatWorkspaces, chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { getVmMountPath, translateHostToVm } from './vm-paths.ts';
 
@@ -30,6 +31,19 @@ export function readVmTaskFolders(
   return {
     additionalDirectories: [...new Set(folders)],
     ...(existsSync(attachments) && { attachments }),
+  };
+}
+
+/** Returns what the virtual machine mounts for a conversation besides the task's working directory. */
+export function readVmMounts(
+  chatId: string,
+  subChatId: string,
+): { additionalDirectories: string[]; readOnlyDirectories: string[] } {
+  const { additionalDirectories, attachments } = readVmTaskFolders(chatId);
+  const skills = activeSkillDirectoryStore.getDirectories(subChatId);
+  return {
+    additionalDirectories,
+    readOnlyDirectories: attachments ? [attachments, ...skills] : [...skills],
   };
 }
 
