@@ -1,6 +1,8 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, readdir, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+
+const longestUseMs = 60 * 60_000;
 
 let parent: string | undefined;
 
@@ -24,5 +26,16 @@ export async function withTemporaryDirectory<Result>(
     return await work(directory);
   } finally {
     await rm(directory, { recursive: true, force: true, maxRetries: 3 });
+  }
+}
+
+/** Removes the temporary entries of `directory` whose owner has ended without cleaning up. Newer ones may be in use. */
+export async function removeAbandoned(directory: string, prefix: string): Promise<void> {
+  for (const name of await readdir(directory)) {
+    if (!name.startsWith(prefix)) continue;
+    const entry = path.join(directory, name);
+    const { mtimeMs } = await stat(entry);
+    if (Date.now() - mtimeMs < longestUseMs) continue;
+    await rm(entry, { recursive: true, force: true, maxRetries: 3 });
   }
 }
