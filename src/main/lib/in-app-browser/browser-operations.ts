@@ -44,7 +44,19 @@ export async function openAddress(
   const isOpen = browser.tabs.listBySession(request).some((tab) => tab.url === url);
   const address = url && !isOpen ? { url: await browser.resolveLink(url) } : {};
   const resolved = { ...request, ...address };
-  return browser.opening.createInAppBrowserTab(resolved, window, undefined, options);
+  const opened = await browser.opening.createInAppBrowserTab(resolved, window, undefined, options);
+  const { cloudSource } = options;
+  if (opened.ok && !opened.reused && cloudSource) {
+    const { tabs, identities, sessions } = browser;
+    // Nobody could use or close its pages any more.
+    cloudSource.subscribe(() => {
+      const isOpen = tabs
+        .listBySession(request)
+        .some((tab) => identities.sourceOf(tab) === cloudSource);
+      if (isOpen) sessions.releaseSession(request);
+    });
+  }
+  return opened;
 }
 
 /** Opens an HTML document of the conversation. */

@@ -93,6 +93,13 @@ function OpenTask({ view, capabilities }: OpenTaskProps) {
   const { computer } = item ?? {};
   const isElsewhere = computer !== undefined;
   const panel = useTaskPanel(taskId, true);
+  // The component has the task and the scope in its key.
+  const [panelChat] = useState({
+    id: taskId,
+    hasPrivateWorkspace: false,
+    isBackground: true,
+    cloudScope: scope,
+  });
   const [areFilesShown, setAreFilesShown] = useState(false);
   const cache = useMemo(
     () => new CloudTaskCache({ rpc: rpc.cloudTasks, scope, taskId }),
@@ -149,10 +156,7 @@ function OpenTask({ view, capabilities }: OpenTaskProps) {
   );
   const { state = 'ready', errorCode } = snapshot ?? {};
   return (
-    <PanelLayout
-      chat={{ id: taskId, hasPrivateWorkspace: false, isBackground: true }}
-      subChatId={taskId}
-    >
+    <PanelLayout chat={panelChat} subChatId={taskId}>
       <TaskHeader item={item} place={capabilities.place}>
         {!isElsewhere && (
           <IconButton

@@ -13,7 +13,7 @@ export const cloudTasksContribution: WorkbenchContribution = {
       title: 'viewer.file',
       icon: File,
       iconOf: ({ title = '' }) => iconOfFile(title),
-      isForBackground: true,
+      tasks: 'background',
       component: lazyWithTexts(() => import('./background-file-tab.tsx')),
     },
   ],

@@ -3,22 +3,26 @@ import { useMemo } from 'react';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';
+import type { PanelChat } from '#renderer/platform/workbench/panel/panel-types.ts';
 import type {
   BrowserDownload,
   BrowserResult,
   InAppBrowserSessionSnapshot,
   SessionReleasedNotice,
 } from '#shared/in-app-browser/records.ts';
-import { getInAppBrowserSessionRef } from '#shared/in-app-browser/session-ref.ts';
+import {
+  getInAppBrowserSessionRef,
+  type InAppBrowserSessionRef,
+} from '#shared/in-app-browser/session-ref.ts';
 
-/** The pages that belong to one conversation. */
+/** The pages that belong to one conversation, or to a task in the background. */
 export class BrowserSession {
-  readonly session: { subChatId: string };
+  readonly session: InAppBrowserSessionRef;
   readonly rpc: RpcApi['inAppBrowser'];
   readonly #queries: QueryClient;
 
-  constructor(subChatId: string, rpc: RpcApi, queries: QueryClient) {
-    this.session = { subChatId };
+  constructor(session: InAppBrowserSessionRef, rpc: RpcApi, queries: QueryClient) {
+    this.session = session;
     this.rpc = rpc.inAppBrowser;
     this.#queries = queries;
   }
@@ -60,10 +64,19 @@ export class BrowserSession {
   }
 }
 
-export function useBrowserSession(subChatId: string): BrowserSession {
+/** A task in the background has its own id in place of a conversation's. */
+export function useBrowserSession(
+  subChatId: string,
+  { cloudScope: scope }: Pick<PanelChat, 'cloudScope'> = {},
+): BrowserSession {
   const rpc = useRpc();
   const queries = useQueryClient();
-  return useMemo(() => new BrowserSession(subChatId, rpc, queries), [subChatId, rpc, queries]);
+  return useMemo(() => {
+    const session: InAppBrowserSessionRef = scope
+      ? { cloudSource: { kind: 'cloud', scope, taskId: subChatId } }
+      : { subChatId };
+    return new BrowserSession(session, rpc, queries);
+  }, [subChatId, scope, rpc, queries]);
 }
 
 /** Returns the session's pages. The events of the companion keep them up to date. */

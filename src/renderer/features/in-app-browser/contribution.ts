@@ -11,6 +11,7 @@ export const inAppBrowserContribution: WorkbenchContribution = {
       title: 'browser.page',
       icon: Globe,
       imageOf: ({ data }) => readIcon(data?.icon),
+      tasks: 'all',
       isListed: true,
       component: lazyWithTexts(() => import('./site-tab.tsx')),
       companion: lazy(() => import('./site-tabs-companion.ts')),

@@ -12,7 +12,7 @@ import { SiteView } from './site-view.tsx';
 /** Shows a web site beside a task. */
 export default function SiteTab({ chat, subChatId, tab, isActive }: PanelTabProps) {
   const owner = conversationOf(tab, subChatId);
-  const browser = useBrowserSession(owner);
+  const browser = useBrowserSession(owner, chat);
   const panel = useTaskPanel(chat.id);
   const { data: result, error, refetch } = useBrowserPages(browser);
   const isNew = tab.id === '';

@@ -8,8 +8,8 @@ import {
   usePanelLayout,
   useTaskPanel,
 } from '#renderer/platform/workbench/panel/panel-state.ts';
+import type { PanelChat } from '#renderer/platform/workbench/panel/panel-types.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
-import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import {
@@ -17,9 +17,18 @@ import {
   type InAppBrowserEvent,
   type InAppBrowserSessionSnapshot,
 } from '#shared/in-app-browser/records.ts';
+import type { InAppBrowserSessionRef } from '#shared/in-app-browser/session-ref.ts';
 import SiteTabsCompanion from './site-tabs-companion.ts';
 
-const chat = { id: 'task' } as ChatRecord;
+const chat: PanelChat = { id: 'task', hasPrivateWorkspace: false };
+const cloudScope = { runtimeId: 'r', generation: 1 };
+const cloudSource = { kind: 'cloud' as const, scope: cloudScope, taskId: 'chat' };
+
+const command = {
+  command: IN_APP_BROWSER_OPEN,
+  source: 'test',
+  identityScope: undefined,
+} as const;
 
 function snapshotOf(revision: number, ...tabIds: string[]): InAppBrowserSessionSnapshot {
   const tabs = tabIds.map((tabId) => ({ tabId, title: tabId, url: '', faviconUrl: null }));
@@ -42,13 +51,13 @@ function PanelTabs() {
   ));
 }
 
-async function renderTask(opens = true) {
+async function renderTask(opens = true, shown = chat) {
   const events = new Emitter<InAppBrowserEvent>();
   const closed: string[] = [];
   const completed: boolean[] = [];
   const page = await renderScreen(
     <>
-      <SiteTabsCompanion chat={chat} subChatId="chat" />
+      <SiteTabsCompanion chat={shown} subChatId="chat" />
       <PanelTabs />
     </>,
     {
@@ -76,16 +85,25 @@ test('a link gets a tab, which closes its page', async () => {
   const tab = await screen.findByRole('button', { name: 'news' });
   // It was on its way before the tab was opened.
   emit({ type: 'session-snapshot', snapshot: snapshotOf(2) });
-  const command = {
-    command: IN_APP_BROWSER_OPEN,
-    source: 'test',
-    identityScope: undefined,
-  } as const;
   emit({ type: 'host-command', id: '1', ...command, args: [{ subChatId: 'chat' }] });
   await waitFor(() => expect(completed).toEqual([true]));
   await user.click(tab);
   await waitFor(() => expect(closed).toEqual(['news']));
   expect(screen.queryByRole('button')).toBeNull();
+});
+
+test('a page that opens by itself appears beside a task in the background', async () => {
+  const { emit, completed } = await renderTask(true, { ...chat, isBackground: true, cloudScope });
+  const show = (of: InAppBrowserSessionRef, revision: number, tabId: string): void => {
+    const { subChatId: _local, ...snapshot } = { subChatId: '', ...snapshotOf(revision, tabId) };
+    emit({ type: 'session-snapshot', snapshot: { ...snapshot, ...of } });
+    emit({ type: 'host-command', id: tabId, ...command, args: [of] });
+  };
+  show({ subChatId: 'chat' }, 2, 'of a conversation');
+  await waitFor(() => expect(completed).toEqual([false]));
+  show({ cloudSource }, 2, 'created');
+  await screen.findByRole('button', { name: 'created', current: true });
+  expect(screen.getAllByRole('button')).toHaveLength(1);
 });
 
 test('a web application that was opened elsewhere appears beside the task', async () => {

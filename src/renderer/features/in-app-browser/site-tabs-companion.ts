@@ -16,12 +16,12 @@ import { getInAppBrowserSessionKey } from '#shared/in-app-browser/session-ref.ts
 import { useBrowserPages, useBrowserSession } from './browser-session.ts';
 import { comparePanel, toPanelTab } from './site-panel-tabs.ts';
 
-/** Keeps the panel's tabs and the open pages of a conversation the same, and opens its links. */
+/** Keeps the panel's tabs and the open pages of a task the same, and opens its links. */
 export default function SiteTabsCompanion({
   chat,
   subChatId,
 }: Pick<PanelTabProps, 'chat' | 'subChatId'>) {
-  const browser = useBrowserSession(subChatId);
+  const browser = useBrowserSession(subChatId, chat);
   const { data: result } = useBrowserPages(browser);
   const snapshot = result?.ok ? result.snapshot : undefined;
   const { tabs: panelTabs, activeKey, isOpen } = usePanelLayout(chat.id);
@@ -40,7 +40,8 @@ export default function SiteTabsCompanion({
   function follow(event: InAppBrowserEvent): void {
     if (event.type === 'host-command') {
       const page = snapshot?.tabs.find(({ tabId }) => tabId === snapshot.activeTabId);
-      const isHere = getInAppBrowserSessionKey(event.args[0]) === subChatId;
+      const [asked, here] = [event.args[0], browser.session].map(getInAppBrowserSessionKey);
+      const isHere = asked === here;
       if (page && isHere) panel.open(toPanelTab(page, subChatId));
       const reply = { id: event.id, isCompleted: isHere && page !== undefined };
       browser.rpc.completeHostCommand.mutate(reply).catch(showErrorToast);

@@ -90,8 +90,9 @@ test('the window that shows a cloud task hears of its tabs until the last one is
   const cloudSource = { kind: 'cloud-draft' as const, scope, draftId: 'd' };
   const open = () => openAddress(browser, { cloudSource }, window, sender);
   expect(await open()).toMatchObject({ message: 'Browser cloud source is unavailable' });
+  const ended = new Emitter();
   browser.cloudSources.drafts = {
-    capture: () => ({ subChatId: 's', assertCurrent: () => {}, subscribe: () => () => {} }),
+    capture: () => ({ subChatId: 's', assertCurrent: () => {}, subscribe: ended.on }),
   };
   const opened = await open();
   const tabId = opened.ok ? opened.tabId : '';
@@ -101,4 +102,7 @@ test('the window that shows a cloud task hears of its tabs until the last one is
   await open();
   browser.sessions.closeInAppBrowserSession({ cloudSource }, {}, window);
   expect(events.at(-1)).toMatchObject({ type: 'session-released', cloudSource });
+  await open();
+  ended.emit();
+  expect(browser.tabs.all()).toEqual([]);
 });

@@ -71,7 +71,7 @@ export function listTabTypes({
 }: Pick<PanelChat, 'isBackground'>): PanelTabType[] {
   return contributionRegistry
     .list('panelTabs')
-    .filter(({ isForBackground = false }) => isForBackground === isBackground);
+    .filter(({ tasks }) => tasks === 'all' || (tasks === 'background') === isBackground);
 }
 
 function toggled(layout: PanelLayout, types: readonly PanelTabType[]): PanelLayout {

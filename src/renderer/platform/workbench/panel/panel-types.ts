@@ -3,6 +3,7 @@ import type { LucideIcon } from 'lucide-react';
 import type { ComponentType } from 'react';
 import * as z from 'zod/mini';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
+import type { CloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 
 /** A tab of the panel beside a conversation. It is stored with its task. */
@@ -26,6 +27,8 @@ export interface PanelChat
     Partial<Pick<ChatRecord, 'appId' | 'forkedFrom'>> {
   /** Set for a task that runs in the background. Its panel has only tabs of the types for such tasks. */
   isBackground?: boolean;
+  /** The scope of a task that runs in the background. */
+  cloudScope?: CloudScope;
 }
 
 export interface PanelTabProps {
@@ -44,8 +47,11 @@ export interface PanelTabType {
   iconOf?: (tab: PanelTab) => LucideIcon;
   /** Returns the address of a picture that replaces the icon. */
   imageOf?: (tab: PanelTab) => string | undefined;
-  /** True if the tabs belong to tasks that run in the background, which have no conversation on this computer. */
-  isForBackground?: boolean;
+  /**
+   * The tasks that can have such tabs: those that run in the background, or all. By default, only those with a
+   * conversation on this computer.
+   */
+  tasks?: 'background' | 'all';
   /** Offers the type in the panel's "New tab" menu. The first such type fills an empty panel. */
   isListed?: boolean;
   /** Tabs that the "New tab" menu offers beside the listed types. */
