@@ -178,6 +178,25 @@ it.skipIf(obstacle)(
   },
 );
 
+it.skipIf(obstacle)('shows the application that a task has created beside it', async () => {
+  const application = { success: true, adminUrl: 'https://felto.example/admin/orders' };
+  const tool = `#!/bin/sh\necho '${JSON.stringify(application)}'\n`;
+  const encoded = Buffer.from(tool).toString('base64');
+  await connectModel([
+    run(`echo ${encoded} | base64 -d > ruzidedid; chmod +x ruzidedid`),
+    run('./ruzidedid create-app'),
+    { text: 'The orders are ready.' },
+  ]);
+  await person.button('New task').first().click();
+  await person.button(/^Where the task runs/).click();
+  await person.page.getByRole('menuitemcheckbox', { name: /^In the background/ }).click();
+  await person.say('Build an application for our orders');
+  await person.sees('The orders are ready.');
+  const tabs = person.page.getByRole('region', { name: 'Panel' }).getByRole('tab');
+  await tabs.filter({ hasText: 'felto.example' }).press('Delete');
+  await expect.poll(() => tabs.count()).toBe(0);
+});
+
 it.skipIf(obstacle)('shows which runs were missed while the computer was off', async () => {
   const { device } = person;
   await connectModel([]);
