@@ -3,8 +3,6 @@ import { clearSandboxApprovals } from '#main/lib/host-tools/sandbox/sandbox.ts';
 import { sandboxPrompt } from '#main/lib/host-tools/sandbox/sandbox-tools.ts';
 import { executionEnvironmentStore } from '#main/lib/host-tools/shell/execution-environment-store.ts';
 import { shellEnvironmentChoice } from '#main/lib/host-tools/shell/execution-environment.ts';
-import { buildShellEnvironment } from '#main/lib/host-tools/shell/shell-environment.ts';
-import { registerTurnExecutionEnvironment } from '#main/lib/host-tools/shell/turn-environments.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { turnQueries } from '#main/lib/mcp/upstream/turn-queries.ts';
 import { isOwnersTurn } from '#main/lib/permissions/session-auto-allow.ts';
@@ -31,14 +29,12 @@ export function registerHostExtensions({ policies, scopes, plugins }: TurnExtens
     const {
       subChatId,
       hostTurnId,
-      signal,
       policy: { executionEnvironment },
     } = turn;
     const environment = executionEnvironment === 'sandbox' ? 'vzx' : executionEnvironment;
     executionEnvironmentStore.beginTurn(subChatId, hostTurnId, environment);
     sandboxConversations.noteTurn(turn);
-    const processEnv = buildShellEnvironment();
-    return registerTurnExecutionEnvironment(hostTurnId, { environment, signal, processEnv });
+    return () => {};
   });
   scopes.register((turn) => {
     if (isOwnersTurn(turn)) return () => {};

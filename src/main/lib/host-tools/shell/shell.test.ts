@@ -24,10 +24,6 @@ import { buildShellEnvironment } from './shell-environment.ts';
 import type { ShellExecutionRequest } from './shell-execution.ts';
 import { ShellExecutionService } from './service/shell-execution-service.ts';
 import { buildEnvironmentCaptureCommand, parseCapturedEnvironment } from './state-capture.ts';
-import {
-  getTurnExecutionEnvironment,
-  registerTurnExecutionEnvironment,
-} from './turn-environments.ts';
 import { VmV2Gate } from './vm-gate.ts';
 
 function openShell(environment: Record<string, string> = {}) {
@@ -275,25 +271,6 @@ test('a sandboxed command does not inherit keys, but gets those that it is given
   const env = { API_KEY: 'given' };
   expect((await run(command, { env })).output).toBe('of the user, too, given');
   expect((await run(command, { env, environment: 'vzx' })).output).toBe('none, none, given');
-});
-
-test("a turn's environment stays registered until the turn ends", () => {
-  const turn = new AbortController();
-  const { signal } = turn;
-  const variables = { PATH: '/bin' };
-  const local = { environment: 'local', signal, processEnv: variables, vmEnvironment: variables };
-  const releaseFirst = registerTurnExecutionEnvironment('turn', { ...local, environment: 'vm' });
-  registerTurnExecutionEnvironment('turn', { ...local, environment: 'local' });
-  releaseFirst();
-  expect(getTurnExecutionEnvironment('turn')).toEqual({
-    environment: 'local',
-    signal,
-    processEnv: variables,
-  });
-  turn.abort();
-  expect(getTurnExecutionEnvironment('turn')).toBeUndefined();
-  registerTurnExecutionEnvironment('late', { environment: 'vzx', signal });
-  expect(getTurnExecutionEnvironment('late')).toBeUndefined();
 });
 
 test('the output tail keeps whole lines and characters', () => {
