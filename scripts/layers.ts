@@ -144,7 +144,6 @@ export const folderOrder: Readonly<Record<string, readonly string[]>> = {
     'registry',
     'runtimes',
     'sandbox',
-    'managed-cli',
     'vm',
     'shell/service',
     'media-read',

@@ -13,10 +13,17 @@ export function testIdentityScope(name = 'owner'): LocalIdentityScope {
 /** Signs the named user in until the returned function is called. */
 export function installTestIdentity(name?: string): Dispose {
   const scope = testIdentityScope(name);
+  return followTestIdentity(() => scope);
+}
+
+/** Signs in whoever `getScope` returns at the time, until the returned function is called. */
+export function followTestIdentity(getScope: () => LocalIdentityScope | undefined): Dispose {
   return installLocalIdentitySource({
-    activeScope: scope,
+    get activeScope() {
+      return getScope();
+    },
     pausedScope: undefined,
-    requireScope: () => scope,
+    requireScope: () => getScope()!,
     waitForScope: async () => {},
   });
 }

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { installLocalIdentitySource, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { updateSkillMd } from '#main/lib/extensions/skills/skill-document.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
@@ -10,7 +10,7 @@ import type { CommandLineToolAction } from '#shared/cli-connectors/command-line-
 import { silentLogger as log } from '#shared/logger.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { eventually } from '#test/eventually.ts';
-import { testIdentityScope } from '#test/identity.ts';
+import { followTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { ToolSkills } from '../market/tool-skills.ts';
 import { runCli } from '../road/run-cli.ts';
@@ -25,16 +25,7 @@ const signal = new AbortController().signal;
 function setUp() {
   openTestDatabase();
   let scope = testIdentityScope();
-  onTestFinished(
-    installLocalIdentitySource({
-      get activeScope() {
-        return scope;
-      },
-      pausedScope: undefined,
-      requireScope: () => scope,
-      waitForScope: async () => {},
-    }),
-  );
+  onTestFinished(followTestIdentity(() => scope));
   const root = temporaryDirectory();
   const getRoot = () => path.join(root, sha256Hex(scope.identityKey));
   const served = new Map<string, BodyInit>();

@@ -1,6 +1,6 @@
 import path from 'node:path';
 import { onTestFinished } from 'vitest';
-import { installLocalIdentitySource, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { PathManager } from '#main/lib/data/paths/path-manager.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
@@ -17,7 +17,7 @@ import { silentLogger } from '#shared/logger.ts';
 import type { ConnectorState } from '#shared/mcp/connector.ts';
 import type { McpServerConfig } from '#shared/mcp/server-config.ts';
 import { openTestDatabase } from '#test/database.ts';
-import { testIdentityScope } from '#test/identity.ts';
+import { followTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createConnectorAccessPolicySnapshot } from '../access/access-policy.ts';
 import type { ToolAgent } from '../gateway/runtime-capabilities.ts';
@@ -53,16 +53,7 @@ export async function startTestRuntime({
   const policyChanged = new Emitter();
   let blockedSources: string[] = [];
   let scope: LocalIdentityScope | undefined = testIdentityScope();
-  onTestFinished(
-    installLocalIdentitySource({
-      get activeScope() {
-        return scope;
-      },
-      pausedScope: undefined,
-      requireScope: () => scope!,
-      waitForScope: async () => {},
-    }),
-  );
+  onTestFinished(followTestIdentity(() => scope));
   const builtinTools = new BuiltinToolRegistry();
   const configFile = path.join(temporaryDirectory(), 'mcp-adaptor.config');
   const socketPath = path.join(temporaryDirectory(), 'ipc', 'mcp.sock');

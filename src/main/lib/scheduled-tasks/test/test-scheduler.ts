@@ -1,6 +1,6 @@
 import { onTestFinished, vi } from 'vitest';
 import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
-import { installLocalIdentitySource, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
 import { closeDatabase, getDatabase, initDatabase } from '#main/lib/data/db/database.ts';
 import { connectDatabase } from '#main/lib/data/db/open-database.ts';
@@ -10,7 +10,7 @@ import { silentLogger } from '#shared/logger.ts';
 import type { RunRow } from '#shared/scheduled-tasks/records.ts';
 import type { Schedule } from '#shared/scheduled-tasks/schedule.ts';
 import { openTestDatabase } from '#test/database.ts';
-import { testIdentityScope } from '#test/identity.ts';
+import { followTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { ScheduledTaskSlotClient } from '../admission/slot-client.ts';
 import { AgreedAccessSeal } from '../agreed-access.ts';
@@ -125,15 +125,7 @@ export class TestScheduler {
   constructor(start: string) {
     openTestDatabase();
     vi.useFakeTimers({ now: new Date(start), toFake: ['Date', 'setTimeout', 'clearTimeout'] });
-    const getScope = (): LocalIdentityScope => this.#scope;
-    const signOut = installLocalIdentitySource({
-      get activeScope() {
-        return getScope();
-      },
-      pausedScope: undefined,
-      requireScope: getScope,
-      waitForScope: async () => {},
-    });
+    const signOut = followTestIdentity(() => this.#scope);
     onTestFinished(() => {
       this.scheduler.stop();
       signOut();

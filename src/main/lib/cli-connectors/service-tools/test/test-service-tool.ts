@@ -1,12 +1,12 @@
 import { copyFile } from 'node:fs/promises';
 import path from 'node:path';
 import { onTestFinished } from 'vitest';
-import { installLocalIdentitySource, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import type { CommandLineToolAction } from '#shared/cli-connectors/command-line-tool.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { openTestDatabase } from '#test/database.ts';
-import { testIdentityScope } from '#test/identity.ts';
+import { followTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import type { CliInvocation } from '../../road/transports.ts';
 import { PinnedProgram } from '../pinned-program.ts';
@@ -20,16 +20,7 @@ export function createTestServiceTool(
 ) {
   openTestDatabase();
   let scope = testIdentityScope();
-  onTestFinished(
-    installLocalIdentitySource({
-      get activeScope() {
-        return scope;
-      },
-      pausedScope: undefined,
-      requireScope: () => scope,
-      waitForScope: async () => {},
-    }),
-  );
+  onTestFinished(followTestIdentity(() => scope));
   const directory = temporaryDirectory();
   const skill = { isInstalled: false };
   const policy = { isAllowed: true };

@@ -1,8 +1,7 @@
 import { expect, it, onTestFinished } from 'vitest';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
-import { installLocalIdentitySource } from '#main/auth/identity/scope.ts';
 import { openTestDatabase } from '#test/database.ts';
-import { testIdentityScope } from '#test/identity.ts';
+import { followTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { createConnectorAccessPolicySnapshot } from '../../access/access-policy.ts';
 import { openStore } from '../../test/store.ts';
 import type { ManagedCli } from '../extensions.ts';
@@ -128,16 +127,7 @@ it('a command-line tool serves only the revision of the connector that it was in
   const ann = testIdentityScope('ann');
   const bob = testIdentityScope('bob');
   let activeScope = ann;
-  onTestFinished(
-    installLocalIdentitySource({
-      get activeScope() {
-        return activeScope;
-      },
-      pausedScope: undefined,
-      requireScope: () => activeScope,
-      waitForScope: async () => {},
-    }),
-  );
+  onTestFinished(followTestIdentity(() => activeScope));
   const { store } = openStore();
   const config: CliServerConfig = {
     serverName: 'crm',
