@@ -6,6 +6,7 @@ import { withHostRuntimePaths } from '#main/lib/host-tools/runtimes/runtime-path
 import type { OpenCommandRelay } from '#main/lib/host-tools/shell/shell-execution.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { McpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
+import { untilAborted } from '#shared/async/abort.ts';
 import { Dispatchers } from './dispatchers.ts';
 import { listCliCommands } from './transports.ts';
 
@@ -32,7 +33,7 @@ export function createRelayOpener({
   platform = process.platform,
 }: Deps): OpenCommandRelay {
   const dispatchers = new Dispatchers(directory, shim, platform);
-  const open: OpenCommandRelay = async ({ subChatId, executionId, environment }) => {
+  const open: OpenCommandRelay = async ({ subChatId, executionId, environment, signal }) => {
     const session = runtime.findAgentSession(subChatId);
     const url = runtime.getMcpAdaptorUrl();
     if (environment === 'vm' || !session || !url) return undefined;
@@ -40,8 +41,9 @@ export function createRelayOpener({
     const { requester, application, approvals } = agent.policy;
     if (!notGuests.includes(requester)) return undefined;
     // While the sign-in is being renewed, the identity's tools cannot be listed.
-    await waitForChatIdentityScope(scope, AbortSignal.timeout(longestWaitMs));
-    const commands = await runWithChatIdentityScope(scope, listCliCommands);
+    const limit = AbortSignal.any([signal, AbortSignal.timeout(longestWaitMs)]);
+    await waitForChatIdentityScope(scope, limit);
+    const commands = await untilAborted(runWithChatIdentityScope(scope, listCliCommands), limit);
     if (commands.length === 0) return undefined;
     dispatchers.deploy(commands);
     const routes = new Map(

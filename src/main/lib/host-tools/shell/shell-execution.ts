@@ -84,7 +84,10 @@ export interface CommandRelay {
 
 /** Returns undefined if there is nothing that the command could reach. */
 export type OpenCommandRelay = (
-  command: Pick<LaunchRequest, 'subChatId' | 'executionId' | 'environment' | 'workspace'>,
+  command: Pick<
+    LaunchRequest,
+    'subChatId' | 'executionId' | 'environment' | 'workspace' | 'signal'
+  >,
 ) => Promise<CommandRelay | undefined>;
 
 /** Returns the variables that attribute a command's tools to its turn, or undefined if it starts no such tool. */
