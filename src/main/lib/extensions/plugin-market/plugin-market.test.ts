@@ -172,6 +172,13 @@ test('a plugin of the market is previewed, installed, updated with its settings,
   await expect(again).rejects.toThrow('PLUGIN_ALREADY_INSTALLED');
 });
 
+test('two previews of a plugin at the same time share its download', async () => {
+  const { previews } = await openPluginMarket();
+  const read = (industryCode?: string) =>
+    previews.getRemoteMarketPreview({ pluginId: 'project-planner', industryCode });
+  expect(await Promise.all([read(), read('retail'), read('sales')])).toHaveLength(3);
+});
+
 test('what the user has changed in a plugin goes to the trash, without the keys', async () => {
   const { installs, install, service, publish, roots, trash } = await openPluginMarket();
   publish('kit', { version: '1.0.0' }, { crm: { command: 'one' } });

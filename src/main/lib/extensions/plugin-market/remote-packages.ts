@@ -2,6 +2,7 @@ import { cp, lstat, readdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { unpackZip } from '#main/lib/system/unpack.ts';
+import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { findPluginPackageRoot } from '../plugins/package/package-root.ts';
@@ -28,6 +29,7 @@ const unsafeCharacters = /[\\/:"<>|?*\p{Cc}]+/gu;
 /** Downloads the packages of market plugins and keeps them, so that a preview and an installation share one. */
 export class RemotePluginPackages {
   readonly #deps: Deps;
+  readonly #downloads = new KeyedMutex();
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -57,7 +59,10 @@ export class RemotePluginPackages {
     if (plugin.marketSource === 'local') {
       await this.#copyLocal(plugin, directory);
     } else {
-      const archive = await this.#obtain(plugin, signal);
+      // A preview and an installation may ask at the same time.
+      const archive = await this.#downloads.run(plugin.marketPluginId, () =>
+        this.#obtain(plugin, signal),
+      );
       await unpackZip(archive, directory, packageLimits).catch(async (error: unknown) => {
         // The next attempt downloads it again.
         await rm(archive, { force: true });
