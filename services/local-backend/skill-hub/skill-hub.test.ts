@@ -27,8 +27,8 @@ test('lists pages of the hub and keeps the installs of each identity apart', asy
   const list = async (query: string) =>
     (await call('GET', `${hubListPath('connector')}?${query}`)).data;
   const last = await list('limit=10&page=3');
-  expect(last.items).toHaveLength(4);
-  expect(last.pagination).toEqual({ page: 3, max_page: 3, total: 24 });
+  expect(last.items).toHaveLength(6);
+  expect(last.pagination).toEqual({ page: 3, max_page: 3, total: 26 });
   expect(last.items[0]).not.toHaveProperty('parameters');
 
   const request = { resource_type: 'connector', resource_id: 'connector.notion' };
