@@ -117,8 +117,8 @@ it.skipIf(obstacle)('tells of a task in the background like of any other', async
   await person.page.getByRole('radio', { name: 'Old' }).click();
   await person.button('Answer').click();
   await person.sees('It is empty.');
-  // The next journeys look for marks of their own.
-  await unreadMarks().waitFor({ state: 'detached' });
+  // The answer can be seen before the task has ended, and the end would mark it while the next journey is elsewhere.
+  await person.page.getByRole('button', { name: /^Count the shelves.* background$/ }).waitFor();
 });
 
 it('tells of the end of a task while another program is in front, and a click opens it', async () => {

@@ -196,7 +196,7 @@ it('goes on without telemetry that comes too late, and closes it', async () => {
     openProcess: () => new Promise<typeof handle>((resolve) => setTimeout(resolve, 5000, handle)),
   };
   const opening = openProcessTelemetry(provider, 'epoch', undefined, onDiagnostic);
-  await vi.runAllTimersAsync();
+  await vi.advanceTimersByTimeAsync(5000);
 
   expect(await opening).toBeUndefined();
   expect(handle.close).toHaveBeenCalledOnce();
