@@ -1,5 +1,5 @@
 import { defineConfig } from 'vitest/config';
-import { RetryReporter } from './scripts/retry-reporter.ts';
+import { FailedFiles } from './scripts/failed-files.ts';
 import { SlowestFirst } from './scripts/slowest-first.ts';
 
 const shared = {
@@ -13,7 +13,7 @@ const shared = {
 
 export default defineConfig({
   test: {
-    reporters: ['default', new RetryReporter()],
+    reporters: ['default', new FailedFiles()],
     sequence: { sequencer: SlowestFirst },
     projects: [
       {

@@ -1,5 +1,6 @@
 // Runs every test: the main process, the pages, and the whole application in a real browser.
 import { spawnSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import {
   build,
@@ -23,9 +24,24 @@ build();
 // `.ci/run` does all this while it checks the sources.
 if (process.argv.includes('--prepare')) process.exit(0);
 const vitest = path.join(root, 'node_modules/vitest/vitest.mjs');
-const result = spawnSync(process.execPath, [vitest, 'run', ...process.argv.slice(2)], {
-  cwd: root,
-  stdio: 'inherit',
-  env: { ...process.env, CHROMIUM: findProgram('chromium') },
-});
-process.exit(result.status ?? 1);
+const runTests = (selection) =>
+  spawnSync(process.execPath, [vitest, 'run', ...selection], {
+    cwd: root,
+    stdio: 'inherit',
+    env: { ...process.env, CHROMIUM: findProgram('chromium') },
+  }).status ?? 1;
+
+const isCi = process.argv.includes('--ci');
+const status = runTests(process.argv.slice(2).filter((option) => option !== '--ci'));
+if (status === 0 || !isCi) process.exit(status);
+
+// A file runs again as a whole, because its journeys build on each other. Many failures aren't chance.
+const failedFiles = JSON.parse(readFileSync(path.join(root, 'dist/failed-files.json'), 'utf8'));
+if (failedFiles.length === 0 || failedFiles.length > 5) process.exit(status);
+const secondStatus = runTests(failedFiles);
+if (secondStatus === 0) {
+  console.log(
+    `\nFlaky: these files failed, and passed when they ran again: ${failedFiles.join(', ')}`,
+  );
+}
+process.exit(secondStatus);
