@@ -9,6 +9,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { createAppServerName } from '#main/lib/apps/constants.ts';
 import { createAppHost } from '#main/lib/apps/host/create-app-host.ts';
 import { AppPackageManager } from '#main/lib/apps/packages/store/package-manager.ts';
@@ -103,8 +104,11 @@ await runWithTestIdentity(async () => {
     report({ name: `${name}: the application runs`, value: median(calls), unit: 'ms', aim: 5 });
     report({ name: `${name}: it has to start`, value: median(starts), unit: 'ms' });
     const { hostPid } = service.getOrCreateController().getSnapshot(`nkapp:${ids[0]}`)!;
+    // An application returns the memory of its last calls to the system within ten seconds.
+    await setTimeout(15_000);
     const value = memoryOfTree(hostPid!);
-    report({ name: `memory of ${appCount} running applications`, value, unit: 'MB', aim: 150 });
+    const memory = `memory of ${appCount} running applications without calls`;
+    report({ name: memory, value, unit: 'MB', aim: 150 });
   } finally {
     await stop();
     packages.close();
