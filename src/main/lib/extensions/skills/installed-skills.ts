@@ -34,7 +34,6 @@ export interface InstalledSkillsDeps {
   personalDirectory: () => string;
   /** Returns all runtime modes and the namespace of the current one. */
   modes: () => { runtimeModes: readonly SkillPolicyMode[]; sessionNamespace: string };
-  isWecomConnectorEnabled?: () => Promise<boolean>;
   /** Throws for a personal skill's document that belongs to another identity. */
   assertFileAccess?: (file: string) => void;
   activeDirectories: Pick<ActiveSkillDirectoryStore, 'activate'>;
@@ -287,11 +286,11 @@ export class InstalledSkills {
   }
 
   async #scan(root: string, options: SkillScanOptions): Promise<InstalledSkill[]> {
-    const { builtins, isWecomConnectorEnabled, assertFileAccess, log } = this.deps;
+    const { builtins, assertFileAccess, log } = this.deps;
     const isManaged = root === builtins.managedDirectory;
     const builtinNames = isManaged ? await builtins.listFolderNames() : [];
     const parsed = this.#parsed;
-    const scanOptions = { ...options, parsed, isWecomConnectorEnabled, assertFileAccess, log };
+    const scanOptions = { ...options, parsed, assertFileAccess, log };
     const skills: InstalledSkill[] = [];
     for (const skill of await scanSkillsRoot(root, scanOptions, isManaged)) {
       const { folderName, installSource = 'builtin' } = skill;

@@ -20,8 +20,6 @@ export type ParsedSkills = Map<string, { stamp: string; skill: ScannedSkill | un
 
 interface Options extends SkillScanOptions {
   parsed?: ParsedSkills;
-  /** Reads the user's switch of the WeCom CLI connector, which also controls the connector's skill. */
-  isWecomConnectorEnabled?: () => Promise<boolean>;
   /** Throws for a personal skill's document that belongs to another identity. */
   assertFileAccess?: (file: string) => void;
   log: CategoryLogger;
@@ -43,13 +41,7 @@ export function scanSkillsRoot(
 
 async function readRoot(
   root: string,
-  {
-    requireCompleteRead,
-    parsed = new Map(),
-    isWecomConnectorEnabled,
-    assertFileAccess,
-    log,
-  }: Options,
+  { requireCompleteRead, parsed = new Map(), assertFileAccess, log }: Options,
   isManaged: boolean,
 ): Promise<ScannedSkill[]> {
   if (requireCompleteRead) await assertReadableOrMissing(root);
@@ -69,11 +61,7 @@ async function readRoot(
         parsed.set(file, known);
       }
       if (!known.skill) return [];
-      const skill = { ...known.skill };
-      if (isManaged && isWecomConnectorEnabled && isWecomSkill(skill)) {
-        skill.disabled = !(await isWecomConnectorEnabled());
-      }
-      return [skill];
+      return [{ ...known.skill }];
     } catch (error) {
       if (requireCompleteRead && errorCode(error) !== 'ENOENT') throw error;
       log.warn('Skipping unreadable skill', { directory, error: errorMessage(error) });
@@ -86,10 +74,6 @@ async function readRoot(
 
 function toScannedSkill(header: SkillHeader, folderName: string, directory: string): ScannedSkill {
   return { ...header, folderName, path: directory, marketSkillId: header.skillId };
-}
-
-function isWecomSkill({ folderName, installSource }: ScannedSkill): boolean {
-  return folderName === 'wecom-unified' && installSource === 'nuvikwork-wecom-cli-connector';
 }
 
 async function assertReadableOrMissing(root: string): Promise<void> {

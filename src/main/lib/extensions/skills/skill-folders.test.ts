@@ -54,18 +54,6 @@ test('the file comparison ignores only the top-level document and files that the
   expect(await matchesBuiltinSkillFiles(linked, builtin)).toBe(false);
 });
 
-test("a connector's skill follows the connector's switch, in the managed root only", async () => {
-  const document = skill('name: wecom\ninstall_source: nuvikwork-wecom-cli-connector');
-  const root = createFolder({ 'wecom-unified/SKILL.md': document });
-  const off = { log: silentLogger, isWecomConnectorEnabled: async () => false };
-  expect(await scanSkillsRoot(root, off, true)).toMatchObject([{ disabled: true }]);
-  expect(await scanSkillsRoot(root, off)).toMatchObject([{ disabled: false }]);
-  const broken = { ...off, isWecomConnectorEnabled: () => Promise.reject(new Error('Locked')) };
-  expect(await scanSkillsRoot(root, broken, true)).toEqual([]);
-  const complete = scanSkillsRoot(root, { ...broken, requireCompleteRead: true }, true);
-  await expect(complete).rejects.toThrow('Locked');
-});
-
 test('scans that share a read context see the same skills', async () => {
   const root = createFolder({ 'a/SKILL.md': skill() });
   const shared = { log: silentLogger, resourceReadContext: new Map() };
