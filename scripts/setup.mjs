@@ -25,8 +25,11 @@ export const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
 export const servicesFolder = path.join(dataHome(), 'nuvikwork-local-services');
 /** The services write this file when they listen, so on a new computer it appears with their first start. */
 export const addressMapFile = path.resolve(servicesFolder, 'address-map.json');
-/** By default Node keeps 48 MB for short-lived objects once it has needed them, as it does at every start. */
-export const nodeOptions = ['--max-semi-space-size=2'];
+/**
+ * By default Node keeps 48 MB for short-lived objects once it has needed them, as it does at every start, and lets the
+ * others double before it looks for those that are no longer used.
+ */
+export const nodeOptions = ['--max-semi-space-size=2', '--heap-growing-percent=20'];
 // Node 20 collects garbage three times in a row once a program is idle, although the first time frees nearly all of it.
 if (process.versions.node.startsWith('20.')) nodeOptions.push('--memory-reducer-single-gc');
 /**

@@ -116,16 +116,17 @@ export class ContentStream {
   #addText(index: number, delta: string): SessionEvent[] {
     const block = this.#openBlocks.get(index);
     if (!block || block.type === 'tool' || delta === '') return [];
+    const parentToolUseId = this.#parentToolUseId;
+    // Only the main agent streams into the message. A sub-agent's text is shown once it is complete.
+    if (block.type === 'text' && parentToolUseId === null) {
+      return [{ type: 'text-delta', id: block.id, delta }];
+    }
     const isFirst = block.text === '';
     block.text += delta;
-    const parentToolUseId = this.#parentToolUseId;
-    if (block.type === 'thinking') {
-      return isFirst
-        ? [{ type: 'reasoning', toolCallId: block.id, text: delta, parentToolUseId }]
-        : [{ type: 'reasoning-delta', toolCallId: block.id, delta }];
-    }
-    // Only the main agent streams into the message. A sub-agent's text is shown once it is complete.
-    return parentToolUseId === null ? [{ type: 'text-delta', id: block.id, delta }] : [];
+    if (block.type === 'text') return [];
+    return isFirst
+      ? [{ type: 'reasoning', toolCallId: block.id, text: delta, parentToolUseId }]
+      : [{ type: 'reasoning-delta', toolCallId: block.id, delta }];
   }
 
   #closeBlock(index: number): SessionEvent[] {

@@ -57,6 +57,8 @@ export function configureConnection(connection: Database.Database): void {
   connection.pragma('journal_mode = WAL');
   connection.pragma('foreign_keys = ON');
   connection.pragma('wal_autocheckpoint = 4000');
+  // The system caches the file too. SQLite would keep 16 MB after each large save.
+  connection.pragma('cache_size = -4000');
   // Overwrites deleted text where that needs no further page to be written. `deleteChat` overwrites all of it.
   connection.pragma('secure_delete = FAST');
 }
