@@ -1,3 +1,4 @@
+import { createHash, X509Certificate } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, request, type RequestListener } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
@@ -38,6 +39,20 @@ export async function startSecureServer(
   const identification = { ca: authority, requestCert: true, rejectUnauthorized: false };
   const server = createSecureServer({ cert: certificate, key, ...identification }, answer);
   return { port: await listen(server), authority, clientIdentity };
+}
+
+/** Starts websites that the browser of `TestGuests` opens over https by these names, on the standard port. */
+export async function startWebsites(hosts: string[], answer: RequestListener) {
+  const { certificate, key } = await loadCertificates(temporaryDirectory(), hosts);
+  const port = await listen(createSecureServer({ cert: certificate, key }, answer));
+  const publicKey = new X509Certificate(certificate).publicKey;
+  return {
+    port,
+    findPort: (host: string) => (hosts.includes(host) ? port : undefined),
+    keyDigest: createHash('sha256')
+      .update(publicKey.export({ type: 'spki', format: 'der' }))
+      .digest('base64'),
+  };
 }
 
 /** Returns a port on which nothing listens. */

@@ -75,10 +75,11 @@ export class GuestState {
 
   watchMainFrame(target: GuestTarget): void {
     const isMain = ({ frameId }: { frameId: string }): boolean => frameId === target.targetId;
-    type DocumentRequest = { frameId: string; request: { method: string } };
-    target.on<DocumentRequest>('Fetch.requestPaused', (paused) => {
+    type PausedRequest = { frameId: string; resourceType: string; request: { method: string } };
+    target.on<PausedRequest>('Fetch.requestPaused', (paused) => {
       // The last request counts: a form whose answer is a redirect is not sent again by a reload.
-      if (isMain(paused)) this.#isLoaderPosting = paused.request.method === 'POST';
+      if (!isMain(paused) || paused.resourceType !== 'Document') return;
+      this.#isLoaderPosting = paused.request.method === 'POST';
     });
     target.on<NavigatedFrame>('Page.frameNavigated', ({ frame }) => {
       if (frame.id === target.targetId) this.#commit(target, frame);

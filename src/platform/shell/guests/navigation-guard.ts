@@ -1,12 +1,14 @@
 import { ignoreGone } from '../browser/pipe.ts';
 import type { GuestLoadOptions, GuestNavigation } from './api.ts';
 import type { NetworkGate } from './network-gate.ts';
+import type { RequestHolds } from './request-holds.ts';
 import type { GuestTarget } from './target.ts';
 
 interface Paused {
   requestId: string;
   request: { url: string };
   frameId: string;
+  resourceType: string;
   /** Present when a redirect led to this request. */
   redirectedRequestId?: string;
 }
@@ -27,6 +29,7 @@ interface Deps {
   /** Runs before a document is requested. */
   prepare: (url: string) => Promise<void>;
   askLogin: (site: string, realm: string) => Promise<Credentials | null>;
+  holds: Pick<RequestHolds, 'watch' | 'prepare'>;
   gate: Pick<NetworkGate, 'username' | 'password'>;
 }
 
@@ -56,10 +59,7 @@ export class NavigationGuard {
       if (/^(https?|about|blob|data|javascript):/i.test(scheduled.url)) return;
       this.#decide(scheduled.url, scheduled.frameId, false);
     });
-    await target.send('Fetch.enable', {
-      patterns: [{ urlPattern: '*', resourceType: 'Document' }],
-      handleAuthRequests: true,
-    });
+    await this.#deps.holds.watch(target);
   }
 
   #decide(url: string, frameId: string, isRedirect: boolean): 'allow' | 'block' {
@@ -68,7 +68,11 @@ export class NavigationGuard {
   }
 
   async #answer(target: GuestTarget, paused: Paused): Promise<void> {
-    const { requestId, request, frameId, redirectedRequestId } = paused;
+    const { requestId, request, frameId, resourceType, redirectedRequestId } = paused;
+    if (resourceType !== 'Document') {
+      await this.#continue(target, paused);
+      return;
+    }
     const isRedirect = redirectedRequestId !== undefined;
     const isMainFrame = frameId === this.#deps.mainFrameId;
     const load = isMainFrame && !isRedirect ? this.#load : undefined;
@@ -79,7 +83,17 @@ export class NavigationGuard {
       return;
     }
     await this.#deps.prepare(request.url);
-    await target.send('Fetch.continueRequest', { requestId, ...requestChanges(paused, load) });
+    await this.#continue(target, paused, load);
+  }
+
+  /** Lets the request leave once the application has prepared the partition for it. */
+  async #continue(target: GuestTarget, paused: Paused, load?: GuestLoadOptions): Promise<void> {
+    const { requestId, request } = paused;
+    if (await this.#deps.holds.prepare(request.url)) {
+      await target.send('Fetch.continueRequest', { requestId, ...requestChanges(paused, load) });
+    } else {
+      await target.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
+    }
   }
 
   async #authenticate(target: GuestTarget, challenge: AuthRequired): Promise<void> {

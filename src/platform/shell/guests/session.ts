@@ -1,6 +1,12 @@
 import type { Dispose } from '#shared/async/disposable.ts';
-import type { GuestCookie, GuestPermission, GuestSession, GuestStorageKind } from './api.ts';
-import { type BrowserCookie, isSentTo, toGuestCookie } from './cookies.ts';
+import type {
+  GuestCookie,
+  GuestPermission,
+  GuestRequestHold,
+  GuestSession,
+  GuestStorageKind,
+} from './api.ts';
+import { type BrowserCookie, isSentTo, toGuestCookie } from '../browser/cookies.ts';
 import type { GuestPartition } from './partition.ts';
 
 const storageTypes: Record<GuestStorageKind, string> = {
@@ -50,6 +56,10 @@ export class PartitionSession implements GuestSession {
 
   setPermission(decide: (origin: string, kind: GuestPermission) => boolean): void {
     this.#partition.permissions.decide = decide;
+  }
+
+  holdRequests(hold: GuestRequestHold): Dispose {
+    return this.#partition.holds.add(hold);
   }
 
   serve(host: string, answer: (request: Request) => Promise<Response>): Dispose {

@@ -127,6 +127,7 @@ export class FakeGuest implements Guest {
 
   onKey = () => () => {};
   addScript = async () => () => {};
+  addBridge = async () => ({ post: () => {}, dispose: () => {} });
   stop = async () => {};
   back = async () => {};
   forward = async () => {};
@@ -155,6 +156,7 @@ export class FakeGuests implements Pick<Guests, 'create' | 'session'> {
       clearStorage: async () => {},
       clear: async () => {},
       setPermission: () => {},
+      holdRequests: () => () => {},
       serve: (host, answer) => {
         this.servers.set(host, answer);
         return () => void this.servers.delete(host);

@@ -71,6 +71,8 @@ export class TestGuests {
   readonly host = { evaluate: async () => 1 } as unknown as Page;
   /** What the user picks in a file dialog. */
   pickedFiles: string[] = [];
+  /** The websites that run on this machine. */
+  sites: { findPort: (host: string) => number | undefined; keyDigest: string } | undefined;
   /** The URL of the open developer tools. */
   devToolsUrl: string | undefined;
   #lastView = 0;
@@ -119,6 +121,7 @@ export class TestGuests {
       language: () => 'en',
       toReachable: (url) => url,
       isServicePort: () => false,
+      readSites: () => this.sites,
       openDevToolsWindow: async (url) => {
         this.devToolsUrl = url;
         return async () => void (this.devToolsUrl = undefined);
