@@ -2,7 +2,7 @@ import type { AddressMap } from '#shared/address-map.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { Channel } from '#shared/rpc/channel.ts';
-import type { Guests } from './guests/api.ts';
+import type { Guests, GuestSession } from './guests/api.ts';
 
 /** Registers a listener and returns the function that removes it. */
 export type Listen<Event = void> = (listener: (event: Event) => void) => Dispose;
@@ -45,6 +45,22 @@ export interface BrowserSession {
   setProxy(proxy: BrowserProxy): Promise<void>;
   /** Closes the open connections, where the session is able to. */
   closeAllConnections?(): Promise<void>;
+  /** The storage of the sites that frames in our pages show. Undefined in any-browser mode. */
+  readonly sites?: SiteStorage;
+}
+
+export interface SiteStorage extends Pick<GuestSession, 'cookies' | 'setCookie' | 'removeCookie'> {
+  /**
+   * Requests a document as if the user opened it in a window, but runs none of its scripts. Follows redirects. Rejects
+   * with the signal's reason when it aborts.
+   */
+  visit(url: string, signal: AbortSignal): Promise<SiteVisit>;
+}
+
+export interface SiteVisit {
+  status: number;
+  /** The address and the cookies of each response, redirects included. */
+  responses: { url: string; setCookie: string[] }[];
 }
 
 export interface Shell {
@@ -248,6 +264,15 @@ export interface Page {
   openDevTools(): Promise<void>;
   /** Returns the page's frames, the main frame first. Frames of other sites are not among them. */
   frames(): Promise<PageFrame[]>;
+  /** Returns the frames inside the page, those of other sites included. Empty in any-browser mode. */
+  embeddedFrames(): EmbeddedFrame[];
+  /**
+   * Lets the application change the headers with which frames inside other frames load documents over https. Returning
+   * undefined leaves them as they are. It has no effect in any-browser mode.
+   */
+  onFrameResponse(
+    prepare: (response: FrameResponse) => Promise<ResponseHeaders | undefined>,
+  ): Dispose;
   readonly onLoaded: Listen;
   /** Fires when the document unloads through navigation, reload, crash or close, but not for in-page routes. */
   readonly onUnloaded: Listen<{ documentId: string }>;
@@ -273,6 +298,32 @@ export interface PageKey {
   keyCode: number;
   /** The text that the key types, if any. */
   text?: string;
+}
+
+/** The values of each header, by its name in the server's spelling. */
+export type ResponseHeaders = Readonly<Record<string, readonly string[]>>;
+
+export interface FrameResponse {
+  readonly frame: EmbeddedFrame;
+  readonly url: string;
+  readonly status: number;
+  /**
+   * Includes the cookies as "set-cookie". The browser has stored them; one that the application changes replaces what
+   * frames in our pages got.
+   */
+  readonly headers: ResponseHeaders;
+}
+
+export interface EmbeddedFrame {
+  /** Stays the same when the frame shows another document. */
+  readonly id: string;
+  /** The logical address of the current document. */
+  readonly url: string;
+  /** The frame that contains this one, or null if the page itself does. */
+  readonly parent: EmbeddedFrame | null;
+  readonly isGone: boolean;
+  /** Runs a script in the frame's document and returns its value. Throws "FRAME_GONE" if it has none. */
+  evaluate(script: string): Promise<unknown>;
 }
 
 export interface PageFrame {

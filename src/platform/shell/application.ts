@@ -11,6 +11,7 @@ import type {
   ShellMode,
   ShellOptions,
   ShellWindow,
+  SiteStorage,
 } from './api.ts';
 import type { Browser } from './browser/browser.ts';
 import type { AppAddresses } from './host/app-addresses.ts';
@@ -82,6 +83,10 @@ export class ShellApplication implements ShellApp {
 
   get isInspected(): boolean {
     return this.#browser?.isInspected === true;
+  }
+
+  get sites(): SiteStorage | undefined {
+    return this.#browser?.sites;
   }
 
   requestSingleInstance(): boolean {

@@ -10,6 +10,7 @@ declare module '#shared/errors.ts' {
       | 'BROWSER_REFUSED'
       | 'CHANNEL_TAKEN'
       | 'ERR_ABORTED'
+      | 'FRAME_GONE'
       | 'GUEST_CLOSED'
       | 'GUEST_LOAD_FAILED'
       | 'GUESTS_UNAVAILABLE'

@@ -3,7 +3,7 @@ import type { Notifications, Shell, ShellMode, ShellOptions } from './api.ts';
 import { ShellApplication } from './application.ts';
 import { Browser } from './browser/browser.ts';
 import { findBrowser } from './browser/find.ts';
-import { appOrigin } from './browser/flags.ts';
+import { appOrigin, type BrowserOptions } from './browser/flags.ts';
 import { Admission } from './host/admission.ts';
 import { AppAddresses } from './host/app-addresses.ts';
 import { AppSite } from './host/app-site.ts';
@@ -98,9 +98,16 @@ export function createShell(
     systemLanguages: options.systemLanguages,
     toReachable(url) {
       const addressMap = options.readAddressMap?.();
-      return addressMap ? toReachable(url, addressMap) : url;
+      const isSite = addressMap?.sites?.hosts.includes(new URL(url).hostname);
+      return addressMap && !isSite ? toReachable(url, addressMap) : url;
     },
     isServicePort: (port) => Object.values(options.readAddressMap?.()?.hosts ?? {}).includes(port),
+    readSites() {
+      const { sites, hosts = {} } = options.readAddressMap?.() ?? {};
+      if (!sites) return undefined;
+      const { hosts: names, keyDigest } = sites;
+      return { findPort: (host) => (names.includes(host) ? hosts[host] : undefined), keyDigest };
+    },
     openDevToolsWindow: (url) => app.openDevToolsWindow(url),
     log,
   });
@@ -116,6 +123,7 @@ export function createShell(
         port,
         getProxy: () => memory.read().proxy ?? { mode: 'system' },
         languages: options.systemLanguages?.(),
+        sites: readSites(options.readAddressMap),
         className: id,
         hasDebuggingPort: environment.SHELL_TEST === '1',
       }),
@@ -151,6 +159,9 @@ export function createShell(
       async setProxy(proxy) {
         memory.saveProxy(proxy);
       },
+      get sites() {
+        return app.sites;
+      },
     },
     windows,
     ipc,
@@ -184,4 +195,16 @@ function chooseMode(binary: string | undefined, environment: NodeJS.ProcessEnv):
   if (environment.SHELL_MODE === 'headless') return 'headless';
   const hasDisplay = Boolean(environment.DISPLAY ?? environment.WAYLAND_DISPLAY);
   return binary && hasDisplay ? 'window' : 'any-browser';
+}
+
+/** Returns nothing at the first start of all, because the services have not said yet where they are. */
+function readSites(readAddressMap: ShellOptions['readAddressMap']): BrowserOptions['sites'] {
+  try {
+    const { sites, hosts } = readAddressMap?.() ?? {};
+    if (!sites) return undefined;
+    const ports = Object.fromEntries(sites.hosts.map((host) => [host, hosts?.[host] ?? 0]));
+    return { ports, keyDigest: sites.keyDigest };
+  } catch {
+    return undefined;
+  }
 }

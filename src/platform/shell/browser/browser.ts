@@ -18,6 +18,7 @@ import { BrowserFrame } from './frame.ts';
 import { restrictBrowser } from './preferences.ts';
 import { BrowserPipe, type BrowserEvent, ignoreGone } from './pipe.ts';
 import { untilProfileIsFree } from './profile-lock.ts';
+import { BrowserSiteStorage } from './site-storage.ts';
 
 interface Running {
   process: ChildProcess;
@@ -55,6 +56,7 @@ export class Browser {
 
   /** Fires when a process has been launched, which then takes a while to start. */
   readonly onLaunched = this.#launched.on;
+  readonly sites = new BrowserSiteStorage(() => this.#queue.run('', () => this.#ensureRunning()));
   /** Fires when the process exits while it has windows. */
   readonly onLost = this.#lost.on;
   /** Fires when the GPU process has crashed. The browser then starts another one, or exits. */

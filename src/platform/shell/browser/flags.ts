@@ -16,6 +16,13 @@ export interface BrowserOptions {
   languages?: string[];
   /** The window class by which the desktop groups our windows. */
   className: string;
+  /** The websites that run on this machine, as in development. */
+  sites?: {
+    /** By host name. */
+    ports: Readonly<Record<string, number>>;
+    /** The digest of the key with which they prove themselves. */
+    keyDigest: string;
+  };
   /** Opens a debugging port for tests. The port number is written to the profile directory. */
   hasDebuggingPort: boolean;
 }
@@ -83,7 +90,7 @@ export function browserEnvironment({
 export function browserFlags(options: BrowserOptions): string[] {
   const flags = [
     `--user-data-dir=${options.profileDirectory}`,
-    `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${options.port}`,
+    `--host-resolver-rules=${resolverRules(options)}`,
     `--class=${options.className}`,
     '--remote-debugging-pipe',
     // This hides the warning about the resolver rules. The sandbox stays on.
@@ -102,6 +109,9 @@ export function browserFlags(options: BrowserOptions): string[] {
   ];
   flags.push(...proxyFlags(options.getProxy?.()));
   flags.push(...languageFlags(options.languages));
+  if (options.sites) {
+    flags.push(`--ignore-certificate-errors-spki-list=${options.sites.keyDigest}`);
+  }
   if (!options.hasGpu) flags.push('--disable-gpu', '--disable-gpu-compositing');
   // The browser refuses to start as root with its sandbox.
   if (process.getuid?.() === 0) flags.push('--no-sandbox');
@@ -112,6 +122,13 @@ export function browserFlags(options: BrowserOptions): string[] {
       : [`--app=${blankAddress}`, '--window-size=1280,800']),
   );
   return flags;
+}
+
+function resolverRules({ port, sites }: BrowserOptions): string {
+  const ofSites = Object.entries(sites?.ports ?? {}).map(
+    ([host, sitePort]) => `MAP ${host}:443 127.0.0.1:${sitePort}`,
+  );
+  return [`MAP *.localhost:80 127.0.0.1:${port}`, ...ofSites].join();
 }
 
 /** Tells pages which languages the user prefers. */

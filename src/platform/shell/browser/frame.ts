@@ -1,7 +1,8 @@
 import { delay } from '#shared/async/abort.ts';
 import { Emitter } from '#shared/async/emitter.ts';
-import type { Bounds, PageFrame, PageInput, Screen, WindowState } from '../api.ts';
+import type { Bounds, EmbeddedFrame, PageFrame, PageInput, Screen, WindowState } from '../api.ts';
 import { isDevToolsUrl } from './dev-tools.ts';
+import type { FrameResponses } from './frame-responses.ts';
 import { toInputEvents } from './input-events.ts';
 import { InnerFrames } from './inner-frames.ts';
 import { type BrowserEvent, type BrowserPipe, ignoreGone } from './pipe.ts';
@@ -63,6 +64,10 @@ export class BrowserFrame {
   readonly onNavigated = this.#navigated.on;
   /** Fires when a frame inside the page shows another document. */
   readonly onFrameNavigated: InnerFrames['onNavigated'];
+  /** Returns the frames inside the page, those of other sites included. */
+  readonly listEmbeddedFrames = (): EmbeddedFrame[] => this.#innerFrames.list();
+  readonly onFrameResponse: FrameResponses['add'] = (prepare) =>
+    this.#innerFrames.responses.add(prepare);
   /** Fires when the user tries to close a window whose page blocks closing. */
   readonly onCloseRequested = this.#closeRequested.on;
 
@@ -122,18 +127,8 @@ export class BrowserFrame {
   ): Promise<unknown> {
     const { world } = options;
     const contextId = world === undefined ? undefined : await this.#enterWorld(world);
-    const { result, exceptionDetails } = await this.#send<{
-      result: { value?: unknown };
-      exceptionDetails?: { text: string; exception?: { description?: string } };
-    }>('Runtime.evaluate', {
-      expression,
-      awaitPromise: true,
-      returnByValue: true,
-      userGesture: options.withUserGesture,
-      contextId,
-    });
-    if (!exceptionDetails) return result.value;
-    throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    const userGesture = options.withUserGesture;
+    return this.#pipe.evaluate(expression, this.#sessionId, { userGesture, contextId });
   }
 
   /** Kills the page's process, even while a script is looping. */

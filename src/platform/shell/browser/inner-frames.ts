@@ -1,10 +1,13 @@
 import { Emitter } from '#shared/async/emitter.ts';
+import { CodedError } from '#shared/errors.ts';
+import type { EmbeddedFrame } from '../api.ts';
 import {
   frameInputBinding,
   frameInputScript,
   frameInputWorld,
   repeatedInputScript,
 } from '../page/frame-input.ts';
+import { FrameResponses, type PausedResponse } from './frame-responses.ts';
 import { type BrowserEvent, type BrowserPipe, ignoreGone } from './pipe.ts';
 
 interface FrameFacts {
@@ -12,6 +15,12 @@ interface FrameFacts {
   url: string;
   /** Differs for each document. */
   loaderId: string;
+  parentId?: string;
+}
+
+interface ScriptContext {
+  uniqueId: string;
+  auxData: { frameId: string; isDefault: boolean };
 }
 
 interface FrameEvent {
@@ -19,6 +28,9 @@ interface FrameEvent {
   sessionId?: string;
   frame?: FrameFacts;
   frameId?: string;
+  parentFrameId?: string;
+  /** The scripts of a document, as the browser announces them. */
+  context?: ScriptContext;
   reason?: string;
   /** The binding that a script has called, and what it was given. */
   name?: string;
@@ -41,9 +53,13 @@ export class InnerFrames {
   readonly #pageId: string;
   readonly #sessions = new Set<string>();
   readonly #documents = new Map<string, FrameFacts>();
+  readonly #parents = new Map<string, string>();
+  /** Where the scripts of each frame run. */
+  readonly #contexts = new Map<string, { id: string; sessionId: string }>();
   readonly #navigated = new Emitter<{ previousUrl: string; url: string }>();
 
   readonly #input = new Emitter<string>();
+  readonly responses: FrameResponses;
 
   /** Fires with a script that repeats in the page what a frame has no use for, such as a shortcut. */
   readonly onInput = this.#input.on;
@@ -53,6 +69,11 @@ export class InnerFrames {
   constructor(pipe: BrowserPipe, page: { targetId: string }) {
     this.#pipe = pipe;
     this.#pageId = page.targetId;
+    this.responses = new FrameResponses(pipe, (id) => this.#describe(id));
+  }
+
+  list(): EmbeddedFrame[] {
+    return Array.from(this.#documents.keys(), (id) => this.#describe(id));
   }
 
   /** Follows the frames of this session, and those inside them. */
@@ -68,25 +89,41 @@ export class InnerFrames {
 
   receive({ method, params, sessionId = '' }: BrowserEvent): void {
     if (!this.#sessions.has(sessionId)) return;
-    const { sessionId: inner = '', frame, frameId = '', reason, ...call } = params as FrameEvent;
+    const { sessionId: inner = '', frame, frameId = '', reason, ...rest } = params as FrameEvent;
     switch (method) {
       case 'Target.attachedToTarget':
         void this.#join(inner).catch(ignoreGone);
         return;
       case 'Target.detachedFromTarget':
         this.#sessions.delete(inner);
+        this.responses.unwatch(inner);
         return;
       case 'Page.frameNavigated':
-        if (frame?.id === this.#pageId) this.#documents.clear();
+        if (frame?.id === this.#pageId) this.#clear();
         else if (frame) this.#update(frame);
+        return;
+      case 'Page.frameAttached':
+        this.#parents.set(frameId, rest.parentFrameId ?? '');
         return;
       case 'Page.frameDetached':
         // A frame that moves to another process stays the same frame.
-        if (reason !== 'swap') this.#documents.delete(frameId);
+        if (reason !== 'swap') this.#forget(frameId);
+        return;
+      case 'Runtime.executionContextCreated':
+        if (rest.context?.auxData.isDefault) {
+          const { uniqueId: id, auxData } = rest.context;
+          this.#contexts.set(auxData.frameId, { id, sessionId });
+        }
+        return;
+      case 'Fetch.requestPaused':
+        this.responses.receive(sessionId, params as PausedResponse);
+        return;
+      case 'Network.responseReceivedExtraInfo':
+        this.responses.receiveCookies(params as { requestId: string; headers: object });
         return;
       case 'Runtime.bindingCalled':
-        if (call.name === frameInputBinding) {
-          this.#input.emit(repeatedInputScript(call.payload ?? ''));
+        if (rest.name === frameInputBinding) {
+          this.#input.emit(repeatedInputScript(rest.payload ?? ''));
         }
         return;
       default:
@@ -98,6 +135,7 @@ export class InnerFrames {
     // The frame loads nothing until the last command.
     await Promise.all([
       this.follow(sessionId),
+      this.responses.watch(sessionId),
       this.#pipe.send(
         'Page.addScriptToEvaluateOnNewDocument',
         { source: removeUnrestrictedFeatures, runImmediately: true },
@@ -125,7 +163,43 @@ export class InnerFrames {
     this.#update(frameTree.frame);
   }
 
+  #describe(id: string): EmbeddedFrame {
+    const parentId = this.#parents.get(id);
+    const isInside = parentId !== undefined && parentId !== this.#pageId;
+    const documents = this.#documents;
+    return {
+      id,
+      get url() {
+        return documents.get(id)?.url ?? '';
+      },
+      get isGone() {
+        return !documents.has(id);
+      },
+      parent: isInside ? this.#describe(parentId) : null,
+      evaluate: async (script) => {
+        const context = this.#contexts.get(id);
+        if (!context) throw new CodedError('FRAME_GONE', { details: { kind: 'shell' } });
+        const options = { uniqueContextId: context.id };
+        return this.#pipe.evaluate(script, context.sessionId, options);
+      },
+    };
+  }
+
+  #clear(): void {
+    this.#documents.clear();
+    this.#parents.clear();
+    this.#contexts.clear();
+  }
+
+  #forget(id: string): void {
+    for (const [child, parent] of this.#parents) if (parent === id) this.#forget(child);
+    this.#documents.delete(id);
+    this.#parents.delete(id);
+    this.#contexts.delete(id);
+  }
+
   #update(frame: FrameFacts): void {
+    if (frame.parentId) this.#parents.set(frame.id, frame.parentId);
     const previous = this.#documents.get(frame.id);
     if (previous?.loaderId === frame.loaderId) return;
     this.#documents.set(frame.id, frame);

@@ -75,6 +75,20 @@ export class BrowserPipe {
     });
   }
 
+  /** Evaluates an expression in the main frame of a session's page, unless the options name another context. */
+  async evaluate(expression: string, sessionId: string, options: object = {}): Promise<unknown> {
+    const { result, exceptionDetails } = await this.send<{
+      result: { value?: unknown };
+      exceptionDetails?: { text: string; exception?: { description?: string } };
+    }>(
+      'Runtime.evaluate',
+      { expression, awaitPromise: true, returnByValue: true, ...options },
+      sessionId,
+    );
+    if (!exceptionDetails) return result.value;
+    throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+  }
+
   #receive(message: Reply | BrowserEvent): void {
     if ('method' in message) {
       this.#events.emit(message);

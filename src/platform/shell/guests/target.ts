@@ -38,13 +38,8 @@ export class GuestTarget {
   }
 
   /** Evaluates an expression in the main frame. */
-  async evaluate(expression: string, options: object = {}): Promise<unknown> {
-    const { result, exceptionDetails } = await this.send<{
-      result: { value?: unknown };
-      exceptionDetails?: { text: string; exception?: { description?: string } };
-    }>('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, ...options });
-    if (!exceptionDetails) return result.value;
-    throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+  evaluate(expression: string, options: object = {}): Promise<unknown> {
+    return this.pipe.evaluate(expression, this.sessionId, options);
   }
 }
 

@@ -1,6 +1,7 @@
+import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { CodedError } from '#shared/errors.ts';
-import type { Bounds, Page, PageFrame, PageInput } from '../api.ts';
+import type { Bounds, EmbeddedFrame, Page, PageFrame, PageInput } from '../api.ts';
 import type { BrowserFrame } from '../browser/frame.ts';
 import { ignoreGone } from '../browser/pipe.ts';
 import type { AppAddresses } from './app-addresses.ts';
@@ -113,6 +114,17 @@ export class HostPage implements Page {
     return this.#needFrame().listFrames();
   }
 
+  embeddedFrames(): EmbeddedFrame[] {
+    return this.#frame?.listEmbeddedFrames().map((frame) => this.#toLogicalFrame(frame)) ?? [];
+  }
+
+  onFrameResponse(prepare: Parameters<Page['onFrameResponse']>[0]): Dispose {
+    const stop = this.#frame?.onFrameResponse((response) =>
+      prepare({ ...response, frame: this.#toLogicalFrame(response.frame) }),
+    );
+    return () => stop?.();
+  }
+
   /** Restarts the page if its scripts hang. */
   async checkForHang(): Promise<void> {
     const frame = this.#frame;
@@ -149,6 +161,21 @@ export class HostPage implements Page {
     if (this.#hasStaleHistory) void this.#frame?.forgetHistory().catch(ignoreGone);
     this.#hasStaleHistory = false;
     this.#loaded.emit();
+  }
+
+  #toLogicalFrame(frame: EmbeddedFrame): EmbeddedFrame {
+    const { toLogicalAddress } = this.#parts;
+    return {
+      id: frame.id,
+      get url() {
+        return toLogicalAddress(frame.url);
+      },
+      get isGone() {
+        return frame.isGone;
+      },
+      parent: frame.parent && this.#toLogicalFrame(frame.parent),
+      evaluate: (script) => frame.evaluate(script),
+    };
   }
 
   #needFrame(): BrowserFrame {

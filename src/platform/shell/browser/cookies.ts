@@ -1,7 +1,9 @@
-import type { GuestCookie } from './api.ts';
+import type { GuestCookie } from '../guests/api.ts';
 
 /** A cookie as the browser describes it. One that ends with the browser expires at -1. */
-export interface BrowserCookie extends Required<Omit<GuestCookie, 'sameSite' | 'expires'>> {
+export interface BrowserCookie extends Required<
+  Omit<GuestCookie, 'sameSite' | 'expires' | 'partitionKey'>
+> {
   expires: number;
   sameSite?: GuestCookie['sameSite'];
 }
@@ -13,7 +15,10 @@ export function toGuestCookie({ expires, ...cookie }: BrowserCookie): GuestCooki
 }
 
 /** Returns whether the browser would send the cookie to the URL. */
-export function isSentTo({ domain, path, secure }: BrowserCookie, url: URL): boolean {
+export function isSentTo(
+  { domain, path, secure }: Pick<GuestCookie, 'domain' | 'path' | 'secure'>,
+  url: URL,
+): boolean {
   if (secure && url.protocol !== 'https:') return false;
   const host = domain.replace(/^\./, '');
   const isHost = url.hostname === host || (domain !== host && url.hostname.endsWith(`.${host}`));
