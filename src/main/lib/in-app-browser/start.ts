@@ -18,18 +18,28 @@ import { getPages } from '#main/lib/pages/start.ts';
 import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
 import { LazyService } from '#main/lib/system/lifecycle/lazy-service.ts';
 import type { ShellWindow } from '#platform/shell/api.ts';
+import type { GuestPermission } from '#platform/shell/guests/api.ts';
+import type { Guest } from '#platform/shell/guests/api.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { ExternalLinks } from './guests/external-links.ts';
 import { createInAppBrowser, type InAppBrowser } from './in-app-browser.ts';
 import { getExternalLinkOpener } from './links/open-external.ts';
+import { SiteCredentials } from './sites/site-credentials.ts';
 import { SiteIdentity } from './sites/site-identity.ts';
 
 const restoreFileName = 'in-app-browser-tabs.json';
 
 const browser = new LazyService<InAppBrowser>(createApplicationBrowser);
 
+const siteCredentials = new LazyService(() => new SiteCredentials());
+
 export const getInAppBrowser = browser.get;
 export const followInAppBrowser = browser.follow;
+/** Signs guests in to the product's own sites. */
+export const getSiteCredentials = siteCredentials.get;
+
+/** Decide what the pages of embedded applications may use, such as the camera. One that agrees is enough. */
+export const sitePermissions = new Set<(origin: string, permission: GuestPermission) => boolean>();
 
 const getRestoreFilePath = (): string => path.join(getDeviceUserDataDir(), restoreFileName);
 
@@ -51,8 +61,9 @@ function createApplicationBrowser(): InAppBrowser {
       checkSubChatIdentityAccess(subChatId, captureLocalIdentityScope()),
     authorizeFile: (subChatId, file) => getFileService().authorize({ subChatId, path: file }),
     resolveLink: (url) => resolvePageLink(getPages(), url),
-    // There is no screen yet on which the user could allow a site more.
-    maySiteUse: () => false,
+    // There is no screen yet on which the user could allow other sites anything.
+    maySiteUse: (origin, permission) =>
+      Array.from(sitePermissions).some((allows) => allows(origin, permission)),
     registerChromiumProxyPartition: (partition) =>
       getProxyController().registerChromiumProxyPartition(partition),
     getRestoreFilePath,
@@ -82,7 +93,10 @@ function followApplication(used: InAppBrowser): Dispose {
     identity.onAdvanced(() => {
       sessions.releaseInAppBrowserTabsForIdentityChange();
       downloads.releaseForIdentityChange(identity.peekInAppBrowserIdentityGeneration());
+      getSiteCredentials().invalidate();
     }),
+    used.onGuestMounted(({ guest }) => void signInGuest(guest, identity.profile.identityKey)),
+    siteCredentials.follow((credentials) => () => credentials.dispose()),
     getChatLifecycle().deletion.registerSubChatCleanup((subChatId) => {
       // A task that goes to the trash can be restored, and its tabs with it.
       const isInTrash = getSubChatRecord(subChatId)?.chat.deletedAt;
@@ -97,4 +111,10 @@ function followApplication(used: InAppBrowser): Dispose {
     restoreFile.forgetDeletedConversations((id) => findConversation.get({ id }) !== undefined);
   }
   return () => disposeAll(disposals);
+}
+
+/** Signs a guest of an identity in to the product's own sites until it closes. Call it before the guest loads a page. */
+export async function signInGuest(guest: Guest, identityKey: string | null): Promise<void> {
+  const session = await getShell().guests.session(guest.partition);
+  if (!guest.isClosed) guest.onClosed(getSiteCredentials().use(session, identityKey));
 }

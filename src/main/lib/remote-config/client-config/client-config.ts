@@ -17,6 +17,7 @@ import {
 import { recommendedPromptsClientConfigAdapter } from './adapters/recommended-prompts.ts';
 import { sensitiveWordsClientConfigAdapter } from './adapters/sensitive-words.ts';
 import { enterpriseWebPublishingModule } from './adapters/web-publishing.ts';
+import { webSignOn } from './adapters/web-sign-on.ts';
 import { ClientConfigService } from './client-config-service.ts';
 import { ClientConfigDiskCache } from './disk-cache.ts';
 import { moduleCacheRepository } from './module-cache.ts';
@@ -52,6 +53,7 @@ export function createAdapterRegistry(
   registry.register(sensitiveWordsClientConfigAdapter);
   registry.register(recommendedPromptsClientConfigAdapter);
   registry.register(embeddedAppsClientConfigAdapter);
+  registry.register(webSignOn);
   registry.registerModule(enterpriseImChannelModule);
   registry.registerModule(enterpriseWebPublishingModule);
   registry.registerModule(createStandardSecurityPolicyModule(overrides));

@@ -11,6 +11,7 @@ import {
   resolveDefaultUserMenuUrl,
   userMenuEmbeddedAppId,
 } from './embedded-apps.ts';
+import { webSignOn } from './web-sign-on.ts';
 import { imChannelClientConfigAdapter } from './im-channel.ts';
 import { modelTextsClientConfigAdapter } from './model-texts.ts';
 import {
@@ -157,6 +158,40 @@ describe('embedded apps', () => {
     ['other', { other: 'https://help.example' }, undefined],
   ] as const)('resolves the menu item %s with the links %j', (id, links, expected) => {
     expect(resolveDefaultUserMenuUrl(id, 'zh-CN', links)).toEqual(expected);
+  });
+});
+
+describe('the sites that users are signed in to', () => {
+  const prepare = (module: object) => webSignOn.prepare({ 'web-sign-on': module }, context);
+  const origin = 'https://office.example';
+
+  it('reads the origins once each, and the sites with their domain', () => {
+    const sites = [{ web_origin: origin, cookie_domain: 'office.example' }];
+    expect(prepare({ allowed_origins: [origin, `${origin}:8443`, origin], sites })).toEqual({
+      ok: true,
+      value: {
+        frameOrigins: [origin, `${origin}:8443`],
+        sites: [{ webOrigin: origin, cookieDomain: 'office.example' }],
+      },
+    });
+  });
+
+  it.each([
+    [{}, 'allowed_origins must be an array'],
+    [{ allowed_origins: [origin, ` ${origin}`] }, 'untrimmed'],
+    [{ allowed_origins: ['office'] }, 'invalid origin'],
+    [{ allowed_origins: [`${origin}/`] }, 'non-canonical'],
+    [{ allowed_origins: ['HTTPS://office.example'] }, 'non-canonical'],
+    [{ allowed_origins: ['http://office.example'] }, 'non-canonical'],
+    [{ allowed_origins: ['https://me@office.example'] }, 'non-canonical'],
+    [{ allowed_origins: ['https://*.office.example'] }, 'non-canonical'],
+    [
+      { allowed_origins: [], sites: [{ web_origin: origin, cookie_domain: 'bank.example' }] },
+      'another site',
+    ],
+    [{ allowed_origins: [], sites: [{ web_origin: origin, cookie_domain: 'example' }] }, 'cookie'],
+  ])('refuses %j as a whole', (module, reason) => {
+    expect(prepare(module)).toEqual({ ok: false, reason: expect.stringContaining(reason) });
   });
 });
 
