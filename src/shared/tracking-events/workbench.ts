@@ -1,6 +1,8 @@
 /** The events that the main window and its settings record. */
 export const WORKBENCH_EVENTS = Object.freeze({
   TAB_VIEW: 'tab_view',
+  SSO_SESSION: 'workbench_sso_session',
+  SSO_RECOVERY: 'workbench_sso_recovery',
   DMG_MOUNT_DETECTED: 'dmg_mount_detected',
   DMG_MOUNT_BANNER_DISMISSED: 'dmg_mount_banner_dismissed',
   MAC_PERMISSION_GRANTED: 'mac_permission_granted',

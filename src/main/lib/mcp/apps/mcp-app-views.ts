@@ -5,7 +5,11 @@ import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
 import type { HostToolRequest } from '#main/lib/permissions/host-tool-authorizer.ts';
 import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
 import type { SubChatRecord, ChatRecord } from '#shared/chats/chat-records.ts';
-import type { McpAppFrame } from '#shared/embedded-apps/mcp-app-frames.ts';
+import {
+  MCP_APP_ROUTE_ID_QUERY_PARAM,
+  MCP_APP_SCHEME,
+  type McpAppFrame,
+} from '#shared/embedded-apps/mcp-app-frames.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { resolveHostMcpPermissionInvocation } from '#shared/mcp/permission-invocation.ts';
@@ -52,6 +56,16 @@ export interface FileView {
   subChatId: string;
   operationId: string;
   file: ViewedFile;
+}
+
+/** Names a page of a workbench package. The page gets `context` in place of a tool's input. */
+export interface WorkbenchViewRequest {
+  serverName: string;
+  resourceUri: string;
+  chatId: string;
+  subChatId: string;
+  title: string;
+  context: Record<string, unknown>;
 }
 
 /** Begins the names that a view gets for its file. */
@@ -111,6 +125,21 @@ export class McpAppViews {
     return this.#register(route, client, tool, { toolInput: {}, toolResult: { content: [] } });
   }
 
+  /** Opens a page of a workbench package beside a conversation. Returns null if the package has ended. */
+  openWorkbench(
+    scope: LocalIdentityScope,
+    { title, context, ...view }: WorkbenchViewRequest,
+  ): McpAppFrame | null {
+    const client = this.#deps.pool.get(scope, view.serverName);
+    if (client?.vadavorId === undefined) return null;
+    const tool = { name: 'view', title, inputSchema: { type: 'object' as const } };
+    const route = { ...view, scope, toolCallId: randomUUID() };
+    return this.#register(route, client, tool, {
+      toolInput: context,
+      toolResult: { content: [] },
+    });
+  }
+
   #register(
     view: Parameters<FrameRoutes['register']>[0],
     client: PoolClient,
@@ -124,7 +153,7 @@ export class McpAppViews {
       address: getDocumentAddress(route),
       serverName: view.serverName,
       displayServerName: client.displayName ?? view.serverName,
-      followsInteractions: client.vadavorId !== undefined,
+      followsInteractions: client.isHostManaged === true,
       tool,
       ...call,
     };
@@ -164,6 +193,8 @@ export class McpAppViews {
     const subChat = this.#deps.findSubChat(subChatId);
     const client = this.#deps.pool.get(scope, serverName);
     if (!subChat || !client) throw new CodedError('REVOKED');
+    // A page of a workbench reaches nothing but the code of its own package, which it can also reach by messages.
+    const isOwnCall = client.vadavorId !== undefined;
     const stop = new AbortController();
     const signal = AbortSignal.any([stop.signal, ...(caller ? [caller] : [])]);
     const cwd = subChat.chat.worktreePath ?? '';
@@ -183,7 +214,7 @@ export class McpAppViews {
     const target: ToolTarget = {
       subject: { toolName, aliases, connectorTool },
       run: async (approved) => {
-        const options = { ...(await prepare()), signal, cwd };
+        const options = { ...(await prepare()), signal, cwd, ...(isOwnCall && { subChatId }) };
         const { appTools } = this.#deps;
         return appTools.callStandardMcpAppTool(scope, serverName, name, approved, options);
       },
@@ -197,8 +228,21 @@ export class McpAppViews {
       toolUseId: randomUUID(),
       parentToolUseId: null,
       sessionId: subChatId,
-      ...(isPreauthorized && { isPreauthorized }),
+      ...((isPreauthorized || isOwnCall) && { isPreauthorized: true }),
     });
+  }
+
+  /** Hands a message to the code that published the view, and returns its answer. */
+  async sendMessage(
+    scope: LocalIdentityScope,
+    routeId: string,
+    message: { type: string; data: unknown },
+  ): Promise<unknown> {
+    const { serverName, subChatId } = this.#requireRoute(scope, routeId);
+    const client = this.#deps.pool.get(scope, serverName);
+    const answer = await client?.handleAppMessage?.({ ...message, subChatId, sourceId: routeId });
+    this.#requireRoute(scope, routeId);
+    return answer ?? null;
   }
 
   /** Reads a resource of the server that published the view, which includes the view's own document. */
@@ -221,6 +265,22 @@ export class McpAppViews {
       source: 'mcp_app',
       mcpAppRead: { resourceUri: uri, assertCurrent },
     });
+  }
+
+  /** Returns a signal that aborts when the page releases the frame. */
+  getSignal(routeId: string): AbortSignal {
+    return this.#deps.routes.find(routeId)?.signal ?? AbortSignal.abort();
+  }
+
+  /** Returns whether the document with this logical address is an open view of the server. */
+  isViewOf(serverName: string, address: string): boolean {
+    const { protocol, host, searchParams } = URL.parse(address) ?? {};
+    const route = this.#deps.routes.find(searchParams?.get(MCP_APP_ROUTE_ID_QUERY_PARAM) ?? '');
+    return (
+      protocol === `${MCP_APP_SCHEME}:` &&
+      route?.loadId === host &&
+      route?.serverName === serverName
+    );
   }
 
   release(routeId: string): void {
