@@ -101,6 +101,7 @@ import { getHostOperations } from './views/operations/host-operations.ts';
 import { listUiIntrinsics } from './views/operations/view-operations.ts';
 import { observeMountedViewWindowClosed } from './views/page-requests.ts';
 import { startNkappConnectionStage } from './views/view-diagnostics.ts';
+import { resolveZrvSsoViewDeclaration } from './views/view-documents.ts';
 import { serveViewRequest } from './views/view-requests.ts';
 
 const log = createCategoryLogger('Applications');
@@ -484,6 +485,13 @@ function connectViews(service: AppHostService, lease: HostIdentityLease): Dispos
         const { catalog } = getHostOperations().operations;
         const uiCapabilities = listUiIntrinsics(manifest, trustLevel, catalog);
         return { appVersion: manifest.version, trustLevel, uiCapabilities };
+      },
+      listSignOnOrigins(appId, viewId) {
+        const app = service.findInstalled(appId);
+        const view = app?.manifest.capabilities.views?.find(({ id }) => id === viewId);
+        if (!app || !view) return [];
+        const sdkProfile = resolveTrustLevel(appId, app.originVerification);
+        return resolveZrvSsoViewDeclaration({ ...view, viewId, sdkProfile });
       },
       async readHome(appId, environment, signal) {
         const callbacks = service.findComponent(appId)?.description.definitionCallbacks;

@@ -58,6 +58,8 @@ export interface AppViewHost {
   readViewRights: (
     appId: string,
   ) => Pick<ViewCaller, 'appVersion' | 'trustLevel' | 'uiCapabilities'> | undefined;
+  /** Returns the origins to which the user is signed in inside a view. */
+  readonly listSignOnOrigins?: (appId: string, viewId: string) => readonly string[];
   /** Asks the application how a conversation with its agent can begin. Returns undefined if it has nothing to say. */
   readHome: (appId: string, environment: object, signal?: AbortSignal) => Promise<unknown>;
   /** Throws if the application may not start now. */
@@ -212,6 +214,7 @@ export class AppViews {
       hasConversation: ({ chatId, subChatId }: AppViewConversation) =>
         findConversation(subChatId)?.chatId === chatId,
       getAuthorizationCodes: () => host?.authorizationCodes,
+      listSignOnOrigins: (...view) => host?.listSignOnOrigins?.(...view) ?? [],
     });
     this.nativeViews = new NativeViews({
       registry: this.registry,

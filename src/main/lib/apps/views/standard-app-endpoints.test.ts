@@ -1,3 +1,4 @@
+import type { EmbeddedFrame } from '#platform/shell/api.ts';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
@@ -8,6 +9,7 @@ import { AppRuntimeHost } from '../runtime/runtime-host.ts';
 import { createTestApplication } from '../runtime/test/test-application.ts';
 import { type EndpointOwner, StandardAppEndpoints } from './standard-app-endpoints.ts';
 import { NkappViewMountService } from './view-mount-service.ts';
+import { provideViewSignOn, type SignedInView } from './view-sign-on.ts';
 import { NkappViewMountRegistry } from './view-mounts.ts';
 import { ViewUiBridge } from './view-ui-bridge.ts';
 
@@ -104,6 +106,7 @@ async function showView() {
       answer: async () => undefined,
       forget: (...gone) => forgotten.push(gone),
     }),
+    listSignOnOrigins: () => ['https://login.example'],
   });
   const [closed, navigated, crashed, frameNavigated] = [
     new Emitter(),
@@ -182,6 +185,25 @@ describe.runIf(obstacle === undefined)('the endpoint of a view', () => {
 
     await runtime.deactivate('one', 'idle');
     expect(await call('add', { by: 1 })).toMatchObject({ value: { result: { value: 1 } } });
+  });
+
+  test('has the sites in its frames signed in before it loads, until it closes', async () => {
+    const views: SignedInView[] = [];
+    onTestFinished(provideViewSignOn(async (view) => void views.push(view)));
+    const { document, send } = await showView();
+    const [view] = views;
+    expect(view).toMatchObject({
+      documentId: document.documentId,
+      origins: ['https://login.example'],
+      signal: { aborted: false },
+    });
+    const shows = (url: string) => view!.isFrame({ url } as EmbeddedFrame);
+    expect([shows(document.address), shows(`${document.origin}/list/index.html`)]).toEqual([
+      true,
+      false,
+    ]);
+    await send({ kind: 'release' });
+    expect(view!.signal.aborted).toBe(true);
   });
 
   test('ends with its document, its page and its installation', async () => {

@@ -19,9 +19,11 @@ import {
 } from '#shared/apps/views.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
+import { parseNuvikWorkAppViewUrl } from '#shared/embedded-apps/app-view-url.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { createAppViewHost } from '../constants.ts';
 import { startNkappConnectionStage } from './view-diagnostics.ts';
+import { signInViewFrames } from './view-sign-on.ts';
 import type { NkappViewMountService } from './view-mount-service.ts';
 import { capabilityError, type NkappViewMountRegistry } from './view-mounts.ts';
 import type { UiRoute, ViewUiBridge } from './view-ui-bridge.ts';
@@ -56,6 +58,8 @@ interface Deps {
   /** Tests whether the identity has this conversation. */
   hasConversation: (conversation: AppViewConversation) => boolean;
   getAuthorizationCodes: () => AuthorizationCodes | undefined;
+  /** Returns the origins to which the user is signed in inside a view. */
+  listSignOnOrigins: (appId: string, viewId: string) => readonly string[];
 }
 
 interface Endpoint {
@@ -129,7 +133,8 @@ export class StandardAppEndpoints {
       conversation: conversation ?? null,
       bindingRevision: 1,
     };
-    const stopObserving = observeViewEventOwner(
+    const closed = new AbortController();
+    const stopObservingOwner = observeViewEventOwner(
       {
         page: owner.page,
         isClosed: owner.window.isClosed,
@@ -138,6 +143,10 @@ export class StandardAppEndpoints {
       () => this.release(documentId),
       documentId,
     );
+    const stopObserving = (): void => {
+      stopObservingOwner();
+      closed.abort();
+    };
     const endpoint: Endpoint = {
       owner,
       identity,
@@ -152,6 +161,15 @@ export class StandardAppEndpoints {
     if (authorization) endpoint.document = { ...document, authorization };
     this.#startMain({ appId, installationId }).catch(() => {
       // The document learns of the failure when it connects.
+    });
+    await signInViewFrames({
+      page: owner.page,
+      documentId,
+      appId,
+      viewInstanceId,
+      origins: this.#deps.listSignOnOrigins(appId, viewId),
+      isFrame: ({ url }) => parseNuvikWorkAppViewUrl(url)?.routeId === documentId,
+      signal: closed.signal,
     });
     return endpoint.document;
   }
