@@ -1,5 +1,5 @@
 import type { Dispose } from '#shared/async/disposable.ts';
-import type { Listen, Page } from '../api.ts';
+import type { Listen, Page, PageShell } from '../api.ts';
 
 /**
  * Shows third-party sites inside our pages. The sites run in a browser of their own, which starts with the first guest.
@@ -94,6 +94,8 @@ export interface Guest {
   closeDevTools(): void;
   /** Runs a script in the main frame of each later document, before the page's own scripts. */
   addScript(script: string): Promise<Dispose>;
+  /** Lets each later main document call the application. The frames inside it cannot. */
+  addBridge(options: GuestBridgeOptions): Promise<GuestBridge>;
 
   /**
    * Decides about each document before its request leaves, redirects included. One "block" is enough. An address that
@@ -125,6 +127,28 @@ export interface Guest {
   readonly onClosed: Listen;
   /** Fires when the page opens a window. It is closed unless a listener calls `accept`. */
   readonly onNewWindow: Listen<GuestWindowRequest>;
+}
+
+export interface GuestBridgeOptions {
+  /**
+   * The source of a function that runs before the page's own scripts and gets a `GuestShell`. It defines what the page
+   * sees. It may reference nothing outside itself.
+   */
+  script: string;
+  /**
+   * Answers a call with JSON data. `address` is that of the document that calls, which the page cannot forge. The page
+   * gets the message of an error and nothing else of it.
+   */
+  answer: (channel: string, args: unknown[], document: { address: string }) => unknown;
+}
+
+/** What the script of a bridge gets in the page. All values travel as JSON. */
+export type GuestShell = Pick<PageShell, 'invoke' | 'send' | 'on'>;
+
+export interface GuestBridge {
+  /** Sends an event to the current main document. */
+  post(channel: string, value: unknown): void;
+  dispose: Dispose;
 }
 
 export interface GuestNavigation {
@@ -175,10 +199,22 @@ export interface GuestSession {
   clear(): Promise<void>;
   /** Decides what a site may do. It is asked when the site's page opens. Without a policy everything is denied. */
   setPermission(decide: (origin: string, kind: GuestPermission) => boolean): void;
+  /**
+   * Keeps the https requests of this partition's guests for certain hosts waiting until the application is ready for them.
+   * Neither the browser nor this method reports WebSockets.
+   */
+  holdRequests(hold: GuestRequestHold): Dispose;
   /** Answers the requests of this partition's guests for one host, such as "document-1.localhost", over http. */
   serve(host: string, answer: (request: Request) => Promise<Response>): Dispose;
   /** Fires when a guest starts a download. It is cancelled unless a listener calls `saveTo`. */
   readonly onDownload: Listen<GuestDownload>;
+}
+
+export interface GuestRequestHold {
+  /** Host names without a port. "*.site.example" stands for all names below "site.example". */
+  hosts: readonly string[];
+  /** The request fails if this rejects. */
+  prepare: (url: string) => Promise<void>;
 }
 
 export type GuestPermission =
@@ -219,4 +255,6 @@ export interface GuestCookie {
   secure?: boolean;
   httpOnly?: boolean;
   sameSite?: 'Strict' | 'Lax' | 'None';
+  /** Gives the cookie only to frames inside pages of this site, such as "http://library.localhost". */
+  partitionKey?: { topLevelSite: string; hasCrossSiteAncestor: boolean };
 }

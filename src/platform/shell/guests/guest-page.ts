@@ -7,11 +7,14 @@ import type { ClipboardContent, Page } from '../api.ts';
 import { ignoreGone } from '../browser/pipe.ts';
 import type {
   Guest,
+  GuestBridge,
+  GuestBridgeOptions,
   GuestKey,
   GuestLoadOptions,
   GuestNavigation,
   GuestWindowRequest,
 } from './api.ts';
+import { GuestBridges } from './guest-bridges.ts';
 import { GuestDevTools, type OpenDevToolsWindow } from './dev-tools.ts';
 import { GuestDisplay } from './display.ts';
 import { GuestState } from './guest-state.ts';
@@ -21,6 +24,7 @@ import { GuestScripts } from './guest-scripts.ts';
 import { GuestIcon } from './icon.ts';
 import type { GuestReport } from './page-script.ts';
 import { GuestQuestions } from './questions.ts';
+import type { RequestHolds } from './request-holds.ts';
 import { closeTarget, equipFrame, type GuestTarget } from './target.ts';
 
 export interface GuestPageDeps {
@@ -33,6 +37,7 @@ export interface GuestPageDeps {
   setUserAgent: (target: GuestTarget) => Promise<void>;
   setWindowState: (target: GuestTarget, state: 'normal' | 'minimized') => Promise<unknown>;
   preparePermissions: (url: string) => Promise<void>;
+  holds: RequestHolds;
   toReachable: (url: string) => string;
   chooseFiles: (host: Page, many: boolean) => Promise<string[]>;
   writeClipboard: (content: ClipboardContent) => Promise<void>;
@@ -88,6 +93,7 @@ export class GuestPage implements Guest {
   readonly #deps: GuestPageDeps;
   readonly #opening = new SingleFlight<'', GuestTarget>();
   readonly #scripts = new GuestScripts();
+  readonly #bridges = new GuestBridges(this.#scripts, () => this.address);
   readonly #devTools: GuestDevTools;
   readonly #navigationHandlers = new Set<(navigation: GuestNavigation) => 'allow' | 'block'>();
   readonly #keyHandlers = new Set<(key: GuestKey) => boolean>();
@@ -305,6 +311,11 @@ export class GuestPage implements Guest {
     return this.#scripts.add(source);
   }
 
+  async addBridge(options: GuestBridgeOptions): Promise<GuestBridge> {
+    await this.#ready();
+    return this.#bridges.add(options);
+  }
+
   onNavigate(handler: (navigation: GuestNavigation) => 'allow' | 'block'): Dispose {
     this.#navigationHandlers.add(handler);
     return () => void this.#navigationHandlers.delete(handler);
@@ -331,10 +342,11 @@ export class GuestPage implements Guest {
 
   /** Takes over a page of the browser: a new one, or a window that another guest has opened. */
   async adopt(target: GuestTarget): Promise<void> {
-    const { gate, preparePermissions, setWindowState } = this.#deps;
+    const { gate, holds, preparePermissions, setWindowState } = this.#deps;
     const setState = (state: 'normal' | 'minimized'): Promise<unknown> =>
       setWindowState(target, state);
     this.target = target;
+    this.#bridges.watch(target);
     this.display = new GuestDisplay(target, setState, () => {
       // A question and a breakpoint also hold the site up.
       if (!this.questions.current && !this.isInspected) this.#unresponsive.emit();
@@ -344,6 +356,7 @@ export class GuestPage implements Guest {
       decide: (navigation) => this.#decide(navigation),
       prepare: preparePermissions,
       askLogin: (site, realm) => this.questions.askLogin(site, realm),
+      holds,
       gate,
     });
     this.#guard = guard;
@@ -362,6 +375,7 @@ export class GuestPage implements Guest {
       report: (report) => this.#receive(report),
     });
     await Promise.all([
+      this.#bridges.install(target),
       this.#scripts.install(target),
       this.display.setZoom(this.#zoom),
       setState('minimized'),

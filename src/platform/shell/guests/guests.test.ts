@@ -22,6 +22,11 @@ const pages: Record<string, string> = {
     <a href="/popup" target="_blank" rel="opener" ${at(100)}>popup</a>
     <a href="/file" download ${at(130)}>file</a>`,
   '/next': '<title>Next</title>',
+  '/bridge': `<title>Bridge</title><iframe src="/frame"></iframe>
+    <script>app.invoke('first').then((answer) => (document.title = answer))</script>`,
+  '/frame': `<script>
+    parent.seen = Object.getOwnPropertyNames(window).filter((name) => /app$|bridge/i.test(name));
+  </script>`,
   '/popup': '<title>Popup</title><script>opener.document.title = "Called"</script>',
   '/form': `<title>Form</title><input autofocus ${at(10)}><input type="file" ${at(40)}>
     <select ${at(70)}><option>one<option>two</select>
@@ -372,5 +377,64 @@ it('lets developer tools debug a site, and nobody else', async () => {
   expect(guest.isInspected).toBe(true);
   tools.close();
   await eventually(() => [guest.isInspected, test.devToolsUrl]).toEqual([false, undefined]);
+  await guest.close();
+});
+
+it('answers the main document of a guest with a bridge, and no frame or other document', async () => {
+  const session = await test.guests.session('persist:test');
+  session.serve('site.localhost', answer);
+  const guest = await test.open('bridge', 'about:blank');
+  const calls: unknown[][] = [];
+  let answerLate = (_value: string): void => {};
+  const late = new Promise<string>((resolve) => (answerLate = resolve));
+  const bridge = await guest.addBridge({
+    script: `(shell) => { window.app = shell }`,
+    answer(channel, args, { address }) {
+      calls.push([channel, args, address]);
+      if (channel === 'refuse') throw new Error('Not today');
+      return channel === 'late' ? late : `Answer to ${channel}`;
+    },
+  });
+  await guest.load(`${site}/bridge`);
+  await eventually(() => guest.title).toBe('Answer to first');
+  expect(calls).toEqual([['first', [], `${site}/bridge`]]);
+  await eventually(() => guest.evaluate('window.seen')).toEqual([]);
+
+  // Even with the browser's own function, a frame gets no answer.
+  await guest.evaluate(`(() => {
+    const frame = document.body.appendChild(document.createElement('iframe'));
+    for (const name of Object.getOwnPropertyNames(frame.contentWindow)) {
+      if (/bridge/i.test(name)) frame.contentWindow[name]('{"channel":"raw","args":[]}');
+    }
+  })()`);
+  const refused = `app.invoke('refuse', { of: 'plums' }).catch(({ message }) => message)`;
+  expect(await guest.evaluate(refused)).toBe('Not today');
+  const tooLarge = `app.invoke('x', 'x'.repeat(2 ** 23)).catch(({ message }) => message)`;
+  expect(await guest.evaluate(tooLarge)).toBe('MESSAGE_TOO_LARGE');
+  expect(calls.slice(1)).toEqual([['refuse', [{ of: 'plums' }], `${site}/bridge`]]);
+
+  await guest.evaluate(`app.on('told', (value) => (window.told = value))`);
+  bridge.post('told', { plums: 3 });
+  await eventually(() => guest.evaluate('window.told')).toEqual({ plums: 3 });
+
+  // The answer to a document that has gone does not reach the next one, whose calls have the same numbers.
+  await guest.evaluate(`void app.invoke('late')`);
+  await guest.load(`${site}/next`);
+  const asked = guest.evaluate(`app.invoke('next')`);
+  answerLate('Secret of the former page');
+  expect(await asked).toBe('Answer to next');
+  expect(calls.at(-1)).toEqual(['next', [], `${site}/next`]);
+
+  // It also serves the page that takes the place of a lost one.
+  let crashes = 0;
+  guest.onCrashed(() => (crashes += 1));
+  process.kill(findGuestBrowser(), 'SIGKILL');
+  await eventually(() => crashes).toBe(1);
+  await guest.reload();
+  expect(await guest.evaluate(`app.invoke('again')`)).toBe('Answer to again');
+  bridge.dispose();
+  await guest.load(`${site}/`);
+  await eventually(() => guest.title).toBe('Home');
+  expect(await guest.evaluate('typeof app')).toBe('undefined');
   await guest.close();
 });
