@@ -1,12 +1,12 @@
+import { compileFunction } from 'node:vm';
 import { expect, it } from 'vitest';
-import type { BridgeShell } from '../bridge.ts';
-import { type AuxiliaryPage, installAuxiliaryBridge } from './install.ts';
+import { type GuestBridgeKind, type GuestBridgeShell, guestBridgeScript } from './guest-bridges.ts';
 
-function loadPage(kind: AuxiliaryPage, { isFrame = false } = {}) {
+function loadPage(kind: GuestBridgeKind) {
   const sent: unknown[][] = [];
   const listeners = new Set<(value: unknown) => void>();
   const replies: unknown[] = [];
-  const shell: BridgeShell = {
+  const shell: GuestBridgeShell = {
     async invoke(...message) {
       sent.push(message);
       return replies.shift();
@@ -17,12 +17,13 @@ function loadPage(kind: AuxiliaryPage, { isFrame = false } = {}) {
       return () => void listeners.delete(listener);
     },
   };
-  const scope = Object.assign(new EventTarget(), { top: {}, document });
-  if (!isFrame) scope.top = scope;
-  installAuxiliaryBridge(kind, shell, scope as never);
+  const page = new EventTarget();
+  // The script reaches a page as text, so it must not need anything of this module.
+  const install = compileFunction(`return ${guestBridgeScript(kind)}`, ['window', 'document']);
+  (install(page, { URL: 'https://site.example/' }) as (shell: GuestBridgeShell) => void)(shell);
   const push = (value: unknown): void => listeners.forEach((listener) => listener(value));
-  const find = <Bridge>(name: string): Bridge => Reflect.get(scope, name) as Bridge;
-  return { scope, sent, replies, push, find };
+  const find = <Bridge>(name: string): Bridge => Reflect.get(page, name) as Bridge;
+  return { page, sent, replies, push, find };
 }
 
 type Invoke = (method: string, params?: unknown) => Promise<unknown>;
@@ -74,10 +75,10 @@ it("unwraps the replies of the partner canvas's host", async () => {
 });
 
 it('cancels the requests of a web page that is left', async () => {
-  const { find, scope, sent } = loadPage('web-container');
+  const { find, page, sent } = loadPage('web-container');
   const name = '__nuvikworkNativeEndpoint';
   const endpoint = find<{ request: (message: unknown, id: string) => Promise<unknown> }>(name);
-  expect(Object.getOwnPropertyDescriptor(scope, name)).toMatchObject({
+  expect(Object.getOwnPropertyDescriptor(page, name)).toMatchObject({
     writable: false,
     configurable: false,
   });
@@ -86,15 +87,7 @@ it('cancels the requests of a web page that is left', async () => {
     ['version', 'request', 'cancel'],
   ]);
   const request = endpoint.request('hello', 'r1');
-  scope.dispatchEvent(new Event('pagehide'));
+  page.dispatchEvent(new Event('pagehide'));
   await request;
   expect(sent.at(-1)).toEqual(['native-browser:cancel', 'r1']);
 });
-
-it.each(['embedded-app', 'premium-login-popup', 'web-container', 'partner-canvas'] as const)(
-  'gives a frame inside the page "%s" nothing',
-  (kind) => {
-    const { scope } = loadPage(kind, { isFrame: true });
-    expect(Object.keys(scope)).toEqual(['top', 'document']);
-  },
-);
