@@ -2,9 +2,11 @@ import { isRecord } from '#shared/json.ts';
 import { BRIDGE_EVENTS } from '#shared/tracking-events/markets.ts';
 import type { MarketBridgeProtocol } from './protocol.ts';
 
-/** A finished call of a framed page. */
+/** A finished call of a page that is not our own. */
 export interface BridgeInvocation {
   method: string;
+  /** The embedded application that the page belongs to, if it is one. */
+  appId?: string;
   origin: string;
   ok: boolean;
   params: unknown;
@@ -15,8 +17,9 @@ export interface BridgeInvocation {
 
 interface BridgeInvokeEvent {
   event_type: (typeof BRIDGE_EVENTS)[keyof typeof BRIDGE_EVENTS];
-  channel: 'skillbridge';
-  origin: string;
+  channel: string;
+  app_id?: string;
+  origin?: string;
   method: string;
   result: string;
   object_id?: string;
@@ -59,19 +62,27 @@ const idFields = [
   'name',
 ];
 
-/** Returns a function that records the calls of framed pages. It never throws. */
+/** Returns a function that records the calls of framed market pages. It never throws. */
 export function createSkillBridgeInvokeTracker(
   track: (event: BridgeInvokeEvent) => void,
 ): (invocation: BridgeInvocation) => void {
-  return ({ method, origin, ok, params, result, error, durationMs }) => {
+  return createBridgeInvokeTracker('skillbridge', track);
+}
+
+/** Returns a function that records the calls that reach the named bridge. It never throws. */
+export function createBridgeInvokeTracker(
+  channel: string,
+  track: (event: BridgeInvokeEvent) => void,
+): (invocation: BridgeInvocation) => void {
+  return ({ method, appId, origin, ok, params, result, error, durationMs }) => {
     if (ok && !trackedMethods.has(method)) return;
     const objectId = readObjectId(params) ?? (ok ? readObjectId(result) : undefined);
     const isAccepted = isRecord(result) && result.accepted === true;
     try {
       track({
         event_type: ok ? BRIDGE_EVENTS.INVOKE : BRIDGE_EVENTS.INVOKE_FAILED,
-        channel: 'skillbridge',
-        origin,
+        channel,
+        ...(appId ? { app_id: appId } : { origin }),
         method,
         result: ok ? (isAccepted ? 'accepted' : 'success') : 'failure',
         ...(objectId && { object_id: objectId }),

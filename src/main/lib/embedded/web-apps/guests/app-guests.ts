@@ -1,0 +1,149 @@
+import type { Page } from '#platform/shell/api.ts';
+import type { Guest, GuestBridge, Guests } from '#platform/shell/guests/api.ts';
+import { SingleFlight } from '#shared/async/single-flight.ts';
+import { EMBEDDED_APP_IPC } from '#shared/embedded-apps/bridge-channels.ts';
+import type { EmbeddedAppReply } from '#shared/embedded-apps/guest-bridges.ts';
+import { LocalIdentityError } from '#main/auth/identity/errors.ts';
+import { MAIN_PARTITION } from '#main/auth/web-sessions/partition-cleaner.ts';
+import { isLoopbackHost } from '#shared/loopback-host.ts';
+import { isHttpUrl } from '#shared/profile/urls.ts';
+import { registerGuestBridge } from '../bridge/guest-bridge.ts';
+import type { BridgeHandlers, MountLease } from '../types.ts';
+
+/** What a guest shows, and for whom. */
+export interface GuestBinding {
+  /** The route of the embedded application, or the id of another guest with the same bridge. */
+  embeddedAppId: string;
+  /** The address of the application. Its bridge serves the pages of the same origin. */
+  url: string;
+  /** The bundle from which we serve the pages, if they come from no site. */
+  directory?: string;
+  lease: MountLease;
+  /** Set for a guest that is no embedded application. It then answers its calls. */
+  bridged?: { appId: string; handlers: BridgeHandlers };
+}
+
+interface BoundGuest extends GuestBinding {
+  guest: Guest;
+  bridge: GuestBridge;
+}
+
+interface Deps {
+  guests: Pick<Guests, 'create' | 'session'>;
+  answer: (guestId: number, address: string, request: unknown) => Promise<EmbeddedAppReply>;
+  openExternal: (url: string) => void;
+  /** Asks the user where to store a file. Returns null if they decline. */
+  chooseDownloadPath: (host: Page, fileName: string) => Promise<string | null>;
+  /** Called when the last guest of an application has closed. */
+  onUnused: (embeddedAppId: string) => void;
+}
+
+/** Opens the guests that have `nkBridge`, and sends them the events of the host. */
+export class AppGuests {
+  readonly #deps: Deps;
+  readonly #bound = new Map<number, BoundGuest>();
+  readonly #opening = new SingleFlight<string, Guest>();
+  #downloads: Promise<unknown> | undefined;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  find(guestId: number): Readonly<GuestBinding> | undefined {
+    return this.#bound.get(guestId);
+  }
+
+  isShown(embeddedAppId: string): boolean {
+    return Array.from(this.#bound.values()).some((bound) => bound.embeddedAppId === embeddedAppId);
+  }
+
+  /** Shows the application in a place of the page, unless it is there already. */
+  async open(place: { host: Page; slot: string }, binding: GuestBinding): Promise<void> {
+    const { host, slot } = place;
+    await this.#opening.run(`${host.id} ${slot}`, async () => {
+      const shown = this.#in(place);
+      const { url, directory, lease } = binding;
+      const isSame = shown?.url === url && shown.directory === directory && shown.lease === lease;
+      if (isSame) return shown.guest;
+      const { guests } = this.#deps;
+      const options = { host, slot, partition: MAIN_PARTITION, url: 'about:blank' };
+      const guest = await guests.create(options);
+      this.#downloads ??= this.#followDownloads();
+      await Promise.all([this.bind(guest, binding), this.#downloads]);
+      // Only now, because an application ends with its last guest.
+      await shown?.guest.close();
+      const mayUseLoopback = !directory && isLoopbackHost(new URL(url).hostname);
+      // The view shows why a page could not be loaded.
+      guest.load(url, { mayUseLoopback }).catch(() => {});
+      return guest;
+    });
+  }
+
+  async closeUnless(mayStay: (binding: GuestBinding) => boolean): Promise<void> {
+    const gone = Array.from(this.#bound.values()).filter((binding) => !mayStay(binding));
+    await Promise.all(gone.map(({ guest }) => guest.close()));
+  }
+
+  /** Gives a guest its bridge, before it loads its page. The guest closes when the identity leaves. */
+  async bind(guest: Guest, binding: GuestBinding): Promise<void> {
+    const { lease, embeddedAppId } = binding;
+    const bridge = await registerGuestBridge(
+      guest,
+      'embedded-app',
+      (channel, [request], { address }) =>
+        channel === EMBEDDED_APP_IPC.invoke
+          ? this.#deps.answer(guest.id, address, request)
+          : undefined,
+    );
+    if (!lease.isCurrent()) {
+      await guest.close();
+      throw new LocalIdentityError('IDENTITY_SCOPE_STALE');
+    }
+    this.#bound.set(guest.id, { ...binding, guest, bridge });
+    const stopWaiting = lease.onRevoke(() => void guest.close());
+    guest.onClosed(() => {
+      stopWaiting();
+      this.#bound.delete(guest.id);
+      if (!this.isShown(embeddedAppId)) this.#deps.onUnused(embeddedAppId);
+    });
+    guest.onNewWindow(({ url, hasUserGesture }) => {
+      if (hasUserGesture && isHttpUrl(url)) this.#deps.openExternal(url);
+    });
+  }
+
+  /** Sends an event to the guests that `selects` names and that still show their application. */
+  send(selects: (binding: GuestBinding) => boolean, event: string, payload: unknown): void {
+    for (const { guest, bridge, ...binding } of this.#bound.values()) {
+      if (!selects(binding) || !binding.lease.isCurrent()) continue;
+      if (!isPageOf(binding.url, guest.address)) continue;
+      bridge.post(EMBEDDED_APP_IPC.hostEvent, {
+        embeddedAppId: binding.embeddedAppId,
+        event,
+        payload,
+      });
+    }
+  }
+
+  async #followDownloads(): Promise<void> {
+    const { guests, chooseDownloadPath } = this.#deps;
+    const session = await guests.session(MAIN_PARTITION);
+    session.onDownload((download) => {
+      // The partition has other guests too.
+      const bound = download.guestId === null ? undefined : this.#bound.get(download.guestId);
+      if (bound) download.saveTo(chooseDownloadPath(bound.guest.host, download.fileName));
+    });
+  }
+
+  #in({ host, slot }: { host: Page; slot: string }): BoundGuest | undefined {
+    return Array.from(this.#bound.values()).find(
+      ({ guest }) => guest.host === host && guest.slot === slot && !guest.isClosed,
+    );
+  }
+}
+
+/** Returns whether an address belongs to the application. A page that others could have changed on its way never does. */
+export function isPageOf(applicationUrl: string, address: string): boolean {
+  const [application, page] = [URL.parse(applicationUrl), URL.parse(address)];
+  if (!application || !page || page.origin !== application.origin) return false;
+  return page.protocol === 'https:' || (page.protocol === 'http:' && isLoopbackHost(page.hostname));
+}
