@@ -1,3 +1,4 @@
+import { createHash, X509Certificate } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import type { AddressMap } from '#shared/address-map.ts';
@@ -11,6 +12,7 @@ import { loadCertificates } from './core/certificates.ts';
 import { readJsonFile, removeUnfinishedWrites, writePrivateFile } from './core/private-file.ts';
 import { listen } from './core/server.ts';
 import { DiscoverySigner } from './devices/discovery.ts';
+import { siteHosts } from './sites.ts';
 import type { Services, ServicesOptions } from './services.ts';
 
 export interface BackendOptions extends Omit<ServicesOptions, 'localName'> {
@@ -51,7 +53,7 @@ export function readAddressMap(folder: string): AddressMap | undefined {
 export async function startBackend(options: BackendOptions): Promise<Backend> {
   const { folder } = options;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const certificates = await loadCertificates(folder, hosts);
+  const certificates = await loadCertificates(folder, [...hosts, ...siteHosts]);
 
   // Loading the services is the slowest step, so the port opens first.
   let loading: Promise<Services> | undefined;
@@ -67,9 +69,20 @@ export async function startBackend(options: BackendOptions): Promise<Backend> {
       });
     return loading;
   };
+  const former = readAddressMap(folder)?.hosts ?? {};
+  const sites = await listen({
+    certificates,
+    preferredPort: former[siteHosts[0]] ?? 0,
+    isPublic: true,
+    handle: async (request, response, isSecure) => {
+      const loaded = await services().catch(() => undefined);
+      if (loaded) await loaded.siteRouter.handle(request, response, isSecure);
+      else response.writeHead(503).end();
+    },
+  });
   const server = await listen({
     certificates,
-    preferredPort: options.port ?? Object.values(readAddressMap(folder)?.hosts ?? {})[0] ?? 0,
+    preferredPort: options.port ?? Object.values(former)[0] ?? 0,
     handle: async (request, response, isSecure) => {
       const loaded = await services().catch(() => undefined);
       if (loaded) await loaded.router.handle(request, response, isSecure);
@@ -84,10 +97,14 @@ export async function startBackend(options: BackendOptions): Promise<Backend> {
   const close = async (): Promise<void> => {
     const loaded = await loading?.catch(() => undefined);
     await loaded?.close();
-    await server.close();
+    await Promise.all([server.close(), sites.close()]);
   };
   const addressMap = {
-    hosts: Object.fromEntries(hosts.map((host) => [host, server.port])),
+    hosts: Object.fromEntries([
+      ...hosts.map((host) => [host, server.port]),
+      ...siteHosts.map((host) => [host, sites.port]),
+    ]),
+    sites: { hosts: [...siteHosts], keyDigest: digestKey(certificates.certificate) },
     certificateAuthority: certificates.authority,
     clientIdentity: certificates.clientIdentity,
     gatewayDiscovery: new DiscoverySigner(folder).configuration,
@@ -95,4 +112,9 @@ export async function startBackend(options: BackendOptions): Promise<Backend> {
   writePrivateFile(addressMapFile(folder), JSON.stringify(addressMap, null, 2));
   removeUnfinishedWrites(folder, agentFolders).catch(() => {});
   return { addressMap, services, close };
+}
+
+function digestKey(certificate: string): string {
+  const key = new X509Certificate(certificate).publicKey.export({ type: 'spki', format: 'der' });
+  return createHash('sha256').update(key).digest('base64');
 }

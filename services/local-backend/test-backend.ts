@@ -10,7 +10,8 @@ import type { Services, ServicesOptions } from './services.ts';
 import type { Tokens } from './sign-in/accounts.ts';
 import type { Identity } from './sign-in/identities.ts';
 
-export interface TestBackend extends Omit<Backend, 'services'>, Omit<Services, 'router'> {
+export interface TestBackend
+  extends Omit<Backend, 'services'>, Omit<Services, 'router' | 'siteRouter'> {
   /** The path to pass to a program under test in its environment. */
   addressMapFile: string;
   /** Reaches the service origins, as the application does in development. */

@@ -20,6 +20,14 @@ export const addressMapSchema = z.object({
    * this file.
    */
   clientIdentity: z.string(),
+  /** The websites among the hosts. Browsers open them without the client certificate. */
+  sites: z
+    .object({
+      hosts: z.array(z.string()),
+      /** The SHA-256 digest of the certificate's public key, in base64, by which a browser accepts it. */
+      keyDigest: z.string(),
+    })
+    .optional(),
   /** Where the local device gateway is found, and the key that verifies its answers. */
   gatewayDiscovery: z
     .object({ url: z.string(), publicKeyB64: z.string(), keyId: z.int() })

@@ -10,8 +10,10 @@ export interface ServerOptions {
   /** Any free port is used if this one is taken. */
   preferredPort: number;
   handle: (request: IncomingMessage, response: ServerResponse, isSecure: boolean) => Promise<void>;
+  /** Serves websites, which browsers open without a client certificate. */
+  isPublic?: boolean;
   /** Answers the handshakes of WebSockets, which need TLS. */
-  upgrade: (request: IncomingMessage, connection: Duplex, head: Buffer) => Promise<void>;
+  upgrade?: (request: IncomingMessage, connection: Duplex, head: Buffer) => Promise<void>;
 }
 
 export interface RunningServer {
@@ -28,12 +30,15 @@ const tlsHandshake = 0x16;
  */
 export async function listen(options: ServerOptions): Promise<RunningServer> {
   const { certificate: cert, key, authority: ca } = options.certificates;
-  const identification = { ca, requestCert: true, rejectUnauthorized: true };
+  const identification = options.isPublic
+    ? {}
+    : { ca, requestCert: true, rejectUnauthorized: true };
   const secure = createSecureServer({ cert, key, ...identification }, (request, response) => {
     void options.handle(request, response, true);
   });
   secure.on('upgrade', (request: IncomingMessage, connection: Duplex, head: Buffer) => {
-    void options.upgrade(request, connection, head);
+    if (options.upgrade) void options.upgrade(request, connection, head);
+    else connection.destroy();
   });
   const plain = createServer((request, response) => {
     void options.handle(request, response, false);

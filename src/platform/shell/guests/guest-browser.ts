@@ -26,6 +26,8 @@ export interface GuestBrowserOptions {
   language: string;
   /** See `BrowserOptions`. */
   languages?: string[];
+  /** The digest of the key with which the hosted websites prove themselves in development. */
+  siteKeyDigest?: string;
 }
 
 export interface GuestPopup {
@@ -186,6 +188,9 @@ function guestFlags(options: GuestBrowserOptions): string[] {
     '--password-store=gnome-libsecret',
     '--disable-gpu',
   ];
+  if (options.siteKeyDigest) {
+    flags.push(`--ignore-certificate-errors-spki-list=${options.siteKeyDigest}`);
+  }
   // The browser refuses to start as root with its sandbox.
   if (process.getuid?.() === 0) flags.push('--no-sandbox');
   return flags;

@@ -31,8 +31,15 @@ interface Deps {
   toReachable: (url: string) => string;
   /** Says whether a hosted service runs on a loopback port of this machine, as in development. */
   isServicePort: (port: number) => boolean;
+  /** Returns the websites that run on this machine, as in development. */
+  readSites?: () => LocalSites | undefined;
   openDevToolsWindow: OpenDevToolsWindow;
   log: CategoryLogger;
+}
+
+interface LocalSites {
+  findPort: (host: string) => number | undefined;
+  keyDigest: string;
 }
 
 /** Opens guests and connects them to the views of our pages. */
@@ -87,7 +94,7 @@ export class ShellGuests implements Guests {
     const existing = this.#partitions.get(name);
     if (existing) return existing;
     const { binary, directory, temporaryDirectory, dialogs, windows, log } = this.#deps;
-    const { language, systemLanguages, toReachable, isServicePort, openDevToolsWindow } =
+    const { language, systemLanguages, toReachable, isServicePort, openDevToolsWindow, readSites } =
       this.#deps;
     if (!binary) throw new CodedError('GUESTS_UNAVAILABLE', { details: { kind: 'shell' } });
     const folder = createHash('sha256').update(name).digest('hex').slice(0, 32);
@@ -100,6 +107,8 @@ export class ShellGuests implements Guests {
       route: (url) => this.#route(url),
       isProtected: (port) => this.#ownPorts.has(port),
       isServicePort,
+      findSitePort: (host) => readSites?.()?.findPort(host),
+      siteKeyDigest: () => readSites?.()?.keyDigest,
       language,
       systemLanguages,
       toReachable,

@@ -36,6 +36,8 @@ interface Deps {
   isProtected: (port: number) => boolean;
   /** Says whether a hosted service runs on a loopback port, as in development. */
   isServicePort: (port: number) => boolean;
+  /** Returns the loopback port of a hosted website, as in development. */
+  findSitePort?: (host: string) => number | undefined;
   resolveName?: typeof lookupName;
   log: CategoryLogger;
 }
@@ -191,6 +193,7 @@ export class NetworkGate {
   /** Another proxy resolves names by itself, so the application's ports are refused under every name. */
   #proxyFor(url: URL): URL | undefined {
     if (this.#opened.has(hostKey(url)) || isForbidden(url.hostname)) return undefined;
+    if (this.#findSitePort(url)) return undefined;
     const proxy = this.#deps.route(url);
     const port = portOf(url);
     const isOurs = this.#deps.isProtected(port) || this.#deps.isServicePort(port);
@@ -199,6 +202,12 @@ export class NetworkGate {
   }
 
   async #connect(url: URL): Promise<Socket> {
+    const sitePort = this.#findSitePort(url);
+    if (sitePort) {
+      const site = connect({ host: '127.0.0.1', port: sitePort });
+      await connected(site);
+      return site;
+    }
     const port = portOf(url);
     const host = url.hostname.replace(/^\[|\]$/g, '');
     const mayBeLocal = this.#opened.has(hostKey(url)) && !this.#deps.isProtected(port);
@@ -210,6 +219,11 @@ export class NetworkGate {
     const socket = connect({ host: target, port, lookup, autoSelectFamily: true });
     await connected(socket);
     return socket;
+  }
+
+  #findSitePort(url: URL): number | undefined {
+    const isSite = url.protocol === 'https:' && portOf(url) === 443;
+    return isSite ? this.#deps.findSitePort?.(url.hostname) : undefined;
   }
 
   #track(socket: Socket): Socket {

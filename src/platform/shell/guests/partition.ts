@@ -9,13 +9,14 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import type { Page } from '../api.ts';
 import { ignoreGone } from '../browser/pipe.ts';
 import { GuestClipboard } from './clipboard.ts';
-import type { BrowserCookie } from './cookies.ts';
+import type { BrowserCookie } from '../browser/cookies.ts';
 import type { OpenDevToolsWindow } from './dev-tools.ts';
 import { GuestDownloads } from './downloads.ts';
 import { GuestBrowser, type GuestPopup } from './guest-browser.ts';
 import { GuestPage } from './guest-page.ts';
 import { type GuestProxyRoute, NetworkGate } from './network-gate.ts';
 import { GuestPermissions } from './permissions.ts';
+import { RequestHolds } from './request-holds.ts';
 import { type GuestTarget, watchFirstDocument } from './target.ts';
 
 export interface PartitionDeps {
@@ -27,6 +28,8 @@ export interface PartitionDeps {
   route: GuestProxyRoute;
   isProtected: (port: number) => boolean;
   isServicePort: (port: number) => boolean;
+  findSitePort?: (host: string) => number | undefined;
+  siteKeyDigest?: () => string | undefined;
   language: () => string;
   systemLanguages?: () => string[];
   toReachable: (url: string) => string;
@@ -54,6 +57,7 @@ export class GuestPartition {
   readonly pages = new Set<GuestPage>();
   readonly gate: NetworkGate;
   readonly permissions = new GuestPermissions((...command) => this.#sendIfRunning(...command));
+  readonly holds = new RequestHolds();
   readonly downloads: GuestDownloads;
   readonly #deps: PartitionDeps;
   readonly #starting = new SingleFlight<'', Running>();
@@ -143,6 +147,7 @@ export class GuestPartition {
           scale: this.#scale,
           language: language(),
           languages: systemLanguages?.(),
+          siteKeyDigest: this.#deps.siteKeyDigest?.(),
         });
       } catch (error) {
         // Retry, because the browser of a killed instance may hold the profile a moment longer.
@@ -219,6 +224,7 @@ export class GuestPartition {
       setUserAgent: async (target) => this.#running?.browser.setUserAgent(target),
       setWindowState: async (target, state) => this.#running?.browser.setWindowState(target, state),
       preparePermissions: (url) => this.permissions.prepare(url),
+      holds: this.holds,
       toReachable: this.#deps.toReachable,
       chooseFiles: this.#deps.chooseFiles,
       openDevToolsWindow: this.#deps.openDevToolsWindow,
