@@ -9,6 +9,7 @@ import { AccountSettings } from './account/account-settings.ts';
 import { TrustedDevices } from './account/trusted-devices.ts';
 import { AgentServices } from './agent-services/agent-services.ts';
 import { AppMarket } from './app-market/app-market.ts';
+import { BusinessPages } from './business-pages/business-pages.ts';
 import { AppModeService } from './app-modes/app-mode-service.ts';
 import { ConnectorMarket } from './connector-market/connector-market.ts';
 import { CloudScheduler } from './cloud-scheduler/cloud-scheduler.ts';
@@ -25,6 +26,7 @@ import { FileTransfers } from './devices/file-transfers.ts';
 import { DirectoryService } from './directory/directory-service.ts';
 import { createSidebarOrderRoutes } from './directory/sidebar-order.ts';
 import { ConnectorGateway } from './connector-gateway/connector-gateway.ts';
+import { SkillLibrary } from './embedded-pages/skill-library.ts';
 import { ExtensionMarket } from './extension-market/extension-market.ts';
 import { FileStoreService } from './file-store/file-store-service.ts';
 import { HttpdnsService } from './httpdns/httpdns-service.ts';
@@ -52,9 +54,11 @@ import { SlotService } from './scheduled-tasks/slot-service.ts';
 import { Accounts, type AccountsOptions, bearerOf } from './sign-in/accounts.ts';
 import type { Messenger } from './sign-in/qr-sign-in.ts';
 import { SignInService } from './sign-in/sign-in-service.ts';
+import { SiteSignOn } from './sign-on/site-sign-on.ts';
 import { SkillHub } from './skill-hub/skill-hub.ts';
 import { BackgroundTaskService } from './task-runner/background-task-service.ts';
 import { createTextRoutes } from './texts/text-service.ts';
+import { WorkbenchMarket } from './workbench-market/workbench-market.ts';
 
 export interface ServicesOptions extends ModelSettings, AccountsOptions {
   /** Confirms QR code scans. Without it, that way to sign in is unavailable. */
@@ -76,6 +80,8 @@ export interface ServicesOptions extends ModelSettings, AccountsOptions {
 
 export interface Services {
   router: Router;
+  /** Answers for the websites, which anybody on this computer can open. */
+  siteRouter: Router;
   sockets: SocketRouter;
   sessions: SessionService;
   devices: DeviceService;
@@ -117,8 +123,17 @@ export function createServices(options: ServicesOptions): Services {
     listConfigured: connectorGateway.listHubConnectors,
   });
   const extensionMarket = new ExtensionMarket({ ...options, accounts });
+  const skillLibrary = new SkillLibrary({
+    listOffers: () => extensionMarket.catalogs.find(({ type }) => type === 'skill')?.items ?? [],
+  });
   const sites = new MarketPages({ others: pages.sites });
-  const organisationMarket = new OrganisationMarket({ ...options, accounts });
+  const businessPages = new BusinessPages({ ...options, accounts });
+  const siteSignOn = new SiteSignOn({ accounts });
+  const organisationMarket = new OrganisationMarket({
+    ...options,
+    accounts,
+    issueTicket: (identity) => businessPages.signIn.issueTicket(identity),
+  });
   const appMarket = new AppMarket({
     ...options,
     accounts,
@@ -222,6 +237,9 @@ export function createServices(options: ServicesOptions): Services {
     ...extensionMarket.routes,
     ...appMarket.routes,
     ...openPlatform.routes,
+    ...new WorkbenchMarket({ ...options, accounts }).routes,
+    ...businessPages.routes,
+    ...siteSignOn.routes,
     ...new SkillHub({
       ...options,
       accounts,
@@ -236,7 +254,12 @@ export function createServices(options: ServicesOptions): Services {
   const router = controlToken
     ? new Router([...routes, ...controlRoutes(services, controlToken)], faultInjector, sites)
     : new Router(routes, undefined, sites);
-  return { ...services, router };
+  const siteRouter = new Router([
+    ...businessPages.siteRoutes,
+    ...skillLibrary.siteRoutes,
+    ...siteSignOn.siteRoutes,
+  ]);
+  return { ...services, router, siteRouter };
 }
 
 const configurationValueSchema = z.strictObject({
@@ -264,7 +287,7 @@ const requiredResourcesSchema = z.strictObject({
 });
 
 /** Returns the routes by which tests in other processes control the services. */
-function controlRoutes(services: Omit<Services, 'router'>, token: string): Route[] {
+function controlRoutes(services: Omit<Services, 'router' | 'siteRouter'>, token: string): Route[] {
   const control = <Input>(
     path: string,
     schema: z.ZodType<Input>,

@@ -25,6 +25,8 @@ interface Options {
   folder: string;
   /** Holds the packages that come with the application. */
   shippedPackages?: string;
+  /** Issues the tickets with which members sign in to the organisation's websites. */
+  issueTicket: (identity: Access['identity']) => { ticket: string; expiresInSeconds: number };
 }
 
 interface Organisation {
@@ -77,9 +79,10 @@ export class OrganisationMarket {
         const { items: connectors, page: pages } = selectPage(all, call);
         return json({ connectors, pages });
       }),
-      this.#route('POST', '/sso-tickets', () =>
-        json({ auth_token: randomBytes(24).toString('base64url'), expires_in: 300 }),
-      ),
+      this.#route('POST', '/sso-tickets', (_organisation, _call, { identity }) => {
+        const { ticket, expiresInSeconds } = this.#options.issueTicket(identity);
+        return json({ auth_token: ticket, expires_in: expiresInSeconds });
+      }),
       this.#route('GET', categoriesPath, () =>
         json({
           categories: categories.map(({ code, display_name_i18n: names }, index) => ({
