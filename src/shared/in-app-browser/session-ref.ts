@@ -6,7 +6,7 @@ import { isRecord } from '#shared/json.ts';
 const filled = z.string().refine((value) => value.trim() !== '');
 
 /** A task in the cloud or on another device, or the draft of a cloud task. */
-const taskSourceSchema = z.discriminatedUnion('kind', [
+export const taskSourceSchema = z.discriminatedUnion('kind', [
   z.strictObject({ kind: z.literal('cloud'), scope: cloudScopeSchema, taskId: filled }),
   z.strictObject({ kind: z.literal('cloud-draft'), scope: cloudScopeSchema, draftId: filled }),
   z.strictObject({

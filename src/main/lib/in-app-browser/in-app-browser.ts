@@ -53,6 +53,8 @@ export interface BrowserPageSdk {
   refreshPresentation(tab: InAppBrowserTab): void;
   resetNavigation(tab: InAppBrowserTab): void;
   disposePopups(tab: InAppBrowserTab): void;
+  /** Asks the page before its tab closes. */
+  mayClose(guest: Guest): Promise<boolean>;
 }
 
 export interface MountedGuest {
@@ -212,7 +214,14 @@ export function createInAppBrowser(deps: InAppBrowserDeps) {
     releaseStaleScope: (scopeId) => scopes.releaseStale(scopeId, sessions.releaseContentScope),
     log,
   });
-  const tabClosing = new TabClosing({ ...shared, admission, closing, managedPages, log });
+  const tabClosing = new TabClosing({
+    ...shared,
+    admission,
+    closing,
+    managedPages,
+    mayClose: async (guest) => (await sdk.current?.mayClose(guest)) !== false,
+    log,
+  });
   const sessions = new SessionLifecycle({
     ...shared,
     admission,

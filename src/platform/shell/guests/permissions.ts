@@ -28,7 +28,7 @@ const neverGranted = [
 /** Tells the browser the policy for each site before its first document loads, because it never asks. */
 export class GuestPermissions {
   readonly #send: Send;
-  readonly #prepared = new Map<string, Promise<unknown>>();
+  readonly #prepared = new Map<string, { decisions: string; done: Promise<unknown> }>();
   #decide: Decide | undefined;
 
   constructor(send: Send) {
@@ -50,13 +50,15 @@ export class GuestPermissions {
     const origin = URL.parse(url)?.origin;
     const decide = this.#decide;
     if (!origin || !decide) return;
-    const settings = (): Promise<void>[] =>
-      decidable.map((kind) =>
-        set(this.#send, kind, decide(origin, kind) ? 'granted' : 'denied', origin),
-      );
-    const prepared = this.#prepared.get(origin) ?? Promise.all(settings());
-    this.#prepared.set(origin, prepared);
-    await prepared;
+    const settings = decidable.map((kind) => (decide(origin, kind) ? 'granted' : 'denied'));
+    const decisions = settings.join();
+    let prepared = this.#prepared.get(origin);
+    if (prepared?.decisions !== decisions) {
+      const sent = decidable.map((kind, index) => set(this.#send, kind, settings[index]!, origin));
+      prepared = { decisions, done: Promise.all(sent) };
+      this.#prepared.set(origin, prepared);
+    }
+    await prepared.done;
   }
 }
 

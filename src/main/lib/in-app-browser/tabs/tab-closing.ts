@@ -25,6 +25,7 @@ interface Deps {
   snapshots: SessionSnapshots;
   closing: GuestClosing;
   managedPages: ManagedPages;
+  mayClose: (guest: Guest) => Promise<boolean>;
   log: Pick<CategoryLogger, 'warn'>;
 }
 
@@ -37,10 +38,14 @@ export class TabClosing {
   }
 
   async closeInAppBrowserTab(request: TabRequest, window?: BrowserWindow): Promise<BrowserResult> {
-    const { tabs, events, admission, closing, managedPages, log } = this.#deps;
+    const { tabs, events, admission, closing, managedPages, mayClose, log } = this.#deps;
     const admitted = admission.requireTab(request, window);
     if (!admitted.ok) return admitted;
     const { record } = admitted;
+    const open = tabs.guestOf(record);
+    if (open && !(await mayClose(open))) {
+      return fail('access_denied', 'The page has asked to stay open');
+    }
     cancelManagedReload(record, managedPages.get(record));
     const isSaved = this.#save(record, record.tabId);
     const guest = tabs.guestOf(record);
