@@ -41,13 +41,21 @@ export function parseInitialHostContext(input: unknown): InitialHostContext {
 
 /** Returns the document's URL with the hints in its fragment, which is never sent to a server. */
 export function withInitialHostContext(documentUrl: string, hints: InitialHostContext): string {
-  const url = new URL(documentUrl);
+  const url = new URL(withoutInitialHostContext(documentUrl));
   const encoded = new URLSearchParams({ ...parseInitialHostContext(hints) }).toString();
-  const own = url.hash
-    .slice(1)
-    .split('&')
-    .filter((part) => !isHintPart(part) && part !== '');
-  url.hash = [...own, `${fragmentKey}=${encodeURIComponent(encoded)}`].join('&');
+  const own = url.hash.slice(1);
+  const hint = `${fragmentKey}=${encodeURIComponent(encoded)}`;
+  url.hash = own ? `${own}&${hint}` : hint;
+  return url.href;
+}
+
+/** Returns the URL as it was before the hints were added. */
+export function withoutInitialHostContext(documentUrl: string): string {
+  const url = new URL(documentUrl);
+  const parts = url.hash.slice(1).split('&');
+  const own = parts.filter((part) => !isHintPart(part) && part !== '');
+  if (own.length === parts.length) return documentUrl;
+  url.hash = own.join('&');
   return url.href;
 }
 

@@ -1,6 +1,7 @@
 /** The features that keep their texts beside their other shared code, one line each. */
 export * as apps from '#shared/apps/texts.ts';
 export * as embeddedApps from '#shared/embedded-apps/texts.ts';
+export * as embeddedWebApps from '#shared/embedded-apps/web-app-texts.ts';
 export * as openPlatform from '#shared/apps/open-platform-texts.ts';
 export * as pages from '#shared/pages/texts.ts';
 export * as appWindow from '#shared/apps/window-texts.ts';
@@ -13,3 +14,7 @@ export * as feltoTool from '#shared/cli-connectors/felto-texts.ts';
 export * as addedTools from '#shared/cli-connectors/package-texts.ts';
 export * as commandTools from '#shared/cli-connectors/road-texts.ts';
 export * as workspaceToolAccount from '#shared/cli-connectors/kpw-account-texts.ts';
+export * as workbenches from '#shared/workbenches/texts.ts';
+export * as standardWebTools from '#shared/standard-web/tool-texts.ts';
+export * as businessPages from '#shared/standard-web/texts.ts';
+export * as partners from '#shared/partners/texts.ts';
