@@ -3,6 +3,8 @@ export const DISCOVERY_NAMESPACE = 'nuvikwork/connection';
 export const DOCUMENT_NAMESPACE = 'nuvikwork/document';
 export const CONNECTION_POLICY_NAMESPACE = 'nuvikwork/connection-policy';
 export const RELAY_HOST_NAMESPACE = 'nuvikwork/relay-host';
+/** Messages about the title and the icons of a document that is connected through a portal. */
+export const DOCUMENT_INFO_NAMESPACE = 'nuvikwork/document-info';
 
 /** Relay control messages begin their `type` with this prefix. */
 export const RELAY_MESSAGE_PREFIX = 'nuvikwork/transport/relay/';
@@ -17,6 +19,9 @@ export const ANNOTATIONS_EXTENSION = 'nuvikwork/annotations/v1';
 export const AGENT_EVENTS_V1_EXTENSION = 'nuvikwork/agent-events/v1';
 export const AGENT_EVENTS_V2_EXTENSION = 'nuvikwork/agent-events/v2';
 export const INPUT_EXTENSION = 'nuvikwork/ui/input';
+
+/** Asks a document to show another input, in place of loading it again. */
+export const NAVIGATE_METHOD = 'nuvikwork/navigation/v1/navigate';
 
 export const ANNOTATION_CHANGE_V2_METHOD = `${ANNOTATIONS_EXTENSION}/changeV2`;
 export const PREFILL_METHOD = `${INPUT_EXTENSION}/prefill`;
