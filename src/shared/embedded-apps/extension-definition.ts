@@ -100,3 +100,28 @@ export function matchesExtensionMethod(
   const schemas = preparedSchemas.get(method);
   return schemas !== undefined && matchesSchema(value, schemas[part]);
 }
+
+/** Returns what an end declares among its `experimental` capabilities: the methods that it serves. */
+export function advertiseExtension(
+  { namespace, version, methods }: ExtensionDefinition,
+  role: 'app' | 'host',
+): Record<string, { requests: Record<string, { direction: ExtensionMethod['direction'] }> }> {
+  if (role !== 'app' && role !== 'host') {
+    throw appError('ConfigurationError', 'Invalid extension role');
+  }
+  const served = role === 'host' ? 'app-to-host' : 'host-to-app';
+  const requests = Object.entries(methods)
+    .filter(([, { direction }]) => direction === served)
+    .map(([name, { direction }]) => [name, { direction }] as const);
+  if (requests.length === 0) return {};
+  return { [`${namespace}/v${version}`]: { requests: Object.fromEntries(requests) } };
+}
+
+/** Returns the checks of a method for a connection. */
+export function extensionCodec(method: ExtensionMethod) {
+  const check = (part: 'params' | 'result') => async (value: unknown) =>
+    matchesExtensionMethod(method, part, value)
+      ? ({ valid: true, value } as const)
+      : ({ valid: false } as const);
+  return { params: check('params'), result: check('result') };
+}

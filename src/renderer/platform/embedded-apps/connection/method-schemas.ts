@@ -30,6 +30,7 @@ import {
   AGENT_EVENT_DEMAND_METHOD,
   PREFILL_METHOD,
 } from '#shared/embedded-apps/protocol.ts';
+import { escapePointer, type FieldError } from '#shared/embedded-apps/schema-builders.ts';
 import type { CheckedValue } from './types.ts';
 
 const mcpSchema = (name: SpecTypeName): StandardSchemaV1 => specTypeSchemas[name];
@@ -37,13 +38,19 @@ const nothing = z.strictObject({});
 
 const demand = z.custom((value) => validateAgentEventDemand(value).valid);
 
-const attachmentSchema = z.looseObject({ type: z.string() }).refine((block) => {
-  if (block.type !== 'image') return true;
-  const isImage = block.mimeType === 'image/png' || block.mimeType === 'image/jpeg';
-  return (
-    isImage && typeof block.data === 'string' && canonicalBase64ByteLength(block.data) !== undefined
-  );
-});
+const attachmentsSchema = z
+  .strictObject({ content: z.array(z.looseObject({ type: z.string() })).min(1) })
+  .superRefine(({ content }, context) => {
+    const images = content.filter(({ type }) => type === 'image');
+    const report = (message: string): void =>
+      context.addIssue({ code: 'custom', path: ['content'], message });
+    if (images.some(({ mimeType }) => mimeType !== 'image/png' && mimeType !== 'image/jpeg')) {
+      report('Expected PNG or JPEG image MIME type');
+    }
+    const isCanonical = (data: unknown): boolean =>
+      typeof data === 'string' && canonicalBase64ByteLength(data) !== undefined;
+    if (!images.every(({ data }) => isCanonical(data))) report('Expected canonical image Base64');
+  });
 
 /** The schemas of a whole request, whose `params` are checked, and of its result. */
 const methods: Readonly<Record<string, [request: StandardSchemaV1, result: StandardSchemaV1]>> = {
@@ -81,10 +88,7 @@ const methods: Readonly<Record<string, [request: StandardSchemaV1, result: Stand
     }),
     nothing,
   ],
-  [ADD_ATTACHMENT_METHOD]: [
-    z.looseObject({ params: z.strictObject({ content: z.array(attachmentSchema).min(1) }) }),
-    nothing,
-  ],
+  [ADD_ATTACHMENT_METHOD]: [z.looseObject({ params: attachmentsSchema }), nothing],
   [AGENT_EVENT_DEMAND_METHOD]: [z.looseObject({ params: demand }), demand],
 };
 
@@ -102,6 +106,27 @@ export function checkRequestParams(method: string, params: unknown): CheckedValu
     method,
     params,
   );
+}
+
+/** Checks the params of a built-in request, and says what is wrong with them. Paths begin at the params. */
+export function validateJsonRpcRequest(
+  method: string,
+  params: unknown,
+): { valid: true; value: unknown } | { valid: false; issues: FieldError[] } {
+  if (!Object.hasOwn(methods, method)) {
+    return { valid: false, issues: [{ path: '/method', message: 'Unknown request method' }] };
+  }
+  const result = methods[method]![0]['~standard'].validate({ method, params });
+  if (result instanceof Promise) throw new TypeError('The schemas of the protocol are synchronous');
+  if (!result.issues) {
+    return { valid: true, value: (result.value as { params?: unknown }).params };
+  }
+  const issues = result.issues.map(({ message, path = [] }) => {
+    const keys = path.map((part) => String(typeof part === 'object' ? part.key : part));
+    const inside = keys[0] === 'params' ? keys.slice(1) : keys;
+    return { path: inside.map((key) => `/${escapePointer(key)}`).join(''), message };
+  });
+  return { valid: false, issues };
 }
 
 export function checkRequestResult(method: string, result: unknown): CheckedValue {
