@@ -5,16 +5,18 @@ import {
   hasAnnotationRepresentation,
 } from '#shared/embedded-apps/annotation-rules.ts';
 import type { RequestOptions } from '#shared/embedded-apps/options.ts';
+import { NAVIGATE_METHOD } from '#shared/embedded-apps/protocol.ts';
 import { hasOnlyKeys } from '#shared/embedded-apps/json-data.ts';
 import { isRecord } from '#shared/json.ts';
+import { bindAgentEventSource } from '../embedded-apps/agent-events/bind-agent-event-source.ts';
 import { AppHostConnection } from '../embedded-apps/app-connection/app-host-connection.ts';
+import type { MethodCodec } from '../embedded-apps/connection/types.ts';
 import type { HostContext } from '../embedded-apps/host-context/host-context.ts';
 import type { AppTransport } from '../embedded-apps/transports/app-transport.ts';
 import { type AuthorizationCodeOptions, AuthorizationCodeOwner } from './authorization-code.ts';
 import {
   ANNOTATION_METHODS,
   capabilitiesOf,
-  NAVIGATE_METHOD,
   REFERENCE_METHODS,
   serveDocument,
 } from './document-methods.ts';
@@ -33,6 +35,8 @@ interface Options {
   readonly onReady?: () => void;
   /** The document has broken off the connection. */
   readonly onLost?: () => void;
+  /** Replaces the method that finds out whether closing the document would lose the user's work. */
+  readonly beforeClose?: { readonly method: string; readonly codec: MethodCodec };
 }
 
 export type CloseDecision = 'allowed' | 'confirmed' | 'cancelled';
@@ -46,6 +50,7 @@ export class StandardAppDocumentHost {
   readonly #options: Options;
   readonly #lifetime = new AbortController();
   readonly #bridge: AppHostConnection;
+  readonly #beforeCloseMethod: string;
   readonly #authorizationCode: AuthorizationCodeOwner | undefined;
   #initialized = false;
   #closing: Promise<void> | undefined;
@@ -72,6 +77,10 @@ export class StandardAppDocumentHost {
     this.#references = new LiveSource((signal) => this.#bindReferences(signal));
     const bridge = this.#bridge;
     serveDocument(this, { bridge, owners, authorizationCode: this.#authorizationCode });
+    const { beforeClose } = options;
+    this.#beforeCloseMethod = beforeClose?.method ?? APP_VIEW_METHODS.checkBeforeClose;
+    if (beforeClose) bridge.registerExtensionMethod(beforeClose.method, beforeClose.codec);
+    if (owners.agentEvents) bindAgentEventSource(bridge, owners.agentEvents);
     bridge.addErrorListener((error) => {
       if (!this.#closing) report(error);
     });
@@ -86,6 +95,11 @@ export class StandardAppDocumentHost {
 
   get initialized(): boolean {
     return this.#initialized;
+  }
+
+  /** The connection itself, for the tools that the document offers. */
+  get connection(): AppHostConnection {
+    return this.#bridge;
   }
 
   /** Returns a checked copy of what the document is bound to now. */
@@ -339,7 +353,7 @@ export class StandardAppDocumentHost {
   async #checkBeforeClose(timeout: number): Promise<unknown> {
     const params = { reason: 'user-close' };
     const { signal } = this.#lifetime;
-    const answer = await this.request(APP_VIEW_METHODS.checkBeforeClose, params, {
+    const answer = await this.request(this.#beforeCloseMethod, params, {
       signal,
       timeout,
     });

@@ -3,9 +3,11 @@ import { annotationOperations } from '#shared/embedded-apps/annotation-messages.
 import {
   ADD_ATTACHMENT_METHOD,
   ANNOTATIONS_EXTENSION,
+  NAVIGATE_METHOD,
   PREFILL_METHOD,
 } from '#shared/embedded-apps/protocol.ts';
 import { isRecord } from '#shared/json.ts';
+import { agentEventHostCapabilities } from '../embedded-apps/agent-events/bind-agent-event-source.ts';
 import type { AppHostConnection } from '../embedded-apps/app-connection/app-host-connection.ts';
 import type { HostCapabilities } from '../embedded-apps/app-connection/capabilities.ts';
 import type { MethodCodec } from '../embedded-apps/connection/types.ts';
@@ -21,8 +23,6 @@ import type {
 import { toViewError, viewError } from './errors.ts';
 import { standardAppText } from './input-material.ts';
 
-/** Asks a document to show another input, in place of loading it again. */
-export const NAVIGATE_METHOD = 'nuvikwork/navigation/v1/navigate';
 const CAPABILITY_METHOD = 'nuvikwork/app-view/v1/capability';
 
 export const REFERENCE_METHODS = {
@@ -61,7 +61,12 @@ export function capabilitiesOf(owners: DocumentOwners): HostCapabilities {
     ...((prefill ?? addAttachment) && {
       input: { ...(prefill && { prefill: {} }), ...(addAttachment && { addAttachment: {} }) },
     }),
-    ...(owners.annotations && { experimental: { [ANNOTATIONS_EXTENSION]: annotations } }),
+    ...((owners.annotations ?? owners.agentEvents) && {
+      experimental: {
+        ...(owners.annotations && { [ANNOTATIONS_EXTENSION]: annotations }),
+        ...(owners.agentEvents && agentEventHostCapabilities()),
+      },
+    }),
   };
 }
 

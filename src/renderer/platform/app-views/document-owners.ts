@@ -1,3 +1,4 @@
+import type { AgentEventSourceOptions } from '../embedded-apps/agent-events/bind-agent-event-source.ts';
 import type { ConversationProduct } from './conversation-product.ts';
 import type { ViewReferences } from './input-material.ts';
 import type { ViewAnnotations } from './view-annotations.ts';
@@ -48,6 +49,8 @@ export interface DocumentOwners extends ConversationProduct {
   addAttachment?: (content: readonly AttachmentContent[], context: ViewContext) => Promise<void>;
   /** Returns whether the link was opened. */
   openLink?: (url: string, context: ViewContext) => Promise<boolean>;
+  /** Lets the document follow the agent's work. */
+  agentEvents?: AgentEventSourceOptions;
   /** Asks the user whether unsaved work may be lost. */
   confirmClose?: (binding: ViewBinding) => Promise<boolean>;
 }
