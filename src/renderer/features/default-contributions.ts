@@ -8,6 +8,7 @@ import { artifactSpaceContribution } from './artifact-space/contribution.ts';
 import { authContribution } from './auth/contribution.ts';
 import { chatContribution } from './chat/contribution.ts';
 import { desktopPresenceContribution } from './desktop-presence/contribution.ts';
+import { embeddedAppsContribution } from './embedded-apps/contribution.ts';
 import { fileActionsContribution } from './file-actions/contribution.ts';
 import { frameContribution } from './frame/contribution.ts';
 import { homeContribution } from './home/contribution.ts';
@@ -23,6 +24,7 @@ import { networkContribution } from './network/contribution.ts';
 import { notificationCenterContribution } from './notification-center/contribution.ts';
 import { onboardingContribution } from './onboarding/contribution.ts';
 import { pagesContribution } from './pages/contribution.ts';
+import { partnersContribution } from './partners/contribution.ts';
 import { phoneContribution } from './phone/contribution.ts';
 import { pluginsContribution } from './plugins/contribution.ts';
 import { projectsContribution } from './projects/contribution.ts';
@@ -37,8 +39,10 @@ import { settingsContribution } from './settings/contribution.ts';
 import { sidebarContribution } from './sidebar/contribution.ts';
 import { skillsContribution } from './skills/contribution.ts';
 import { sleepContribution } from './sleep/contribution.ts';
+import { standardWebContribution } from './standard-web/contribution.ts';
 import { soundsContribution } from './sounds/contribution.ts';
 import { turnRecordingsContribution } from './turn-recordings/contribution.ts';
+import { workbenchesContribution } from './workbenches/contribution.ts';
 import { webSearchContribution } from './web-search/contribution.ts';
 import { viewersContribution } from './viewers/contribution.ts';
 import { systemConnectorsContribution } from './system-connectors/contribution.ts';
@@ -55,13 +59,16 @@ const contributions = [
   chatContribution,
   viewersContribution,
   inAppBrowserContribution,
+  standardWebContribution,
   appViewsContribution,
+  embeddedAppsContribution,
   fileActionsContribution,
   scheduledTasksContribution,
   cloudTasksContribution,
   skillsContribution,
   pluginsContribution,
   appsContribution,
+  workbenchesContribution,
   connectorsContribution,
   appConnectorsContribution,
   systemConnectorsContribution,
@@ -69,6 +76,7 @@ const contributions = [
   imChannelsContribution,
   phoneContribution,
   artifactSpaceContribution,
+  partnersContribution,
   knowledgeBasesContribution,
   modelsContribution,
   mediaContribution,
