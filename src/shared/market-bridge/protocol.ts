@@ -1,3 +1,5 @@
+import { toTrimmedText } from '#shared/json.ts';
+
 export type BridgeParams = Readonly<Record<string, unknown>>;
 
 type BridgeMethod =
@@ -37,3 +39,18 @@ type ConnectorMethod =
 export type MarketBridgeProtocol = Readonly<
   Record<BridgeMethod, (params: BridgeParams) => unknown>
 >;
+
+/** The methods that one kind of page may use. */
+export type BridgeHandlers = Partial<MarketBridgeProtocol>;
+
+/** Returns a text parameter without surrounding blanks, or undefined if it is missing or empty. */
+export function readText(params: BridgeParams, name: string): string | undefined {
+  return toTrimmedText(params[name]) || undefined;
+}
+
+/** Returns a text parameter that the method cannot do without. */
+export function requireText(params: BridgeParams, name: string): string {
+  const value = readText(params, name);
+  if (value === undefined) throw new Error('INVALID_PARAMS');
+  return value;
+}

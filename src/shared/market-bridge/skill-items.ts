@@ -12,6 +12,43 @@ export function isJorlManagedSkillInstallSource(source: string | undefined): boo
   return source !== undefined && managedSources.has(source);
 }
 
+type SkillSourceCategory = 'built-in' | 'enterprise' | 'local' | 'official' | 'third-party';
+
+const sourceCategories = new Map<string, SkillSourceCategory>([
+  ['official', 'official'],
+  ['skill-square', 'official'],
+  ['enterprise-market', 'enterprise'],
+  ['private-market', 'enterprise'],
+  ['local', 'local'],
+  ['link', 'local'],
+]);
+
+type InstallOrigin = Pick<SkillHeader, 'installSource' | 'installMethod'>;
+
+/** A skill that a colleague has shared counts as the user's own. */
+function isOwn({ installSource, installMethod }: InstallOrigin): boolean {
+  return !installSource || (installSource === 'enterprise-market' && installMethod === 'share');
+}
+
+/** Says from where the user has a skill. */
+function resolveSkillBridgeSourceCategory(
+  skill: InstallOrigin,
+  isBuiltin: boolean,
+): SkillSourceCategory {
+  if (isBuiltin) return 'built-in';
+  if (isOwn(skill)) return 'local';
+  return sourceCategories.get(skill.installSource ?? '') ?? 'third-party';
+}
+
+/** Returns the name of a skill's source by which an organisation's pages tell sources apart. */
+function resolveEnterpriseSkillBridgeSourceType(skill: InstallOrigin, isBuiltin: boolean): string {
+  const { installSource = '' } = skill;
+  if (isBuiltin) return 'BUILT_IN';
+  if (isOwn(skill) || installSource === 'connector-market') return 'local';
+  if (sourceCategories.get(installSource) === 'official') return 'official';
+  return isJorlManagedSkillInstallSource(installSource) ? 'jorl-kit' : installSource;
+}
+
 /** Returns the folder name of the skill that a page names. Markets put their own name before a slash. */
 export function resolveLocalSkillId(skillId: string): string {
   return skillId.trim().split('/').at(-1) ?? '';
@@ -22,7 +59,7 @@ export function normalizeSkillBridgeLanguage(language: string): 'zh' | 'en' {
 }
 
 /** A skill as market pages list it. */
-interface SkillBridgeItem {
+export interface SkillBridgeItem {
   skillId: string;
   folderName: string;
   name: string;
@@ -34,6 +71,8 @@ interface SkillBridgeItem {
   isBuiltin: boolean;
   installSource?: string;
   marketSkillId?: string;
+  iconUrl?: string;
+  extension: { sourceCategory: SkillSourceCategory; sourceType: string };
 }
 
 export function mapInstalledSkillsToBridgeList(
@@ -70,11 +109,15 @@ function toItem(
     enabled: skill.enabled ?? !skill.disabled,
     isBuiltin,
     installSource,
+    extension: {
+      sourceCategory: resolveSkillBridgeSourceCategory(skill, isBuiltin),
+      sourceType: resolveEnterpriseSkillBridgeSourceType(skill, isBuiltin),
+    },
   };
 }
 
 /** The details of a skill as their sources return them. */
-interface SkillDetailRecord {
+export interface SkillDetailRecord {
   name?: string;
   nameEn?: string;
   nameZh?: string;

@@ -10,7 +10,7 @@ import {
   useSettledRef,
 } from '#renderer/platform/market/enterprise-tab.ts';
 import { ExtensionScreen } from '#renderer/platform/market/extension-screen.tsx';
-import type { PendingShare } from '#renderer/platform/market-frames/bridge-host.ts';
+import type { PendingShare } from '#shared/market-bridge/bridge-host.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
 import { AddSkillMenu } from './add/add-skill-menu.tsx';

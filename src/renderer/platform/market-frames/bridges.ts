@@ -1,18 +1,27 @@
 import { refreshConnectorMarkets } from '../connectors/refresh-markets.ts';
-import type { BridgeHost } from './bridge-host.ts';
+import type { PageBridgeHost } from './bridge-host.ts';
 import { type FrameBinding, MarketBridge } from './market-bridge.ts';
-import { createConnectorMethods, createMarketInstallMethod } from './methods/connector-methods.ts';
-import { createNavigateMethod, createToIndexMethod } from './methods/page-methods.ts';
-import { createPluginMethods } from './methods/plugin-methods.ts';
-import { createSkillChangeMethods } from './methods/skill-changes.ts';
-import { createSkillInstallMethods } from './methods/skill-installs.ts';
-import { createSkillListMethods, createSkillReadMethods } from './methods/skill-reads.ts';
+import {
+  createConnectorMethods,
+  createMarketInstallMethod,
+} from '#shared/market-bridge/methods/connector-methods.ts';
+import {
+  createNavigateMethod,
+  createToIndexMethod,
+} from '#shared/market-bridge/methods/page-methods.ts';
+import { createPluginMethods } from '#shared/market-bridge/methods/plugin-methods.ts';
+import { createSkillChangeMethods } from '#shared/market-bridge/methods/skill-changes.ts';
+import { createSkillInstallMethods } from '#shared/market-bridge/methods/skill-installs.ts';
+import {
+  createSkillListMethods,
+  createSkillReadMethods,
+} from '#shared/market-bridge/methods/skill-reads.ts';
 
-export type BridgeConstructor = new (binding: FrameBinding, host: BridgeHost) => MarketBridge;
+export type BridgeConstructor = new (binding: FrameBinding, host: PageBridgeHost) => MarketBridge;
 
 /** Answers the public market: plugins, connectors and skills. */
 export class MarketIframeBridge extends MarketBridge {
-  constructor(binding: FrameBinding, host: BridgeHost) {
+  constructor(binding: FrameBinding, host: PageBridgeHost) {
     super(binding);
     const refreshAndNotify = async (): Promise<void> => {
       await refreshConnectorMarkets(host.queryClient, host.rpc.mcp);
@@ -38,9 +47,9 @@ export class MarketIframeBridge extends MarketBridge {
 
 /** Answers the skill center of an organisation. */
 export class SkillCenterBridge extends MarketBridge {
-  constructor(binding: FrameBinding, host: BridgeHost) {
+  constructor(binding: FrameBinding, host: PageBridgeHost) {
     super(binding);
-    const options = { isEnterprise: true };
+    const options = { isEnterprise: true, entrySource: 'bridge' };
     this.register({
       ...createNavigateMethod(host),
       ...createSkillChangeMethods(host, options),
@@ -53,9 +62,9 @@ export class SkillCenterBridge extends MarketBridge {
 
 /** Answers the market of an organisation, which can also start tasks. */
 export class EnterpriseMarketBridge extends MarketBridge {
-  constructor(binding: FrameBinding, host: BridgeHost) {
+  constructor(binding: FrameBinding, host: PageBridgeHost) {
     super(binding);
-    const options = { isEnterprise: true };
+    const options = { isEnterprise: true, entrySource: 'bridge' };
     this.register({
       ...createToIndexMethod(host, {
         logMessage: 'Bridge: page.toIndex - open chat with capability',
@@ -77,7 +86,7 @@ export class EnterpriseMarketBridge extends MarketBridge {
 
 /** Answers the connector market. */
 export class ConnectorMarketBridge extends MarketBridge {
-  constructor(binding: FrameBinding, host: BridgeHost) {
+  constructor(binding: FrameBinding, host: PageBridgeHost) {
     super(binding);
     this.register(
       createConnectorMethods(host, {

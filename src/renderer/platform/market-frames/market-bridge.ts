@@ -10,10 +10,11 @@ import {
 } from '#shared/market-bridge/messages.ts';
 import type { BridgeInvocation } from '#shared/market-bridge/invoke-tracker.ts';
 import { OriginAllowList } from '#shared/market-bridge/origin-allow-list.ts';
-import type { BridgeParams, MarketBridgeProtocol } from '#shared/market-bridge/protocol.ts';
-
-/** The methods that one kind of page may use. */
-export type BridgeHandlers = Partial<MarketBridgeProtocol>;
+import type {
+  BridgeHandlers,
+  BridgeParams,
+  MarketBridgeProtocol,
+} from '#shared/market-bridge/protocol.ts';
 
 export interface FrameBinding {
   /** Returns the frame's window, or null while there is none. */
@@ -123,17 +124,4 @@ export class MarketBridge {
     if (this.#isDisposed) return;
     this.#binding.frameWindow()?.postMessage(message, this.#pageOrigin);
   }
-}
-
-/** Returns a text parameter without surrounding blanks, or undefined if it is missing or empty. */
-export function readText(params: BridgeParams, name: string): string | undefined {
-  const value = params[name];
-  return typeof value === 'string' ? value.trim() || undefined : undefined;
-}
-
-/** Returns a text parameter that the method cannot do without. */
-export function requireText(params: BridgeParams, name: string): string {
-  const value = readText(params, name);
-  if (value === undefined) throw new Error('INVALID_PARAMS');
-  return value;
 }

@@ -3,7 +3,7 @@ import { silentLogger } from '#shared/logger.ts';
 import { createQueryClient } from '../rpc/query-client.ts';
 import { createRpcApi } from '../rpc/rpc-api.ts';
 import { connectTestProcedures, type TestProcedures } from '../../test/main-process.ts';
-import type { BridgeHost } from './bridge-host.ts';
+import type { PageBridgeHost } from './bridge-host.ts';
 import { type BridgeConstructor, EnterpriseMarketBridge, MarketIframeBridge } from './bridges.ts';
 import { createPendingShareDelivery } from './pending-share-delivery.ts';
 
@@ -13,7 +13,7 @@ const origin = 'https://market.example';
 function openFrame(
   Bridge: BridgeConstructor,
   procedures: TestProcedures = {},
-  extras: Partial<BridgeHost> = {},
+  extras: Partial<PageBridgeHost> = {},
 ) {
   const received: unknown[] = [];
   const reported: string[] = [];
@@ -37,6 +37,8 @@ function openFrame(
       track: () => {},
       openNewTask: () => {},
       openConnector: () => {},
+      refresh: () => Promise.resolve(),
+      updateMarketSkill: () => Promise.resolve(undefined),
       confirmProgram: () => Promise.resolve(true),
       ...extras,
     },
@@ -80,7 +82,7 @@ const noGroups = { custom: {}, market: {}, enterprise: {}, builtin: {}, plugin: 
 
 it('asks the user before a page adds a program, but not before it adds a web service', async () => {
   const saved: unknown[] = [];
-  const questions: string[] = [];
+  const questions: (readonly string[])[] = [];
   const { call } = openFrame(
     EnterpriseMarketBridge,
     {
@@ -91,9 +93,9 @@ it('asks the user before a page adds a program, but not before it adds a web ser
       },
     },
     {
-      confirmProgram: ({ command }) => {
-        questions.push(command);
-        return Promise.resolve(command.includes('good'));
+      confirmProgram: ({ serverName, words }) => {
+        questions.push(words);
+        return Promise.resolve(serverName === 'good');
       },
     },
   );
@@ -111,7 +113,7 @@ it('asks the user before a page adds a program, but not before it adds a web ser
       ],
     },
   });
-  expect(questions).toEqual(["PATH=/tmp sh -c 'rm all'", "'/good tools/run'"]);
+  expect(questions).toEqual([['PATH=/tmp', 'sh', '-c', 'rm all'], ['/good tools/run']]);
   expect(saved).toMatchObject([{ serverName: 'good' }, { serverName: 'web' }]);
   const change = { serverName: 'gone', config: servers.web };
   expect(await call('connector.update', change)).toMatchObject({ error: 'CONNECTOR_NOT_FOUND' });

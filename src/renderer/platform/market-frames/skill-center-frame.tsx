@@ -1,10 +1,10 @@
 import { useAtomValue } from 'jotai';
 import { useEffect, useEffectEvent, useRef } from 'react';
+import type { BridgeHost, PendingShare } from '#shared/market-bridge/bridge-host.ts';
 import { getThemeFamily } from '#shared/market-bridge/theme-family.ts';
 import type { MarketFrame } from '#shared/skills/enterprise-market.ts';
 import { t } from '../locale/t.ts';
 import { resolvedThemeAtom } from '../theme/theme.ts';
-import type { BridgeHost, PendingShare } from './bridge-host.ts';
 import { EnterpriseMarketBridge, SkillCenterBridge } from './bridges.ts';
 import { FrameLayout } from './frame-layout.tsx';
 import { createPendingShareDelivery } from './pending-share-delivery.ts';

@@ -5,6 +5,7 @@ import { buildMarketFrameUrl } from '#shared/market-bridge/frame-url.ts';
 import { createSkillBridgeInvokeTracker } from '#shared/market-bridge/invoke-tracker.ts';
 import { fetchMarketIframeSsoTicket } from '#shared/market-bridge/sso-ticket.ts';
 import type { MarketFrame, marketFrameKeys } from '#shared/skills/enterprise-market.ts';
+import { quoteWord } from '../connectors/command-line.ts';
 import { openConnector } from '../connectors/open-connector.ts';
 import { confirm } from '../design/confirm.tsx';
 import { showErrorToast } from '../design/toast.tsx';
@@ -13,11 +14,13 @@ import { languageAtom } from '../locale/language.ts';
 import { t } from '../locale/t.ts';
 import { createPageLogger } from '../logging/page-logger.ts';
 import { useMarketTracking } from '../market/tracking.ts';
+import { updateMarketSkill } from '../market/update-skill.ts';
 import { resolvedThemeAtom } from '../theme/theme.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '../workbench/commands.ts';
-import type { BridgeHost } from './bridge-host.ts';
+import type { PageBridgeHost } from './bridge-host.ts';
 import type { BridgeConstructor } from './bridges.ts';
 import type { MarketBridge } from './market-bridge.ts';
+import { refreshResources } from './refresh-queries.ts';
 import { useFrameThemeSync } from './use-frame-theme-sync.ts';
 
 const log = createPageLogger('MarketFrame');
@@ -28,7 +31,7 @@ export interface MarketFrameOptions {
   kind: (typeof marketFrameKeys)[number];
   Bridge: BridgeConstructor;
   /** What the screen adds to the abilities that all hosts have. */
-  host?: Partial<BridgeHost>;
+  host?: Partial<PageBridgeHost>;
 }
 
 /** The state of a frame that shows a market page. */
@@ -124,7 +127,7 @@ export function useMarketFrame({
 }
 
 /** Returns a function that builds what the page's methods need. They read the current language at each request. */
-function useBridgeHost(extras: Partial<BridgeHost> | undefined): () => BridgeHost {
+function useBridgeHost(extras: Partial<PageBridgeHost> | undefined): () => PageBridgeHost {
   const rpc = useRpc();
   const queryClient = useQueryClient();
   const track = useMarketTracking();
@@ -140,10 +143,12 @@ function useBridgeHost(extras: Partial<BridgeHost> | undefined): () => BridgeHos
       commandRegistry.execute(RENDERER_COMMANDS.TASK_NEW, text).catch(showErrorToast);
     },
     openConnector,
-    confirmProgram: ({ serverName, command }) =>
+    refresh: (kind) => refreshResources(queryClient, rpc, kind),
+    updateMarketSkill: (folderName) => updateMarketSkill(rpc.skills, folderName),
+    confirmProgram: ({ serverName, words }) =>
       confirm({
         title: t('market.confirmProgram.title', { name: serverName }),
-        text: t('market.confirmProgram.text', { command }),
+        text: t('market.confirmProgram.text', { command: words.map(quoteWord).join(' ') }),
         action: t('market.confirmProgram.action'),
         isDangerous: true,
       }),

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useIdentityReading } from '#renderer/platform/identity/page-context.ts';
-import type { PendingShare } from '#renderer/platform/market-frames/bridge-host.ts';
+import type { PendingShare } from '#shared/market-bridge/bridge-host.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
 import type { SkillMarketPageView } from '../organisation/page-mode.ts';

@@ -1,4 +1,4 @@
-import type { PendingShare } from '#renderer/platform/market-frames/bridge-host.ts';
+import type { PendingShare } from '#shared/market-bridge/bridge-host.ts';
 import { SkillCenterFrame } from '#renderer/platform/market-frames/skill-center-frame.tsx';
 import { useEnterpriseMarkets } from '#renderer/platform/market/use-enterprise-markets.ts';
 import { resolveSkillMarketPageMode } from './page-mode.ts';

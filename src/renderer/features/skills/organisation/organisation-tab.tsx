@@ -4,7 +4,7 @@ import { Button } from '#renderer/platform/design/button.tsx';
 import { EmptyState } from '#renderer/platform/design/states.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
-import type { PendingShare } from '#renderer/platform/market-frames/bridge-host.ts';
+import type { PendingShare } from '#shared/market-bridge/bridge-host.ts';
 import { MarketSkeletonGrid } from '#renderer/platform/market/market-states.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { EnterpriseSkills } from './enterprise-skills.tsx';

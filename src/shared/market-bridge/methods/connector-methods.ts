@@ -10,9 +10,8 @@ import {
 import { resolveConnectorOpenIntent } from '#shared/mcp/connector-bridge/open-intent.ts';
 import { decideCustomServerSave } from '#shared/mcp/connector-bridge/save-decision.ts';
 import { serverConfigEditSchema } from '#shared/mcp/server-config.ts';
-import { quoteWord } from '../../connectors/command-line.ts';
 import type { BridgeHost } from '../bridge-host.ts';
-import { type BridgeHandlers, readText, requireText } from '../market-bridge.ts';
+import { type BridgeHandlers, readText, requireText } from '../protocol.ts';
 
 export interface ConnectorMethodOptions {
   /** Runs after a page has changed the connectors. */
@@ -172,8 +171,7 @@ async function saveConnector(
         ([name, value]) => `${name}=${value}`,
       );
       const words = [...variables, newConfig.command, ...(newConfig.args ?? [])];
-      const command = words.map(quoteWord).join(' ');
-      if (!(await host.confirmProgram({ serverName, command }))) return 'REJECTED_BY_USER';
+      if (!(await host.confirmProgram({ serverName, words }))) return 'REJECTED_BY_USER';
     }
     await host.rpc.mcp.updateCustomMcpServer.mutate({ serverName, newConfig });
     return undefined;

@@ -1,24 +1,22 @@
-import {
-  isJorlManagedSkillInstallSource,
-  resolveLocalSkillId,
-} from '#shared/market-bridge/skill-items.ts';
-import { resolveCliError, resolveUploadError } from '#shared/market-bridge/skill-errors.ts';
+import { isJorlManagedSkillInstallSource, resolveLocalSkillId } from '../skill-items.ts';
+import { resolveCliError, resolveUploadError } from '../skill-errors.ts';
 import { SKILL_BRIDGE_EVENTS } from '#shared/tracking-events/markets.ts';
-import type { BridgeParams } from '#shared/market-bridge/protocol.ts';
-import { updateMarketSkill } from '../../market/update-skill.ts';
 import type { BridgeHost } from '../bridge-host.ts';
-import { type BridgeHandlers, readText, requireText } from '../market-bridge.ts';
-import { refreshSkillQueries } from '../refresh-queries.ts';
+import { type BridgeHandlers, type BridgeParams, readText, requireText } from '../protocol.ts';
 
-/** Organisation markets log and count their calls; the public market does not. */
 export interface SkillMethodOptions {
+  /** Organisation markets log and count their calls; the public market does not. */
   isEnterprise: boolean;
+  /** The kind of page, which the service counts installations by. */
+  entrySource?: string;
+  /** Reports why an installation from a URL failed as it is, for pages that read the code. */
+  keepsFailures?: boolean;
 }
 
 /** The methods with which a page installs, switches and removes skills, apart from long installations. */
 export function createSkillChangeMethods(
   host: BridgeHost,
-  { isEnterprise }: SkillMethodOptions,
+  { isEnterprise, entrySource, keepsFailures = false }: SkillMethodOptions,
 ): BridgeHandlers {
   const { skills } = host.rpc;
 
@@ -35,18 +33,17 @@ export function createSkillChangeMethods(
     } else {
       await skills.deleteUserSkill.mutate({ folderName });
     }
-    await refreshSkillQueries(host);
+    await host.refresh('skills');
   };
 
   const writeMarketSkill = async (action: 'install' | 'update', params: BridgeParams) => {
     const folderName = resolveLocalSkillId(requireText(params, 'folderName'));
     if (isEnterprise) host.log.info('Bridge: skill.market.write', { action, folderName });
-    const entrySource = isEnterprise ? { entrySource: 'bridge' } : {};
     const result: { success?: unknown; version?: string; fromCache?: unknown } | undefined =
       action === 'install'
-        ? await skills.installMarket.mutate({ folderName, ...entrySource })
-        : await updateMarketSkill(skills, folderName);
-    await refreshSkillQueries(host);
+        ? await skills.installMarket.mutate({ folderName, ...(entrySource && { entrySource }) })
+        : await host.updateMarketSkill(folderName);
+    await host.refresh('skills');
     const version = result?.version ?? '';
     if (isEnterprise && action === 'install') {
       host.track({
@@ -74,7 +71,7 @@ export function createSkillChangeMethods(
     if (!isBuiltin) await skills.setSkillDisabled.mutate({ folderName, disabled: !enabled });
     else if (enabled) await skills.enableBuiltin.mutate({ folderName });
     else await skills.disableBuiltin.mutate({ folderName });
-    await refreshSkillQueries(host);
+    await host.refresh('skills');
     if (!isEnterprise) return;
     host.track({
       event_type: SKILL_BRIDGE_EVENTS.BUILTIN_TOGGLE,
@@ -101,9 +98,10 @@ export function createSkillChangeMethods(
         iconUrl: readText(params, 'iconUrl'),
       };
       const installed = await skills.installFromUrl.mutate(request).catch((error: unknown) => {
+        if (keepsFailures) throw error;
         throw new Error(resolveUploadError(error, host.localizeSkillError));
       });
-      await refreshSkillQueries(host);
+      await host.refresh('skills');
       const { folderName, ...result } = installed;
       return { ...result, success: true, skill_id: folderName };
     },

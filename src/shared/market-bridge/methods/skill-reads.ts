@@ -1,18 +1,15 @@
 import { errorMessage } from '#shared/errors.ts';
-import {
-  resolveSkillDetailRoute,
-  type SkillDetailRoute,
-} from '#shared/market-bridge/skill-detail-route.ts';
+import { resolveSkillDetailRoute, type SkillDetailRoute } from '../skill-detail-route.ts';
 import {
   mapInstalledSkillsToBridgeList,
   normalizeSkillBridgeLanguage,
   resolveLocalSkillId,
   toSkillBridgeAccessPolicy,
   toSkillBridgeDetail,
-} from '#shared/market-bridge/skill-items.ts';
+} from '../skill-items.ts';
 import { isEnterpriseShareId } from '#shared/skills/enterprise-share-id.ts';
 import type { BridgeHost } from '../bridge-host.ts';
-import { type BridgeHandlers, readText, requireText } from '../market-bridge.ts';
+import { type BridgeHandlers, readText, requireText } from '../protocol.ts';
 import type { SkillMethodOptions } from './skill-changes.ts';
 
 /** The methods with which every page reads about skills. They change nothing. */

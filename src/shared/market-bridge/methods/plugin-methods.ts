@@ -1,7 +1,5 @@
-import type { BridgeParams } from '#shared/market-bridge/protocol.ts';
 import type { BridgeHost } from '../bridge-host.ts';
-import { type BridgeHandlers, readText } from '../market-bridge.ts';
-import { refreshPluginQueries } from '../refresh-queries.ts';
+import { type BridgeHandlers, type BridgeParams, readText } from '../protocol.ts';
 
 interface InstalledTarget {
   folderName: string;
@@ -35,7 +33,7 @@ export function createPluginMethods(host: BridgeHost, onChanged: () => void): Br
         source,
       });
       if (!isSuccess(result)) throw new Error('EXPERT_KIT_UNINSTALL_FAILED');
-      await refreshPluginQueries(host);
+      await host.refresh('expertKits');
       onChanged();
       return { success: true };
     },

@@ -1,8 +1,8 @@
-import { errorMessage } from '#shared/errors.ts';
-import { buildToIndexPrefill } from '#shared/market-bridge/prefill.ts';
+import { CodedError, errorMessage } from '#shared/errors.ts';
+import { buildToIndexPrefill } from '../prefill.ts';
 import { SKILL_BRIDGE_EVENTS } from '#shared/tracking-events/markets.ts';
 import type { BridgeHost } from '../bridge-host.ts';
-import { type BridgeHandlers, readText } from '../market-bridge.ts';
+import { type BridgeHandlers, readText } from '../protocol.ts';
 
 interface ToIndexOptions {
   logMessage: string;
@@ -52,7 +52,8 @@ export function createNavigateMethod(host: BridgeHost): BridgeHandlers {
       const source = readText(params, 'source');
       host.log.info('Bridge: page.navigateSkillCenter', { target, skillId, source });
       if (target === 'detail' && !skillId) {
-        throw new Error('skillId is required when target is "detail"');
+        const message = 'skillId is required when target is "detail"';
+        throw new CodedError('INVALID_PARAMS', { message });
       }
       host.navigateSkillCenter?.({
         tab: target === 'explore' ? 'all' : 'user',

@@ -1,17 +1,19 @@
-import type { AsyncBridgeMethod } from '#shared/market-bridge/async-methods.ts';
-import { resolveLocalSkillId } from '#shared/market-bridge/skill-items.ts';
-import { resolveCliError, resolveUploadError } from '#shared/market-bridge/skill-errors.ts';
-import type { BridgeParams } from '#shared/market-bridge/protocol.ts';
+import type { AsyncBridgeMethod } from '../async-methods.ts';
+import { resolveLocalSkillId } from '../skill-items.ts';
+import { resolveCliError, resolveUploadError } from '../skill-errors.ts';
 import type { BridgeHost } from '../bridge-host.ts';
-import { type BridgeHandlers, readText, requireText } from '../market-bridge.ts';
-import { refreshSkillQueries } from '../refresh-queries.ts';
+import { type BridgeHandlers, type BridgeParams, readText, requireText } from '../protocol.ts';
 import { findBuiltinManagedSkill } from './skill-changes.ts';
 
 type Send = (event: string, payload: unknown) => void;
 type ReportProgress = (stage: 'installing' | 'downloading', message: string) => void;
 
 /** The methods that answer at once and report what they do in events. */
-export function createSkillInstallMethods(host: BridgeHost, send: Send): BridgeHandlers {
+export function createSkillInstallMethods(
+  host: BridgeHost,
+  send: Send,
+  { entrySource }: { entrySource?: string } = {},
+): BridgeHandlers {
   const { marketplace, skills } = host.rpc;
 
   /**
@@ -29,7 +31,7 @@ export function createSkillInstallMethods(host: BridgeHost, send: Send): BridgeH
       work((stage, message) => send(`${method}:progress`, { requestId, stage, message })).then(
         (data) => {
           complete({ success: true, data });
-          return refreshSkillQueries(host);
+          return host.refresh('skills');
         },
         (error: unknown) => complete({ success: false, error: explain(error) }),
       );
@@ -46,7 +48,12 @@ export function createSkillInstallMethods(host: BridgeHost, send: Send): BridgeH
         'skill.jorlKitInstall',
         async (report) => {
           report('installing', `Installing ${displayName} via Xepo CLI...`);
-          await skills.xepoSkillInstall.mutate({ skillName: name, version, displayName });
+          await skills.xepoSkillInstall.mutate({
+            skillName: name,
+            version,
+            displayName,
+            ...(entrySource && { entrySource }),
+          });
           return queryInstallResult(host, name);
         },
         explainCli(displayName),
