@@ -123,6 +123,12 @@ const basicTasks: StartupTask[] = [
     start: async () => (await import('./skills.ts')).startSkills(),
   },
   {
+    name: 'embeddedApps',
+    phase: 'post-window',
+    wokenBy: 'call: a method of an embedded web application',
+    start: async () => (await import('./embedded-apps.ts')).connectEmbeddedApps(),
+  },
+  {
     name: 'extensionMarkets',
     phase: 'post-window',
     wokenBy: 'row: an unfinished installation',
