@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import {
+  AppWindow,
   Archive,
   ChevronsUpDown,
   ExternalLink,
@@ -23,6 +24,7 @@ import {
   commandRegistry,
   RENDERER_COMMANDS,
 } from '#renderer/platform/workbench/commands.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { hotkeysOf } from '#renderer/platform/workbench/shortcut-settings.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 import { useIdentityEntries } from './use-identity-entries.ts';
@@ -54,10 +56,13 @@ export function AccountMenu() {
         ...identities.entries,
         toEntry(SETTINGS_OPEN, Settings, 'settings.title'),
         ...(hasUsage ? [{ label: t('usage.title'), icon: Gauge, onSelect: openUsage }] : []),
-        ...(links.data ?? []).map(({ name: label, url }) => ({
+        ...(links.data ?? []).map(({ name: label, url, embeddedAppId: route }) => ({
           label,
-          icon: ExternalLink,
-          onSelect: () => void openExternal(url),
+          icon: route ? AppWindow : ExternalLink,
+          onSelect: () => {
+            if (route) mainNavigation.navigate({ type: 'embedded-app', route });
+            else void openExternal(url);
+          },
         })),
         'separator',
         toEntry(ARCHIVE_OPEN, Archive, 'putAway.archive'),

@@ -4,7 +4,7 @@ import { Menu } from '#renderer/platform/design/menu.tsx';
 import { openExternal } from '#renderer/platform/design/open-external.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
-import { useMainView } from '#renderer/platform/workbench/navigation.ts';
+import { type MainView, useMainView } from '#renderer/platform/workbench/navigation.ts';
 import { SidebarItem } from '#renderer/platform/workbench/sidebar-item.tsx';
 import { useSidebarEntries } from '#renderer/platform/workbench/use-sidebar-entries.ts';
 
@@ -14,20 +14,20 @@ const maxRows = 6;
 /** Renders the contributed links to main views. Those that do not fit go into a "More" menu. */
 export function SidebarEntries() {
   const entries = useSidebarEntries();
-  const { type: currentType } = useMainView(mainNavigation);
+  const current = useMainView(mainNavigation);
   const visible = entries.length > maxRows ? entries.slice(0, maxRows - 1) : entries;
   const overflow = entries.slice(visible.length);
-  const links = useWindowLayout()?.links ?? [];
+  const links = (useWindowLayout()?.links ?? []).filter(({ embeddedAppId }) => !embeddedAppId);
   const groups = new Set(links.map(({ group }) => group));
   return (
     <>
       {visible.map(({ view, label, icon, relatedViews = [], badge: Badge }) => (
         <SidebarItem
-          key={view.type}
+          key={keyOf(view)}
           icon={icon}
           label={label}
           badge={Badge && <Badge />}
-          isActive={view.type === currentType || relatedViews.includes(currentType)}
+          isActive={keyOf(view) === keyOf(current) || relatedViews.includes(current.type)}
           onClick={() => mainNavigation.navigate(view)}
         />
       ))}
@@ -54,10 +54,15 @@ export function SidebarEntries() {
           <SidebarItem
             icon={Ellipsis}
             label={t('workbench.more')}
-            isActive={overflow.some(({ view }) => view.type === currentType)}
+            isActive={overflow.some(({ view }) => keyOf(view) === keyOf(current))}
           />
         </Menu>
       )}
     </>
   );
+}
+
+/** Only web applications have several entries that lead to the same type of view. */
+function keyOf(view: MainView): string {
+  return view.type === 'embedded-app' ? `${view.type} ${view.route}` : view.type;
 }

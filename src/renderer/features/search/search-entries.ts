@@ -141,7 +141,7 @@ export function commandEntries(
       choose: () => void commandRegistry.execute(command as Command).catch(showErrorToast),
     }));
   const screens = links.map(({ view, label, icon }): SearchEntry => ({
-    key: `view:${view.type}`,
+    key: `view:${view.type}:${label}`,
     icon,
     title: label,
     choose: () => mainNavigation.navigate(view),

@@ -25,6 +25,8 @@ export interface MainViews {
   'artifact-space': { resourceType?: string; resourceId?: string };
   /** Shows the partner's canvas. */
   'flicko-view': object;
+  /** Shows the organisation's material library. */
+  'material-library': object;
   /** Lists the knowledge bases or shows one. A featured one has the prefix "featured:". */
   'knowledge-bases': { notebook?: string; sourceId?: string };
   /** Opens a settings page, at one of its tabs if it has any. */
@@ -43,6 +45,10 @@ export interface MainViews {
    * `use`, which may be empty, a new task with that application begins.
    */
   'office-apps': { tab?: string; id?: string; use?: string };
+  /** Shows a web application that the organisation has added to the window. */
+  'embedded-app': { route: string };
+  /** Lists the workbenches, where there are no other applications. */
+  'workbench-market': object;
   /** Shows an application, at its main view unless another one is named, beside a conversation with its agent. */
   nkapp: { appId: string; viewId?: string; chatId?: string };
 }

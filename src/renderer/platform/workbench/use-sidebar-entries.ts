@@ -1,16 +1,22 @@
+import { AppWindow } from 'lucide-react';
 import { readFeatureFlag } from '#shared/feature-flags.ts';
 import { useFeatureFlags } from '../configuration/feature-flags.ts';
 import { useWindowLayout } from './window-layout.ts';
 import { t } from '../locale/t.ts';
 import { contributionRegistry, type SidebarEntry } from './contributions.ts';
 
-/** Returns the entries that the profile shows, in its order. Those that it does not name come last. */
-export function useSidebarEntries(): (SidebarEntry & { label: string })[] {
-  const { order = [], hiddenIds = [], names = {} } = useWindowLayout() ?? {};
+type ShownEntry = Omit<SidebarEntry, 'title'> & { label: string };
+
+/**
+ * Returns the entries that the profile shows, in its order. Those that it does not name follow, and then the web
+ * applications of the organisation.
+ */
+export function useSidebarEntries(): ShownEntry[] {
+  const { order = [], hiddenIds = [], names = {}, links = [] } = useWindowLayout() ?? {};
   const flags = useFeatureFlags();
   const rankOf = ({ view, profileId = view.type }: SidebarEntry): number =>
     order.includes(profileId) ? order.indexOf(profileId) : order.length;
-  return contributionRegistry
+  const own = contributionRegistry
     .list('sidebarEntries')
     .filter(({ flag }) => !flag || readFeatureFlag(flags, flag))
     .filter(({ view, profileId = view.type }) => !hiddenIds.includes(profileId))
@@ -19,6 +25,10 @@ export function useSidebarEntries(): (SidebarEntry & { label: string })[] {
       ...entry,
       label: names[entry.profileId ?? entry.view.type] ?? t(entry.title),
     }));
+  const apps = links.flatMap(({ name, embeddedAppId: route }): ShownEntry[] =>
+    route ? [{ view: { type: 'embedded-app', route }, label: name, icon: AppWindow }] : [],
+  );
+  return [...own, ...apps];
 }
 
 /** Returns the parts of the sidebar that the profile hides. */

@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, onTestFinished } from 'vitest';
 import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
 import type { AccessSwitches } from '#shared/industry-editions/records.ts';
 import { silentLogger } from '#shared/logger.ts';
@@ -10,6 +10,10 @@ import type { ModuleRefreshReceipt } from '../client-config/lanes/receipts.ts';
 import { createTestOverrideService } from '../test/override-service.ts';
 import type { AccountResponse } from './account-api.ts';
 import { AppModes } from './app-modes.ts';
+import {
+  embeddedAppsClientConfigAdapter,
+  userMenuEmbeddedAppId,
+} from '../client-config/adapters/embedded-apps.ts';
 import { listMenuLinks } from './menu-links.ts';
 import { AppModeRemote, unwrapAppModeRemoteResponse } from './remote-profile.ts';
 import { readWindowLayout } from './window-layout.ts';
@@ -75,6 +79,31 @@ describe('the layout of the window', () => {
     const visibility = { 'custom-menu-1': { visible: false } };
     expect(list({ items, links, visibility })).toEqual(['About us', 'Help']);
     expect(list({})).toEqual([]);
+  });
+
+  it('opens the web applications that the organisation has configured inside the window', () => {
+    const item = { kind: 'item', name: 'Wiki', icon: 'book', embeddedApp: undefined } as const;
+    const wiki = { ...item, id: 'wiki', url: 'https://wiki.test/', openMode: 'embedded' } as const;
+    const handbook = { id: 'custom-menu-1', visible: true, name: 'Handbook', url: wiki.url };
+    const userMenu = { items: [{ ...handbook, openMode: 'embedded' as const }] };
+    const read = () => {
+      const navigation = { items: [wiki, { ...wiki, id: 'news', openMode: 'external' as const }] };
+      const profile = withRuntime({ sidebar: { navigation }, userMenu });
+      return [...readWindowLayout('en', profile).links, ...listMenuLinks(profile)].map(
+        ({ embeddedAppId }) => embeddedAppId,
+      );
+    };
+    expect(read()).toEqual([undefined, undefined, undefined]);
+    const config = { navigation: { items: [wiki] }, personalization: { userMenu } };
+    const options = {
+      payloadKind: 'module-config',
+      generation: 1,
+      edition: { tier: 'personal', deployment: 'saas' },
+    } as const;
+    const prepared = embeddedAppsClientConfigAdapter.prepare(config, options);
+    onTestFinished(() => embeddedAppsClientConfigAdapter.reset?.());
+    embeddedAppsClientConfigAdapter.apply(prepared.ok ? prepared.value : null, options);
+    expect(read()).toEqual(['wiki', undefined, userMenuEmbeddedAppId(handbook.id)]);
   });
 
   it('follows what the package sets, not only what the account’s server sends', () => {

@@ -2,10 +2,14 @@ import { AppProfile, type AppProfileFacade } from '#shared/profile/app-profile.t
 import { localizeProfileText } from '#shared/profile/navigation.ts';
 import { resolveLocaleGroup } from '#shared/profile/product.ts';
 import type { NavigationItem } from '#shared/profile/schema/navigation.ts';
+import { getDynamicEmbeddedAppState } from '../client-config/adapters/embedded-apps.ts';
 
 interface NavigationLink {
   name: string;
+  /** Empty for an application whose pages come from a package. */
   url: string;
+  /** Set for an application that opens inside the window. */
+  embeddedAppId?: string;
   /** The name of the group that the link belongs to. */
   group?: string;
 }
@@ -13,12 +17,15 @@ interface NavigationLink {
 /** Returns the web pages that an organisation adds to the sidebar. */
 function listNavigationLinks(profile: AppProfileFacade, language: string): NavigationLink[] {
   const script = resolveLocaleGroup(language);
+  const { configs: embeddedApps } = getDynamicEmbeddedAppState();
   const nameOf = ({ name, nameI18n }: Pick<NavigationItem, 'name' | 'nameI18n'>): string =>
     localizeProfileText(script, name, nameI18n);
   const toLinks = (item: NavigationItem, group?: string): NavigationLink[] => {
     const web = item.embeddedApp?.web;
-    const url = item.url ?? (web?.kind === 'online' ? web.url : undefined);
-    return url ? [{ name: nameOf(item), url, group }] : [];
+    const url = item.url ?? (web?.kind === 'online' ? web.url : '');
+    const route = item.embeddedApp?.route ?? (item.openMode === 'embedded' ? item.id : '');
+    const embeddedAppId = Object.hasOwn(embeddedApps, route) ? route : undefined;
+    return url || embeddedAppId ? [{ name: nameOf(item), url, embeddedAppId, group }] : [];
   };
   return (profile.sidebar.navigation()?.items ?? []).flatMap((node) =>
     node.kind === 'group'
