@@ -1,0 +1,280 @@
+import { randomUUID } from 'node:crypto';
+import { lstat, mkdir, rename, stat } from 'node:fs/promises';
+import path from 'node:path';
+import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
+import { unpackZip } from '#main/lib/system/unpack.ts';
+import { CodedError, hasErrorCode } from '#shared/errors.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+import { captureVadavorInstallOwner, type VadavorInstallOwner } from '../install-owner.ts';
+import { readExtractedVadavorManifest, readWorkbenchPackage } from '../manifest.ts';
+import { getExternalRovodizeDir } from '../paths.ts';
+import { HOST_VADAVOR_PACKAGES, type workbenchRegistry } from '../registry.ts';
+import type { WorkbenchRuntimePort } from '../types.ts';
+import type { VadavorInstallLock } from './install-lock.ts';
+import { toInstallErrorCode, type trackVadavorInstallOutcome } from './install-outcome.ts';
+import {
+  createInstallProgressReporter,
+  type InstallProgressReporter,
+  type VadavorInstallProgressHub,
+} from './install-progress.ts';
+import {
+  removeInstalledVadavorDir,
+  removeStaged,
+  renameDirWithRetry,
+  resolvePackageDir,
+  stagePackage,
+  type SwapDeps,
+  swapPackage,
+} from './package-swap.ts';
+import { ensureIdentityVadavorReady } from './recovery.ts';
+import { removeRovodizEkillPlugin } from './skill-plugin.ts';
+
+export interface InstallDeps {
+  registry: typeof workbenchRegistry;
+  /** Returns what runs the packages, if that has started. */
+  getRuntime: () => WorkbenchRuntimePort | undefined;
+  lock: VadavorInstallLock;
+  hub: VadavorInstallProgressHub;
+  track: typeof trackVadavorInstallOutcome;
+  log: CategoryLogger;
+}
+
+interface ZipRequest {
+  vadavorId: string;
+  zipPath: string;
+  taskId?: string;
+  /** What the market allows the package. Files from elsewhere are allowed nothing. */
+  allowedOrigins?: readonly string[];
+}
+
+interface InstalledVersion {
+  vadavorId: string;
+  fromVersion: string;
+  toVersion: string;
+}
+
+const packageLimits = { maxEntries: 5000, maxBytes: 256 * 1024 ** 2 };
+const unknownVersion = '0.0.0';
+
+/** Installs packages from archives on this computer, and removes installed ones. */
+export class VadavorLocalInstallService {
+  readonly #deps: InstallDeps;
+
+  constructor(deps: InstallDeps) {
+    this.#deps = deps;
+  }
+
+  /** Throws unless the path names an existing archive. */
+  async assertValidZipPath(file: string): Promise<void> {
+    const stats = path.isAbsolute(file) ? await stat(file).catch(() => undefined) : undefined;
+    if (!stats?.isFile()) throw new CodedError('VADAVOR_ZIP_NOT_FOUND');
+    if (path.extname(file).toLowerCase() !== '.zip') throw new CodedError('VADAVOR_ZIP_INVALID');
+  }
+
+  /** Installs the package of an archive, whichever it is, or updates it. */
+  async installFromLocalZip(request: Omit<ZipRequest, 'vadavorId'>): Promise<InstalledVersion> {
+    await this.assertValidZipPath(request.zipPath);
+    const { id } = await this.#withExtracted(
+      request.zipPath,
+      async (_directory, manifest) => manifest,
+    );
+    return this.updateFromLocalZip({ ...request, vadavorId: id });
+  }
+
+  /**
+   * Puts the package of an archive in the place of the installed version, or installs it. With a caller's reporter, the
+   * caller records the outcome.
+   */
+  async updateFromLocalZip(
+    request: ZipRequest,
+    given?: InstallProgressReporter,
+  ): Promise<InstalledVersion> {
+    const { vadavorId, taskId = randomUUID() } = request;
+    const { registry, lock, hub, track } = this.#deps;
+    await registry.init();
+    const owner = captureVadavorInstallOwner();
+    const operation = registry.get(vadavorId) ? 'update' : 'install';
+    const reporter =
+      given ??
+      createInstallProgressReporter({ taskId, vadavorId, operation, withDownload: false }, hub);
+    const outcome = { operation, vadavorId, source: 'local_zip' } as const;
+    try {
+      const installed = await lock.run(vadavorId, () => this.#install(request, reporter, owner));
+      const { fromVersion, toVersion } = installed;
+      if (!given) {
+        track({ ...outcome, fromVersion, toVersion });
+        reporter.succeed();
+      }
+      return installed;
+    } catch (error) {
+      const code = toInstallErrorCode(error);
+      reporter.fail(code);
+      if (!given) track({ ...outcome, errorCode: code });
+      throw error;
+    }
+  }
+
+  async uninstallVadavor({
+    vadavorId,
+  }: {
+    vadavorId: string;
+  }): Promise<{ vadavorId: string; removedDir: string }> {
+    const { lock, track, log } = this.#deps;
+    const outcome = { operation: 'uninstall', vadavorId } as const;
+    try {
+      await ensureIdentityVadavorReady();
+      const owner = captureVadavorInstallOwner();
+      const removedDir = await lock.run(vadavorId, () => this.#uninstall(vadavorId, owner));
+      log.info('Vadavor uninstalled', { vadavorId, removedDir });
+      track(outcome);
+      return { vadavorId, removedDir };
+    } catch (error) {
+      track({ ...outcome, errorCode: toInstallErrorCode(error) });
+      throw error;
+    }
+  }
+
+  async #install(
+    { vadavorId, zipPath, allowedOrigins = [] }: ZipRequest,
+    reporter: InstallProgressReporter,
+    owner: VadavorInstallOwner,
+  ): Promise<InstalledVersion> {
+    const { registry, getRuntime } = this.#deps;
+    owner.assertCurrent();
+    await this.assertValidZipPath(zipPath);
+    const installed = registry.get(vadavorId);
+    if (installed) await this.assertReplaceable(vadavorId);
+    const target = installed?.directory ?? path.join(getExternalRovodizeDir(), vadavorId);
+    const staged = stagePackage(getExternalRovodizeDir(), target);
+    reporter.reportPhase('extract', 0);
+    return this.#withExtracted(zipPath, async (packageDir, { id, version }) => {
+      if (id !== vadavorId) throw new CodedError('VADAVOR_ID_MISMATCH');
+      reporter.attachVadavorId(id);
+      reporter.reportPhase('extract', 100);
+      // A package that could not be used must not replace one that works.
+      const { config } = await readWorkbenchPackage(packageDir);
+      const other = config.mcp && registry.findByServerName(config.mcp.serverName);
+      if (other && other.manifest.id !== id) {
+        const message = `${other.manifest.name} already uses the server name ${other.mcpServerName}`;
+        throw new CodedError('INVALID_WORKBENCH_PACKAGE', { message });
+      }
+      owner.assertCurrent();
+      reporter.reportPhase('install', 0);
+      const stop = () => getRuntime()?.teardownVadavorRuntime(id, { clearPersistedState: false });
+      await stop();
+      const activate = async (): Promise<void> => {
+        // A task may have started the previous version again in the meantime.
+        await stop();
+        await this.#activate(id, allowedOrigins, owner);
+      };
+      await swapPackage(packageDir, staged, activate, this.#swapDeps(owner));
+      reporter.reportPhase('install', 100);
+      return {
+        vadavorId: id,
+        fromVersion: installed?.manifest.version ?? unknownVersion,
+        toVersion: version ?? unknownVersion,
+      };
+    });
+  }
+
+  async #activate(
+    vadavorId: string,
+    allowedOrigins: readonly string[],
+    owner: VadavorInstallOwner,
+  ): Promise<void> {
+    const { registry, getRuntime } = this.#deps;
+    const previous = registry.get(vadavorId)?.allowedOrigins;
+    registry.setAllowedOrigins(vadavorId, allowedOrigins);
+    try {
+      await registry.refresh();
+      owner.assertCurrent();
+      const active = registry.get(vadavorId);
+      if (!active) throw new CodedError('INVALID_WORKBENCH_PACKAGE');
+      await getRuntime()?.activate?.(active.config);
+      owner.assertCurrent();
+    } catch (error) {
+      registry.setAllowedOrigins(vadavorId, previous);
+      throw error;
+    }
+  }
+
+  /** The package is moved aside first, so that a directory that cannot be removed keeps its data. */
+  async #uninstall(vadavorId: string, owner: VadavorInstallOwner): Promise<string> {
+    const { registry, getRuntime, log } = this.#deps;
+    const directory = await this.#getRemovableDirectory(vadavorId);
+    const staged = stagePackage(getExternalRovodizeDir(), directory);
+    const deps = this.#swapDeps(owner);
+    owner.assertCurrent();
+    const runtime = getRuntime();
+    await runtime?.teardownVadavorRuntime(vadavorId, { clearPersistedState: false });
+    await removeStaged(staged, log);
+    await mkdir(staged.directory, { recursive: true, mode: 0o700 });
+    await renameDirWithRetry(directory, staged.removed, deps, 'remove');
+    try {
+      await runtime?.teardownVadavorRuntime(vadavorId, { clearPersistedState: true });
+    } catch (error) {
+      await rename(staged.removed, directory);
+      throw error;
+    }
+    await removeInstalledVadavorDir(staged.removed, log);
+    await removeStaged(staged, log);
+    await removeRovodizEkillPlugin(vadavorId);
+    owner.assertCurrent();
+    registry.setAllowedOrigins(vadavorId, undefined);
+    await registry.refresh();
+    return directory;
+  }
+
+  async #getRemovableDirectory(vadavorId: string): Promise<string> {
+    const { registry } = this.#deps;
+    await registry.init();
+    const installed = registry.get(vadavorId);
+    if (!installed) throw new CodedError('VADAVOR_NOT_INSTALLED');
+    if (installed.source === 'builtin' || isModeManaged(vadavorId)) {
+      throw new CodedError('VADAVOR_BUILTIN_PROTECTED');
+    }
+    if (!isInInstallRoot(installed.directory)) throw new CodedError('VADAVOR_NOT_MANAGED');
+    return installed.directory;
+  }
+
+  /** Throws if an update must not replace the installed package. */
+  async assertReplaceable(vadavorId: string): Promise<void> {
+    const directory = await this.#getRemovableDirectory(vadavorId);
+    // The link leads to the folder of the package's author.
+    if ((await lstat(directory)).isSymbolicLink()) throw new CodedError('VADAVOR_NOT_MANAGED');
+  }
+
+  async #withExtracted<Result>(
+    zipPath: string,
+    work: (
+      directory: string,
+      manifest: Awaited<ReturnType<typeof readExtractedVadavorManifest>>,
+    ) => Promise<Result>,
+  ): Promise<Result> {
+    const { log } = this.#deps;
+    return withTemporaryDirectory('vadavor-local-install-', async (temporary) => {
+      await unpackZip(zipPath, temporary, packageLimits).catch((cause: unknown) => {
+        if (!hasErrorCode(cause, 'ARCHIVE_REFUSED')) throw cause;
+        throw new CodedError('VADAVOR_ZIP_INVALID', { cause });
+      });
+      const directory = await resolvePackageDir(temporary, log);
+      return work(
+        directory,
+        await readExtractedVadavorManifest(directory, 'VADAVOR_ZIP_INVALID', log),
+      );
+    });
+  }
+
+  #swapDeps(owner: VadavorInstallOwner): SwapDeps {
+    const { log, registry } = this.#deps;
+    return { log, assertOwner: () => owner.assertCurrent(), refresh: () => registry.refresh() };
+  }
+}
+
+function isModeManaged(vadavorId: string): boolean {
+  return HOST_VADAVOR_PACKAGES.some((one) => one.vadavorId === vadavorId);
+}
+
+function isInInstallRoot(directory: string): boolean {
+  return path.dirname(directory) === path.resolve(getExternalRovodizeDir());
+}
