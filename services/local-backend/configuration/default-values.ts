@@ -33,6 +33,7 @@ const featureGates: Record<string, unknown> = {
   'sandbox.auto-enable.linux': true,
   'sandbox.execution.enabled': true,
   'sandbox.network-control.enabled': true,
+  'workbenches.market.enabled': true,
 };
 
 /** The values that apply until the state file or a test replaces them. */

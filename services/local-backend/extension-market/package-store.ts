@@ -4,7 +4,7 @@ import { type Zippable, unzipSync, zipSync } from 'fflate';
 import { digestOf, type PackageFiles } from './package-files.ts';
 
 /** `tools` are the command-line tools of connectors. */
-export type PackageKind = 'skills' | 'plugins' | 'apps' | 'tools';
+export type PackageKind = 'skills' | 'plugins' | 'apps' | 'tools' | 'workbenches';
 
 export interface MarketPackage {
   id: string;
