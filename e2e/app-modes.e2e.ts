@@ -83,6 +83,12 @@ it('offers an edition that the server defines, with its roles and wording', asyn
   await chooseEdition('Legal');
   await person.page.getByRole('menu').getByText('Counsel').click();
   await person.sees(prompt);
+  const item = { id: 1, display_type: 'prompt', title: 'Check a contract', prompt: 'Check ' };
+  const tags = [{ id: 1, name: 'Contracts', items: [item] }];
+  await configure('industry-editions', 'homes', { legal: { title: 'Legal', tags } });
+  // The practice model has suggestions of its own, so the window shows these only with a real one.
+  const readHome = () => person.device.rpc.industryEditions.getHome.query();
+  expect(await readHome()).toMatchObject({ tags: [{ items: [{ title: 'Check a contract' }] }] });
 
   await configure('industry-editions', 'editions', []);
   await editionButton('Daily Work').waitFor();

@@ -1,5 +1,6 @@
 import path from 'node:path';
 import * as z from 'zod';
+import { INDUSTRY_EDITION_HOME_PATH } from '#shared/industry-editions/home.ts';
 import {
   accessSwitchesSchema,
   ENTERPRISE_INDUSTRY_ACCESS_MODULE_KEY,
@@ -57,6 +58,11 @@ export class AppModeService {
       accounts.route('POST', INDUSTRY_EDITION_CONFIGS_PATH, ({ identity }, call) =>
         this.#listConfigs(identity, call),
       ),
+      accounts.route('GET', INDUSTRY_EDITION_HOME_PATH, ({ identity }, { url }) => {
+        const { homes } = this.#deps.configuration.read('industry-editions', identity);
+        const code = url.searchParams.get('industry_code') ?? '';
+        return json({ data: isRecord(homes) && Object.hasOwn(homes, code) ? homes[code] : null });
+      }),
     ];
   }
 

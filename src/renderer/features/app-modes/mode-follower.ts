@@ -19,8 +19,9 @@ export function ModeFollower(): null {
         queryClient.removeQueries({ type: 'inactive' });
         void queryClient.invalidateQueries();
       } else {
-        const { getHomeTexts, getWindowLayout, listHomePrompts } = session.rpc.industryEditions;
-        for (const procedure of [getHomeTexts, getWindowLayout, listHomePrompts]) {
+        const { getHome, getHomeTexts, getWindowLayout, listHomePrompts } =
+          session.rpc.industryEditions;
+        for (const procedure of [getHome, getHomeTexts, getWindowLayout, listHomePrompts]) {
           void queryClient.invalidateQueries(procedure.queryFilter());
         }
       }

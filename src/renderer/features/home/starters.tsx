@@ -11,6 +11,7 @@ import {
   Mail,
   type LucideIcon,
 } from 'lucide-react';
+import type { SaveUpload } from '#renderer/platform/composer/attach-files.ts';
 import { useFeatureFlag } from '#renderer/platform/configuration/feature-flags.ts';
 import { ActionCard, CardGrid } from '#renderer/platform/design/card.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
@@ -18,6 +19,7 @@ import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useCurrentModel } from '#renderer/platform/models/use-current-model.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
+import { EditionHome } from './edition-home.tsx';
 
 interface Starter {
   /** Names the texts of its title and prompt. */
@@ -44,15 +46,21 @@ const practiceStarters: readonly Starter[] = [
 interface StartersProps {
   modelKey: string | undefined;
   onChoose: (prompt: string, options: { needsFolder: boolean }) => void;
+  onUpload: SaveUpload;
 }
 
 /** Suggests first tasks that the current model can do. Without a real model, it also offers to add one. */
-export function Starters({ modelKey, onChoose }: StartersProps) {
+export function Starters({ modelKey, onChoose, onUpload }: StartersProps) {
   const { current, isPending, isPractice } = useCurrentModel(modelKey);
   const canAddModels = useFeatureFlag('allowCustomModels');
   const language = useAtomValue(languageAtom);
   const served = useQuery(useRpc().industryEditions.listHomePrompts.queryOptions({ language }));
+  const home = useQuery(useRpc().industryEditions.getHome.queryOptions()).data;
   if (isPending) return null;
+  if (current && !isPractice && home?.tags.some(({ items }) => items.length > 0)) {
+    const choose = (prompt: string): void => onChoose(prompt, { needsFolder: false });
+    return <EditionHome home={home} onChoose={choose} onUpload={onUpload} />;
+  }
   const recommended = served.data?.map((each) => ({
     ...each,
     icon: Lightbulb,

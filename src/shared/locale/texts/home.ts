@@ -11,6 +11,14 @@ export const homeTexts = {
   'home.chooseFolder': { en: 'Choose a folder', zh: '选择文件夹' },
   'home.withoutFolder': { en: 'No folder', zh: '不使用文件夹' },
 
+  'home.exampleUnavailable': {
+    en: 'The files of this example cannot be loaded. Check your connection and try again.',
+    zh: '无法加载此示例的文件。请检查网络连接后重试。',
+  },
+  'home.exampleTooLarge': {
+    en: 'The files of this example are too large to load here.',
+    zh: '此示例的文件过大，无法在此加载。',
+  },
   'home.starters': { en: 'Suggestions', zh: '建议' },
   'home.addModel': { en: 'Connect a model for real work', zh: '连接模型以处理实际工作' },
   'home.starter.report': { en: 'Turn numbers into a report', zh: '将数据整理成报告' },

@@ -1,5 +1,6 @@
 import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage, hasErrorCode } from '#shared/errors.ts';
+import type { IndustryHome } from '#shared/industry-editions/home.ts';
 import { readContextPreferences } from '#shared/industry-editions/preferences.ts';
 import {
   type EditionChoice,
@@ -91,22 +92,25 @@ export class AppModes {
 
   /** Returns the wording of the new task screen that the active edition, mode or organisation has of its own. */
   async getHomeTexts(): Promise<{ prompt?: string; placeholder?: string }> {
-    const { overrides, profile, getLanguage } = this.#deps;
+    const { profile, getLanguage } = this.#deps;
     const language = getLanguage();
     const own = {
       prompt: profile.homepage.prompt(language) ?? profile.homepage.greeting(language),
       placeholder: profile.chatInput.copy('normal', language),
     };
-    if (profile.appModeId !== profile.defaultModeId) return own;
-    const { snapshot } = overrides.getCurrentPayload();
-    const code = snapshot.industryEditionSelection.selectedIndustryCode;
-    if (!code || code === profile.defaultModeId) return own;
-    this.#updateClientContext(snapshot);
+    const code = this.#beginEditionRequest();
+    if (!code) return own;
     const [config] = await this.client.getIndustryEditionConfigs({ industryCodes: [code] });
     return {
       prompt: config?.prompt ?? own.prompt,
       placeholder: config?.placeholder ?? own.placeholder,
     };
+  }
+
+  /** Returns what the active edition suggests for a new task, or null if it has no suggestions of its own. */
+  async getHome(): Promise<IndustryHome | null> {
+    const code = this.#beginEditionRequest();
+    return code === undefined ? null : this.client.getIndustryEditionHome(code);
   }
 
   /** Builds the catalogue again from what the server last sent. Never rejects. */
@@ -157,6 +161,17 @@ export class AppModes {
       availableIndustryEditions: editions,
       defaultIndustryCode: selection?.code ?? null,
     };
+  }
+
+  /** Returns the code of the chosen edition, unless that is the ordinary one or an app mode of its own. */
+  #beginEditionRequest(): string | undefined {
+    const { overrides, profile } = this.#deps;
+    if (profile.appModeId !== profile.defaultModeId) return undefined;
+    const { snapshot } = overrides.getCurrentPayload();
+    const code = snapshot.industryEditionSelection.selectedIndustryCode;
+    if (!code || code === profile.defaultModeId) return undefined;
+    this.#updateClientContext(snapshot);
+    return code;
   }
 
   #setIndustryEditionState(snapshot: ModeSnapshot): void {

@@ -3,6 +3,7 @@ import { unwrapAdapterResponse } from '#main/auth/api/open-api.ts';
 import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
 import { clientConfigPaths } from '#shared/client-config.ts';
 import { hasErrorCode } from '#shared/errors.ts';
+import { INDUSTRY_EDITION_HOME_PATH, type IndustryHome } from '#shared/industry-editions/home.ts';
 import {
   decodeIndustryEditionPreferences,
   encodeProfilePatch,
@@ -31,6 +32,7 @@ import { ACCOUNT_CONTEXT_PATH } from '#main/auth/account-service.ts';
 import { type AccountRequest, IndustryEditionError } from './account-api.ts';
 import type { EditionCatalog } from './edition-catalog.ts';
 import { type ClientContext, EditionContext } from './edition-context.ts';
+import { projectIndustryHome } from './industry-home.ts';
 
 const industryCodeMaxLength = 64;
 const industryConfigBatchSize = 20;
@@ -106,6 +108,25 @@ export class IndustryEditionClient {
       for (const config of configs) this.#configs.set(config.industryCode, config);
     }
     return codes.flatMap((code) => this.#configs.get(code) ?? []);
+  }
+
+  /** Returns what the new task screen of an edition suggests, or null if the edition has nothing of its own. */
+  async getIndustryEditionHome(
+    industryCode: string,
+    caller?: AbortSignal,
+  ): Promise<IndustryHome | null> {
+    const signal = this.#begin('locale', caller);
+    const { locale } = this.#context.require();
+    const headers = locale ? { 'X-NuvikWork-Language': locale } : undefined;
+    const query = { industry_code: identifierSchema.parse(industryCode) };
+    return this.#send(
+      'getIndustryEditionHome',
+      { method: 'GET', path: INDUSTRY_EDITION_HOME_PATH, query, headers, signal },
+      (body) => {
+        const { data } = z.object({ data: z.unknown() }).parse(body);
+        return data ? projectIndustryHome(data) : null;
+      },
+    );
   }
 
   async getIndustryEditionPreferences(caller?: AbortSignal): Promise<IndustryEditionPreferences> {
