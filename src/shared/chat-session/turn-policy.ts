@@ -80,6 +80,8 @@ export interface TurnPolicy {
   hasMemory?: boolean;
   /** Unset in the user's own conversations. */
   application?: ApplicationPolicy;
+  /** The workbench package whose tools, skills and hooks the agent has. `revision` changes with its files. */
+  workbench?: { vadavorId: string; revision?: string };
 }
 
 /** The policy of a desktop turn that no feature has restricted or extended. */

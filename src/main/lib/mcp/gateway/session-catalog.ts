@@ -95,8 +95,10 @@ export class SessionCatalog {
     const registry = new ToolRegistry([...upstreams, ...inactive]);
     return upstreams
       .filter(
-        ({ name, runtimeOwner }) =>
-          !runtimeOwner || includeAppRuntimeTools || name === appUpstreamName,
+        ({ name, runtimeOwner, vadavorId }) =>
+          !runtimeOwner ||
+          (includeAppRuntimeTools && vadavorId === undefined) ||
+          name === appUpstreamName,
       )
       .flatMap((upstream) =>
         getVisibleToolsForMcpBindingSync(upstream, disabledMap, appUpstreamName).flatMap(
@@ -126,10 +128,14 @@ export class SessionCatalog {
     const upstreams = context.capabilities.includes('connectors') ? policy.upstreams : [];
     // The names of the tools must not depend on who asks for a turn.
     const toolRegistry = this.#rebuildToolRegistry(upstreams);
-    const { requester } = context.agent.policy;
+    const { requester, workbench } = context.agent.policy;
     return {
       ...policy,
-      upstreams: upstreams.filter(({ audience }) => audience?.includes(requester) ?? true),
+      upstreams: upstreams.filter(
+        ({ audience, vadavorId }) =>
+          (audience?.includes(requester) ?? true) &&
+          (vadavorId === undefined || vadavorId === workbench?.vadavorId),
+      ),
       toolRegistry,
       context: context.agent.catalogContext,
     };
@@ -146,7 +152,7 @@ export class SessionCatalog {
   }
 
   /** Returns whether `client` is a connected application of the session's identity that the access policy allows. */
-  isCurrentApp({ capabilities, scope }: CapabilityContext, client: PoolClient): boolean {
+  isCurrentApp({ capabilities, scope, agent }: CapabilityContext, client: PoolClient): boolean {
     const { name, source, status, appRuntimeIdentityScope } = client;
     return (
       capabilities.includes('connectors') &&
@@ -154,7 +160,7 @@ export class SessionCatalog {
       isApplication(client) &&
       appRuntimeIdentityScope !== undefined &&
       isSameIdentityScope(appRuntimeIdentityScope, scope) &&
-      client.vadavorId === undefined &&
+      (client.vadavorId === undefined || client.vadavorId === agent.policy.workbench?.vadavorId) &&
       canUseConnector(this.#deps.accessPolicy(), { source, name })
     );
   }

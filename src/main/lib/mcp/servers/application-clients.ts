@@ -33,6 +33,14 @@ export class ApplicationClients {
     return this.#register(scope, client, client);
   }
 
+  /** Registers the client of a workbench package. Only conversations with that package get its tools. */
+  registerIdentityWorkbenchClient(scope: LocalIdentityScope, client: PoolClient): Registration {
+    if (client.runtimeOwner !== 'app-runtime' || client.vadavorId === undefined) {
+      throw new ConnectorError('IDENTITY_APP_RUNTIME_NOT_BOUND');
+    }
+    return this.#register(scope, client, client);
+  }
+
   /** Registers the client of an application's service. It may replace only its own `previous` client. */
   registerIdentityAppServiceClient(
     scope: LocalIdentityScope,

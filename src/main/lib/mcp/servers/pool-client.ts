@@ -56,6 +56,15 @@ export interface McpAppReadContext {
   publishedKelvaroGatewayUrl?: string;
 }
 
+/** A message that a view sends to the code of its package. */
+export interface AppMessage {
+  subChatId: string;
+  /** Names the view. */
+  sourceId: string;
+  type: string;
+  data: unknown;
+}
+
 interface AppRuntimeIdentity {
   readonly appId: string;
   readonly installationId: string;
@@ -117,8 +126,10 @@ export interface PoolClient {
   readonly appRuntimeToolExposure?: 'global-model' | 'own-sessions';
   /** The pool sets this when an application's client is registered. */
   appRuntimeIdentityScope?: LocalIdentityScope;
-  /** Set for a client of the component kit. */
+  /** The workbench package that the client belongs to. Only conversations with that package get its tools. */
   readonly vadavorId?: string;
+  /** True for a workbench package that comes with the application. */
+  readonly isHostManaged?: boolean;
   readonly runtimePolicy?: RuntimePolicy;
   /** Absent if all tools are allowed. */
   readonly getAllowedTools?: () => readonly Tool[] | Promise<readonly Tool[]>;
@@ -129,6 +140,8 @@ export interface PoolClient {
     options?: ToolCallOptions,
   ): Promise<CallToolResult>;
   readResource(uri: string, signal: AbortSignal): Promise<ReadResourceResult>;
+  /** Answers a message that a view has sent to the code behind it. Only workbench packages take such messages. */
+  handleAppMessage?(message: AppMessage): Promise<unknown>;
   /** Reads the document of a view. It is absent on clients whose `readResource` reads them too. */
   readMcpAppResource?(
     uri: string,
