@@ -61,6 +61,13 @@ export default router({
       getMcpApps().views.callTool(ctx.scope, routeId, { ...call, signal }),
     ),
 
+  /** Hands a message of a view to the code that published the view. */
+  sendMcpAppMessage: identityProcedure
+    .input(frame.extend({ type: z.string().min(1).max(256), data: z.json().optional() }))
+    .mutation(({ ctx, input: { routeId, ...message } }) =>
+      getMcpApps().views.sendMessage(ctx.scope, routeId, { data: null, ...message }),
+    ),
+
   readMcpAppResource: identityProcedure
     .input(frame.extend({ uri: z.string().min(1) }))
     .query(({ ctx, input }) =>

@@ -20,8 +20,13 @@ export function injectNuvikworkClientScript(html: string): string {
       if (typeof url !== 'string' || url.trim() === '') throw new TypeError('Sidebar link URL is required');
     },
   };
+  const sendAppMessage = {
+    validate(type) {
+      if (typeof type !== 'string' || type === '') throw new TypeError('A message needs a type');
+    },
+  };
   const transport = (${String(createParentTransport)})(window, ${namespace});
-  (${String(installNuvikworkClient)})(window, transport, { openLinkInSidebar });
+  (${String(installNuvikworkClient)})(window, transport, { openLinkInSidebar, sendAppMessage });
 }`;
   return injectHtmlBootstrapScript(html, 'data-nuvikwork-mcp-app-client', script);
 }

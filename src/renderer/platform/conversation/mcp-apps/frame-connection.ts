@@ -6,6 +6,7 @@ import { isUserAction } from '#renderer/platform/embedded-apps/user-action.ts';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';
 import type { McpAppModelContext } from '#shared/chat-session/submit-message.ts';
+import { longestTimerMs } from '#shared/async/deadline.ts';
 import { createNonce } from '#shared/embedded-apps/protocol.ts';
 import {
   MCP_APP_TRACE_QUERY_PARAM,
@@ -33,7 +34,7 @@ interface Options {
   onReady: () => void;
   /** The server could not provide the document. */
   onFailed: () => void;
-  /** The view has broken off its connection, or never made one. */
+  /** The view has broken off its connection. */
   onLost: () => void;
   onResize: (height: number) => void;
   /** Adds a text to the message box. */
@@ -42,7 +43,8 @@ interface Options {
 }
 
 const teardownTimeoutMs = 1500;
-const readyTimeoutMs = 60_000;
+/** A document without a bridge is shown as well, and may send messages at any time. */
+const readyTimeoutMs = longestTimerMs;
 /** A document that keeps failing would fill the log. */
 const maxDiagnostics = 20;
 const anyText = { text: {} };
@@ -156,7 +158,16 @@ export class FrameConnection {
         if (data.type === MCP_APP_FAILED_MESSAGE) onFailed();
         this.#logDiagnostic(data);
         const answer = (message: object): void => peerWindow.postMessage(message, peerOrigin);
-        void answerPageClient(data, { subChatId, isUserAction: this.#isUserAction, answer });
+        const { rpc, frame } = this.#options;
+        const sendMessage = (type: string, content: unknown): Promise<unknown> =>
+          rpc.embed.sendMcpAppMessage.mutate({
+            routeId: frame.routeId,
+            type,
+            data: content as never,
+          });
+        const isUserActionNow = this.#isUserAction;
+        const call = { subChatId, isUserAction: isUserActionNow, answer, sendMessage };
+        void answerPageClient(data, call);
         // Whatever else a document posts to its parent is not meant for the connection.
         return true;
       },

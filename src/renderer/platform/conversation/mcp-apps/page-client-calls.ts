@@ -56,12 +56,14 @@ interface ClientCall {
   /** Whether the user has just clicked in the view. */
   isUserAction: boolean;
   answer: (message: object) => void;
+  /** Hands a message to the code that published the view. */
+  sendMessage?: (type: string, data: unknown) => Promise<unknown>;
 }
 
 /** Carries out a call of the document's `nuvikwork` object. Other messages are ignored. */
 export async function answerPageClient(
   data: Record<string, unknown>,
-  { subChatId, isUserAction, answer }: ClientCall,
+  { subChatId, isUserAction, answer, sendMessage }: ClientCall,
 ): Promise<void> {
   const isClient = data.namespace === PAGE_CLIENT_NAMESPACE;
   const [first] = Array.isArray(data.arguments) ? (data.arguments as unknown[]) : [data.url];
@@ -70,11 +72,22 @@ export async function answerPageClient(
     await openViewLink(url, isUserAction);
     return;
   }
+  const replyTo = (result: object): void =>
+    answer({ namespace: PAGE_CLIENT_NAMESPACE, id: data.id, ...result });
+  if (isClient && data.name === 'sendAppMessage' && sendMessage) {
+    const [type, content] = Array.isArray(data.arguments) ? (data.arguments as unknown[]) : [];
+    try {
+      replyTo({ value: await sendMessage(String(type), content) });
+    } catch (error) {
+      replyTo({ error: errorMessage(error) });
+    }
+    return;
+  }
   const isCall = isClient && data.name === 'openLinkInSidebar';
   const isOlderCall = data.type === '__openUrlInSidebar';
   if (!isCall && !isOlderCall) return;
   const reply = (result: object): void => {
-    if (isCall) answer({ namespace: PAGE_CLIENT_NAMESPACE, id: data.id, ...result });
+    if (isCall) replyTo(result);
   };
   try {
     // An address can carry data out of the view.
