@@ -32,6 +32,8 @@ export const firstTurnSchema = submitMessageSchema.safeExtend({
   /** The key of a `ListedModel`; the one that the user prefers without it. */
   modelLevel: z.string().min(1).optional(),
   localProjectId: z.string().min(1).optional(),
+  /** The workbench package that the user has chosen for the task. */
+  vadavorId: z.string().min(1).max(128).optional(),
 });
 
 export const firstTurnTargetSchema = z.object({

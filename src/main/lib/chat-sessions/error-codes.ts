@@ -17,6 +17,7 @@ declare module '#shared/errors.ts' {
       | 'session_context_input_too_large'
       | 'session_context_recovery_unavailable'
       | 'SUB_CHAT_NOT_FOUND'
-      | 'TURN_REPLAY_CONFLICT';
+      | 'TURN_REPLAY_CONFLICT'
+      | 'WORKBENCH_UNAVAILABLE';
   }
 }

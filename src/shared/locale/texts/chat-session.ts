@@ -30,6 +30,10 @@ export const chatSessionTexts = {
     en: 'The agent program that this task uses is not available on this computer. Start a new task to continue.',
     zh: '此任务使用的智能体程序在这台电脑上不可用。请新建任务以继续。',
   },
+  'chatSession.workbenchUnavailable': {
+    en: 'The workbench of this task could not be started. Install it again, or start a task without it.',
+    zh: '此任务的工作台无法启动。请重新安装，或新建一个不使用它的任务。',
+  },
   'chatSession.applicationUnavailable': {
     en: 'This conversation belongs to an application that cannot answer now. Check that the application and the skills that it uses are switched on, then send the message again. To go on without it, branch into a new task below an earlier answer.',
     zh: '此对话属于某个应用，而该应用目前无法回答。请确认该应用及其使用的技能均已启用，然后重新发送消息。如需脱离该应用继续，请在之前的回答下方从此处创建新任务。',

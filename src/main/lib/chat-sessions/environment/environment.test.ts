@@ -86,6 +86,7 @@ test('a discovered package applies unless the turn is bound to an agent', async 
   const chat = await createTestChat();
   const discovered = { enabled: true, source: 'discovered', manifest };
   const packages: WorkbenchPackages = {
+    init: async () => {},
     get: () => discovered,
     resolveBinding: ({ persistedId }) =>
       persistedId ? { persistedActiveVadavor: discovered, activeVadavorId: persistedId } : {},

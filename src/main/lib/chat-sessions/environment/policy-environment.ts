@@ -34,6 +34,8 @@ interface WorkbenchBinding {
 
 /** The installed workbench packages, as far as a turn needs them. */
 export interface WorkbenchPackages {
+  /** Finds the packages. The other functions know them afterwards. */
+  init(): Promise<void>;
   get(id: string): WorkbenchPackage | undefined;
   resolveBinding(request: {
     persistedId: string | undefined;

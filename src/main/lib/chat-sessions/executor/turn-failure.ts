@@ -45,6 +45,9 @@ export function describeTurnFailure(error: unknown, options: ApiErrorOptions = {
   if (hasErrorCode(error, 'PLUGIN_SKILL_UNAVAILABLE')) {
     return { type: 'error', errorText: t('chatSession.pluginSkillUnavailable') };
   }
+  if (hasErrorCode(error, 'WORKBENCH_UNAVAILABLE')) {
+    return { type: 'error', errorText: t('chatSession.workbenchUnavailable') };
+  }
   if (error instanceof AgentCapabilityError) {
     const isRefusedMention = error.code === 'INVALID_INPUT';
     const reason = isRefusedMention ? 'mentionUnavailable' : 'applicationUnavailable';

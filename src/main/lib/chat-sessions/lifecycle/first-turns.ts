@@ -1,3 +1,5 @@
+import { ChatFields } from '#main/lib/data/chats/core/define-chat-field.ts';
+import { activeVadavorId } from '#main/lib/data/chats/managed-conversations.ts';
 import type { DraftWindow } from '#main/lib/data/drafts/draft-leases.ts';
 import type { SessionDrafts } from '#main/lib/data/drafts/session-drafts.ts';
 import {
@@ -44,7 +46,7 @@ interface PreparedFirstTurn {
 }
 
 /** The options that a new task gets along with its first message. */
-interface TaskChoices extends Pick<FirstTurnInput, 'modelLevel' | 'localProjectId'> {
+interface TaskChoices extends Pick<FirstTurnInput, 'modelLevel' | 'localProjectId' | 'vadavorId'> {
   window: DraftWindow;
 }
 
@@ -69,7 +71,7 @@ export class SessionDraftFirstTurns {
 
   /** Creates the task and resolves once it and its message are stored. */
   async submitSessionDraftFirstTurn(
-    { modelLevel, localProjectId, ...message }: FirstTurnInput,
+    { modelLevel, localProjectId, vadavorId, ...message }: FirstTurnInput,
     window: DraftWindow,
   ): Promise<SubmittedFirstTurn> {
     businessAdmission.assertAvailable();
@@ -85,7 +87,8 @@ export class SessionDraftFirstTurns {
       { submitWithSensitiveCheck: createComposerCheck() },
       async (checked) => {
         if (!(await this.#resumeAcceptedSessionDraftFirstTurn(checked, prepared))) {
-          await this.#createTask(checked, prepared, { modelLevel, localProjectId, window });
+          const choices = { modelLevel, localProjectId, vadavorId, window };
+          await this.#createTask(checked, prepared, choices);
         }
         return this.#deps.sessions.submitPersistentInput(checked, submission);
       },
@@ -167,12 +170,21 @@ export class SessionDraftFirstTurns {
   async #createTask(
     params: TurnInputParams,
     { requestDigest, beforeCommit }: PreparedFirstTurn,
-    { modelLevel, localProjectId, window }: TaskChoices,
+    { modelLevel, localProjectId, vadavorId, window }: TaskChoices,
   ): Promise<void> {
     const { creation, inputs } = this.#deps;
     const { subChatId, userMessageId: submissionId, cwd, outputDirectory, mode, prompt } = params;
+    const fields = vadavorId && new ChatFields().set(activeVadavorId, vadavorId);
     await creation.createChat(
-      { mode, modelLevel, localProjectId, cwd, outputDirectory, prompt },
+      {
+        mode,
+        modelLevel,
+        localProjectId,
+        cwd,
+        outputDirectory,
+        prompt,
+        ...(fields && { fields }),
+      },
       {
         sessionDraft: { subChatId, window, submissionId, requestHash: requestDigest },
         checkBeforeCommit() {

@@ -1,3 +1,4 @@
+import { activeVadavorId as chosenWorkbench } from '#main/lib/data/chats/managed-conversations.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
@@ -24,16 +25,25 @@ export function registerTurnEnvironment(extensions: TurnExtensions): void {
       subChatId,
       ownerRunId,
     });
-    const { chatType, skipVm } = resolveExecutionPolicyEnvironment(
+    const packages = extensions.workbenchPackages.all[0];
+    await packages?.init();
+    const { chatType, skipVm, activeVadavorId } = resolveExecutionPolicyEnvironment(
       {
         chatId,
         subChatId,
-        hasExclusiveAgentBinding: managed?.exclusiveSubAgents === true,
+        persistedVadavorId: chosenWorkbench.read(getChatRow(chatId)),
+        // An application's conversation has the tools of that application, and no others of its kind.
+        hasExclusiveAgentBinding:
+          managed?.exclusiveSubAgents === true || managed?.application !== undefined,
         chatTypeOverride: managed?.chatType,
       },
-      extensions.workbenchPackages.all[0],
+      packages,
     );
-    const resolved = { ...applyManagedPolicy(policy, managed ?? {}), chatType };
+    const resolved = {
+      ...applyManagedPolicy(policy, managed ?? {}),
+      chatType,
+      ...(activeVadavorId !== undefined && { workbench: { vadavorId: activeVadavorId } }),
+    };
     const isOnHost = skipVm && resolved.executionEnvironment === 'vm';
     return isOnHost ? { ...resolved, executionEnvironment: 'local' } : resolved;
   });

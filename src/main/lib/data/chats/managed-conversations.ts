@@ -30,6 +30,13 @@ export const deskComponentBinding = defineChatField({
   sync: true,
 });
 
+/** The workbench package that the user has chosen for the task. */
+export const activeVadavorId = defineChatField({
+  name: 'activeVadavorId',
+  schema: z.string(),
+  sync: true,
+});
+
 /** The application platform's registry of the conversations that it manages. */
 interface ManagedConversationRegistry {
   hasComponentBinding(subChatId: string): boolean;

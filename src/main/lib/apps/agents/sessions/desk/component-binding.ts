@@ -1,7 +1,9 @@
 import { eq } from 'drizzle-orm';
 import * as z from 'zod';
-import { defineChatField } from '#main/lib/data/chats/core/define-chat-field.ts';
-import { deskComponentBinding } from '#main/lib/data/chats/managed-conversations.ts';
+import {
+  activeVadavorId,
+  deskComponentBinding,
+} from '#main/lib/data/chats/managed-conversations.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
@@ -32,13 +34,6 @@ const bindingSchema = z
 
 /** Says with which view or contribution of which application a task was opened. */
 export type DeskComponentBinding = Readonly<z.infer<typeof bindingSchema>>;
-
-/** The workbench package of older versions that a task uses. */
-const activeVadavorId = defineChatField({
-  name: 'activeVadavorId',
-  schema: z.string(),
-  sync: true,
-});
 
 /** Returns null for anything that is not a complete binding. */
 export function normalizeDeskComponentConversationBinding(
