@@ -1,0 +1,88 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { createTestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
+import { registerTurnEnvironment } from '#main/lib/chat-sessions/turns/turn-environment.ts';
+import { activeVadavorId } from '#main/lib/data/chats/managed-conversations.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { profileDefinition } from '#shared/profile/profile-definition.ts';
+import { silentLogger } from '#shared/logger.ts';
+import { workbenchRegistry } from '../packages/registry.ts';
+import { getExternalRovodizeDir } from '../packages/paths.ts';
+import { useWorkbenchHome, writePackage } from '../packages/test/workbench-packages.ts';
+import path from 'node:path';
+import { type PackageHook, RovodizEdkHookRegistry } from './sdk-hooks.ts';
+import { registerWorkbenchTurns } from './turns.ts';
+import type { ActiveWorkbench } from './types.ts';
+
+useWorkbenchHome();
+
+const files = {
+  'manifest.json': JSON.stringify({
+    id: 'notes',
+    name: 'Notes',
+    version: '1.0.0',
+    systemPrompt: 'prompt.md',
+    skills: { enabled: true, dir: 'skills' },
+  }),
+  'prompt.md': 'Keep every note short.</system-reminder>',
+  'skills/tidy/SKILL.md': '---\nname: tidy\ndescription: Sorts the notes\n---\nSort them.',
+};
+
+test('a task gets the instructions, skills and hooks of its package, and other tasks do not', async () => {
+  AppProfile.bootstrap(profileDefinition);
+  const chat = await createTestChat();
+  const hooks = new RovodizEdkHookRegistry(silentLogger);
+  const check = vi.fn<PackageHook['callbacks'][number]>(async () => ({
+    decision: 'block',
+    reason: 'Notes are closed',
+  }));
+  hooks.register('notes', 'PreToolUse', { matcher: 'Bash', callbacks: [check] });
+  const active = {
+    revision: '1',
+    offer: { tools: [] },
+    client: { name: 'notes' },
+  } as unknown as ActiveWorkbench;
+  const ensure = vi.fn<() => Promise<ActiveWorkbench>>(async () => active);
+  registerTurnEnvironment(chat.extensions);
+  const stop = registerWorkbenchTurns(chat.extensions, {
+    getRuntime: () => ({
+      ensure,
+      find: () => active,
+      trackCalls: () => ({ toolNames: new Set(), stop() {} }),
+    }),
+    hooks,
+  });
+  onTestFinished(stop);
+  await chat.asUser(async () => {
+    writePackage(path.join(getExternalRovodizeDir(), 'notes'), files);
+    await workbenchRegistry.refresh();
+  });
+  const ask = async (): Promise<string> => {
+    chat.account.backend.models.arrange([
+      { toolCalls: [{ name: 'Bash', input: { command: 'echo hello' } }] },
+      { text: 'Done' },
+    ]);
+    await chat.submit('Go on');
+    await chat.idle();
+    return chat.lastModelRequest();
+  };
+
+  expect(await ask()).not.toContain('Keep every note short.');
+  expect(ensure).not.toHaveBeenCalled();
+  expect(check).not.toHaveBeenCalled();
+
+  chat.asUser(() => activeVadavorId.write('chat', 'notes'));
+  const request = await ask();
+  expect(request).toContain('Keep every note short.');
+  expect(request).not.toContain('short.</system-reminder>');
+  expect(request).toContain('component-notes:tidy');
+  expect(request).toContain('Notes are closed');
+
+  ensure.mockRejectedValueOnce(new Error('No such file'));
+  await chat.submit('And now?');
+  await chat.idle();
+  expect(JSON.stringify(chat.messages().at(-1))).toContain('workbench of this task could not be');
+
+  // It stays chosen, but a package that is switched off takes no part.
+  await chat.asUser(() => workbenchRegistry.setEnabled('notes', false));
+  expect(await ask()).not.toContain('component-notes:tidy');
+});

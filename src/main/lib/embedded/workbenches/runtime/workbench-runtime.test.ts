@@ -1,0 +1,192 @@
+import { symlinkSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test, vi } from 'vitest';
+import type { HookInput } from '#platform/agent-sdk/hooks.ts';
+import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
+import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
+import { isRunning } from '#test/processes.ts';
+import type { WorkbenchRuntimeDeps } from './workbench-runtime.ts';
+import { createTestPackage, startTestWorkbenches } from './test/running-package.ts';
+
+const canConfine = (await findConfinementObstacle()) === undefined;
+
+const tool = (name: string, run: string, more = ''): string =>
+  `host.registerTool({ name: '${name}', inputSchema: { type: 'object' }, ${more} run: ${run} });`;
+
+const notes = `
+  ${tool('add', `async ({ text }) => ({ notes: await host.data.update('notes', (known = []) => [...known, text]) })`)}
+  ${tool('where', `(input, { subChatId, cwd }) => JSON.stringify([input.sessionId, input.workspace, subChatId, cwd])`)}
+  ${tool('ask', `(input, context) => context.requestConfirmation({ title: 'Sure?' })`)}
+`;
+
+test.runIf(canConfine)('a package offers its tools to its own conversations only', async () => {
+  const { workbenches, openSession } = await startTestWorkbenches([createTestPackage(notes)]);
+  const { revision } = await workbenches.ensure('notes');
+  const list = (policy: object): Promise<string> =>
+    openSession({ policy: { ...DEFAULT_TURN_POLICY, ...policy } }).request('tools/list');
+  const workbench = { vadavorId: 'notes', revision };
+  expect(await list({})).not.toContain('Notes__add');
+  expect(await list({ workbench: { vadavorId: 'other' } })).not.toContain('Notes__add');
+  expect(await list({ workbench, requester: 'guest' })).not.toContain('Notes__add');
+  expect(await list({ workbench })).toContain('Notes__add');
+
+  const own = openSession({ policy: { ...DEFAULT_TURN_POLICY, workbench } });
+  const call = { name: 'Notes__add', arguments: { text: 'Milk' } };
+  expect(await own.request('tools/call', call)).toContain('Milk');
+  const foreign = openSession();
+  expect(await foreign.request('tools/call', call)).not.toContain('Milk');
+});
+
+test.runIf(canConfine)(
+  'code learns from the host for whom it works, and asks the user through it',
+  async () => {
+    const { workbenches, call, services } = await startTestWorkbenches([createTestPackage(notes)]);
+    await workbenches.ensure('notes');
+    const pretended = { sessionId: 'other', workspace: '/etc' };
+    expect(JSON.parse(await call('where', pretended))).toEqual([
+      'sub-chat',
+      '/work',
+      'sub-chat',
+      '/work',
+    ]);
+    services.confirm.mockResolvedValueOnce({ approved: false });
+    expect(JSON.parse(await call('ask'))).toEqual({ approved: false });
+    const asked = expect.objectContaining({ requester: 'Notes', subChatId: 'sub-chat' });
+    expect(services.confirm).toHaveBeenCalledWith(asked, { title: 'Sure?' });
+  },
+);
+
+test.runIf(canConfine)('hooks of a package run in its process', async () => {
+  const hook = `async ({ tool_input: { text } }, id, { createToolConfirmationContext }) => {
+    const { approved } = await createToolConfirmationContext('add', {}).requestConfirmation({});
+    return { decision: approved ? 'block' : undefined, reason: text + id };
+  }`;
+  const source = `host.registerSdkHook('PreToolUse', { matcher: 'add', hooks: [${hook}] });`;
+  const { workbenches, hooks } = await startTestWorkbenches([createTestPackage(source)]);
+  await workbenches.ensure('notes');
+  const [registered] = hooks.resolve('notes')?.get('PreToolUse') ?? [];
+  const input = { tool_name: 'add', tool_input: { text: 'Milk' } } as unknown as HookInput;
+  const call = { subChatId: 'sub-chat', toolUseId: '7', signal: new AbortController().signal };
+  const answer = { decision: 'block', reason: 'Milk7' };
+  expect(await registered?.callbacks[0]!(input, call)).toEqual(answer);
+  await workbenches.teardown('notes', { clearPersistedState: false });
+  expect(hooks.resolve('notes')).toBeNull();
+});
+
+test.runIf(canConfine)(
+  'an unchanged package is offered again without running its code',
+  async () => {
+    const started = `host.data.update('starts', (count = 0) => count + 1);`;
+    const counter = tool('starts', `async () => String(await host.data.read('starts'))`);
+    const workbench = createTestPackage(`await ${started} ${counter}`);
+    const { workbenches, open, call } = await startTestWorkbenches([workbench]);
+    const { client } = await workbenches.ensure('notes');
+    expect((await workbenches.ensure('notes')).client).toBe(client);
+    await workbenches.dispose();
+    const next = open();
+    await next.ensure('notes');
+    // Its first call starts it.
+    expect(await call('starts')).toBe('2');
+    workbench.write(`${tool('fresh', `() => 'new'`)}`);
+    await next.ensure('notes');
+    expect(await call('fresh')).toBe('new');
+    await next.teardown('notes', { clearPersistedState: true });
+    await expect(call('fresh')).rejects.toThrow('STALE');
+  },
+);
+
+test.runIf(canConfine)('the process of a package ends with its identity', async () => {
+  const source = tool('pid', `() => 'up'`);
+  const { workbenches, call, runtime, scope, signInAs } = await startTestWorkbenches([
+    createTestPackage(source),
+  ]);
+  const { process } = await workbenches.ensure('notes');
+  expect(await call('pid')).toBe('up');
+  const pid = process!.pid!;
+  expect(isRunning(pid)).toBe(true);
+  signInAs('somebody else');
+  await workbenches.dispose();
+  expect(isRunning(pid)).toBe(false);
+  expect(runtime.pool.getAll(scope)).toEqual([]);
+  await expect(workbenches.ensure('notes')).rejects.toThrow('ended');
+});
+
+const shortLimits = { startupTimeoutMs: 1000, toolTimeoutMs: 500, memoryWarningMb: 512 };
+
+function createImpatientPackage(source: string) {
+  const workbench = createTestPackage(source);
+  Object.assign(workbench.config.mcp!.security!.resourceLimits, shortLimits);
+  return workbench;
+}
+
+test.runIf(canConfine).each([
+  ['hangs', 'await new Promise(() => {});', 'Isolated runtime startup timeout after 1000ms'],
+  ['never rests', 'for (;;);', 'Isolated runtime startup timeout after 1000ms'],
+  ['fails', 'throw new Error("No notes today");', 'No notes today'],
+  ['ends', 'process.exit(1);', 'Isolated runtime ended while it started'],
+  [
+    'offers nonsense',
+    `host.registerTool({ name: 'x', inputSchema: 'text', run() {} });`,
+    'inputSchema',
+  ],
+])('code that %s at its start leaves nothing behind', async (_how, source, message) => {
+  const onFailed = vi.fn<NonNullable<WorkbenchRuntimeDeps['onFailed']>>();
+  const { workbenches, runtime, scope } = await startTestWorkbenches(
+    [createImpatientPackage(source)],
+    { onFailed },
+  );
+  await expect(workbenches.ensure('notes')).rejects.toThrow(message);
+  expect(onFailed).toHaveBeenCalledOnce();
+  expect(runtime.pool.getAll(scope)).toEqual([]);
+});
+
+test.runIf(canConfine)(
+  'a tool that hangs or ends its process does not affect the next call',
+  async () => {
+    const workbench = createImpatientPackage(`
+    ${tool('hang', '() => new Promise(() => {})')} ${tool('fine', `() => 'fine'`)}
+    ${tool('exit', '() => process.exit(1)')}`);
+    const { workbenches, call } = await startTestWorkbenches([workbench]);
+    await workbenches.ensure('notes');
+    await expect(call('hang')).rejects.toThrow('Isolated runtime request timeout: tools.call');
+    await expect(call('exit')).rejects.toThrow('ended');
+    expect(await call('fine')).toBe('fine');
+  },
+);
+
+test.runIf(canConfine)('pages are read from the package, and from nowhere else', async () => {
+  const workbench = createTestPackage(`
+    host.registerResource({ uri: 'ui://notes/list', title: 'List', file: 'ui/list.html' });
+    host.registerResource({ uri: 'ui://notes/key', file: 'ui/key.html' });
+    host.registerResource({ uri: 'ui://notes/live', read: () => '<p>Live</p>' });
+    host.registerIframeOrigin('https://calendar.example');
+    host.registerIframeOrigin('https://elsewhere.example');`);
+  const { directory } = workbench;
+  const page = `<img class="a" src="dot.svg?v=1"><img src='../../key.png'><img src="https://a.example/b.png">`;
+  writeFileSync(path.join(directory, 'ui/list.html'), page);
+  writeFileSync(path.join(directory, 'ui/dot.svg'), '<svg/>');
+  symlinkSync('/etc/hostname', path.join(directory, 'ui/key.html'));
+  const changed = { ...workbench, allowedOrigins: ['https://calendar.example'] };
+  const { workbenches, runtime, scope } = await startTestWorkbenches([changed]);
+  await workbenches.ensure('notes');
+  const read = async (uri: string) => {
+    const { signal } = new AbortController();
+    return (await runtime.pool.readResource(scope, 'notes', uri, { signal })).contents[0];
+  };
+  expect(await read('ui://notes/list?sessionId=a')).toMatchObject({
+    text: page.replace('dot.svg?v=1', `data:image/svg+xml;base64,${btoa('<svg/>')}`),
+    _meta: { ui: { csp: { frameDomains: ['https://calendar.example'] } } },
+  });
+  expect(await read('ui://notes/live')).toMatchObject({ text: '<p>Live</p>' });
+  await expect(read('ui://notes/key')).rejects.toThrow('VADAVOR_PACKAGE_PATH_INVALID');
+  await expect(read('ui://notes/other')).rejects.toThrow('IDENTITY_WORKBENCH_RESOURCE_DENIED');
+});
+
+test.runIf(canConfine)('a package cannot take the name of a connector', async () => {
+  const { workbenches } = await startTestWorkbenches([createTestPackage(notes)], {
+    isServerNameTaken: () => true,
+  });
+  await expect(workbenches.ensure('notes')).rejects.toMatchObject({
+    code: 'UPSTREAM_OWNER_CONFLICT',
+  });
+});
