@@ -33,6 +33,7 @@ const parts = [
   'command-line-tools',
   'apps',
   'app-views',
+  'workbenches',
   'sandbox',
   'secrets',
   'memory',
