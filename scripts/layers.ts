@@ -338,6 +338,7 @@ export const folderOrder: Readonly<Record<string, readonly string[]>> = {
     'market-frames',
     'conversation',
     'app-views',
+    'app-targets',
   ],
 };
 

@@ -1,6 +1,7 @@
 import { Blocks, FileDown } from 'lucide-react';
 import { useState } from 'react';
 import { useFileDrop } from '#renderer/platform/composer/use-file-drop.ts';
+import { useFeatureFlag } from '#renderer/platform/configuration/feature-flags.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
 import { SearchField } from '#renderer/platform/design/search-field.tsx';
@@ -13,7 +14,9 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { ExtensionScreen } from '#renderer/platform/market/extension-screen.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
+import { Slot } from '#renderer/platform/workbench/slot.tsx';
 import type { InstalledAppItem } from '#shared/apps/installed-apps.ts';
+import { workbenchesFlag } from '#shared/workbenches/flag.ts';
 import { AppDetailPage } from './app-detail.tsx';
 import { AppMarket } from './app-market.tsx';
 import { appFailures } from './app-texts.ts';
@@ -23,7 +26,7 @@ import { OpenAppTarget } from './targets/open-app-target.tsx';
 import { useInstalledApps, useRevokedKeyNotices } from './use-apps.ts';
 import { AppInstaller, useInstallLocalApp } from './use-app-changes.tsx';
 
-const tabIds = ['market', 'installed'] as const;
+const tabIds = ['market', 'installed', 'workbenches'] as const;
 type TabId = (typeof tabIds)[number];
 
 const none: readonly InstalledAppItem[] = [];
@@ -104,19 +107,32 @@ interface AppListsProps {
   isLoading: boolean;
 }
 
-function AppLists({ tab, items, isLoading }: AppListsProps) {
+function AppLists({ tab: wantedTab, items, isLoading }: AppListsProps) {
   const [search, setSearch] = useState('');
+  const hasWorkbenches = useFeatureFlag(workbenchesFlag);
+  const tab = hasWorkbenches || wantedTab !== 'workbenches' ? wantedTab : 'market';
+  const areWorkbenches = tab === 'workbenches';
   const onInstalled = (): void => openTab('installed');
   const local = useInstallLocalApp({ isReady: !isLoading, onInstalled });
   const isDropTarget = useFileDrop((files) => void takeDropped(files, local.take));
-  const searchField = <SearchField label={t('apps.search')} value={search} onChange={setSearch} />;
+  const searchField = (
+    <SearchField
+      label={t(areWorkbenches ? 'workbenchMarket.search' : 'apps.search')}
+      value={search}
+      onChange={setSearch}
+    />
+  );
   return (
     <>
-      <PageIntro text={t('apps.text')}>
-        <Button icon={FileDown} isBusy={local.isPending} onClick={local.choose}>
-          {t('apps.install.file')}
-        </Button>
-      </PageIntro>
+      {areWorkbenches ? (
+        <Slot name="workbench-intro" />
+      ) : (
+        <PageIntro text={t('apps.text')}>
+          <Button icon={FileDown} isBusy={local.isPending} onClick={local.choose}>
+            {t('apps.install.file')}
+          </Button>
+        </PageIntro>
+      )}
       {isDropTarget && (
         <p
           role="status"
@@ -162,6 +178,15 @@ function AppLists({ tab, items, isLoading }: AppListsProps) {
               />
             ),
           },
+          ...(hasWorkbenches
+            ? [
+                {
+                  id: 'workbenches' as const,
+                  label: t('workbenchMarket.title'),
+                  content: <Slot name="workbench-list" search={search} searchField={searchField} />,
+                },
+              ]
+            : []),
         ]}
       />
       {local.dialog}

@@ -13,6 +13,8 @@ interface Question {
   /** The label of the cancel button. */
   cancel?: string;
   isDangerous?: boolean;
+  /** Set it while the caller carries out the action, and the dialog stays open. */
+  isBusy?: boolean;
 }
 
 type OpenQuestion = Question & { answer: (isAgreed: boolean) => void };
@@ -51,7 +53,8 @@ interface ConfirmDialogProps {
 
 /** Renders a confirmation that its caller opens and closes. Prefer `confirm`, which closes it on any answer. */
 export function ConfirmDialog({ question, onOutsideClick }: ConfirmDialogProps) {
-  const { title, text, action, cancel = t('common.cancel'), isDangerous, answer } = question;
+  const { title, text, action, isDangerous, isBusy, answer } = question;
+  const { cancel = t('common.cancel') } = question;
   const returnFocus = useReturnFocus();
   return (
     <AlertDialog.Root open onOpenChange={(open) => open || answer(false)}>
@@ -78,7 +81,11 @@ export function ConfirmDialog({ question, onOutsideClick }: ConfirmDialogProps) 
               <Button>{cancel}</Button>
             </AlertDialog.Cancel>
             {action !== undefined && (
-              <Button kind={isDangerous ? 'danger' : 'primary'} onClick={() => answer(true)}>
+              <Button
+                kind={isDangerous ? 'danger' : 'primary'}
+                isBusy={isBusy}
+                onClick={() => answer(true)}
+              >
                 {action}
               </Button>
             )}

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { appsFlag, appsInSidebarFlag } from '#shared/apps/flags.ts';
 import { readFeatureFlag } from '#shared/feature-flags.ts';
+import { workbenchesFlag } from '#shared/workbenches/flag.ts';
 import { useFeatureFlags } from '../configuration/feature-flags.ts';
 import { t } from '../locale/t.ts';
 import { MainHeader } from '../workbench/main-header.tsx';
@@ -11,6 +12,7 @@ const kinds = [
   { type: 'skills', title: 'skills.title' },
   { type: 'plugins', title: 'plugins.title' },
   { type: 'office-apps', title: 'apps.title' },
+  { type: 'workbench-market', title: 'workbenchMarket.title' },
 ] as const;
 
 interface ExtensionScreenProps {
@@ -24,7 +26,13 @@ export function ExtensionScreen({ kind, children }: ExtensionScreenProps) {
   const hasOwnEntry = readFeatureFlag(flags, appsInSidebarFlag) === true;
   const isSeparate = kind === 'office-apps' && hasOwnEntry;
   const listsApps = readFeatureFlag(flags, appsFlag) === true && !hasOwnEntry;
-  const shown = kinds.filter(({ type }) => type !== 'office-apps' || listsApps);
+  // Beside other applications, the workbenches are on their page.
+  const hasApps = readFeatureFlag(flags, appsFlag) === true;
+  const listsWorkbenches = readFeatureFlag(flags, workbenchesFlag) === true && !hasApps;
+  const isShown = { 'office-apps': listsApps, 'workbench-market': listsWorkbenches };
+  const shown = kinds.filter(
+    ({ type }) => !(type in isShown) || isShown[type as keyof typeof isShown],
+  );
   return (
     <>
       <MainHeader title={t(isSeparate ? 'apps.title' : 'extensions.title')} />

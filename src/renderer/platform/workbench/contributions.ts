@@ -22,6 +22,11 @@ export interface SlotProps {
   'task-header': { chat: ChatRecord; children?: ReactNode };
   /** Quiet offers and notices that concern one conversation. */
   'above-composer': { subChatId: string };
+  /** Menus below the message box of a new task, which keep their choice in its draft. */
+  'new-task-menus': object;
+  /** These show the workbenches on the page of the applications. `searchField` belongs above the list. */
+  'workbench-intro': object;
+  'workbench-list': { search: string; searchField: ReactNode };
   /** Rendered once, above everything else. */
   'global-dialogs': object;
 }

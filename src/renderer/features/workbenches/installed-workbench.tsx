@@ -1,0 +1,127 @@
+import { useMutation } from '@tanstack/react-query';
+import { Blocks, Download, PanelsTopLeft, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { newTaskDraft, useDraft } from '#renderer/platform/composer/draft.ts';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { ConfirmDialog } from '#renderer/platform/design/confirm.tsx';
+import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { ListRow } from '#renderer/platform/design/list.tsx';
+import { Switch } from '#renderer/platform/design/switch.tsx';
+import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { MarketIcon } from '#renderer/platform/market/market-icon.tsx';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import type { InstalledEntry, MarketRow } from './market-rows.ts';
+import { OfferButton } from './offer-button.tsx';
+import { workbenchFailures } from './use-workbenches.ts';
+
+interface InstalledWorkbenchRowProps {
+  entry: InstalledEntry;
+  /** What the market offers under the same id. */
+  offer: MarketRow | undefined;
+}
+
+/** Shows something that stands beside tasks, and lets the user begin one with it. */
+export function InstalledWorkbenchRow({ entry, offer }: InstalledWorkbenchRowProps) {
+  const { kind, name, description, version, enabled, available } = entry;
+  const use = useEntry(entry);
+  const remark =
+    kind === 'desk-component'
+      ? t('workbenchMarket.fromApp')
+      : version && t('workbenchMarket.version', { version });
+  return (
+    <ListRow
+      picture={
+        <MarketIcon
+          url={offer?.remote.iconUrl}
+          fallback={kind === 'desk-component' ? Blocks : PanelsTopLeft}
+        />
+      }
+      title={name}
+      text={[remark, description].filter(Boolean).join(' · ')}
+    >
+      {offer && offer.state !== 'installed' && <OfferButton row={offer} name={name} />}
+      {enabled && available && (
+        <Button size="small" aria-label={t('workbenchMarket.useNamed', { name })} onClick={use}>
+          {t('workbenchMarket.useShort')}
+        </Button>
+      )}
+      {kind === 'vadavor' && <PackageControls entry={entry} />}
+    </ListRow>
+  );
+}
+
+/** Returns a function that begins a task with the entry. */
+function useEntry({ kind, id }: InstalledEntry): () => void {
+  const [, setDraft] = useDraft(newTaskDraft);
+  return () => {
+    if (kind === 'desk-component') {
+      mainNavigation.navigate({ type: 'office-apps', id, use: '' });
+    } else {
+      setDraft((now) => ({ ...now, workbenchId: id }));
+      commandRegistry.execute(RENDERER_COMMANDS.TASK_NEW).catch(showErrorToast);
+    }
+  };
+}
+
+function PackageControls({ entry }: { entry: Extract<InstalledEntry, { kind: 'vadavor' }> }) {
+  const { id, name, enabled, source } = entry;
+  const { workbenches } = useRpc();
+  const [isAsking, setIsAsking] = useState(false);
+  const canUninstall = source.source === 'discovered';
+  const options = {
+    onError: (error: unknown) => showErrorToast(error, workbenchFailures),
+  };
+  const change = useMutation({ ...workbenches.setEnabled.mutationOptions(), ...options });
+  const share = useMutation({ ...workbenches.share.mutationOptions(), ...options });
+  const removal = useMutation({
+    ...workbenches.uninstall.mutationOptions(),
+    ...options,
+    onSettled: () => setIsAsking(false),
+  });
+  return (
+    <>
+      {canUninstall && (
+        <IconButton
+          icon={Download}
+          label={t('workbenchMarket.shareNamed', { name })}
+          disabled={share.isPending}
+          onClick={() => share.mutate({ vadavorId: id })}
+        />
+      )}
+      <span title={canUninstall ? undefined : t('workbenchMarket.lifecycleUnavailable')}>
+        <IconButton
+          icon={Trash2}
+          label={t('workbenchMarket.uninstallNamed', { name })}
+          disabled={!canUninstall}
+          onClick={() => setIsAsking(true)}
+        />
+      </span>
+      <Switch
+        label={name}
+        isOn={change.isPending ? change.variables.enabled : enabled}
+        isDisabled={removal.isPending}
+        onChange={(next) => change.mutate({ vadavorId: id, enabled: next })}
+      />
+      {isAsking && (
+        <ConfirmDialog
+          question={{
+            title: t('workbenchMarket.uninstallTitle'),
+            text: t('workbenchMarket.uninstallDescription', { name }),
+            action: t(
+              removal.isPending ? 'workbenchMarket.uninstalling' : 'workbenchMarket.uninstall',
+            ),
+            isDangerous: true,
+            isBusy: removal.isPending,
+            answer: (isAgreed) => {
+              if (isAgreed) removal.mutate({ vadavorId: id });
+              else if (!removal.isPending) setIsAsking(false);
+            },
+          }}
+        />
+      )}
+    </>
+  );
+}

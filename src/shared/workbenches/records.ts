@@ -1,0 +1,70 @@
+/** An installed workbench package, as the windows show it. */
+export interface InstalledWorkbench {
+  manifest: {
+    id: string;
+    name: string;
+    version?: string;
+    description?: string;
+    nameZh?: string;
+    descriptionZh?: string;
+  };
+  /** "builtin" packages come with the application, "discovered" ones lie in the user's folder, "mcp" ones belong to a connector. */
+  source: 'builtin' | 'discovered' | 'mcp';
+  enabled: boolean;
+}
+
+/** A workbench package that the market offers to the account. */
+export interface OfferedWorkbench {
+  id: string;
+  name: string;
+  description: string;
+  version: string;
+  isOfficial: boolean;
+  /** False while the offer comes from the cache. */
+  installable: boolean;
+  nameZh?: string;
+  descriptionZh?: string;
+  author?: string;
+  authorZh?: string;
+  iconUrl?: string;
+  coverUrl?: string;
+  /** In bytes. */
+  fileSize?: number;
+}
+
+export interface WorkbenchOffers {
+  /** "cached" offers are those of the last answer. They can be read, but not installed. */
+  status: 'fresh' | 'cached' | 'unavailable';
+  workbenches: OfferedWorkbench[];
+}
+
+export interface WorkbenchUpdate {
+  id: string;
+  installedVersion: string;
+  availableVersion: string;
+}
+
+export interface WorkbenchInstallProgress {
+  taskId: string;
+  vadavorId: string;
+  operation: 'install' | 'update' | 'uninstall';
+  phase: 'download' | 'extract' | 'install';
+  /** From 0 to 100 over all phases. It never falls. */
+  percent: number;
+  status: 'running' | 'success' | 'error';
+  error?: string;
+}
+
+/** Names a package of the market. The main process knows its address and its digest. */
+export interface WorkbenchInstallRequest {
+  taskId: string;
+  vadavorId: string;
+  /** The version that the user has seen. */
+  version: string;
+}
+
+/** A page with which a workbench stands beside a conversation. */
+export interface WorkbenchView {
+  viewId: string;
+  title: string;
+}
