@@ -1,5 +1,5 @@
 import { Maximize2, Minimize2, RotateCw } from 'lucide-react';
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useLayoutEffect, useRef } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
@@ -8,7 +8,10 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { selfControlConnectorName } from '#shared/app-connectors/self-control-tools.ts';
 import type { McpAppFrame } from '#shared/embedded-apps/mcp-app-frames.ts';
+import { useConversationState, useSuggestText } from '../conversation/use-conversation.ts';
+import { useInteractionMirror } from './interaction-mirror.ts';
 import { useMcpAppFrameHost } from './use-frame-host.ts';
+import { useOpenedFrame } from './use-opened-frame.ts';
 
 interface McpAppCardProps {
   subChatId: string;
@@ -17,36 +20,11 @@ interface McpAppCardProps {
 
 /** Shows the view that belongs to a tool call. Shows nothing if the call has none. */
 export default function McpAppCard({ subChatId, toolCallId }: McpAppCardProps) {
-  const rpc = useRpc();
-  const [attempt, setAttempt] = useState(0);
-  const [frame, setFrame] = useState<McpAppFrame | null>(null);
-  useEffect(() => {
-    const { embed } = rpc;
-    let isCurrent = true;
-    let routeId: string | undefined;
-    const release = (): void => {
-      // After a sign-out the main process has forgotten the route by itself.
-      if (routeId) embed.releaseAuthenticatedFrameRoute.mutate({ routeId }).catch(() => undefined);
-    };
-    embed.openMcpAppFrame.mutate({ subChatId, toolCallId }).then(
-      (opened) => {
-        routeId = opened?.routeId;
-        if (isCurrent) setFrame(opened);
-        else release();
-      },
-      // The tool call and its result are shown in any case.
-      () => undefined,
-    );
-    return () => {
-      isCurrent = false;
-      release();
-    };
-  }, [rpc, subChatId, toolCallId, attempt]);
+  const { embed } = useRpc();
+  const open = () => embed.openMcpAppFrame.mutate({ subChatId, toolCallId });
+  const { frame, retry } = useOpenedFrame(open, [subChatId, toolCallId]);
+  // The tool call and its result are shown in any case.
   if (!frame) return null;
-  const retry = (): void => {
-    setFrame(null);
-    setAttempt(attempt + 1);
-  };
   return <OpenView key={frame.routeId} frame={frame} subChatId={subChatId} onRetry={retry} />;
 }
 
@@ -59,8 +37,19 @@ interface OpenViewProps {
 function OpenView({ frame, subChatId, onRetry }: OpenViewProps) {
   const card = useRef<HTMLElement>(null);
   const iframe = useRef<HTMLIFrameElement>(null);
-  const host = useMcpAppFrameHost(iframe, frame, subChatId);
-  const { state, height, displayMode, setDisplayMode } = host;
+  // An enlarged view would cover the question that the user has to answer first.
+  const isUserAsked = useConversationState(({ interactions }) => interactions.length > 0);
+  const place = { subChatId, isUserAsked, suggestText: useSuggestText() };
+  const host = useMcpAppFrameHost(iframe, frame, place);
+  const { state, height, displayMode, setDisplayMode, connection } = host;
+  useInteractionMirror({
+    iframeRef: iframe,
+    enabled: frame.followsInteractions,
+    serverName: frame.serverName,
+    routeId: frame.routeId,
+    isAlive: () => connection.current?.isAlive === true,
+    deliver: (interactions) => connection.current?.sendInteractions(interactions),
+  });
   const isLarge = displayMode === 'fullscreen';
   const title = frame.tool.title ?? frame.tool.name;
   const isOwn = frame.serverName === selfControlConnectorName;

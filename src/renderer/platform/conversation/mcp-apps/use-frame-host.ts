@@ -13,7 +13,6 @@ import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { resolvedThemeAtom } from '#renderer/platform/theme/theme.ts';
 import type { McpAppFrame } from '#shared/embedded-apps/mcp-app-frames.ts';
-import { useConversationState, useSuggestText } from '../conversation/use-conversation.ts';
 import { FrameConnection } from './frame-connection.ts';
 import { buildFrameContext, type DisplayMode } from './frame-context.ts';
 import {
@@ -21,25 +20,34 @@ import {
   type McpAppFrameState,
   reduceMcpAppFrameState,
 } from './frame-state.ts';
-import { useInteractionMirror } from './interaction-mirror.ts';
 import { useMcpAppReadySignal } from './use-ready-signal.ts';
 
 const readyDeadlineMs = 30_000;
 const initialHeight = 240;
 const maxHeight = 720;
 
+/** Where a view stands, and what it may do there. */
+interface FramePlace {
+  subChatId: string;
+  /** Adds a text to the message box of the conversation. */
+  suggestText: (text: string) => void;
+  /** Whether the conversation asks the user something, which an enlarged view would cover. */
+  isUserAsked?: boolean;
+}
+
 interface FrameHost {
   state: McpAppFrameState;
   height: number;
   displayMode: DisplayMode;
   setDisplayMode: (mode: DisplayMode) => void;
+  connection: RefObject<FrameConnection | null>;
 }
 
 /** Runs a view in the frame until the component is unmounted or another view takes its place. */
 export function useMcpAppFrameHost(
   frameRef: RefObject<HTMLIFrameElement | null>,
   frame: McpAppFrame,
-  subChatId: string,
+  { subChatId, isUserAsked = false, ...place }: FramePlace,
 ): FrameHost {
   const rpc = useRpc();
   const theme = useAtomValue(resolvedThemeAtom);
@@ -47,15 +55,13 @@ export function useMcpAppFrameHost(
   const [state, dispatch] = useReducer(reduceMcpAppFrameState, initialMcpAppFrameState);
   const [height, setHeight] = useState(initialHeight);
   const [wantedMode, setDisplayMode] = useState<DisplayMode>('inline');
-  // An enlarged view would cover the question that the user has to answer first.
-  const isUserAsked = useConversationState(({ interactions }) => interactions.length > 0);
   const displayMode = isUserAsked ? 'inline' : wantedMode;
   const connection = useRef<FrameConnection>(null);
 
   const readContext = useEffectEvent((iframe: HTMLIFrameElement) =>
     buildFrameContext({ theme, locale, displayMode, frame: iframe }),
   );
-  const suggestText = useEffectEvent(useSuggestText());
+  const suggestText = useEffectEvent(place.suggestText);
   const markReady = useCallback(() => dispatch({ type: 'bridge-ready' }), []);
   // A document without a bridge is shown too: it has nothing to say, but much to show.
   useMcpAppReadySignal(frameRef, markReady, true, frame.routeId);
@@ -102,14 +108,5 @@ export function useMcpAppFrameHost(
     if (frameRef.current) connection.current?.setHostContext(readContext(frameRef.current));
   }, [frameRef, theme, locale, displayMode]);
 
-  useInteractionMirror({
-    iframeRef: frameRef,
-    enabled: frame.followsInteractions,
-    serverName: frame.serverName,
-    routeId: frame.routeId,
-    isAlive: () => connection.current?.isAlive === true,
-    deliver: (interactions) => connection.current?.sendInteractions(interactions),
-  });
-
-  return { state, height, displayMode, setDisplayMode };
+  return { state, height, displayMode, setDisplayMode, connection };
 }
