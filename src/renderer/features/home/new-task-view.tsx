@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query';
 import { useEffect, useRef, useSyncExternalStore } from 'react';
 import { UndeliveredMessages } from '#renderer/platform/cloud-tasks/undelivered-messages.tsx';
 import { useLateCloudCapabilities } from '#renderer/platform/cloud-tasks/use-cloud-tasks.ts';
+import type { SaveUpload } from '#renderer/platform/composer/attach-files.ts';
 import { Composer } from '#renderer/platform/composer/composer.tsx';
 import { newTaskDraft, useDraft } from '#renderer/platform/composer/draft.ts';
 import { ModelMenu } from '#renderer/platform/composer/model-menu.tsx';
@@ -13,6 +14,7 @@ import { useSidebarStore } from '#renderer/platform/tasks/use-sidebar.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
+import { Slot } from '#renderer/platform/workbench/slot.tsx';
 import { useFirstMessage } from './first-message.ts';
 import { BackgroundModelAlert, BackgroundModelMenu, PlaceMenu } from './place-menu.tsx';
 import { Starters } from './starters.tsx';
@@ -43,7 +45,7 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
   // A project that was just created is missing from the cached list until that has reloaded.
   const isLoadingProject =
     workplace.localProjectId !== undefined && !project && projectList.isFetching;
-  const [{ modelLevel }, setDraft] = useDraft(newTaskDraft);
+  const [{ modelLevel, workbenchId }, setDraft] = useDraft(newTaskDraft);
   const chooseModel = (next: string): void => setDraft((now) => ({ ...now, modelLevel: next }));
   const composer = useRef<HTMLTextAreaElement>(null);
   const suggest = useSuggestedText(composer);
@@ -51,10 +53,14 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
     setWorkplace({ folder: chosen });
     composer.current?.focus();
   });
-  const start = useStartTask(workplace, modelLevel);
+  const start = useStartTask(workplace, modelLevel, { workbenchId });
   const background = useLateCloudCapabilities();
   const isInBackground = workplace.isInBackground ?? false;
   const startInBackground = useStartBackgroundTask({ modeId: modelLevel, startHere: start });
+  const saveUpload: SaveUpload = async (upload) => {
+    const { subChatId } = await chats.getOrCreateSessionDraft.mutate({});
+    return chats.saveUpload.mutate({ subChatId, ...upload });
+  };
   useFirstMessage(suggest);
   useEffect(() => mainNavigation.onRevisited(() => composer.current?.focus()), []);
   return (
@@ -80,10 +86,7 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
             directory={folder}
             onSend={isInBackground ? startInBackground : start}
             hasOneMode={isInBackground}
-            onUpload={async (upload) => {
-              const { subChatId } = await chats.getOrCreateSessionDraft.mutate({});
-              return chats.saveUpload.mutate({ subChatId, ...upload });
-            }}
+            onUpload={saveUpload}
             startMenus={!isInBackground && <PermissionMenu />}
             endMenus={
               !isInBackground ? (
@@ -108,6 +111,7 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
                 onChange={setWorkplace}
               />
             )}
+            {!isInBackground && <Slot name="new-task-menus" />}
             {background && (background.ready || isInBackground) && (
               <PlaceMenu
                 capabilities={background}
@@ -123,6 +127,7 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
           <div className="mt-6 min-h-25">
             <Starters
               modelKey={modelLevel}
+              onUpload={saveUpload}
               onChoose={(prompt, { needsFolder }) => {
                 suggest(prompt);
                 if (needsFolder && !folder && !isLoadingProject) folders.browse();

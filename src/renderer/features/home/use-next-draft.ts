@@ -14,7 +14,13 @@ export function useNextDraft() {
       if (waitingIds || mainNavigation.getCurrent() === view) return;
       setDraft((now) => {
         waitingIds = now.outgoing.map(({ userMessageId }) => userMessageId);
-        return { ...now, mode: undefined, modelLevel: undefined, workplace: undefined };
+        return {
+          ...now,
+          mode: undefined,
+          modelLevel: undefined,
+          workplace: undefined,
+          workbenchId: undefined,
+        };
       });
     });
     return {

@@ -1,5 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query';
+import { useSetAtom } from 'jotai';
 import * as z from 'zod/mini';
+import { workbenchTaskAtom } from '#renderer/platform/app-views/window-launch.ts';
 import {
   draftInTask,
   newTaskDraft,
@@ -13,6 +15,7 @@ import { readStored, writeStored } from '#renderer/platform/storage/page-storage
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
+import { resolveActiveVadavor } from './task-launch.ts';
 import { useNextDraft } from './use-next-draft.ts';
 
 const attemptSchema = z.object({
@@ -25,17 +28,20 @@ const attemptKey = 'new-task-attempt';
 interface StartOptions {
   /** False for messages that do not come from the composer of new tasks. Its draft then stays there. */
   isDraft?: boolean;
+  /** The workbench that the user has chosen for the task. */
+  workbenchId?: string;
 }
 
 /** Returns a function that creates a task from its first message and opens it. */
 export function useStartTask(
   workplace: Workplace,
   modelLevel: string | undefined,
-  { isDraft = true }: StartOptions = {},
+  { isDraft = true, workbenchId }: StartOptions = {},
 ): (message: OutgoingMessage) => Promise<void> {
   const session = usePageSession();
   const queryClient = useQueryClient();
   const openCreated = useOpenCreated(isDraft);
+  const setWorkbenchTask = useSetAtom(workbenchTaskAtom);
   const { localProjects } = session.rpc;
   /** A project that was just created may not be in the page's cache yet. */
   const findPlace = async ({ localProjectId, folder = '' }: Workplace) => {
@@ -44,15 +50,23 @@ export function useStartTask(
     const project = items.find(({ id }) => id === localProjectId);
     return { cwd: project?.rootPaths[0] ?? '', localProjectId: project?.id };
   };
+  /** The workbench may have been removed since it was chosen. */
+  const findWorkbench = async (): Promise<string | undefined> => {
+    if (workbenchId === undefined) return undefined;
+    const registry = await session.rpc.workbenches.getAll.query({ waitForDiscovery: true });
+    return resolveActiveVadavor({ registry, hasUserSelection: true, selectedId: workbenchId });
+  };
   const create = async (message: OutgoingMessage) => {
-    const place = await findPlace(workplace);
+    const [place, vadavorId] = await Promise.all([findPlace(workplace), findWorkbench()]);
     const target = await reserveTask(session, message.userMessageId);
     await session.rpc.chats.submitSessionDraftFirstTurn.mutate({
       ...place,
       ...target,
       ...message,
       modelLevel,
+      ...(vadavorId !== undefined && { vadavorId }),
     });
+    if (vadavorId !== undefined) setWorkbenchTask(target.chatId);
     // Load the task and its screen first, so that the message box is there without a loading state.
     const { chats } = session.rpc;
     await Promise.all([

@@ -12,6 +12,9 @@ export const hasLaunchAtom = atom(false);
 /** The address of a web application, which the next task shows beside its conversation. */
 export const launchedSiteAtom = atom<string>();
 
+/** The task that has just begun with a workbench, whose page then opens beside the conversation. */
+export const workbenchTaskAtom = atom<string>();
+
 /** Returns a function that shows an application beside the user's task. Without one, it gets a page of its own. */
 export function useOpenApp(): (app: { appId: string }) => Promise<void> {
   const { rpc } = usePageSession();

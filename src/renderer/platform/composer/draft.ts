@@ -89,6 +89,8 @@ const workplaceSchema = z.object({
 
 const draftSchema = z.extend(writtenSchema, {
   workplace: z.optional(workplaceSchema),
+  /** The workbench package that the new task works with, if the user has chosen one. */
+  workbenchId: z.optional(z.string()),
   /** The mode carries over to the next message. */
   mode: z.optional(interactionModeSchema),
   /** Sent messages that the main process has not acknowledged yet, oldest first. */
@@ -317,7 +319,7 @@ export function useMoveDraft(): (
   return (from, to, arrivedId, waitingIds) => {
     const source = draftAtom(identityKey, from);
     const { mode: _mode, modelLevel: _model, workplace: _place, ...draft } = store.get(source);
-    const { outgoing, ...written } = draft;
+    const { outgoing, workbenchId: _workbench, ...written } = draft;
     const others = outgoing.filter(({ userMessageId }) => userMessageId !== arrivedId);
     const isMoving = ({ userMessageId }: Outgoing): boolean =>
       waitingIds?.includes(userMessageId) ?? true;
@@ -330,7 +332,7 @@ export function useMoveDraft(): (
         outgoing: [...now.outgoing, ...waiting],
       }));
     }
-    // The next message begins with the usual mode, model and workplace.
+    // The next task begins with the usual mode, model and workplace, and without a workbench.
     store.set(source, (now) =>
       waitingIds
         ? { ...now, outgoing: others.filter((message) => !isMoving(message)) }

@@ -3,7 +3,10 @@ import type { OfferedRelease } from '#shared/apps/installed-apps.ts';
 import type { AppCatalogSnapshot, InstalledAppEntry } from '#shared/apps/views.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { canonicalJson, isRecord } from '#shared/json.ts';
-import type { AppTargetBinding, AppTargetProvider } from './target-resolver.ts';
+import type {
+  AppTargetBinding,
+  AppTargetProvider,
+} from '#renderer/platform/app-targets/target-resolver.ts';
 
 export const nkappTargetType = 'nkapp';
 

@@ -1,8 +1,14 @@
 import { useMutation } from '@tanstack/react-query';
 import { useStore } from 'jotai';
-import { useEffect, useEffectEvent } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import {
+  type AppTargetBinding,
+  AppTargetResolver,
+} from '#renderer/platform/app-targets/target-resolver.ts';
+import { useWorkbenchTargets } from '#renderer/platform/app-targets/workbench-target.ts';
 import { findDeskContribution } from '#renderer/platform/app-views/module-state.ts';
 import { hasLaunchAtom } from '#renderer/platform/app-views/window-launch.ts';
+import { newTaskDraft, useDraft } from '#renderer/platform/composer/draft.ts';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -19,7 +25,6 @@ import {
   type OfferedApp,
 } from './nkapp-target.ts';
 import { type ConfirmationProps, TargetDialog } from './target-dialog.tsx';
-import { type AppTargetBinding, AppTargetResolver } from './target-resolver.ts';
 
 interface OpenAppTargetProps {
   appId: string;
@@ -29,35 +34,46 @@ interface OpenAppTargetProps {
   onDone: () => void;
 }
 
-/** Opens a new task with an application, after the user has agreed to whatever that takes. */
+/** Opens a new task with an application or a workbench, after the user has agreed to whatever that takes. */
 export function OpenAppTarget({ appId, prompt, onDone }: OpenAppTargetProps) {
   const operations = useNkappOperations();
   const { apps } = useRpc();
   const store = useStore();
+  const workbenches = useWorkbenchTargets();
+  const [, setDraft] = useDraft(newTaskDraft);
+  const [progress, setProgress] = useState<number>();
+  const cancellation = useRef<AbortController>(undefined);
   const resolution = useMutation({
     mutationFn: () =>
-      new AppTargetResolver([createNkappTargetProvider(operations)]).resolve(
-        appId,
-        nkappTargetType,
-      ),
+      new AppTargetResolver([createNkappTargetProvider(operations), workbenches]).resolve(appId),
   });
   const preparation = useMutation({
     meta: { showsFailure: true },
     async mutationFn(target: AppTargetBinding) {
-      const { deskComponent } = await target.prepare();
-      if (!deskComponent) return;
+      cancellation.current = new AbortController();
+      const { signal } = cancellation.current;
+      const { deskComponent, workbenchId } = await target.prepare({
+        signal,
+        onProgress: setProgress,
+      });
+      if (!deskComponent) return workbenchId;
       const { viewId } = deskComponent;
       await apps.open.mutate({ appId: target.appId, viewId });
       // The new task takes the view.
       store.set(hasLaunchAtom, true);
+      return undefined;
     },
   });
   // These callbacks are dropped if the user has gone elsewhere.
   const open = (target: AppTargetBinding): void =>
     preparation.mutate(target, {
-      onSuccess() {
+      onSuccess(workbenchId) {
         onDone();
-        const text = prompt || t('apps.use.message', { name: target.displayName });
+        if (workbenchId !== undefined) setDraft((now) => ({ ...now, workbenchId }));
+        // The new task shows which workbench it has, so the text need not say it.
+        const ownText =
+          workbenchId === undefined ? t('apps.use.message', { name: target.displayName }) : '';
+        const text = prompt || ownText;
         commandRegistry.execute(RENDERER_COMMANDS.TASK_NEW, text).catch(showErrorToast);
       },
     });
@@ -83,11 +99,15 @@ export function OpenAppTarget({ appId, prompt, onDone }: OpenAppTargetProps) {
             ? 'preparation-failed'
             : 'waiting',
         binding,
+        preparationProgress: progress,
         ...(preparation.isError && { error: appFailureText(preparation.error) }),
       }}
       renderers={{ [nkappTargetType]: InstallConfirmation }}
       onConfirm={() => binding && open(binding)}
-      onCancel={onDone}
+      onCancel={() => {
+        cancellation.current?.abort();
+        onDone();
+      }}
     />
   );
 }

@@ -2,11 +2,13 @@ import type { ComponentType } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Dialog } from '#renderer/platform/design/dialog.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
-import type { AppTargetBinding } from './target-resolver.ts';
+import type { AppTargetBinding } from '#renderer/platform/app-targets/target-resolver.ts';
 
 export interface TargetPreparation {
   readonly status: 'waiting' | 'preparing' | 'preparation-failed';
   readonly binding?: AppTargetBinding;
+  /** From 0 to 100, if the preparation tells. */
+  readonly preparationProgress?: number;
   /** Says why the preparation has failed. */
   readonly error?: string;
 }
@@ -19,6 +21,7 @@ interface Handlers {
 export interface ConfirmationProps extends Handlers {
   binding: AppTargetBinding;
   isPending: boolean;
+  progress: number | undefined;
   error: string | undefined;
 }
 
@@ -35,13 +38,14 @@ export function TargetDialog({ preparation, renderers, onConfirm, onCancel }: Ta
   const { binding, status } = preparation;
   if (!binding) return null;
   const isPending = status === 'preparing';
+  const progress = isPending ? preparation.preparationProgress : undefined;
   const hasFailed = status === 'preparation-failed';
   const error = hasFailed
     ? (preparation.error ?? t('agents.taskDeeplink.prepareFailed'))
     : undefined;
   const Renderer = binding.confirmation && renderers[binding.confirmation.type];
   if (Renderer) {
-    return <Renderer {...{ binding, isPending, error, onConfirm, onCancel }} />;
+    return <Renderer {...{ binding, isPending, progress, error, onConfirm, onCancel }} />;
   }
   const isInstallation = binding.preparation === 'install-required';
   const { displayName: name } = binding;
@@ -71,6 +75,14 @@ export function TargetDialog({ preparation, renderers, onConfirm, onCancel }: Ta
         </>
       }
     >
+      {progress !== undefined && (
+        <progress
+          max={100}
+          value={progress}
+          aria-label={t('agents.taskDeeplink.preparing')}
+          className="w-full accent-accent"
+        />
+      )}
       {error && (
         <p role="alert" className="text-danger">
           {error}

@@ -3,12 +3,13 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
+import { workbenchesFlag } from '#shared/workbenches/flag.ts';
 import { OpenAppTarget } from './open-app-target.tsx';
 import {
   type AppTargetProvider,
   AppTargetResolver,
   type ProviderResult,
-} from './target-resolver.ts';
+} from '#renderer/platform/app-targets/target-resolver.ts';
 
 const provider = (result: ProviderResult['type'], type = 'test'): AppTargetProvider => ({
   type,
@@ -69,6 +70,7 @@ async function open(procedures: TestProcedures) {
     return { operationId: '11111111-1111-4111-8111-111111111111' };
   };
   const page = await renderScreen(<OpenAppTarget appId={appId} prompt="Begin" onDone={onDone} />, {
+    'settings.getFeatureFlags': () => ({}),
     'nkapp.getInstalledDeskComponents': () => ({ status: 'ready', entries: [] }),
     'apps.getOperation': () => ({ state: 'succeeded', warnings: [] }),
     'apps.enable': note,
@@ -148,4 +150,25 @@ test('a release without a place beside tasks is not installed, and an unknown ap
   });
   await waitFor(() => expect(onDone).toHaveBeenCalledOnce());
   expect(start).not.toHaveBeenCalled();
+});
+
+test('a task begins with a workbench that is installed first', async () => {
+  const offer = { id: appId, name: 'Quotes', version: '1.0.0', installable: true };
+  const { user, start, calls } = await open({
+    'settings.getFeatureFlags': () => ({ [workbenchesFlag.name]: true }),
+    'apps.getDetail'() {
+      throw new Error('app-not-found');
+    },
+    'workbenches.getAll': () => [],
+    'workbenches.queryMarket': () => ({ status: 'fresh', workbenches: [offer] }),
+    'workbenches.onVadavorInstallProgress': () => [],
+    'workbenches.installVadavorFromUrl'({ vadavorId, version }) {
+      calls.push({ vadavorId, version });
+      return {};
+    },
+  });
+  await screen.findByText('“Quotes” has to be installed first.');
+  await user.click(screen.getByRole('button', { name: 'Install' }));
+  await waitFor(() => expect(start).toHaveBeenCalledWith('Begin'));
+  expect(calls).toEqual([{ vadavorId: appId, version: '1.0.0' }]);
 });

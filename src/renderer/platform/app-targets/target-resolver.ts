@@ -1,6 +1,12 @@
 import type { DeskContribution } from '#renderer/platform/app-views/module-state.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 
+export interface PrepareOptions {
+  readonly signal?: AbortSignal;
+  /** Called with a number from 0 to 100. */
+  readonly onProgress?: (percent: number) => void;
+}
+
 /** What has to be present and enabled before a task can be opened with it. */
 export interface AppTargetBinding {
   readonly providerType: string;
@@ -9,8 +15,13 @@ export interface AppTargetBinding {
   readonly preparation: 'ready' | 'enable-required' | 'install-required';
   /** Selects the dialog that asks for the installation, and says what it offers. */
   readonly confirmation?: { readonly type: string; readonly payload: unknown };
-  /** Enables or installs the target. Returns what stands beside the task, if anything does. */
-  readonly prepare: () => Promise<{ readonly deskComponent?: DeskContribution }>;
+  /** Enables or installs the target. Returns what stands beside the task, or the workbench that it works with. */
+  readonly prepare: (options?: PrepareOptions) => Promise<PreparedTarget>;
+}
+
+interface PreparedTarget {
+  readonly deskComponent?: DeskContribution;
+  readonly workbenchId?: string;
 }
 
 export type ProviderResult =

@@ -1,0 +1,310 @@
+import { act, render, screen, waitFor, within } from '@testing-library/react';
+import { expect, it, onTestFinished, test, vi } from 'vitest';
+import { downloadDeskComponent } from '#renderer/platform/app-targets/workbench-download.ts';
+import {
+  createWorkbenchTargetProvider,
+  type WorkbenchOperations,
+} from '#renderer/platform/app-targets/workbench-target.ts';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
+import { createRpcApi } from '#renderer/platform/rpc/rpc-api.ts';
+import { connectTestProcedures, type TestProcedures } from '#renderer/test/main-process.ts';
+import { renderScreen } from '#renderer/test/render-page.tsx';
+import type { InstalledAppEntry } from '#shared/apps/views.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import { eventStream } from '#shared/async/event-stream.ts';
+import { workbenchesFlag } from '#shared/workbenches/flag.ts';
+import type {
+  InstalledWorkbench,
+  OfferedWorkbench,
+  WorkbenchInstallProgress,
+} from '#shared/workbenches/records.ts';
+import { deriveMarketRows, listInstalledEntries } from './market-rows.ts';
+import { usePagingSentinel } from './paging.ts';
+import WorkbenchList from './workbench-list.tsx';
+import WorkbenchMenu from './workbench-menu.tsx';
+
+const offer: OfferedWorkbench = {
+  id: 'quotes',
+  name: 'Quotes',
+  description: 'Prepares quotes',
+  version: '1.1.0',
+  isOfficial: true,
+  installable: true,
+};
+const installed: InstalledWorkbench = {
+  manifest: { id: 'quotes', name: 'Quotes', version: '1.0.0' },
+  source: 'discovered',
+  enabled: true,
+};
+const running: WorkbenchInstallProgress = {
+  taskId: 'task',
+  vadavorId: 'quotes',
+  operation: 'install',
+  phase: 'download',
+  percent: 40,
+  status: 'running',
+};
+const update = { id: 'quotes', installedVersion: '1.0.0', availableVersion: '1.1.0' };
+
+test.each([
+  ['an offer', {}, 'available', 'install'],
+  ['an offer of a market that cannot be reached', { status: 'cached' }, 'available', 'nothing'],
+  ['a newer version', { packages: [installed], updates: [update] }, 'update-available', 'update'],
+  [
+    'a newer version that was found before the last installation',
+    { packages: [installed], updates: [{ ...update, installedVersion: '0.9.0' }] },
+    'installed',
+    'nothing',
+  ],
+  [
+    'an update that is under way',
+    { packages: [installed], updates: [update], operations: [running] },
+    'installing',
+    'nothing',
+  ],
+] as const)('%s', (_what, facts, state, action) => {
+  const {
+    status = 'fresh',
+    packages = [],
+    updates = [],
+    operations = [],
+  } = facts as {
+    status?: 'fresh';
+    packages?: InstalledWorkbench[];
+    updates?: (typeof update)[];
+    operations?: WorkbenchInstallProgress[];
+  };
+  const [row] = deriveMarketRows({
+    installed: packages,
+    offers: { status, workbenches: [offer] },
+    updates,
+    operations: new Map(operations.map((each) => [each.vadavorId, each])),
+  });
+  expect(row).toMatchObject({
+    state,
+    canInstall: action === 'install',
+    canUpdate: action === 'update',
+    canUse: packages.length > 0,
+  });
+});
+
+test('lists what applications place beside tasks after the workbenches', () => {
+  const app: InstalledAppEntry = {
+    appId: 'com.example.list',
+    installationId: 'first',
+    installationRevision: 'r1',
+    name: 'List',
+    version: '1.0.0',
+    enabled: true,
+    available: true,
+    sidebarViewIds: [],
+    views: [],
+    workbench: { contributionId: 'main' },
+  };
+  const { workbench: _none, ...plain } = { ...app, appId: 'plain' };
+  const entries = listInstalledEntries(
+    [installed],
+    { status: 'ready', entries: [plain, { ...app, appId: 'own', hostIntegration: true }, app] },
+    { localized: (english) => english ?? '', nameOfApp: ({ name }) => name },
+  );
+  expect(entries.map(({ key }) => key)).toEqual(['vadavor:quotes', 'nkapp:com.example.list:main']);
+});
+
+async function download(
+  signal: AbortSignal | undefined,
+  install: () => Promise<object>,
+  events: WorkbenchInstallProgress[] = [],
+) {
+  const cancel = vi.fn<(input: { taskId: string }) => true>(() => true);
+  const { workbenches } = createRpcApi(
+    connectTestProcedures({
+      'workbenches.installVadavorFromUrl': install,
+      'workbenches.cancelVadavorInstallDownload': cancel,
+      'workbenches.onVadavorInstallProgress': () => events,
+    }).raw,
+    '',
+  );
+  const seen: number[] = [];
+  const onProgress = ({ percent }: WorkbenchInstallProgress) => seen.push(percent);
+  const result = await downloadDeskComponent(workbenches, offer, {
+    taskId: 'task',
+    signal,
+    onProgress,
+  }).then(
+    () => 'installed',
+    (error: Error) => error.message,
+  );
+  return { result, seen, cancel };
+}
+
+test('a download that the user cancels ends so, whatever the installation does', async () => {
+  const controller = new AbortController();
+  const late = await download(controller.signal, async () => {
+    controller.abort();
+    return {};
+  });
+  expect(late.result).toBe('VADAVOR_DOWNLOAD_CANCELLED');
+  expect(late.cancel).toHaveBeenCalledTimes(1);
+
+  const install = vi.fn<() => Promise<object>>();
+  const early = await download(AbortSignal.abort(), install);
+  expect(early.result).toBe('VADAVOR_DOWNLOAD_CANCELLED');
+  expect(install).not.toHaveBeenCalled();
+});
+
+test('a download reports its own progress and its failure', async () => {
+  const events = [{ ...running, taskId: 'other', percent: 90 }, running];
+  const { result, seen } = await download(
+    undefined,
+    async () => {
+      throw new Error('VADAVOR_DOWNLOAD_FAILED');
+    },
+    events,
+  );
+  expect(result).toBe('VADAVOR_DOWNLOAD_FAILED');
+  expect(seen).toEqual([40]);
+});
+
+test.each([
+  ['an installed one', { listInstalled: [installed] }, 'ready'],
+  ['one that is off', { listInstalled: [{ ...installed, enabled: false }] }, 'enable-required'],
+  ['one of the market', { queryMarket: offer }, 'install-required'],
+  [
+    'one that came with the application and is in the market',
+    { listInstalled: [{ ...installed, source: 'builtin' }], queryMarket: offer },
+    'install-required',
+  ],
+  [
+    'one that cannot be installed',
+    { queryMarket: { ...offer, installable: false } },
+    'unavailable',
+  ],
+  ['an unknown one', {}, 'not-found'],
+] as const)('a task can be opened with %s', async (_what, known, expected) => {
+  const calls: string[] = [];
+  const operations: WorkbenchOperations = {
+    listInstalled: async () => ('listInstalled' in known ? known.listInstalled : []),
+    queryMarket: async () => ('queryMarket' in known ? known.queryMarket : undefined),
+    enable: async () => calls.push('enable'),
+    install: async () => void calls.push('install'),
+    nameOf: ({ name }) => name,
+  };
+  const result = await createWorkbenchTargetProvider(operations).resolve('quotes');
+  const binding = result.type === 'matched' ? result.binding : undefined;
+  expect(binding?.preparation ?? result.type).toBe(expected);
+  const prepared = await binding?.prepare();
+  expect(prepared).toEqual(binding && { workbenchId: 'quotes' });
+  const needed = /^(\w+)-required$/.exec(expected)?.[1];
+  expect(calls).toEqual(needed ? [needed] : []);
+});
+
+test('loads more whenever the end of the list comes near', () => {
+  let report = (_entries: { isIntersecting: boolean }[]): void => {};
+  const observed: (Element | null)[] = [];
+  class Observer {
+    constructor(listener: typeof report, { root }: { root: Element | null }) {
+      report = listener;
+      observed.push(root);
+    }
+    observe() {}
+    disconnect() {
+      report = () => {};
+    }
+  }
+  vi.stubGlobal('IntersectionObserver', Observer);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const reached: string[] = [];
+  function Page({ name, page }: { name: string; page: number }) {
+    const sentinel = usePagingSentinel(page < 2, page, () => reached.push(name));
+    return (
+      <div data-testid="scroll" style={{ overflowY: 'auto' }}>
+        <div ref={sentinel} />
+      </div>
+    );
+  }
+  const { rerender } = render(<Page name="a" page={0} />);
+  const near = (): void => act(() => report([{ isIntersecting: true }]));
+  near();
+  rerender(<Page name="b" page={0} />);
+  near();
+  expect(observed).toEqual([screen.getByTestId('scroll')]);
+  rerender(<Page name="c" page={1} />);
+  near();
+  expect(observed).toHaveLength(2);
+  rerender(<Page name="d" page={2} />);
+  near();
+  expect(reached).toEqual(['a', 'b', 'c']);
+});
+
+function createProcedures(packages: InstalledWorkbench[]) {
+  const changed = new Emitter();
+  const progress = new Emitter<WorkbenchInstallProgress>();
+  const procedures: TestProcedures = {
+    'settings.getFeatureFlags': () => ({ [workbenchesFlag.name]: true }),
+    'nkapp.getInstalledDeskComponents': () => ({ status: 'unsupported', entries: [] }),
+    'workbenches.onChanged': () => eventStream(changed.on),
+    'workbenches.onVadavorInstallProgress': () => eventStream(progress.on),
+    'workbenches.getAll': () => packages,
+    'workbenches.getUpdates': () => [],
+    'workbenches.queryMarket': () => ({ status: 'fresh', workbenches: [offer] }),
+    'workbenches.uninstall'() {
+      packages.length = 0;
+      changed.emit();
+      return {};
+    },
+    'workbenches.setEnabled'({ enabled }) {
+      packages[0] = { ...packages[0]!, enabled };
+      changed.emit();
+    },
+  };
+  return { procedures, changed, progress };
+}
+
+it('installs, switches and removes a workbench', async () => {
+  const packages: InstalledWorkbench[] = [];
+  const { procedures, changed, progress } = createProcedures(packages);
+  let finish = (): void => {};
+  const { user } = await renderScreen(<WorkbenchList search="" searchField={null} />, {
+    ...procedures,
+    'workbenches.installVadavorFromUrl': ({ taskId, vadavorId }) =>
+      new Promise<object>((resolve) => {
+        progress.emit({ ...running, taskId, vadavorId });
+        finish = () => {
+          packages.push(installed);
+          changed.emit();
+          progress.emit({ ...running, taskId, vadavorId, status: 'success', percent: 100 });
+          resolve({});
+        };
+      }),
+  });
+  await user.click(await screen.findByRole('button', { name: 'Install Quotes' }));
+  const bar = await screen.findByRole('progressbar', { name: 'Installing Quotes: 40 %' });
+  expect(bar.getAttribute('value')).toBe('40');
+  screen.getByRole('button', { name: 'Cancel the installation of Quotes' });
+  act(finish);
+
+  const start = vi.fn<() => void>();
+  onTestFinished(commandRegistry.register(RENDERER_COMMANDS.TASK_NEW, start));
+  const list = await screen.findByRole('list', { name: 'Installed' });
+  await user.click(within(list).getByRole('button', { name: 'Use Quotes in a new task' }));
+  expect(start).toHaveBeenCalledOnce();
+
+  await user.click(within(list).getByRole('switch', { name: 'Quotes' }));
+  await waitFor(() => expect(within(list).queryByText('Use')).toBeNull());
+
+  await user.click(within(list).getByRole('button', { name: 'Uninstall Quotes' }));
+  const dialog = await screen.findByRole('alertdialog');
+  await user.click(within(dialog).getByRole('button', { name: 'Uninstall' }));
+  await screen.findByRole('button', { name: 'Install Quotes' });
+});
+
+it('a new task can choose among the workbenches that are on', async () => {
+  const { procedures } = createProcedures([installed]);
+  const { user } = await renderScreen(<WorkbenchMenu />, procedures);
+  const button = () => screen.findByRole('button', { name: /^Workbench: / });
+  for (const name of ['No workbench', 'Quotes', 'No workbench']) {
+    await user.click(await button());
+    await user.click(await screen.findByRole('menuitemcheckbox', { name }));
+    expect((await button()).textContent).toBe(name);
+  }
+});

@@ -1,0 +1,100 @@
+import type { Texts } from '#shared/locale/texts.ts';
+
+export const pageTexts = {
+  'workbenchMarket.title': { en: 'Workbenches', zh: '工作台' },
+  'workbenchMarket.text': {
+    en: 'A workbench prepares a task for one kind of work: with its own tools and instructions for the agent, and often a page beside the conversation.',
+    zh: '工作台为某类工作准备任务：为助手提供专用的工具和说明，通常还会在对话旁显示页面。',
+  },
+  'workbenchMarket.search': { en: 'Search workbenches', zh: '搜索工作台' },
+  'workbenchMarket.loading': { en: 'Loading the workbenches', zh: '正在加载工作台' },
+  'workbenchMarket.installFile': { en: 'Install from a file…', zh: '从文件安装…' },
+  'workbenchMarket.shareNamed': { en: 'Save {name} as a file', zh: '将 {name} 保存为文件' },
+  'workbenchMarket.installed': { en: 'Installed', zh: '已安装' },
+  'workbenchMarket.offered': { en: 'Available', zh: '可安装' },
+  'workbenchMarket.noMatch': { en: 'No matching workbenches', zh: '没有匹配的工作台' },
+  'workbenchMarket.empty': { en: 'No workbenches on offer yet', zh: '暂无可安装的工作台' },
+  'workbenchMarket.cached': {
+    en: 'The market cannot be reached. These are the workbenches it offered last. You can install them once it is back.',
+    zh: '无法连接市场。以下是上次获取的工作台，恢复连接后即可安装。',
+  },
+  'workbenchMarket.unreachable': {
+    en: 'The market cannot be reached right now.',
+    zh: '目前无法连接市场。',
+  },
+  'workbenchMarket.version': { en: 'Version {version}', zh: '{version} 版' },
+  'workbenchMarket.fromApp': { en: 'Part of an app', zh: '来自应用' },
+  'workbenchMarket.builtin': {
+    en: 'Comes with the application',
+    zh: '应用自带',
+  },
+  'workbenchMarket.off': { en: 'Switched off', zh: '已停用' },
+  'workbenchMarket.progress': {
+    en: 'Installing {name}: {percent} %',
+    zh: '正在安装 {name}：{percent}%',
+  },
+  'workbenchMarket.cancel': { en: 'Cancel the installation of {name}', zh: '取消安装 {name}' },
+  'workbenchMarket.installedNow': {
+    en: '“{name}” is installed.',
+    zh: '“{name}”已安装。',
+  },
+  'workbenchMarket.updatedNow': {
+    en: '“{name}” is up to date.',
+    zh: '“{name}”已更新。',
+  },
+  'workbenchMarket.useShort': { en: 'Use', zh: '使用' },
+  'workbenchMarket.useNamed': { en: 'Use {name} in a new task', zh: '在新任务中使用 {name}' },
+  'workbenchMarket.uninstall': { en: 'Uninstall', zh: '卸载' },
+  'workbenchMarket.uninstallNamed': { en: 'Uninstall {name}', zh: '卸载 {name}' },
+  'workbenchMarket.uninstalling': { en: 'Uninstalling…', zh: '正在卸载…' },
+  'workbenchMarket.uninstallTitle': { en: 'Uninstall this workbench?', zh: '卸载此工作台？' },
+  'workbenchMarket.uninstallDescription': {
+    en: '“{name}” and what it has stored will be deleted. Tasks that used it stay.',
+    zh: '“{name}”及其保存的数据将被删除，使用过它的任务会保留。',
+  },
+  'workbenchMarket.lifecycleUnavailable': {
+    en: 'This cannot be uninstalled here',
+    zh: '无法在此处卸载',
+  },
+  'workbenchMarket.failure.busy': {
+    en: 'This workbench is just being changed. Try again in a moment.',
+    zh: '该工作台正在变更，请稍后重试。',
+  },
+  'workbenchMarket.failure.download': {
+    en: 'The download has failed. Check your connection and try again.',
+    zh: '下载失败，请检查网络连接后重试。',
+  },
+  'workbenchMarket.failure.package': {
+    en: 'The package is damaged or is not the workbench that was offered. Nothing has been changed.',
+    zh: '安装包已损坏，或与所提供的工作台不符。未作任何更改。',
+  },
+  'workbenchMarket.failure.changed': {
+    en: 'The offer has changed in the meantime. Look at it again and retry.',
+    zh: '市场中的内容已更新，请重新查看后再试。',
+  },
+  'workbenchMarket.failure.unverified': {
+    en: 'The market does not offer this workbench to your account.',
+    zh: '市场未向你的账号提供此工作台。',
+  },
+  'workbenchMarket.failure.builtin': {
+    en: 'This workbench comes with the application and cannot be removed.',
+    zh: '该工作台由应用自带，无法卸载。',
+  },
+  'workbenchMarket.failure.gone': {
+    en: 'This workbench is no longer installed.',
+    zh: '该工作台已不再安装。',
+  },
+  'workbenchMarket.failure.install': {
+    en: 'The workbench could not be installed. The previous version, if there was one, still works.',
+    zh: '无法安装该工作台。如有旧版本，仍可继续使用。',
+  },
+
+  'workbenchView.title': { en: 'Workbench', zh: '工作台' },
+  'workbenchView.unavailable': {
+    en: 'The workbench cannot show this page. It may have been removed or switched off.',
+    zh: '工作台无法显示此页面，可能已被卸载或停用。',
+  },
+  'home.workbench': { en: 'Workbench', zh: '工作台' },
+  'home.noWorkbench': { en: 'No workbench', zh: '不使用工作台' },
+  'home.moreWorkbenches': { en: 'More workbenches', zh: '更多工作台' },
+} satisfies Texts;
