@@ -33,6 +33,11 @@ export function policyAccessors(profile: ProfileState) {
       profile.isReady && allows(key, id),
 
     flicko: flickoAccessors(profile),
+    /** Returns the origin of the remote material library, which only the e-commerce edition has. */
+    materialLibraryOrigin: (): string | undefined =>
+      profile.appModeId === 'ecommerce'
+        ? profile.effective?.materialLibrary?.policy?.origin
+        : undefined,
     collaborationSpace: {
       localCredentialHosts: (): readonly string[] =>
         profile.packaged?.static.packaging.collaborationLocalCredentialHosts ??

@@ -1,6 +1,6 @@
 import * as z from 'zod';
 import { POLICY_ENTRIES } from '../manifest/policy-entries.ts';
-import { isPlainAddress } from '../urls.ts';
+import { isHttpsOrigin, isPlainAddress } from '../urls.ts';
 import { buildNkappsSchema } from './applications.ts';
 import {
   bannerPolicyShape,
@@ -56,6 +56,15 @@ export function extensionModules(kit: SchemaKit) {
           enabled: flag,
           environment: z.enum(POLICY_ENTRIES['flicko.host'].environments),
           testTicketCookie: text.max(1024).regex(/^[^\r\n]*$/),
+          /** The address of the partner's application. Without it, the canvas is not offered. */
+          url: text.refine((url) => isPlainAddress(url, { path: true, query: true })),
+        }),
+      }),
+    materialLibrary: () =>
+      options({
+        policy: options({
+          /** The origin of the library. Without it, the library is not offered. */
+          origin: text.refine(isHttpsOrigin),
         }),
       }),
     collaborationSpace: () => buildCollaborationSpaceSchema(kit),
