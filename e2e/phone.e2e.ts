@@ -1,16 +1,23 @@
 import { readFileSync } from 'node:fs';
+import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { SESSIONS_PATH } from '#shared/cloud-sessions/protocol.ts';
+import { DEVICE_SOCKET_PATH } from '#shared/device-sync/gateway-frames.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import type { PhoneAccess, PhonePairing } from '#shared/phone/access.ts';
 import { ScriptedRunner } from '#services/local-backend/sessions/test-runner.ts';
-import { startTestBackend } from '#services/local-backend/test-backend.ts';
+import { openMappedSocket, startTestBackend } from '#services/local-backend/test-backend.ts';
 import { eventually } from '#test/eventually.ts';
 import { expectAccessible } from './accessibility.ts';
 import { Person } from './person.ts';
 import { openPhone, Tunnel } from './phone.ts';
 
 const pictures = process.env.SCREENSHOTS;
+
+async function showPhone(page: Page, name: string): Promise<void> {
+  if (pictures) await page.screenshot({ path: `${pictures}/phone-${name}.png` });
+  await expectAccessible(page, name);
+}
 
 test('a phone runs a task in the background', async () => {
   const backend = await startTestBackend({ taskRunner: new ScriptedRunner() });
@@ -39,10 +46,7 @@ test('a phone runs a task in the background', async () => {
 
   const { id, link } = await call<PhonePairing>('POST', '/phone/v1/pairings');
   const page = await openPhone('dark');
-  const show = async (name: string) => {
-    if (pictures) await page.screenshot({ path: `${pictures}/phone-${name}.png` });
-    await expectAccessible(page, name);
-  };
+  const show = (name: string) => showPhone(page, name);
   await page.goto(tunnel.address);
   await page.getByText(/^This phone is not connected/).waitFor();
   // The link opens in the same tab.
@@ -50,6 +54,30 @@ test('a phone runs a task in the background', async () => {
   await page.getByText('Allow this phone on your computer.').waitFor();
   await show('waiting');
   await call('POST', `/phone/v1/pairings/${id}/decision`, { isAllowed: true });
+
+  for (const [name, connectable] of [
+    ['Desk', true],
+    ['Laptop', false],
+  ] as const) {
+    const socket = await openMappedSocket(
+      backend.addressMap,
+      serviceOrigins.api + DEVICE_SOCKET_PATH,
+      own,
+    );
+    const description = { id: name, name, platform: 'linux', version: '1', connectable };
+    socket.send(JSON.stringify({ type: 'register', device: description }));
+  }
+  await page.getByRole('link', { name: 'New task' }).tap();
+  await page.getByRole('textbox', { name: 'Message' }).fill('Book a room');
+  await page.getByRole('combobox', { name: 'Computer' }).selectOption('Laptop');
+  await show('computers');
+  await page.getByRole('button', { name: 'Send' }).tap();
+  await page
+    .getByRole('status')
+    .getByText(/^Remote access is off/)
+    .waitFor();
+  expect(await page.getByRole('textbox', { name: 'Message' }).inputValue()).toBe('Book a room');
+  await page.getByRole('link', { name: 'All tasks' }).tap();
 
   await page.getByRole('link', { name: /^Compare the offers/ }).waitFor();
   await show('tasks');
@@ -105,6 +133,7 @@ test('a phone follows and continues the tasks of a computer, whatever happens to
   await person.button('Connect a phone').click();
   const link = await person.page.getByRole('dialog').locator('code').innerText();
   const page = await openPhone();
+  const show = (name: string) => showPhone(page, name);
   await expectAccessible(person.page, 'phone-pairing');
   await page.goto(link);
   await person.sees(/has scanned the code/);
@@ -120,6 +149,7 @@ test('a phone follows and continues the tasks of a computer, whatever happens to
     { text: words, pause: 50 },
     { toolCalls: [{ name: 'Write', input: { file_path: 'report.txt', content: 'Done' } }] },
     { text: 'Goodbye' },
+    { text: 'Dear neighbours' },
     { text: ['Half', ' an answer'], end: 'hang' },
   ]);
   await person.startTask('Make a file');
@@ -152,8 +182,32 @@ test('a phone follows and continues the tasks of a computer, whatever happens to
   await person.page.getByRole('heading', { name: /^A phone is connected/ }).waitFor();
   await expectAccessible(person.page, 'notifications');
 
+  await page.getByRole('link', { name: 'All tasks' }).tap();
+  await show('list');
+  await page.getByRole('link', { name: 'New task' }).tap();
+  const message = page.getByRole('textbox', { name: 'Message' });
+  await message.fill('Invite the neighbours');
+  await show('new-task');
+  const { target } = tunnel;
+  tunnel.target = 'http://127.0.0.1:1';
+  tunnel.cut();
+  await page.getByRole('button', { name: 'Send' }).dblclick();
+  await page.getByText(/^Your computer is not connected/).waitFor();
+  await show('new-task-offline');
+  expect(await message.inputValue()).toBe('Invite the neighbours');
+  tunnel.target = target;
+  await page.getByText('Dear neighbours').waitFor();
+  await show('started-task');
+  expect(await message.inputValue()).toBe('');
+  await page.getByRole('link', { name: 'All tasks' }).tap();
+  await page.getByRole('link', { name: /^Make a file/ }).waitFor();
+  expect(await page.getByRole('listitem').count()).toBe(2);
+  await page.getByRole('link', { name: /^Make a file/ }).tap();
+
   await write('And now?');
   await page.getByText('Half an').waitFor();
+  // The answer to the new task was read on the phone.
+  expect(await person.page.getByText('new result', { exact: true }).count()).toBe(0);
   device.application.kill('SIGKILL');
   await device.startApplication();
   await page.getByText(/^Interrupted/).waitFor();

@@ -1,6 +1,6 @@
 import type { SessionEvent } from '#shared/cloud-sessions/protocol.ts';
 import { renderMarkdown } from './markdown.ts';
-import type { EventBatch, PhoneMessage, PhoneTask } from './phone-tasks.ts';
+import type { EventBatch, PhoneComputer, PhoneList, PhoneMessage } from './phone-tasks.ts';
 
 /** What the agent does, is doing and has done with a tool. */
 export type StepTexts = Record<'request' | 'now' | 'done', string>;
@@ -8,6 +8,7 @@ export type StepTexts = Record<'request' | 'now' | 'done', string>;
 export interface PageTexts {
   tasks: string;
   noTasks: string;
+  newTask: string;
   untitled: string;
   states: Record<string, string>;
   interrupted: string;
@@ -126,9 +127,17 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
   const prompt = find('prompt') as HTMLTextAreaElement;
   const conversation = find('conversation');
   const state = find('state');
+  const computer = find('computer') as HTMLSelectElement;
 
-  /** The open task. Undefined while the list is shown. */
+  /** The open task. Undefined while the list or the box for a new task is shown. */
   let task: string | undefined;
+  let isNew = false;
+  let computers: PhoneComputer[] = [];
+  /** The new task that was sent last. Sending it again after a failure must not begin a second one. */
+  let unconfirmed = { id: '', content: '' };
+  /** What the user has begun to write, by the address of the view. */
+  const drafts = new Map<string, string>();
+  let view = '';
   let stream: EventSource | undefined;
   let retry: ReturnType<typeof setTimeout> | undefined;
   /** The id of the last event that arrived, from which the stream continues. */
@@ -168,7 +177,8 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
   /** Shows the view that the address names, or connects the phone with the code that it holds. */
   function open(): void {
     const [, id] = /^#task\/(.+)$/.exec(location.hash) ?? [];
-    const code = id === undefined ? location.hash.slice(1) : '';
+    isNew = location.hash === '#new';
+    const code = id === undefined && !isNew ? location.hash.slice(1) : '';
     if (code) {
       history.replaceState(null, '', location.pathname);
       post('api/pair', { code }).then(
@@ -178,11 +188,17 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
       return;
     }
     task = id && decodeURIComponent(id);
-    const isList = task === undefined;
+    const isList = task === undefined && !isNew;
     find('tasks').hidden = !isList;
-    for (const part of [find('back'), find('composer'), conversation]) part.hidden = isList;
-    find('title').textContent = texts.tasks;
+    for (const part of [find('back'), find('composer')]) part.hidden = isList;
+    conversation.hidden = task === undefined;
+    find('title').textContent = isNew ? texts.newTask : texts.tasks;
+    drafts.set(view, prompt.value);
+    view = location.hash;
+    prompt.value = drafts.get(view) ?? '';
+    say('');
     clear('');
+    showComputers();
     void connect();
   }
 
@@ -217,10 +233,15 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     if (access.state === 'waiting') return tryAgain(texts.allowOnComputer);
     if (access.state === 'none') {
       find('composer').hidden = true;
+      computers = [];
       clear('');
+      showComputers();
       return say(texts.pair);
     }
-    if (task === undefined) return follow('api/tasks', showTasks);
+    if (task === undefined) {
+      find('composer').hidden = !isNew;
+      return follow('api/tasks', showTasks);
+    }
     // A computer that has just connected may not have reported its tasks yet.
     if (access.title === undefined) return tryAgain(texts.unreachable);
     find('title').textContent = access.title || texts.untitled;
@@ -252,14 +273,41 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     });
   }
 
-  function showTasks(list: PhoneTask[]): void {
+  function showComputers(): void {
+    find('new').hidden = task !== undefined || isNew || computers.length === 0;
+    computer.hidden = !isNew || computers.length < 2;
+    const chosen = computer.value;
+    const options = computers.map(({ id: value, name, isOnline }) =>
+      make('option', { value }, isOnline ? name : `${name} · ${texts.computerOff}`),
+    );
+    computer.replaceChildren(...options);
+    if (computers.some(({ id }) => id === chosen)) computer.value = chosen;
+    if (isNew) showComputer();
+  }
+
+  /** Says beforehand why the chosen computer cannot begin a task. */
+  function showComputer(): void {
+    const { isOnline = true, isOpen = true } =
+      computers.find(({ id }) => id === computer.value) ?? {};
+    const reason = isOpen ? '' : texts.failures.REMOTE_ACCESS_OFF;
+    state.className = '';
+    state.textContent = (isOnline ? reason : texts.computerOff) ?? '';
+  }
+
+  function showTasks({ tasks: list, computers: known }: PhoneList): void {
+    // A list that is open must not close because another task has changed.
+    if (JSON.stringify(known) !== JSON.stringify(computers)) {
+      computers = known;
+      showComputers();
+    }
+    if (isNew) return;
     say(list.length > 0 ? '' : texts.noTasks);
     const focused = document.activeElement;
-    const known = new Map(
+    const rowsById = new Map(
       Array.from(find('tasks').children, (row) => [(row as HTMLElement).dataset.task, row]),
     );
     const rows = list.map(({ id, title, status, computer, isOnline }) => {
-      const row = known.get(id) ?? make('li', {}, make('a'));
+      const row = rowsById.get(id) ?? make('li', {}, make('a'));
       (row as HTMLElement).dataset.task = id;
       const link = row.firstElementChild as HTMLAnchorElement;
       const waits = isOnline && status === 'action_required';
@@ -286,7 +334,10 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
   function showEvents({ eventStreamId, events }: EventBatch): void {
     if (eventStreamId !== log) clear(eventStreamId);
     const isAtEnd = scrollY + innerHeight > document.documentElement.scrollHeight - 80;
+    const shown = turn;
     for (const event of events) show(event);
+    // The task may have a better name now. The computer learns that the answer was read, which a hidden page can't tell.
+    if (shown !== undefined && turn === undefined && !document.hidden) void connect();
     showState();
     if (isAtEnd) scrollTo(0, document.documentElement.scrollHeight);
   }
@@ -580,39 +631,70 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     return field;
   }
 
-  /** A message may have arrived although its answer was lost. It is repeated with the same id, which the computer knows. */
   async function send(method: PhoneMessage['method'], params: object): Promise<boolean> {
     const id = crypto.randomUUID();
     const message = { jsonrpc: '2.0', id, method, params: { sessionId: task, ...params } };
+    return (await deliver('api/messages', message)) !== undefined;
+  }
+
+  /**
+   * A message may have arrived although its answer was lost. It is repeated with the same id, which the computer knows.
+   * Returns undefined if it was not accepted.
+   */
+  async function deliver(path: string, message: object): Promise<{ id?: string } | undefined> {
     for (let attempt = 0; ; attempt++) {
-      const response = await post('api/messages', message).catch(() => undefined);
-      if (response?.ok) {
+      const response = await post(path, message).catch(() => undefined);
+      const answer = (await response?.json().catch(() => {})) as
+        | { id?: string; code?: string }
+        | undefined;
+      if (response?.ok && answer) {
         say('');
-        return true;
+        return answer;
       }
-      const { code = '' } = (await response?.json().catch(() => {})) ?? { code: 'DEVICE_OFFLINE' };
-      say(texts.failures[code as string] ?? texts.failed);
+      const isLast = (response && response.status < 500 && !response.ok) || attempt === 20;
+      const { code = '' } = answer ?? { code: 'DEVICE_OFFLINE' };
+      say((attempt < 20 && texts.failures[code]) || texts.failed);
       if (response?.status === 401) void connect();
-      if ((response && response.status < 500) || attempt === 20) return false;
+      if (isLast) return undefined;
       await new Promise((resolve) => setTimeout(resolve, 1000));
     }
   }
 
-  find('stop').addEventListener('click', () => void send('session/cancel', {}));
+  /** Returns the id of the new task, or undefined if it was not accepted. */
+  async function begin(blocks: object[]): Promise<string | undefined> {
+    const request = { computer: computer.value, prompt: blocks };
+    const content = JSON.stringify(request);
+    // The answer to this attempt replaces it.
+    state.textContent = '';
+    if (unconfirmed.content !== content) unconfirmed = { id: crypto.randomUUID(), content };
+    const answer = await deliver('api/tasks', { ...request, id: unconfirmed.id });
+    if (answer) unconfirmed = { id: '', content: '' };
+    return answer?.id;
+  }
+
+  find('stop').addEventListener('click', () => void send('session/cancel', { turnId: turn }));
   find('composer').addEventListener('submit', (event) => {
     event.preventDefault();
     const { value: text } = prompt;
     const button = find('send') as HTMLButtonElement;
     if (!text.trim() || button.disabled) return;
     button.disabled = true;
-    void send('session/prompt', { prompt: [{ type: 'text', text }] }).then((isSent) => {
+    const origin = view;
+    const blocks = [{ type: 'text', text }];
+    const sending = isNew ? begin(blocks) : send('session/prompt', { prompt: blocks });
+    void sending.then((result) => {
       button.disabled = false;
-      if (isSent && prompt.value === text) prompt.value = '';
+      if (!result) return;
+      if (drafts.get(origin) === text) drafts.delete(origin);
+      if (view !== origin) return;
+      if (prompt.value === text) prompt.value = '';
+      if (typeof result === 'string') location.replace(`#task/${encodeURIComponent(result)}`);
     });
   });
+  computer.addEventListener('change', showComputer);
   addEventListener('hashchange', () => {
     open();
-    find('title').focus();
+    (isNew ? prompt : find('title')).focus();
   });
   // A phone that was asleep may not notice that its connection is gone.
   document.addEventListener('visibilitychange', () => {

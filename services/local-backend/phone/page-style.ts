@@ -78,11 +78,15 @@ small { display: block; font-size: 0.875rem; }
 .ask label { display: flex; align-items: center; gap: 0.625rem; min-height: 2.75rem; padding: 0.25rem 0; }
 .ask input[type='text'] { width: 100%; min-height: 2.75rem; }
 .buttons { display: flex; flex-wrap: wrap; gap: 0.5rem; }
-form#composer {
-  position: sticky; bottom: 0; display: flex; align-items: end; gap: 0.5rem;
+form#composer, #new {
+  position: sticky; bottom: 0; display: flex; flex-wrap: wrap; align-items: end; gap: 0.5rem;
   padding: 0.75rem 1rem calc(0.75rem + env(safe-area-inset-bottom)); background: var(--canvas); border-top: 1px solid var(--line);
 }
-textarea, input[type='text'] {
+#new a {
+  flex: 1; min-height: 2.75rem; padding: 0.625rem 1rem; border-radius: 0.625rem; text-align: center; text-decoration: none;
+}
+select { flex: 1 0 100%; min-width: 0; min-height: 2.75rem; }
+textarea, select, input[type='text'] {
   padding: 0.625rem 0.75rem; border: 1px solid var(--line-strong); border-radius: 0.625rem;
   background: var(--raised); color: inherit; font: inherit;
 }

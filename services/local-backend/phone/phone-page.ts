@@ -13,6 +13,7 @@ import { pageStyle } from './page-style.ts';
 import {
   fileRequestSchema,
   type LogPosition,
+  newTaskSchema,
   phoneMessageSchema,
   type PhoneTasks,
 } from './phone-tasks.ts';
@@ -122,6 +123,17 @@ export class PhonePage {
         const lists = (signal: AbortSignal) => tasks.followList(phone.identityId, signal);
         await this.#stream(call, phone, lists, (list) => ({ data: list }));
         return undefined;
+      }),
+      page('POST', '/api/tasks', async (call) => {
+        const phone = this.#requirePhone(call);
+        requireOwnPage(call, phone.address);
+        const request = newTaskSchema.safeParse(parseJson(call.body.toString()));
+        if (!request.success) return refuse(400, 'INVALID_REQUEST');
+        try {
+          return json({ id: await tasks.create(phone.identityId, request.data) });
+        } catch (error) {
+          return replyTo(error);
+        }
       }),
       page('GET', '/api/events', async (call) => {
         const phone = this.#requirePhone(call);
@@ -294,6 +306,7 @@ function renderPage(language: string): Reply {
   const texts: PageTexts = {
     tasks: t('phonePage.tasks'),
     noTasks: t('phonePage.noTasks'),
+    newTask: t('phonePage.newTask'),
     untitled: t('phonePage.untitled'),
     states: {
       idle: t('phonePage.idle'),
@@ -343,6 +356,7 @@ function renderPage(language: string): Reply {
     remove: t('queue.remove'),
     failures: {
       DEVICE_OFFLINE: t('phonePage.offline'),
+      REMOTE_ACCESS_OFF: t('phonePage.accessOff'),
       SESSION_BUSY: t('phonePage.busy'),
       QUESTION_CLOSED: t('phonePage.closed'),
       FILE_NOT_FOUND: t('phonePage.fileGone'),
@@ -369,7 +383,9 @@ function renderPage(language: string): Reply {
   <p id="state" role="status"></p>
   <div id="queue"></div>
 </main>
+<nav id="new" hidden><a class="main" href="#new">${texts.newTask}</a></nav>
 <form id="composer" hidden>
+  <select id="computer" aria-label="${t('phonePage.computer')}" hidden></select>
   <textarea id="prompt" rows="1" maxlength="15000" required
     aria-label="${t('phonePage.message')}" placeholder="${t('phonePage.message')}"></textarea>
   <button id="send" class="main">${t('phonePage.send')}</button>

@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { randomUUID } from 'node:crypto';
 import { delay } from '#shared/async/abort.ts';
 import {
   idempotencyKeySchema,
@@ -7,6 +8,8 @@ import {
   sessionEventSchema,
   sessionRequestSchemas,
 } from '#shared/cloud-sessions/protocol.ts';
+import { type DeviceView, sessionRecordSchema } from '#shared/device-sync/gateway-frames.ts';
+import { DeviceRequestError } from '../devices/device-connection.ts';
 import type { DeviceService } from '../devices/device-service.ts';
 import type { FileTransfers, TransferredFile } from '../devices/file-transfers.ts';
 import { SessionError, type SessionService } from '../sessions/session-service.ts';
@@ -20,6 +23,21 @@ export interface PhoneTask {
   computer: string | null;
   isOnline: boolean;
   updatedAt: string;
+}
+
+/** A computer on which the phone can start tasks. */
+export interface PhoneComputer {
+  id: string;
+  name: string;
+  isOnline: boolean;
+  /** Whether remote access is on there. */
+  isOpen: boolean;
+}
+
+export interface PhoneList {
+  tasks: PhoneTask[];
+  /** Those that can begin a task at once come first. */
+  computers: PhoneComputer[];
 }
 
 /** The next events of a task. Another `eventStreamId` means that the task's log begins anew. */
@@ -46,7 +64,8 @@ export const phoneMessageSchema = z.discriminatedUnion('method', [
   z.object({
     id: idempotencyKeySchema,
     method: z.literal(SESSION_METHOD.cancel),
-    params: taskParamsSchema,
+    /** `turnId` names the turn that the phone shows. One that has begun since keeps running. */
+    params: taskParamsSchema.extend({ turnId: z.string().min(1).max(256).optional() }),
   }),
   z.object({
     id: idempotencyKeySchema,
@@ -66,6 +85,15 @@ export const phoneMessageSchema = z.discriminatedUnion('method', [
   }),
 ]);
 export type PhoneMessage = z.infer<typeof phoneMessageSchema>;
+
+/** Begins a task. A repeated request has the same id. */
+export const newTaskSchema = z.object({
+  id: idempotencyKeySchema,
+  computer: z.string().max(256),
+  prompt: z.array(textBlockSchema).min(1).max(10),
+});
+
+const newTaskAnswerSchema = z.object({ session: sessionRecordSchema });
 
 const maxListedTasks = 100;
 const maxRememberedMessages = 1000;
@@ -105,6 +133,25 @@ export class PhoneTasks {
       .slice(0, maxListedTasks);
   }
 
+  #listComputers(identityId: string): PhoneComputer[] {
+    const isOnline = ({ presence }: DeviceView): boolean => presence === 'online';
+    return this.#devices
+      .list(identityId)
+      .filter(({ kind }) => kind === 'computer')
+      .toSorted(
+        (a, b) =>
+          Number(b.connectable) - Number(a.connectable) ||
+          Number(isOnline(b)) - Number(isOnline(a)) ||
+          b.lastOnlineAt - a.lastOnlineAt,
+      )
+      .map((device) => ({
+        id: device.deviceId,
+        name: device.deviceName,
+        isOnline: isOnline(device),
+        isOpen: device.connectable,
+      }));
+  }
+
   find(identityId: string, id: string): PhoneTask | undefined {
     return this.#collect(identityId).find((task) => task.id === id);
   }
@@ -138,7 +185,7 @@ export class PhoneTasks {
   }
 
   /** Yields the list, and again whenever it has changed. */
-  async *followList(identityId: string, signal: AbortSignal): AsyncGenerator<PhoneTask[], void> {
+  async *followList(identityId: string, signal: AbortSignal): AsyncGenerator<PhoneList, void> {
     let hasChanged = true;
     let wake = (): void => {};
     const note = (change: { identityId: string }): void => {
@@ -159,9 +206,12 @@ export class PhoneTasks {
         if (!hasChanged) await new Promise<void>((resolve) => (wake = resolve));
         if (signal.aborted) return;
         hasChanged = false;
-        const tasks = this.list(identityId);
-        const text = JSON.stringify(tasks);
-        if (text !== sent) yield tasks;
+        const list = {
+          tasks: this.list(identityId),
+          computers: this.#listComputers(identityId),
+        };
+        const text = JSON.stringify(list);
+        if (text !== sent) yield list;
         sent = text;
         await delay(listDelayMs, signal).catch(() => {});
       }
@@ -190,6 +240,30 @@ export class PhoneTasks {
       const events = lines.map((line) => sessionEventSchema.parse(JSON.parse(line)));
       yield { eventStreamId: record.eventStreamId, events };
     }
+  }
+
+  /** Begins a task on a computer and returns its id, which is the same for a repeated request. */
+  async create(
+    identityId: string,
+    { id, computer, prompt }: z.infer<typeof newTaskSchema>,
+  ): Promise<string> {
+    const device = this.#devices.find(identityId, computer);
+    if (device?.presence === 'online' && !device.connectable) {
+      const message = 'Remote access is off';
+      const reason = 'REMOTE_ACCESS_OFF';
+      throw new DeviceRequestError({ code: 'FAILED_PRECONDITION', reason, message });
+    }
+    const answer = await this.#devices.request(identityId, computer, 'createSession', {
+      context: { requestId: randomUUID(), runtimeId: computer, actorType: 'user' },
+      idempotencyKey: id,
+      agentId: 'nuvikwork',
+      initialTurn: { operationId: id, prompt },
+    });
+    const { session } = newTaskAnswerSchema.parse(answer);
+    // The computer reports its tasks a little later, but the phone opens this one at once.
+    if (!this.#devices.sessions.find(identityId, session.sessionId))
+      this.#devices.sessions.publish(identityId, computer, { records: [session] });
+    return session.sessionId;
   }
 
   /** Passes a message on. Resolves when it is accepted, which a repeated one is without further effect. */
@@ -222,8 +296,11 @@ export class PhoneTasks {
     const { sessionId } = params;
     if (method === SESSION_METHOD.prompt)
       this.#sessions.prompt(identityId, sessionId, id, params.prompt);
-    else if (method === SESSION_METHOD.cancel) await this.#sessions.cancel(identityId, sessionId);
-    else if (method !== SESSION_METHOD.answer) throw new SessionError('INVALID_REQUEST');
+    else if (method === SESSION_METHOD.cancel) {
+      const { turnId: running } = this.#sessions.require(identityId, sessionId).turn;
+      if (running === (params.turnId ?? running))
+        await this.#sessions.cancel(identityId, sessionId);
+    } else if (method !== SESSION_METHOD.answer) throw new SessionError('INVALID_REQUEST');
     else {
       const { permissionRequestId, outcome, optionId, answerTexts } = params;
       const answer = { outcome, optionId, answerTexts };

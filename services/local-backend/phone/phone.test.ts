@@ -221,9 +221,10 @@ test('an answer and a stop that are repeated have one effect', async () => {
   for (const message of [answer, answer, stop])
     expect(await phone.post('/api/messages', message)).toBe(200);
   await phone.send(sessionId, 'forever');
-  expect(await phone.post('/api/messages', stop)).toBe(200);
+  const late = { ...stop, id: 'late', params: { sessionId, turnId: 'earlier' } };
+  for (const message of [stop, late]) expect(await phone.post('/api/messages', message)).toBe(200);
   expect(session.record.status).toBe('running');
-  expect(await phone.post('/api/messages', { ...answer, id: 'late' })).toBe(409);
+  expect(await phone.post('/api/messages', { ...answer, id: 'again' })).toBe(409);
   const resume = { id: 'resume', method: 'session/queue_resume', params: { sessionId } };
   expect(await phone.post('/api/messages', resume)).toBe(400);
 });
@@ -293,15 +294,6 @@ test('a phone works with a task on a computer, and survives a restart of the ser
     backend.signIn().accessToken,
   );
   const asked: unknown[] = [];
-  socket.on('message', (data: Buffer) => {
-    const frame = JSON.parse(data.toString()) as Record<string, unknown>;
-    if (frame.type !== 'request') return;
-    asked.push([frame.method, frame.params]);
-    socket.send(JSON.stringify({ type: 'response', id: frame.id, result: {} }));
-  });
-  const device = { id: 'desk', name: 'Desk', platform: 'linux', version: '1', connectable: true };
-  socket.send(JSON.stringify({ type: 'register', device }));
-  await once(socket, 'message');
   const now = new Date().toISOString();
   const record = {
     sessionId: 'task',
@@ -315,9 +307,21 @@ test('a phone works with a task on a computer, and survives a restart of the ser
     eventStreamId: 'initial',
     lastEventSeq: 0,
   };
+  const created = { ...record, sessionId: 'created' };
+  socket.on('message', (data: Buffer) => {
+    const frame = JSON.parse(data.toString()) as Record<string, unknown>;
+    if (frame.type !== 'request') return;
+    asked.push([frame.method, frame.params]);
+    const result = frame.method === 'createSession' ? { session: created } : {};
+    socket.send(JSON.stringify({ type: 'response', id: frame.id, result }));
+  });
+  const device = { id: 'desk', name: 'Desk', platform: 'linux', version: '1', connectable: true };
+  socket.send(JSON.stringify({ type: 'register', device }));
+  await once(socket, 'message');
   backend.devices.sessions.publish('local', 'desk', { records: [record] });
   expect(await phone.send('task', 'Next')).toBe(200);
-  const cancel = { id: 'stop', method: 'session/cancel', params: { sessionId: 'task' } };
+  const turn = { sessionId: 'task', turnId: 'Next' };
+  const cancel = { id: 'stop', method: 'session/cancel', params: turn };
   expect(await phone.post('/api/messages', cancel)).toBe(200);
   const common = { sessionId: 'task', context: expect.objectContaining({ runtimeId: 'desk' }) };
   const jsonrpc = '2.0';
@@ -340,10 +344,28 @@ test('a phone works with a task on a computer, and survives a restart of the ser
       {
         ...common,
         operationId: 'stop',
-        jsonRpcMessage: { jsonrpc, method: 'session/cancel', params: { sessionId: 'task' } },
+        jsonRpcMessage: { jsonrpc, method: 'session/cancel', params: turn },
       },
     ],
   ]);
+
+  const newTask = { id: 'new', computer: 'desk', prompt: prompt('Write a letter') };
+  expect(await phone.post('/api/tasks', newTask, 'https://evil.example')).toBe(403);
+  expect(await phone.post('/api/tasks', newTask)).toBe(200);
+  expect(asked.slice(2)).toEqual([
+    [
+      'createSession',
+      expect.objectContaining({
+        idempotencyKey: 'new',
+        initialTurn: { operationId: 'new', prompt: newTask.prompt },
+      }),
+    ],
+  ]);
+  // The phone can open it before the computer has reported it.
+  expect(await phone.send('created', 'Shorter')).toBe(200);
+  const closed = { ...device, connectable: false };
+  socket.send(JSON.stringify({ type: 'register', device: closed }));
+  await eventually(() => phone.post('/api/tasks', { ...newTask, id: 'closed' })).toBe(409);
   socket.close();
-  await eventually(() => phone.send('task', 'Later')).toBe(503);
+  await eventually(() => phone.post('/api/tasks', { ...newTask, id: 'off' })).toBe(503);
 });

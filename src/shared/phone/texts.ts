@@ -4,17 +4,17 @@ import type { Texts } from '#shared/locale/texts.ts';
 export const pageTexts = {
   'phone.title': { en: 'Phone', zh: '手机' },
   'phone.keywords': {
-    en: 'mobile remote access device pair QR code',
-    zh: '移动 远程访问 设备 配对 二维码',
+    en: 'mobile remote access device pair QR code other computer laptop sync',
+    zh: '移动 远程访问 设备 配对 二维码 其他电脑 笔记本 同步',
   },
   'phone.text': {
-    en: 'Read your tasks on your phone, answer the agent and send it new messages.',
-    zh: '在手机上查看任务、回答助手的问题并发送新消息。',
+    en: 'Read your tasks on your phone or another computer, answer the agent and send it new messages.',
+    zh: '在手机或其他电脑上查看任务、回答助手的问题并发送新消息。',
   },
   'phone.access': { en: 'Remote access', zh: '远程访问' },
   'phone.access.text': {
-    en: 'Your phones and your other computers can work with the tasks on this computer.',
-    zh: '您的手机和其他电脑可以使用这台电脑上的任务。',
+    en: 'Your phones can work with the tasks on this computer. Computers on which this is switched on share their tasks.',
+    zh: '您的手机可以使用这台电脑上的任务。开启此项的电脑之间会共享任务。',
   },
   'phone.access.managed': {
     en: 'Your organisation does not allow remote access.',
@@ -98,6 +98,12 @@ export const mainTexts = {
   'phonePage.tasks': { en: 'Tasks', zh: '任务' },
   'phonePage.allTasks': { en: 'All tasks', zh: '所有任务' },
   'phonePage.noTasks': { en: 'There are no tasks yet.', zh: '还没有任务。' },
+  'phonePage.newTask': { en: 'New task', zh: '新任务' },
+  'phonePage.computer': { en: 'Computer', zh: '电脑' },
+  'phonePage.accessOff': {
+    en: 'Remote access is off on this computer. Switch it on there, under Settings, Phone.',
+    zh: '这台电脑的远程访问已关闭。请在该电脑的“设置 → 手机”中开启。',
+  },
   'phonePage.untitled': { en: 'Untitled', zh: '无标题' },
   'phonePage.idle': { en: 'Done', zh: '已完成' },
   'phonePage.running': { en: 'Working', zh: '进行中' },
