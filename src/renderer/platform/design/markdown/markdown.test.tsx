@@ -220,13 +220,14 @@ it('shows the title of an application’s page in place of its bare address', as
 
 it('keeps the lines of a message, and joins those of a document', async () => {
   await MarkdownView.preload();
-  const text = 'Kind regards\nPlum **Trading**\n\n此致\n敬礼';
+  const text = 'Kind regards\nPlum **Trading**\n\n此致\n敬礼 $x^2$';
   const { container } = await renderPage(
     <>
       <Markdown text={text} keepsLines />
       <Markdown text={text} />
     </>,
   );
+  await waitFor(() => expect(container.querySelectorAll('.katex')).toHaveLength(2));
   expect(container.querySelectorAll('br')).toHaveLength(2);
   expect(container.textContent).toContain('此致\n敬礼');
   expect(container.textContent).toContain('此致敬礼');

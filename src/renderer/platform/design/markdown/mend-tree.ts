@@ -33,7 +33,9 @@ const shortCell = 20;
 /** Returns a plugin that keeps the single line breaks of a text, for example those of a letter's closing. */
 export function keepLineBreaks() {
   const keep = (node: Node): void => {
-    node.children = node.children?.flatMap((child) => {
+    // A formula has none, and must not get the field.
+    if (!node.children) return;
+    node.children = node.children.flatMap((child) => {
       keep(child);
       if (child.type !== 'text') return [child];
       const [first = '', ...others] = (child.value ?? '').split('\n');
