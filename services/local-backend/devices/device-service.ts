@@ -148,6 +148,13 @@ export class DeviceService {
     return true;
   }
 
+  /** Deletes a device for the user, and signs a computer out. `ownSignInId` is that of the computer that asks. */
+  remove(identityId: string, deviceId: string, ownSignInId?: string): void {
+    const signInId = this.#store.find(identityId, deviceId)?.signInId;
+    this.delete(identityId, deviceId);
+    if (signInId && signInId !== ownSignInId) this.#accounts.endSession(signInId);
+  }
+
   /** Asks a computer for an operation. Throws a `DeviceRequestError` if it fails or if the computer is off. */
   async request(
     identityId: string,
@@ -298,9 +305,9 @@ export class DeviceService {
         return isFound ? accept() : refuse(404, 'DEVICE_NOT_FOUND');
       },
     ),
-    [GATEWAY_ROUTE.deleteDevice]: parsed(deleteDeviceSchema, ({ identityId }, request) => {
+    [GATEWAY_ROUTE.deleteDevice]: parsed(deleteDeviceSchema, (caller, request) => {
       // Deleting again has no further effect.
-      this.delete(identityId, request.device_id);
+      this.remove(caller.identityId, request.device_id, caller.signInId);
       return accept();
     }),
     [GATEWAY_ROUTE.connectDevice]: parsed(connectDeviceSchema, (caller, request) =>

@@ -97,10 +97,10 @@ export class PhoneService {
     const route = (
       method: Route['method'],
       target: string,
-      handle: (identityId: string, call: Call) => Reply | Promise<Reply>,
+      handle: (identityId: string, call: Call, signInId: string) => Reply | Promise<Reply>,
     ): Route =>
-      this.#accounts.route(method, PHONE_SERVICE_PATH + target, ({ identity }, call) =>
-        handle(identity.id, call),
+      this.#accounts.route(method, PHONE_SERVICE_PATH + target, ({ identity, sessionId }, call) =>
+        handle(identity.id, call, sessionId),
       );
     return [
       route('GET', '/access', (identityId) => json(this.#describe(identityId))),
@@ -139,8 +139,8 @@ export class PhoneService {
         const isKnown = this.#devices.rename(identityId, call.params.id ?? '', name);
         return isKnown ? json({}) : refuse(404, 'DEVICE_NOT_FOUND');
       }),
-      route('DELETE', '/devices/:id', (identityId, { params }) => {
-        this.#devices.delete(identityId, params.id ?? '');
+      route('DELETE', '/devices/:id', (identityId, { params }, signInId) => {
+        this.#devices.remove(identityId, params.id ?? '', signInId);
         return json({});
       }),
     ];

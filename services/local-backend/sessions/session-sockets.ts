@@ -82,6 +82,10 @@ export class SessionSockets {
         const access = accounts.requireAccess(call);
         return (socket) => {
           this.#keepAlive(socket, () => accounts.requireAccess(call));
+          const stop = accounts.sessionEnded.on((id) => {
+            if (id === access.sessionId) socket.close(CLOSE_CODE.TOKEN_EXPIRED);
+          });
+          socket.on('close', stop);
           serve(access, socket);
         };
       },

@@ -1,6 +1,7 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto';
 import path from 'node:path';
 import * as z from 'zod';
+import { Emitter } from '#shared/async/emitter.ts';
 import { translate } from '#shared/locale/translate.ts';
 import { type Call, json, HttpError, type Reply, type Route } from '../core/call.ts';
 import { StateFile } from '../core/state-file.ts';
@@ -59,6 +60,8 @@ const modelKeySeconds = 24 * 60 * 60;
 /** Manages the users, their sessions and their tokens. */
 export class Accounts {
   readonly signer: TokenSigner;
+  /** Emits the id of a session when it ends, so that its open connections can end too. */
+  readonly sessionEnded = new Emitter<string>();
   readonly #options: AccountsOptions;
   readonly #state: StateFile<z.infer<typeof stateSchema>>;
 
@@ -136,11 +139,16 @@ export class Accounts {
 
   signOut(refreshToken: string): void {
     const ended = this.#find(refreshToken);
-    if (!ended) return;
-    this.#state.update(({ sessions: { [ended.id]: _ended, ...sessions }, ...state }) => ({
+    if (ended) this.endSession(ended.id);
+  }
+
+  /** Invalidates all tokens of a session at once. */
+  endSession(id: string): void {
+    this.#state.update(({ sessions: { [id]: _ended, ...sessions }, ...state }) => ({
       ...state,
       sessions,
     }));
+    this.sessionEnded.emit(id);
   }
 
   /** Invalidates every access token and model key issued so far. */

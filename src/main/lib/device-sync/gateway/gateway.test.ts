@@ -235,6 +235,31 @@ test('a removed computer loses its access at once and returns only after another
   await eventually(() => gateway.isGatewayConnected()).toBe(true);
 });
 
+test('a computer that the user removes is signed out, but not the one that removes it', async () => {
+  const account = await setUpGateway();
+  const desk = await connectComputer(account);
+  const { accounts, devices, fetch, signIn } = account.backend;
+  const ended: string[] = [];
+  accounts.sessionEnded.on((id) => ended.push(id));
+  const client = (await desk.getGatewayClient())!;
+  await client
+    .call(GATEWAY_ROUTE.deleteDevice, Buffer.from('{"device_id":"desk"}'))
+    .catch(() => {});
+  await eventually(() => devices.list('local')).toEqual([]);
+  expect(ended).toEqual([]);
+
+  await account.signInAs('local');
+  await eventually(() => devices.list('local')).toHaveLength(1);
+  ended.length = 0;
+  const headers = { authorization: `Bearer ${signIn().accessToken}` };
+  const address = `${serviceOrigins.api}/phone/v1/devices/desk`;
+  expect((await fetch(address, { method: 'DELETE', headers })).status).toBe(200);
+  expect(ended).toHaveLength(1);
+  const request = { method: 'GET', path: '/phone/v1/access' } as const;
+  await expect(account.api.request(request)).rejects.toMatchObject({ status: 401 });
+  expect((await fetch(`${serviceOrigins.api}/phone/v1/access`, { headers })).status).toBe(200);
+});
+
 test('readers begin anew when a computer continues from a backup', async () => {
   const account = await setUpGateway();
   const gateway = await connectComputer(account);
