@@ -1,8 +1,12 @@
+import { spawn } from 'node:child_process';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { addressMapFile } from '#services/local-backend/backend.ts';
 import { addressMapVariable } from '#shared/address-map.ts';
 import { eventually } from '#test/eventually.ts';
 import { expectAccessible } from './accessibility.ts';
+import { Device } from './device.ts';
 import { Person } from './person.ts';
 
 /** Allows the user's other computers to work with this one. */
@@ -92,4 +96,35 @@ test('the tasks of one computer stand in the sidebar of the other, and go on the
   await laptop.sees(/is off. Turn it on to read this task/);
   await desk.device.startApplication();
   await laptop.sees('It is in the kitchen.');
+});
+
+test('a second computer signs in to the services of the first, which it reaches by ssh', async () => {
+  const desk = new Device();
+  const laptop = new Device();
+  onTestFinished(() => laptop.dispose());
+  onTestFinished(() => desk.dispose());
+  await desk.startServices();
+  symlinkSync(desk.servicesFolder, path.join(desk.home, 'nuvikwork-local-services'));
+  // It runs the command as the desk would. The ports lead there already, because this is one machine.
+  const programs = path.join(laptop.home, 'bin');
+  mkdirSync(programs);
+  const script = `#!/bin/sh\nfor last; do :; done\nXDG_DATA_HOME='${desk.home}' exec sh -c "$last"\n`;
+  writeFileSync(path.join(programs, 'ssh'), script, { mode: 0o755 });
+  const env = {
+    PATH: `${programs}:${process.env.PATH}`,
+    CHROMIUM: process.env.CHROMIUM,
+    HOME: laptop.home,
+    TMPDIR: laptop.temporary,
+    SHELL_MODE: 'headless',
+    SHELL_TEST: '1',
+  };
+  const options = ['scripts/run.mjs', '--share-with=anna@desk'];
+  const command = spawn(process.execPath, options, { env, stdio: 'ignore' });
+  await laptop.connect();
+  const signInPage = await laptop.rpc.auth.startLogin.mutate();
+  await Promise.all([laptop.rpc.auth.waitForLogin.mutate(), desk.chooseIdentity(signInPage)]);
+  const programsOf = (device: Device) => device.processes().map((running) => running.command);
+  expect(programsOf(laptop).join()).not.toContain('dist/local-backend');
+  command.kill('SIGKILL');
+  await eventually(() => programsOf(laptop)).toEqual([]);
 });

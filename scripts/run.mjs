@@ -14,18 +14,23 @@ import {
   servicesFolder,
 } from './setup.mjs';
 
+/** Names another computer whose services this one uses. Links that the system opens start with their scheme. */
+const shareOption = '--share-with=';
+const isShareOption = (argument) => argument.startsWith(shareOption);
+const computer = process.argv.find(isShareOption)?.slice(shareOption.length);
+const other = computer && (await import('./other-computer.mjs')).connectToServicesOf(computer);
 const environment = {
   ...process.env,
   ...mainProcessVariables,
-  NUVIKWORK_ADDRESS_MAP: addressMapFile,
+  NUVIKWORK_ADDRESS_MAP: other ? other.addressMapFile : addressMapFile,
 };
 const browser = findProgram('chromium');
 if (browser) environment.CHROMIUM = browser;
 let application;
 let interruptedAt = 0;
 // Both start at the same time. The application's requests wait until the services listen.
-const services = startLocalServices(servicesFolder);
-const ended = runApplication(process.argv.slice(2));
+const services = other ? other.services : startLocalServices(servicesFolder);
+const ended = runApplication(process.argv.slice(2).filter((each) => !isShareOption(each)));
 passSignalsOn();
 const hasServices = await Promise.race([services, ended.then(() => true)]);
 if (!hasServices) {
