@@ -27,6 +27,7 @@ const sessionAnswerSchema = z.object({
     title: z.string().optional(),
     projectId: z.string().nullable(),
     pinned: z.boolean(),
+    archived: z.boolean().optional(),
     createdAt: z.string(),
     updatedAt: z.string(),
   }),
@@ -59,7 +60,7 @@ export async function askComputer(
     throw new HttpError(reason, json({ code: reason, message }, statusOfError[code] ?? 502));
   }
   const receipt = { device_id: deviceId, execution: 'completed' };
-  if (operation === 'updateSession') {
+  if (operation === 'updateSession' || operation === 'archiveSession') {
     const { session } = sessionAnswerSchema.parse(answer);
     return {
       ...receipt,
@@ -70,6 +71,7 @@ export async function askComputer(
       session_project_id: session.projectId,
       name: session.title ?? '',
       pinned: session.pinned,
+      archived: session.archived === true,
       created_at: session.createdAt,
       updated_at: session.updatedAt,
     };

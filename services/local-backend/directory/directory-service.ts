@@ -141,6 +141,9 @@ export class DirectoryService {
           ];
         },
       }),
+      this.#command('POST', `${sessions}/:id/archive`, {
+        toComputer: (call) => ['archiveSession', { sessionId: call.params.id }],
+      }),
     ];
   }
 

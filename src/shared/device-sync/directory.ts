@@ -50,6 +50,7 @@ const onEntry = { id: idSchema, remote: remoteSchema };
 export const directoryCommandSchema = z.discriminatedUnion('kind', [
   z.strictObject({ kind: z.literal('rename-session'), name: nameSchema, ...onEntry }),
   z.strictObject({ kind: z.literal('pin-session'), pinned: z.boolean(), ...onEntry }),
+  z.strictObject({ kind: z.literal('archive-session'), ...onEntry }),
   /** Without a project, the task leaves the one that `expectedProjectId` names. */
   z.strictObject({
     kind: z.literal('move-session'),

@@ -165,4 +165,11 @@ it('lists the tasks and projects of other computers, which carry out what the us
   await user.keyboard('{F2}{Control>}a{/Control}Late{Enter}');
   await screen.findByText(/on another computer that is off/);
   await row(/^Taxes.*On Desk/);
+
+  isOffline = false;
+  await user.click(await row(/^More.*Taxes/));
+  await choose('Archive');
+  await screen.findByText('Archived “Taxes”.');
+  expect(commands.at(-1)).toEqual({ kind: 'archive-session', id: 'a' });
+  await waitFor(() => expect(screen.queryByRole('button', { name: /^Taxes/ })).toBeNull());
 });

@@ -125,6 +125,8 @@ function applyCommand(
       return changeTask({ title: command.name });
     case 'pin-session':
       return changeTask({ isPinned: command.pinned });
+    case 'archive-session':
+      return { tasks: tasks.filter(({ ref }) => ref.id !== id), projects };
     case 'move-session':
       return changeTask({ projectId: command.projectId ?? undefined });
     case 'update-project': {

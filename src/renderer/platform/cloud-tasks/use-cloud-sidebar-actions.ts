@@ -1,10 +1,11 @@
 import { useMutation } from '@tanstack/react-query';
-import { FolderInput, Pencil, Pin, PinOff, Trash2 } from 'lucide-react';
+import { Archive, FolderInput, Pencil, Pin, PinOff, Trash2 } from 'lucide-react';
 import { sameCloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import type { CloudSidebarAction } from '#shared/cloud-tasks/directory.ts';
 import type { CloudTaskItem } from '#shared/cloud-tasks/task-list.ts';
 import { confirm } from '../design/confirm.tsx';
 import type { MenuEntry } from '../design/menu.tsx';
+import { toast } from '../design/toast.tsx';
 import { useRpc } from '../identity/page-context.ts';
 import { t } from '../locale/t.ts';
 import { nameOf } from '../tasks/use-sidebar-actions.ts';
@@ -54,9 +55,7 @@ export function useCloudSidebarActions() {
     });
     if (!isAgreed) return;
     await execute(action);
-    const view = mainNavigation.getCurrent();
-    const isShown = view.type === 'background-task' && tasks.includes(view.taskId);
-    if (isShown) mainNavigation.navigate({ type: 'new-chat' });
+    leave(tasks);
   };
 
   const changeRemote = (
@@ -77,6 +76,13 @@ export function useCloudSidebarActions() {
           ? changeRemote(item, { kind: 'rename-session', name: title })
           : execute({ kind: 'rename', taskId: item.ref.id, title }),
       ),
+    /** Archives a task on another computer, which can bring it back. */
+    archive: (task: BackgroundTask) =>
+      run(async () => {
+        await changeRemote(task.item, { kind: 'archive-session' });
+        toast(t('sidebar.archived', { name: nameOf(task) }));
+        leave([task.item.ref.id]);
+      }),
     /** Returns the projects to which a task on another computer can be moved. */
     listProjectsBeside: ({ item }: BackgroundTask): readonly RemoteProject[] =>
       computerTasks
@@ -132,6 +138,13 @@ export function useCloudSidebarActions() {
   };
 }
 
+/** Opens a new task if one of these is shown. */
+function leave(tasks: readonly string[]): void {
+  const view = mainNavigation.getCurrent();
+  const isShown = view.type === 'background-task' && tasks.includes(view.taskId);
+  if (isShown) mainNavigation.navigate({ type: 'new-chat' });
+}
+
 export type CloudSidebarActions = ReturnType<typeof useCloudSidebarActions>;
 
 /** Returns the menu of a task in the background. */
@@ -156,11 +169,8 @@ export function backgroundTaskMenu(
       isChecked: id === task.localProjectId,
       onSelect: () => actions.moveToProject(task, id),
     });
-    // A task is deleted where it is.
-    if (projects.length === 0) return entries;
-    return [
-      ...entries,
-      {
+    if (projects.length > 0) {
+      entries.push({
         icon: FolderInput,
         label: t('sidebar.moveTo'),
         entries: [
@@ -168,8 +178,11 @@ export function backgroundTaskMenu(
           'separator',
           toEntry(null, t('sidebar.noProject')),
         ],
-      },
-    ];
+      });
+    }
+    // A task is deleted where it is.
+    const archive = () => actions.archive(task);
+    return [...entries, { icon: Archive, label: t('sidebar.archive'), onSelect: archive }];
   }
   return [
     ...entries,

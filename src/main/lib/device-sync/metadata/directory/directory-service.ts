@@ -87,6 +87,7 @@ export class DesktopMetadataDirectoryService {
         await this.#changeTask(command, { name: command.name });
       else if (command.kind === 'pin-session')
         await this.#changeTask(command, { pinned: command.pinned });
+      else if (command.kind === 'archive-session') await this.#changeTask(command, 'archive');
       else await sendProjectCommand(this.#options.client, command);
     } catch (error) {
       if (!(error instanceof ServiceError)) throw error;
@@ -98,16 +99,18 @@ export class DesktopMetadataDirectoryService {
 
   async #changeTask(
     { id, remote }: DirectoryCommand,
-    json: { name: string } | { pinned: boolean },
+    change: { name: string } | { pinned: boolean } | 'archive',
   ): Promise<void> {
+    const path = `${METADATA_PATH.sessions}/${encodeURIComponent(id)}`;
     const request = {
-      method: 'PATCH',
-      path: `${METADATA_PATH.sessions}/${encodeURIComponent(id)}`,
-      json,
+      ...(change === 'archive'
+        ? { method: 'POST', path: `${path}/archive` }
+        : { method: 'PATCH', path, json: change }),
       headers: { [DEVICE_HEADER]: remote.deviceId, 'Idempotency-Key': remote.operationId },
     };
     const answer = await this.#options.client.call(request, taskAnswerSchema);
-    const isDone = Object.entries(json).every(([field, value]) => answer[field] === value);
+    const expected = change === 'archive' ? { archived: true } : change;
+    const isDone = Object.entries(expected).every(([field, value]) => answer[field] === value);
     if (answer.id !== id || !isDone) throw new CodedError('METADATA_COMMAND_FAILED');
   }
 
@@ -115,8 +118,12 @@ export class DesktopMetadataDirectoryService {
     const { deviceId: ownId, listDevices, log } = this.#options;
     try {
       const devices = await listDevices();
+      // One that does not share its tasks any more cannot be reached, and its names concern nobody else.
       this.#known = devices
-        .filter(({ kind, deviceId }) => kind === 'computer' && deviceId !== ownId)
+        .filter(
+          ({ kind, deviceId, connectable }) =>
+            kind === 'computer' && deviceId !== ownId && connectable,
+        )
         .map(({ deviceId, deviceName: name, presence }) => ({
           deviceId,
           name,

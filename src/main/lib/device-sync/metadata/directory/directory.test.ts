@@ -34,7 +34,7 @@ async function setUp() {
   };
   let title = 'Taxes';
   let version = 0;
-  const report = async () => {
+  const report = async (archivedAt: string | null = null) => {
     version += 1;
     const updated_at = time.replace('.000000', `.00000${version}`);
     const entry = { ...common, updated_at, pinned: false, session_project_id: 'prj_home' };
@@ -45,18 +45,18 @@ async function setUp() {
         ...entry,
         session_id: 'task',
         session_title: title,
-        archived_at: null,
+        archived_at: archivedAt,
         session_type: 'super',
       },
     ];
     const request = { deviceId: 'desk', sourceInstanceId: 'one', items };
     return client.report(request, new AbortController().signal);
   };
-  const stopServing = desk.serveRequests(async (_method, request) => {
-    const { patch } = request as { patch: { title: string } };
-    ({ title } = patch);
-    void report();
-    const entry = { sessionId: 'task', title, projectId: null, pinned: false };
+  const stopServing = desk.serveRequests(async (method, request) => {
+    const archived = method === 'archiveSession';
+    if (!archived) ({ title } = (request as { patch: { title: string } }).patch);
+    void report(archived ? time : null);
+    const entry = { sessionId: 'task', title, projectId: null, pinned: false, archived };
     return { session: { ...entry, createdAt: time, updatedAt: time } };
   });
   onTestFinished(stopServing);
@@ -111,4 +111,21 @@ test('lists the tasks of another computer, and has it rename them', async () => 
     tasks: [{ title: 'Taxes 2025', computer: { name: 'The desk', isOnline: false } }],
     hasMore: false,
   });
+});
+
+test('has another computer archive a task, and hides those of a computer that does not share them', async () => {
+  const { directory, options } = await setUp();
+  const listDevices = async () =>
+    (await options.listDevices()).map((device) => ({ ...device, connectable: false }));
+  const unshared = new DesktopMetadataDirectoryService({ ...options, listDevices });
+  expect((await unshared.load({ kind: 'sessions', offset: 0, limit: 10 })).tasks).toEqual([]);
+
+  const listener = (): void => directory.changed('entries');
+  onTestFinished(onGatewaySyncEvent(METADATA_STREAM, { listener }));
+  const readTasks = async () =>
+    (await directory.load({ kind: 'sessions', offset: 0, limit: 10 })).tasks;
+  expect(await readTasks()).toHaveLength(1);
+  const remote = { deviceId: 'desk', operationId: crypto.randomUUID() };
+  await directory.command({ kind: 'archive-session', id: 'task', remote });
+  await eventually(readTasks).toEqual([]);
 });
