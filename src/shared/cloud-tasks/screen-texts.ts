@@ -26,6 +26,10 @@ export const pageTexts = {
     en: '{name} is off. Turn it on to read this task.',
     zh: '{name} 未开机，请开启后查看此任务。',
   },
+  'taskEnvironment.notShared': {
+    en: '{name} does not share this task any more. It was archived or deleted there, or remote access is off.',
+    zh: '{name} 不再共享此任务：它可能已在该电脑上归档或删除，或者远程访问已关闭。',
+  },
   'taskEnvironment.computerOff.file': {
     en: 'This file is on another computer that is off. Turn that on to open it.',
     zh: '此文件位于另一台未开机的电脑上，请先开启该电脑再打开。',
@@ -76,8 +80,8 @@ export const pageTexts = {
   },
   'taskEnvironment.admission.open': { en: 'Open the page', zh: '打开页面' },
   'taskEnvironment.localExtension.cloudTitle': {
-    en: 'The task needs skills or plugins of this computer',
-    zh: '任务需要此电脑上的技能或插件',
+    en: 'The task needs skills, plugins or tools of this computer',
+    zh: '任务需要此电脑上的技能、插件或工具',
   },
   'taskEnvironment.localExtension.description': {
     en: 'A task in the background does not have them. Run it on this computer, or remove them from your message.',

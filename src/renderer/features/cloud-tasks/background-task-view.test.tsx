@@ -13,6 +13,14 @@ import { CodedError } from '#shared/errors.ts';
 import BackgroundTaskView from './background-task-view.tsx';
 import { testScope as scope, testSnapshot, testTaskId as taskId } from './test-task.ts';
 
+// The test DOM reports no drawing.
+vi.mock('#renderer/platform/desktop/first-drawing.ts', () => ({
+  afterFirstDrawing(work: () => void) {
+    work();
+    return () => {};
+  },
+}));
+
 const task = {
   ref: { id: taskId },
   title: 'Report',
@@ -109,6 +117,52 @@ it('saves a file that the conversation names, and lists the files if it could be
   await user.click(save);
   await screen.findByRole('dialog', { name: 'Files of this task' });
   expect(download).toHaveBeenCalledOnce();
+});
+
+it('opens a file of another computer, and keeps the task’s name when it is deleted there', async () => {
+  const computer = { deviceId: 'desk', name: 'Desk', isOnline: true };
+  const directory = new Emitter<object[]>();
+  let tasks: object[] = [{ ...task, computer }];
+  const call = {
+    type: 'tool-invocation' as const,
+    partId: 'w',
+    toolCallId: 'w',
+    toolName: 'Write',
+    state: 'success' as const,
+    toolInputText: '{"file_path":"sub/the plan.md"}',
+  };
+  const resourceId = 'dovri-artifact://ws_1/sub/the%20plan.md';
+  const link = { type: 'resource' as const, partId: 'r', resourceId, name: 'sub/the plan.md' };
+  const findTask = vi.fn<() => never>(() => {
+    throw new CodedError('NOT_FOUND');
+  });
+  const openFile = vi.fn<(input: object) => object>(() => ({ path: '/Downloads/the plan.md' }));
+  const { user } = await open({
+    'cloudTasks.openTask': () =>
+      testSnapshot([{ id: 'one', question: 'Plan', state: 'completed', answer: [call, link] }]),
+    'cloudTasks.task': findTask,
+    'desktopMetadata.changes': async function* () {
+      yield { contextId: 'one', computers: [computer] };
+      for await (tasks of eventStream(directory.on)) {
+        yield { contextId: 'one', computers: [computer] };
+      }
+    },
+    'desktopMetadata.page': ({ query }) => {
+      const isListed = query.kind === 'sessions' && !query.pinned;
+      return { tasks: isListed ? tasks : [], projects: [], hasMore: false };
+    },
+    'desktopMetadata.openFile': openFile,
+  });
+  await screen.findByText('On Desk');
+  await user.click(await screen.findByRole('button', { name: 'Show the plan.md' }));
+  expect(openFile.mock.lastCall?.[0]).toEqual({ taskId, path: 'sub/the plan.md' });
+  await screen.findByText('Saved as /Downloads/the plan.md');
+  findTask.mockClear();
+  directory.emit([]);
+  // It is not listed any more.
+  await waitFor(() => expect(findTask).toHaveBeenCalled());
+  screen.getByRole('heading', { name: 'Report' });
+  screen.getByText('On Desk');
 });
 
 it('leads from a quotation to the answer', async () => {

@@ -23,7 +23,7 @@ import { Menu, type MenuEntry } from '#renderer/platform/design/menu.tsx';
 import { Notice } from '#renderer/platform/design/notice.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { EmptyState } from '#renderer/platform/design/states.tsx';
-import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { PanelLayout, PanelToggle } from '#renderer/platform/tasks/panel-layout.tsx';
@@ -89,7 +89,7 @@ function OpenTask({ view, capabilities }: OpenTaskProps) {
   const { taskId, messageId, match } = view;
   const { scope } = capabilities;
   const { rpc } = usePageSession();
-  const item = useTaskItem({ taskId, capabilities });
+  const { item, isListed } = useTaskItem({ taskId, capabilities });
   const { computer } = item ?? {};
   const isElsewhere = computer !== undefined;
   const panel = useTaskPanel(taskId, true);
@@ -109,12 +109,13 @@ function OpenTask({ view, capabilities }: OpenTaskProps) {
   );
   useEffect(() => cache.open(), [cache]);
   const isOff = computer?.isOnline === false;
-  const wasOff = useRef(isOff);
+  const isAway = isOff || (isElsewhere && !isListed);
+  const wasAway = useRef(isAway);
   useEffect(() => {
     // The attempts to open the task have ended meanwhile.
-    if (wasOff.current && !isOff) void cache.refresh();
-    wasOff.current = isOff;
-  }, [cache, isOff]);
+    if (wasAway.current && !isAway) void cache.refresh();
+    wasAway.current = isAway;
+  }, [cache, isAway]);
   const snapshot = useSyncExternalStore(cache.subscribe, cache.getLoaded);
   const error = useSyncExternalStore(cache.subscribe, cache.getError);
   useSeenTask(scope, item);
@@ -143,8 +144,11 @@ function OpenTask({ view, capabilities }: OpenTaskProps) {
           },
       async openFile(path: string, focused?: PreviewReference) {
         if (isElsewhere) {
-          const fetching = rpc.desktopMetadata.openFile.mutate({ taskId, path });
-          return fetching.catch((reason: unknown) => showErrorToast(reason, fileFailures));
+          return rpc.desktopMetadata.openFile.mutate({ taskId, path }).then(
+            // Changes of the copy do not reach the task.
+            (copy) => toast.success(t('backgroundTasks.file.saved', copy)),
+            (reason: unknown) => showErrorToast(reason, fileFailures),
+          );
         }
         const file = await findProducedFile(rpc.cloudTasks, { scope, taskId, path });
         if (file) panel.open(toBackgroundFileTab(file, focused));
@@ -175,7 +179,9 @@ function OpenTask({ view, capabilities }: OpenTaskProps) {
       <div className="mx-auto w-full max-w-[46rem] px-4">
         {(state === 'disconnected' || state === 'auth-required') && (
           <Notice tone="warning" action={<RetryButton onClick={() => void cache.refresh()} />}>
-            {t(mapCloudConversationError(new Error(errorCode)))}
+            {computer && !isListed
+              ? t('taskEnvironment.notShared', computer)
+              : t(mapCloudConversationError(new Error(errorCode)))}
           </Notice>
         )}
         <UndeliveredMessages scope={scope} taskId={taskId} />
@@ -204,21 +210,29 @@ function OpenTask({ view, capabilities }: OpenTaskProps) {
   );
 }
 
-/** Returns the task as the sidebar has it. One that is not listed is read on its own. */
+/**
+ * Returns the task as the sidebar has it. One that is not listed is read on its own. One that has been archived or deleted
+ * elsewhere stays as it was.
+ */
 function useTaskItem({
   taskId,
   capabilities,
-}: Pick<OpenTaskProps, 'capabilities'> & { taskId: string }): CloudTaskItem | undefined {
+}: Pick<OpenTaskProps, 'capabilities'> & { taskId: string }): {
+  item: CloudTaskItem | undefined;
+  isListed: boolean;
+} {
   const { cloudTasks } = usePageSession().rpc;
   const { scope } = capabilities;
   const list = useCloudTaskList();
   const computerTasks = useComputerTasks().tasks;
   const listed = [...(list?.tasks ?? []), ...computerTasks].find(({ ref }) => ref.id === taskId);
+  const [known, setKnown] = useState(listed);
+  if (listed && listed !== known) setKnown(listed);
   const { data } = useQuery({
     ...cloudTasks.task.queryOptions({ scope, taskId }),
     enabled: !listed,
   });
-  return listed ?? data;
+  return { item: listed ?? data ?? known, isListed: listed !== undefined };
 }
 
 interface TaskHeaderProps {

@@ -36,7 +36,8 @@ export function toQuestionParts(parts: readonly TurnViewPart[]): MessagePart[] {
       ];
     }
     if (part.type !== 'resource') return [...toAnswerParts(part)];
-    const { partId: clientAttachmentId, name: filename, resourceId: filePath } = part;
+    const { partId: clientAttachmentId, name: filename, resourceId } = part;
+    const filePath = pathOf(resourceId);
     return [{ type: 'data-file', data: { clientAttachmentId, filename, filePath, mediaType: '' } }];
   });
 }
@@ -73,9 +74,11 @@ function convert(part: TurnViewPart): MessagePart[] {
     case 'notice':
       return [notice(part.code)];
     case 'resource': {
-      const { resourceId: artifactId, name: fileName } = part;
+      const { resourceId: artifactId } = part;
+      const fileName = fileNameOf(part.name);
+      const place = pathOf(artifactId);
       // Other services name their files by ids.
-      const path = fileNameOf(artifactId) === fileName ? artifactId : fileName;
+      const path = fileNameOf(place) === fileName ? place : fileName;
       return [{ ...product, artifactId, fileName, path }];
     }
     case 'artifact-link': {
@@ -96,6 +99,12 @@ function convert(part: TurnViewPart): MessagePart[] {
     case 'source-reference':
       return [];
   }
+}
+
+/** Returns the path in the task's folder. Another computer sends it in a URI. */
+function pathOf(resourceId: string): string {
+  const [, path] = /^dovri-artifact:\/\/[^/]+\/(.+)$/.exec(resourceId) ?? [];
+  return path === undefined ? resourceId : decodeURIComponent(path);
 }
 
 const product = {

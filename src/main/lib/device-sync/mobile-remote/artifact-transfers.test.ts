@@ -100,7 +100,7 @@ test('other devices download a file of a task in several parts, although answers
         { folder, fetch: chat.account.backend.fetch, createSession: () => chat.account.api },
       ),
     );
-  const folder = temporaryDirectory();
+  const folder = path.join(temporaryDirectory(), 'Downloads');
   for (const name of ['report.bin', 'report (2).bin'])
     expect(await download()).toBe(path.join(folder, name));
   expect(readFileSync(path.join(folder, 'report.bin')).equals(content)).toBe(true);

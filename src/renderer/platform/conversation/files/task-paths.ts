@@ -16,9 +16,11 @@ export function pathInTask(path: string, { worktreePath }: Places): string | und
  * users.
  */
 export function folderName(folder: string, { worktreePath, hasPrivateWorkspace }: Places): string {
-  return hasPrivateWorkspace && folder === worktreePath ? t('chat.ownFolder') : fileNameOf(folder);
+  const isOwn = folder === '' || (hasPrivateWorkspace && folder === worktreePath);
+  return isOwn ? t('chat.ownFolder') : fileNameOf(folder);
 }
 
+/** Returns an empty string for a file that lies in the task's folder itself and has a path relative to it. */
 export function folderOf(path: string): string {
-  return path.replace(/[/\\][^/\\]*$/, '');
+  return path.replace(/(?:^|[/\\])[^/\\]*$/, '');
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { rm } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { getOpenApiBaseUrl } from '#main/auth/api/base-urls.ts';
@@ -52,6 +52,8 @@ export async function downloadComputerFile(
   // The id is a secret that only the user's devices know.
   const response = await fetch(`${getOpenApiBaseUrl()}${ARTIFACT_TRANSFERS_PATH}/${id}/content`);
   const partial = path.join(folder, `.nuvikwork-download-${randomUUID()}`);
+  // A new account has no such folder yet.
+  await mkdir(folder, { recursive: true });
   try {
     await downloadToFile(response, partial, { maxBytes, sha256 });
     return await placeUnderFreeName(partial, path.join(folder, path.posix.basename(file)));
