@@ -107,7 +107,8 @@ export function toSdkSessions(rows: readonly ChatRow[], context: SessionContext)
       sidebarTaskId: tasks.get(chat.id)?.group?.id ?? null,
       archivedAt: chat.archivedAt,
       createdAt: chat.createdAt,
-      updatedAt: chat.updatedAt,
+      // Each new message counts, or a task that was just continued would stay far down in a phone's list.
+      updatedAt: new Date(Math.max(Number(chat.updatedAt), +chat.lastRoundStartedAt)),
       version: chat.version,
       modelLevel: conversation?.modelLevel ?? null,
       subChatExt: conversation?.ext ?? null,
