@@ -150,13 +150,16 @@ function toItem(session: DeviceSession): SessionItem {
   };
 }
 
+const passedOn = ['SESSION_NOT_FOUND', 'SESSION_BUSY', 'QUESTION_CLOSED'] as const;
+
 async function translateErrors<Result>(work: () => Promise<Result>): Promise<Result> {
   try {
     return await work();
   } catch (error) {
     if (!(error instanceof DeviceRequestError)) throw error;
     const { reason, code } = error;
-    if (reason === 'SESSION_NOT_FOUND' || reason === 'SESSION_BUSY') throw new SessionError(reason);
+    const known = passedOn.find((each) => each === reason);
+    if (known) throw new SessionError(known);
     if (code === 'UNAVAILABLE') throw new SessionError('TASKS_UNAVAILABLE');
     if (code === 'INVALID_ARGUMENT') throw new SessionError('INVALID_REQUEST');
     throw error;

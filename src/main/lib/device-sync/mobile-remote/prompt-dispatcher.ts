@@ -1,4 +1,6 @@
 import type { ChatSessions } from '#main/lib/chat-sessions/create-chat-sessions.ts';
+import type { TurnRequest } from '#main/lib/chat-sessions/queue/turn-submitter.ts';
+import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import {
   authorizeExistingPath,
@@ -9,6 +11,7 @@ import { SESSION_METHOD } from '#shared/cloud-sessions/protocol.ts';
 import type { JsonRpcMessage } from '#shared/embedded-apps/json-rpc.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { findMentionTokens } from '#shared/messages/mention-tokens.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import type {
   AcpDispatcher,
@@ -32,9 +35,9 @@ interface Deps {
   submitter: ChatSessions['submitter'];
   sessions: Pick<ChatSessions['sessions'], 'hasPendingExecution' | 'stopByUser'>;
   queue: Pick<ChatSessions['queue'], 'removeQueuedMessage' | 'resumeQueue'>;
-  inputs: Pick<TurnInputRepository, 'getSnapshot'>;
+  inputs: Pick<TurnInputRepository, 'getSnapshot' | 'getSubmission'>;
   host: Pick<LocalSessionHost, 'activateSession' | 'reclaimIdle'>;
-  logs: Pick<SessionLogs, 'open' | 'append'>;
+  logs: Pick<SessionLogs, 'open' | 'append' | 'getOutboundTurnId'>;
   /** Applies a phone's answer to a question. Returns false if nobody waits for it any more. */
   answer: (sessionId: string, message: JsonRpcMessage) => boolean | Promise<boolean>;
   publishQueue: (sessionId: string) => void;
@@ -69,21 +72,30 @@ export class PromptDispatcher implements AcpDispatcher {
     if (prompt === '' && links.length === 0) throw invalidRequest('the prompt is empty', 'prompt');
     const subChatId = requireSubChatId(sessionId);
     const files = await Promise.all(links.map((link) => toFilePart(sessionId, link)));
-    const text: UserMessagePart = { type: 'text', text: prompt, literal: true };
+    const literal = !mentionsOnlySkills(prompt);
+    const text: UserMessagePart = { type: 'text', text: prompt, ...(literal && { literal }) };
+    const userMessageId = toInputId(sessionId, operationId);
     const isWaiting = sessions.hasPendingExecution(subChatId);
-    if (isWaiting) assertQueueHasRoom(inputs.getSnapshot(subChatId));
+    // A repeated message has its place in the queue already.
+    if (isWaiting && !inputs.getSubmission(userMessageId))
+      assertQueueHasRoom(inputs.getSnapshot(subChatId));
     await host.activateSession({ sessionId });
     // The turn waits for nobody. Its events are kept until the log is open.
     logs.open(sessionId).catch(() => {});
-    const { queued, outcome } = await submitter.submit({
+    const request: TurnRequest = {
       chatId: sessionId,
       subChatId,
       source: 'mobile-remote',
-      userMessageId: toInputId(sessionId, operationId),
+      userMessageId,
       prompt,
       userMessageParts: prompt === '' ? files : [text, ...files],
+      mode: getSubChatById(subChatId)?.mode === 'plan' ? 'plan' : 'agent',
       ...(promptReminders && { runtimeReminders: promptReminders }),
       callerContext: { promptRequestId: operationId, externalTurnId: operationId },
+    };
+    const { queued, outcome } = await submitter.submit(request).catch((error: unknown) => {
+      void host.reclaimIdle(sessionId);
+      throw toResumeError(error);
     });
     void outcome.then((end) => {
       if (end.type === 'input.discarded') {
@@ -109,14 +121,14 @@ export class PromptDispatcher implements AcpDispatcher {
     operationId,
     jsonRpcMessage,
   }: DispatchAcpRequest): Promise<unknown> {
-    const { sessions, queue, publishQueue } = this.#deps;
+    const { queue, publishQueue } = this.#deps;
     if (!('method' in jsonRpcMessage)) return this.#answer(sessionId, jsonRpcMessage);
     const { method, params = {} } = jsonRpcMessage;
     switch (method) {
       case SESSION_METHOD.prompt:
         return this.prompt(sessionId, { operationId, params });
       case SESSION_METHOD.cancel:
-        return { stopped: await sessions.stopByUser(requireSubChatId(sessionId)) };
+        return { stopped: await this.#stop(requireSubChatId(sessionId), params.turnId) };
       case SESSION_METHOD.answer:
         return this.#answer(sessionId, jsonRpcMessage);
       case 'session/queue_resume':
@@ -145,14 +157,28 @@ export class PromptDispatcher implements AcpDispatcher {
     }
   }
 
+  /** Stops the running turn. If the phone names another one, that has ended before the request arrived. */
+  async #stop(subChatId: string, shownTurnId: unknown): Promise<boolean> {
+    const { sessions, logs } = this.#deps;
+    const turnId = logs.getOutboundTurnId(subChatId) ?? shownTurnId;
+    if (shownTurnId !== undefined && shownTurnId !== turnId) return false;
+    return sessions.stopByUser(subChatId);
+  }
+
   async #answer(sessionId: string, message: JsonRpcMessage): Promise<{ accepted: true }> {
     if (await this.#deps.answer(sessionId, message)) return { accepted: true };
     throw new DesktopSessionSdkError(
       'FAILED_PRECONDITION',
-      'SESSION_BUSY',
+      'QUESTION_CLOSED',
       'the question is no longer open',
     );
   }
+}
+
+/** The message box of another computer offers skills. Other mentions could lead to files outside the task. */
+function mentionsOnlySkills(prompt: string): boolean {
+  const mentions = findMentionTokens(prompt);
+  return mentions.length > 0 && mentions.every(({ kind }) => kind === 'skill');
 }
 
 function requireSubChatId(sessionId: string): string {

@@ -2,7 +2,7 @@ import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/i
 import type { ChatSessions } from '#main/lib/chat-sessions/create-chat-sessions.ts';
 import type { AgentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
 import { onConversationChanged } from '#main/lib/data/chats/core/conversation-changes.ts';
-import { getChatWithDetails } from '#main/lib/data/chats/read-chats.ts';
+import { getChatWithDetails, getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { sessionTitleChanges } from '#main/lib/data/chats/session-changes.ts';
 import { getSubChatSessionInfo } from '#main/lib/data/session-history/sub-chat-session-info.ts';
 import { t } from '#main/lib/desktop/language.ts';
@@ -338,6 +338,7 @@ export class RemoteControlService {
       userMessageId: toInputId(sessionId, eventId),
       prompt: text,
       userMessageParts: parts,
+      mode: getSubChatById(subChatId)?.mode === 'plan' ? 'plan' : 'agent',
     });
   }
 

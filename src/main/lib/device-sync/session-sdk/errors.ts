@@ -17,6 +17,8 @@ export type SessionSdkReason =
   | 'INVALID_REQUEST'
   | 'PROJECT_MEMBERSHIP_CONFLICT'
   | 'PROJECT_NOT_FOUND'
+  /** Somebody else has answered, or the turn has ended. */
+  | 'QUESTION_CLOSED'
   | 'RESPONSE_TOO_LARGE'
   | 'RUNTIME_NOT_READY'
   | 'SESSION_BUSY'
