@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { CodedError } from '#shared/errors.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { TurnInputQueueItem } from '#shared/chat-session/turn-queue.ts';
+import { createProjectionContext } from './frames/projection-context.ts';
 import { parseRemoteAttachmentBlocks, splitRemotePrompt } from './prompt-blocks.ts';
 import {
   assertQueueHasRoom,
@@ -79,7 +80,7 @@ const item = (overrides: Partial<TurnInputQueueItem>): TurnInputQueueItem => ({
   id: 'input',
   messageId: 'input',
   prompt: '',
-  promptPreview: 'secret plan',
+  promptPreview: '',
   attachmentCount: 0,
   queuedAt: '',
   state: 'queued',
@@ -91,35 +92,70 @@ const item = (overrides: Partial<TurnInputQueueItem>): TurnInputQueueItem => ({
   ...overrides,
 });
 
+const projection = createProjectionContext({
+  sessionId: 'task',
+  subChatId: 'sub-chat',
+  workspaceId: 'ws_1',
+  workspaceRoot: '/home/alice/site',
+  homeDirectory: '/home/alice',
+  memoryDirectory: '',
+});
+
 describe('the queue on a phone', () => {
   test('shows the waiting messages without what must stay on the computer', () => {
     const items = [
       item({ id: 'notice', hiddenFromUserQueue: true }),
       item({ id: 'gone', state: 'consumed' }),
       item({ id: 'a', editing: true, errorCode: 'wait' }),
-      item({ id: 'b', editing: true, callerContext: { externalTurnId: 'turn' } }),
-      item({ id: 'c', state: 'start_failed', errorCode: 'wait', errorMessage: 'secret' }),
+      item({
+        id: 'b',
+        editing: true,
+        callerContext: { externalTurnId: 'turn' },
+        prompt: 'Read @[file:local:/home/alice/tax.pdf] in /home/alice',
+        userMessageParts: [{ type: 'data-image', data: { filePath: '/home/alice/photo.png' } }],
+      }),
+      item({ id: 'c', state: 'start_failed', errorCode: 'wait', errorMessage: '/home/alice' }),
     ];
+    const summary = 'Read  tax.pdf  in ~ photo.png';
     const queue = projectQueue(
       { subChatId: '', queueVersion: 7, followUpMode: 'queue', paused: false, items },
       {
         capabilities: { resume: true, remove: true },
         activeTurnId: null,
-        clean: (text) => text.replace('secret', '…'),
+        projection,
       },
     );
     expect(queue).toMatchObject({ revision: 7, depth: 2, pauseReason: null });
     expect(queue.items).toMatchObject([
       { inputId: 'a', position: 0, editOwner: 'desktop', queuedReason: 'wait', allowedActions: [] },
-      { inputId: 'b', position: 1, editOwner: null, externalTurnId: 'turn', summary: '… plan' },
+      { inputId: 'b', position: 1, editOwner: null, externalTurnId: 'turn', summary },
       {
         inputId: 'c',
         state: 'failed',
         queuedReason: null,
-        error: { message: '…', reason: null },
+        error: { message: '~', reason: null },
         allowedActions: ['remove'],
       },
     ]);
+  });
+
+  test('shows no part of a secret, wherever a long message is cut', () => {
+    const summarize = (prompt: string): string =>
+      projectQueue(
+        {
+          subChatId: '',
+          queueVersion: 1,
+          followUpMode: 'queue',
+          paused: false,
+          items: [item({ prompt })],
+        },
+        { capabilities: { resume: true, remove: true }, activeTurnId: null, projection },
+      ).items[0]!.summary;
+    for (const start of [150, 180, 199, 1960, 1990]) {
+      const text = `${'word '.repeat(start / 5)} sk-proj-4f9a8b7c6d5e4f3a2b1c0d9e ${'end '.repeat(500)}`;
+      expect(summarize(text)).not.toMatch(/sk-|4f9a/);
+      expect(summarize(text).length).toBeGreaterThan(100);
+    }
   });
 
   test('takes no more than it can hold', () => {

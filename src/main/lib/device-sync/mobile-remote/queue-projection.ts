@@ -5,7 +5,12 @@ import type {
 } from '#shared/chat-session/turn-queue.ts';
 import { hasErrorCode } from '#shared/errors.ts';
 import type { TurnInputState } from '#shared/turn-inputs.ts';
+import { cutText } from '#shared/cut-text.ts';
 import { DesktopSessionSdkError } from '../session-sdk/errors.ts';
+import { trailingPathRunStart } from './frames/outbound-text.ts';
+import { cleanMessageBody, type ProjectionContext } from './frames/projection-context.ts';
+import { userBlocks } from './frames/turn-frames.ts';
+import { attachedFiles } from './frames/user-message-text.ts';
 
 type ItemState = 'queued' | 'starting' | 'failed';
 
@@ -50,8 +55,7 @@ export interface QueueCapabilities {
 interface QueueContext {
   capabilities: QueueCapabilities;
   activeTurnId: string | null;
-  /** Removes what must not leave this computer. */
-  clean: (text: string) => string;
+  projection: ProjectionContext;
 }
 
 export const maxRemoteQueueDepth = 20;
@@ -136,7 +140,7 @@ function projectItem(
   item: TurnInputQueueItem,
   position: number,
   hasEditLock: boolean,
-  { capabilities, clean }: QueueContext,
+  { capabilities, projection }: QueueContext,
 ): RemoteQueueItem {
   const { errorCode, errorMessage, callerContext } = item;
   const state = itemStates[item.state]!;
@@ -152,15 +156,33 @@ function projectItem(
     editOwner: hasEditLock ? 'desktop' : null,
     position,
     reorderable: isEditable,
-    summary: clean(item.promptPreview),
+    summary: summarize(item, projection),
     attachmentCount: item.attachmentCount,
     externalTurnId: typeof externalTurnId === 'string' ? externalTurnId : null,
     error:
       state === 'failed' && errorMessage
-        ? { message: clean(errorMessage), reason: errorReasons[errorCode ?? ''] ?? null }
+        ? {
+            message: cleanMessageBody(errorMessage, projection),
+            reason: errorReasons[errorCode ?? ''] ?? null,
+          }
         : null,
     allowedActions: capabilities.remove && isEditable && !item.editing ? ['remove'] : [],
   };
+}
+
+const summaryLength = 200;
+const examinedLength = 10 * summaryLength;
+
+function summarize(
+  { prompt, userMessageParts = [] }: TurnInputQueueItem,
+  projection: ProjectionContext,
+): string {
+  // Nothing recognises a secret of which a part is missing, so the text is cut again when it is clean.
+  const beginning = prompt.slice(0, examinedLength);
+  const end = prompt === beginning ? prompt.length : trailingPathRunStart(beginning);
+  const blocks = userBlocks(prompt.slice(0, end), attachedFiles(userMessageParts), projection);
+  const labels = blocks.map((block) => (block.type === 'text' ? block.text : block.name));
+  return cutText(labels.join(' ').trim(), summaryLength);
 }
 
 function countRunnable(items: readonly TurnInputQueueItem[]): number {

@@ -261,6 +261,22 @@ describe('history', () => {
   const linksIn = (log: readonly Logged[]) =>
     log.flatMap(({ frame }) => /"uri":"([^"]+)"/.exec(JSON.stringify(frame))?.[1] ?? []);
 
+  test('shows the pictures and files that the user has attached', () => {
+    const parts = [
+      { type: 'text', text: 'Look' },
+      { type: 'data-image', data: { filePath: '/home/alice/photo.png' } },
+      { type: 'data-file', data: { filePath: `${root}/notes.txt` } },
+    ];
+    const question = { id: 'm1', role: 'user', parts, metadata: {} } as unknown as Message;
+    const [{ frame }] = logHistory([question]) as [Logged];
+    const { prompt } = ('params' in frame && frame.params) as { prompt: Record<string, string>[] };
+    expect(prompt.map(({ text, name }) => text ?? name)).toEqual([
+      'Look',
+      'photo.png',
+      'notes.txt',
+    ]);
+  });
+
   test('shows each file once, and none that is outside of the workspace', () => {
     const answerWithFiles = messageOf([
       present('p1', 'same.txt'),

@@ -33,6 +33,7 @@ import {
 import { truncateForOutbound } from './outbound-text.ts';
 import { cleanMessageBody, type ProjectionContext } from './projection-context.ts';
 import { promptFrame, userBlocks } from './turn-frames.ts';
+import { attachedFiles } from './user-message-text.ts';
 
 /** A part as it is stored. Parts of earlier versions may lack or add fields. */
 type StoredPart = { type: string } & Record<string, unknown>;
@@ -123,8 +124,8 @@ function userFrames(
   turn: { id: string; hasPrompt: boolean },
   context: ProjectionContext,
 ): SessionFrame[] {
-  const files = parts.flatMap((part) => (part.type === 'data-file' ? part.data : []));
-  const blocks = userBlocks(getUserMessageText(parts, 'markdown'), files, context);
+  const text = getUserMessageText(parts, 'markdown');
+  const blocks = userBlocks(text, attachedFiles(parts), context);
   const meta = buildFrameMeta(context, isMetaSafe(id) ? { userMessageId: id } : {});
   const frames = turn.hasPrompt
     ? blocks.map((content) =>

@@ -7,6 +7,7 @@ import {
   decodeLocalImageAttachmentMention,
 } from '#shared/messages/image-mentions.ts';
 import { findMentionTokens, type MentionToken } from '#shared/messages/mention-tokens.ts';
+import type { MessagePart } from '#shared/messages/parts.ts';
 import { artifactUri, mediaTypeOf } from './frame-records.ts';
 import { truncateForOutbound } from './outbound-text.ts';
 import { cleanMessageBody, type ProjectionContext } from './projection-context.ts';
@@ -17,6 +18,13 @@ export interface AttachedFile {
   mediaType?: string;
   /** The token in the text that stands for the file. */
   mention?: string;
+}
+
+/** Returns the files and pictures that are attached to a message. */
+export function attachedFiles(parts: readonly MessagePart[]): AttachedFile[] {
+  return parts.flatMap((part) =>
+    part.type === 'data-file' || part.type === 'data-image' ? part.data : [],
+  );
 }
 
 const safeId = /^[\w.-]+$/;
