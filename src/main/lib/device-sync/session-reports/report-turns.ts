@@ -1,6 +1,7 @@
 import type { AgentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { sessionTitleChanges } from '#main/lib/data/chats/session-changes.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { stripHiddenChatContextBlocks } from '#shared/messages/hidden-context.ts';
@@ -22,7 +23,7 @@ const statuses = {
   'turn.cancelled': 'cancelled',
 } as const;
 
-/** Reports each turn when it ends, until disposed. */
+/** Reports each turn when it ends, and each new name of a conversation, until disposed. */
 export function reportTurns({ reporter, turnEvents, log }: Deps): Dispose {
   const running = new Map<string, Pick<TurnReport, 'prompt' | 'startedAt'>>();
   const report = async (subChatId: string, turn: Omit<TurnReport, 'sessionId'>): Promise<void> => {
@@ -32,7 +33,12 @@ export function reportTurns({ reporter, turnEvents, log }: Deps): Dispose {
     const { sessionId, appModeId } = session;
     await reporter.reportTurn({ ...turn, sessionId, appModeId });
   };
-  return turnEvents.subscribe((subChatId, event) => {
+  const stopNames = sessionTitleChanges.on(({ chatId, subChatId }) => {
+    // Until its engine has named it, the service does not know the conversation.
+    if (getSubChatById(subChatId)?.sessionId)
+      void reporter.reportSession(readDesktopSession({ chatId, subChatId }));
+  });
+  const stopTurns = turnEvents.subscribe((subChatId, event) => {
     if (event.type === 'turn.started') {
       running.set(subChatId, { prompt: '', startedAt: new Date() });
     } else if (event.type === 'user.message') {
@@ -51,4 +57,5 @@ export function reportTurns({ reporter, turnEvents, log }: Deps): Dispose {
       );
     }
   });
+  return () => disposeAll([stopNames, stopTurns]);
 }

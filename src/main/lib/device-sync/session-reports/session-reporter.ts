@@ -1,7 +1,7 @@
 import * as z from 'zod';
+import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
 import {
   createServiceClient,
-  ServiceError,
   type ServiceClientOptions,
   type ServiceRequest,
 } from '#main/auth/api/service-client.ts';
@@ -156,10 +156,14 @@ export class DesktopSessionReporter {
         return true;
       } catch (error) {
         if (isRepeated || error instanceof LocalIdentityError) {
-          const { status, requestId } = error instanceof ServiceError ? error.failure : {};
-          const details = { kind, sessionId, turnId, status, requestId };
+          const answer = error instanceof ApiHttpError && {
+            status: error.status,
+            requestId: error.requestId,
+            responseBody: toPreview(error.text),
+          };
           const message = 'Failed to report desktop session data';
-          log.warn(message, { ...details, error: errorMessage(error) });
+          const details = { kind, sessionId, turnId, ...answer, error: errorMessage(error) };
+          log.warn(message, details);
           return false;
         }
         await delay(retryDelayMs);

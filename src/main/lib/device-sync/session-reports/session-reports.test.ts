@@ -1,8 +1,10 @@
 import { beforeAll, expect, onTestFinished, test } from 'vitest';
+import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
 import type { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
 import { createTestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
 import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
-import { chats, subChats } from '#main/lib/data/chats/schema.ts';
+import { subChats } from '#main/lib/data/chats/schema.ts';
+import { renameSubChat } from '#main/lib/data/chats/update-chats.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
@@ -14,7 +16,7 @@ import { DesktopSessionReporter, readDesktopSession } from './session-reporter.t
 beforeAll(() => AppProfile.bootstrap(profileDefinition));
 
 /** Plays the session management service, which the local back end does not have. */
-function createService() {
+function createService(logger = log) {
   const received: [method: string, path: string, body: unknown][] = [];
   const failures: Error[] = [];
   const request: NuvikWorkApiSession['request'] = async ({ method, path, json }: ApiRequest) => {
@@ -28,7 +30,7 @@ function createService() {
     isEnabled: () => state.isEnabled,
     createSession: () => ({ request }),
     retryDelayMs: 1,
-    log,
+    log: logger,
   });
   return { received, failures, state, reporter };
 }
@@ -43,7 +45,8 @@ test('each turn is reported when it ends, and the session before its first one',
   await chat.submit('Hello\n<writing-comment>Private draft</writing-comment>');
   await chat.idle();
   await eventually(() => received.length).toBe(2);
-  getDatabase().update(chats).set({ name: 'Greetings' }).run();
+  chat.asUser(() => renameSubChat({ id: 'sub-chat', name: 'Greetings' }));
+  await eventually(() => received.length).toBe(3);
   await chat.submit('Bye');
   await chat.idle();
   await eventually(() => received.length).toBe(4);
@@ -70,6 +73,32 @@ test('each turn is reported when it ends, and the session before its first one',
       expect.objectContaining({ code: 'IDENTITY_UNVERIFIED' }),
     );
   });
+});
+
+test('the log tells how the service has refused a report', async () => {
+  const warnings: unknown[] = [];
+  const refusal = new ApiHttpError({
+    status: 503,
+    headers: new Headers({ 'X-Request-Id': 'r1' }),
+    data: {},
+    text: 'Down, token=sk-proj-4f9a8b7c6d5e4f3a2b1c0d9e',
+  });
+  const { failures, reporter } = createService({
+    ...log,
+    warn: (...entry) => warnings.push(entry),
+  });
+  failures.push(refusal, refusal);
+  const now = new Date();
+  const session = { sessionId: 's', sessionName: 'Tidy', createdAt: now, updatedAt: now };
+  expect(await reporter.reportSession(session)).toBe(false);
+  expect(warnings).toEqual([
+    [
+      'Failed to report desktop session data',
+      expect.objectContaining({ status: 503, requestId: 'r1' }),
+    ],
+  ]);
+  expect(JSON.stringify(warnings)).toContain('Down');
+  expect(JSON.stringify(warnings)).not.toContain('4f9a');
 });
 
 test('nothing is sent while reports are off, and a failure is only a result', async () => {
