@@ -1,6 +1,5 @@
 import { compareAndSwapSession } from '#main/lib/data/chats/chat-records.ts';
 import { notifyManagedConversationChanged } from '#main/lib/data/chats/core/conversation-changes.ts';
-import type { CloseStatus } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { SdkSession, SessionActivation } from '../session-sdk/api.ts';
@@ -85,26 +84,26 @@ export function archiveSession(
 
 interface ReclaimDeps {
   resolveSubChatId: (sessionId: string) => string | undefined;
-  /** Closes the agent's processes. */
-  release: (subChatId: string, reason: 'remote-idle-reclaim') => Promise<CloseStatus>;
+  /** Closes the agent's processes. Returns false if it still works, for example on a command in the background. */
+  closeIdleAgent: (subChatId: string) => Promise<boolean>;
 }
 
 interface ReclaimResult {
   closed: boolean;
-  status: CloseStatus | 'not-found' | 'engine-release-failed';
+  status: 'closed' | 'in-use' | 'not-found' | 'engine-release-failed';
 }
 
 /** Returns the function that ends the idle agent of a session, so that another session can take its place. */
 export function createReclaimBackendClose({
   resolveSubChatId,
-  release,
+  closeIdleAgent,
 }: ReclaimDeps): (sessionId: string) => Promise<ReclaimResult> {
   return async (sessionId) => {
     const subChatId = resolveSubChatId(sessionId);
     if (subChatId === undefined) return { closed: true, status: 'not-found' };
     try {
-      const status = await release(subChatId, 'remote-idle-reclaim');
-      return { closed: status !== 'timed-out', status };
+      const closed = await closeIdleAgent(subChatId);
+      return { closed, status: closed ? 'closed' : 'in-use' };
     } catch {
       return { closed: false, status: 'engine-release-failed' };
     }

@@ -24,6 +24,7 @@ import {
   registerAcpConsumer,
   unregisterAcpConsumer,
 } from '../session-sdk/acp-consumers.ts';
+import { createIdempotencyStore, IdempotencyManager } from '../session-sdk/idempotency.ts';
 import type { SessionSdkProviders } from '../session-sdk/session-sdk.ts';
 import { sessionNotFound } from './activate-session.ts';
 import { createArtifactProvider } from './artifact-provider.ts';
@@ -70,13 +71,15 @@ const mobileRemoteConsumer: AcpConsumerDescriptor = {
 
 export interface MobileRemoteDeps {
   runtimeId: string;
-  chatSessions: Pick<ChatSessions, 'submitter' | 'sessions' | 'queue' | 'engines'>;
+  chatSessions: Pick<ChatSessions, 'submitter' | 'sessions' | 'queue'>;
   creation: Pick<ChatCreation, 'createChat'>;
-  inputs: Pick<TurnInputRepository, 'getSnapshot'>;
+  inputs: Pick<TurnInputRepository, 'getSnapshot' | 'getSubmission'>;
   interactions: DefaultRuntimeInteractionCoordinator;
   turnEvents: Pick<AgentTurnEventStream, 'subscribe'>;
   /** Returns whether the conversation's agent has a running process. */
   hasAgent: (subChatId: string) => boolean;
+  /** Closes the conversation's agent. Returns false if it still works, also in the background. */
+  closeIdleAgent: (subChatId: string) => Promise<boolean>;
   /** Returns the folder of the agent's memory, whose place phones do not learn. */
   getMemoryDirectory: () => string;
   /** Says in plain words what a command does that waits for approval. Returns null if that is not known. */
@@ -147,7 +150,7 @@ export function assembleMobileRemote(deps: MobileRemoteDeps): MobileRemote {
     runtimeId,
     states: { sessions, interactions, unread: { getUnreadChatIds: () => new Set() } },
     sessions,
-    engines: chatSessions.engines,
+    closeIdleAgent: deps.closeIdleAgent,
     hasAgent: deps.hasAgent,
     ensureBackendHandle: (sessionId) => ensureBackendHandle(sessionId, log),
     creation: deps.creation,
@@ -156,6 +159,7 @@ export function assembleMobileRemote(deps: MobileRemoteDeps): MobileRemote {
     markRead: deps.markRead,
     publishSignal,
     capacity: createSessionCapacity({ log }),
+    idempotency: new IdempotencyManager({ store: createIdempotencyStore(scope) }),
     log,
   });
   const dispatcher = new PromptDispatcher({
@@ -292,11 +296,10 @@ class QueuePublisher {
     if (subChatId === undefined) return;
     const snapshot = inputs.getSnapshot(subChatId);
     if (snapshot.items.length === 0 && !this.#shown.has(sessionId) && !isStale) return;
-    const { redact } = createContext({ sessionId, subChatId });
     const queue = projectQueue(snapshot, {
       capabilities: { resume: snapshot.paused, remove: true },
       activeTurnId: logs.getOutboundTurnId(subChatId) ?? null,
-      clean: redact.clean,
+      projection: createContext({ sessionId, subChatId }),
     });
     const { revision: _revision, activeTurnId: _turnId, ...visible } = queue;
     const text = JSON.stringify(visible);

@@ -1,106 +1,18 @@
 import { randomUUID } from 'node:crypto';
-import { writeFileSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { beforeAll, expect, onTestFinished, test } from 'vitest';
-import { createTestChat, type TestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
-import { createTestLifecycle } from '#main/lib/chat-sessions/lifecycle/test/test-lifecycle.ts';
+import { beforeAll, expect, test } from 'vitest';
+import { createTestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
 import { arrangeLongTurn } from '#main/lib/chat-sessions/test/long-turn.ts';
-import { chats, subChats } from '#main/lib/data/chats/schema.ts';
+import { subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
-import { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import { isRecord } from '#shared/json.ts';
-import { silentLogger } from '#shared/logger.ts';
 import { eventually } from '#test/eventually.ts';
-import type { SessionEventRecord } from '../session-sdk/api.ts';
-import { createRealSessionSdk, type RealSessionSdk } from '../session-sdk/acp-host-runtime.ts';
-import { assembleMobileRemote } from './assemble-mobile-remote.ts';
 import { followInterruptedTurns } from './interrupted-turns.ts';
 import type { RemoteQueue } from './queue-projection.ts';
-
-const runtimeId = 'computer';
-const sessionId = 'chat';
+import { connectPhone, describeEvent, prompt, sessionId } from './test/test-phone.ts';
 
 beforeAll(() => followInterruptedTurns());
-
-/** Switches remote access on, and returns a phone that works with the task. */
-async function connectPhone(chat: TestChat) {
-  getDatabase().update(chats).set({ worktreePath: chat.directory }).run();
-  const read: string[] = [];
-  let real: RealSessionSdk | undefined;
-  const service = chat.asUser(() =>
-    assembleMobileRemote({
-      runtimeId,
-      chatSessions: chat,
-      creation: createTestLifecycle(chat).creation,
-      inputs: new TurnInputRepository(),
-      interactions: chat.interactions,
-      turnEvents: chat.turnEvents,
-      hasAgent: () => false,
-      getMemoryDirectory: () => '',
-      explainCommand: async () => 'Lists the files',
-      markRead: ({ messageIds }) => read.push(...messageIds),
-      publish: (publication) => real!.sdk.publishSessionEvent(publication),
-      log: silentLogger,
-    }),
-  );
-  real = chat.asUser(() => createRealSessionSdk(runtimeId, service.providers));
-  const { sdk } = real;
-  await chat.asUser(() => service.start());
-  let isConnected = true;
-  const disconnect = async (): Promise<void> => {
-    if (isConnected) await chat.asUser(() => service.dispose());
-    isConnected = false;
-  };
-  onTestFinished(disconnect);
-
-  const deadlineAt = '2100-01-01T00:00:00Z';
-  const request = () => ({
-    context: { requestId: randomUUID(), runtimeId, deadlineAt },
-    sessionId,
-  });
-  const readLog = async (task = sessionId): Promise<SessionEventRecord[]> => {
-    const range = { sessionId: task, afterSeq: 0, pageSize: 500 };
-    return (await sdk.listSessionEvents({ ...request(), ...range })).events;
-  };
-  return {
-    sdk,
-    /** The answers that count as read. */
-    seen: read,
-    disconnect,
-    request,
-    readLog,
-    read: async (task?: string) => (await readLog(task)).flatMap(describeEvent),
-    send: (method: string, params: object, operationId = randomUUID()) =>
-      sdk.dispatchAcp({
-        ...request(),
-        operationId,
-        jsonRpcMessage: {
-          jsonrpc: '2.0',
-          id: operationId,
-          method,
-          params: { sessionId, ...params },
-        },
-      }),
-  };
-}
-
-/** Returns what a phone shows of the event. */
-function describeEvent({ raw }: SessionEventRecord): string[] {
-  const { method, params, result, error } = raw;
-  if (isRecord(error)) return [`failed: ${String(error.message)}`];
-  if (isRecord(result)) return [String(result.stopReason)];
-  if (!isRecord(params)) return [];
-  if (method === 'session/prompt') return [`> ${textOf(params.prompt)}`];
-  if (method === 'session/request_permission') return ['?'];
-  const update = isRecord(params.update) ? params.update : {};
-  if (update.sessionUpdate === 'agent_message_chunk') return [textOf([update.content])];
-  return update.sessionUpdate === 'tool_call' ? [`tool: ${String(update.title)}`] : [];
-}
-
-const textOf = (blocks: unknown): string =>
-  (blocks as { text?: string }[]).map(({ text }) => text ?? '').join('');
-
-const prompt = (text: string) => ({ prompt: [{ type: 'text', text }] });
 
 test('a phone reads a task, and continues it', async () => {
   const chat = await createTestChat();
@@ -139,7 +51,7 @@ test('a phone reads a task, and continues it', async () => {
 test('a phone starts a task in the folder of another one, with one of its files', async () => {
   const chat = await createTestChat();
   chat.account.backend.models.arrange([{ text: 'It is empty.' }]);
-  const phone = await connectPhone(chat);
+  let phone = await connectPhone(chat);
   const { session: known } = await phone.sdk.getSession(phone.request());
   const request = {
     ...phone.request(),
@@ -178,8 +90,16 @@ test('a phone starts a task in the folder of another one, with one of its files'
   for (let attempt = 0; attempt < 2; attempt++)
     await expect(phone.sdk.createSession(withFile)).rejects.toThrow('is unusable');
   writeFileSync(path.join(chat.directory, 'late.txt'), '');
+  await phone.disconnect();
+  phone = await connectPhone(chat);
   await phone.sdk.createSession(withFile);
   expect((await phone.sdk.listSessions(phone.request())).sessions).toHaveLength(3);
+
+  rmSync(chat.directory, { recursive: true });
+  const { workspace } = known;
+  await expect(
+    phone.sdk.createSession({ ...request, idempotencyKey: 'gone' }),
+  ).rejects.toMatchObject({ message: 'workspace directory is unavailable', details: workspace });
 });
 
 test('a phone follows a turn that began before it came, and approves its command', async () => {
@@ -217,7 +137,7 @@ test('a phone follows a turn that began before it came, and approves its command
   expect(await phone.send('session/question_response', answer)).toEqual({ accepted: true });
   expect(await asked).toMatchObject({ approved: true });
   await expect(phone.send('session/question_response', answer)).rejects.toMatchObject({
-    message: 'the question is no longer open',
+    reason: 'QUESTION_CLOSED',
   });
   void ask('again');
   // The phone is there, so the command is explained.
@@ -287,6 +207,45 @@ test('messages wait on the phone, and one can be taken back', async () => {
   );
 });
 
+test('another computer mentions skills in a message, and nothing else', async () => {
+  const chat = await createTestChat();
+  chat.account.backend.models.arrange([{ text: 'One' }, { text: 'Two' }]);
+  const computer = await connectPhone(chat);
+  for (const mention of ['@[skill:docx]', '@[skill:docx] @[file:/etc/hostname]']) {
+    await computer.send('session/prompt', prompt(`${mention} Write a letter`));
+    await chat.idle();
+  }
+  const asked = chat.messages().filter(({ role }) => role === 'user');
+  expect(asked.map(({ parts: [part] }) => part && 'literal' in part)).toEqual([false, true]);
+});
+
+test('a phone changes nothing in a conversation whose user wants a plan first', async () => {
+  const chat = await createTestChat();
+  getDatabase().update(subChats).set({ mode: 'plan' }).run();
+  const phone = await connectPhone(chat);
+  const { begun, end } = arrangeLongTurn(chat, ['Done.']);
+  await phone.send('session/prompt', prompt('Write a report'));
+  await begun();
+  expect(chat.sessions.getRunningTurn('sub-chat')).toMatchObject({ mode: 'plan' });
+  end();
+  await chat.idle();
+});
+
+test('a phone stops the turn that it shows, and no later one', async () => {
+  const chat = await createTestChat();
+  const phone = await connectPhone(chat);
+  const { begun, end } = arrangeLongTurn(chat, ['Done.']);
+  const operationId = randomUUID();
+  await phone.send('session/prompt', prompt('Work'), operationId);
+  await begun();
+  const stop = (turnId: string) => phone.send('session/cancel', { turnId });
+  expect(await stop(randomUUID())).toEqual({ stopped: false });
+  expect(await stop(operationId)).toEqual({ stopped: true });
+  end();
+  await chat.idle();
+  expect((await phone.read()).at(-1)).toBe('cancelled');
+});
+
 test('a message that a stop has left waiting is sent when the phone says so', async () => {
   const chat = await createTestChat();
   const phone = await connectPhone(chat);
@@ -334,6 +293,27 @@ test('a crash in the middle of a turn shows on the phone, and the task goes on',
   await phone.send('session/prompt', prompt('Go on'));
   await chat.idle();
   expect((await phone.read()).slice(-3)).toEqual(['> Go on', 'The end.', 'end_turn']);
+});
+
+test('a turn does not seem to run for ever if a crash follows the return of remote access', async () => {
+  const before = await createTestChat();
+  before.account.backend.models.arrange([{ text: ['Once upon ', 'a time'], end: 'hang' }]);
+  let phone = await connectPhone(before);
+  await phone.send('session/prompt', prompt('Tell me a story'));
+  await eventually(() => phone.read()).toContain('Once upon a ');
+  await phone.disconnect();
+  phone = await connectPhone(before);
+  expect(await phone.read()).toContain('> Tell me a story');
+
+  const restart = before.crash();
+  await phone.disconnect();
+  const chat = await restart;
+  chat.asUser(() => chat.sessions.settleInterruptedTurns());
+  phone = await connectPhone(chat);
+  const messages = (await phone.readLog()).map(({ raw }) => raw);
+  const asked = messages.filter(({ method }) => method === 'session/prompt');
+  const ended = messages.filter(({ method }) => method === undefined);
+  expect(ended.map(({ id }) => id)).toEqual(asked.map(({ id }) => id));
 });
 
 test('a log begins anew when it misses something', async () => {

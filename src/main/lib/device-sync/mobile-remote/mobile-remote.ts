@@ -161,6 +161,9 @@ function startRuntime(scope: LocalIdentityScope): AcpHostRuntime {
     interactions: runtimeInteractionCoordinator,
     turnEvents: agentTurnEventStream,
     hasAgent: (subChatId) => getMainSessionRuntimes().hasMainSessionDirectoryRuntime(subChatId),
+    // Other engines end by themselves when they are idle.
+    closeIdleAgent: (subChatId) =>
+      getMainSessionRuntimes().releaseMainSessionForHarnessChange(subChatId, 'remote-idle-reclaim'),
     getMemoryDirectory: getAwarenessDir,
     explainCommand: (command) => getCommandIntents().explain(command),
     markRead: markLocalContentRead,

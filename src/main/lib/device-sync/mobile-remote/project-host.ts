@@ -10,6 +10,8 @@ import {
 } from '#main/lib/data/projects/local-project-error.ts';
 import { requireLocalProject } from '#main/lib/data/projects/project-records.ts';
 import { moveTaskToLocalProject } from '#main/lib/data/sidebar/operations/task-moves.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { errorMessage } from '#shared/errors.ts';
 import { projectColors, projectIcons } from '#shared/sidebar/project-records.ts';
 import type { ProjectHost, UpdateSessionRequest } from '../session-sdk/api.ts';
 import type { SessionSdkStatus } from '../session-sdk/error-codes.ts';
@@ -17,6 +19,7 @@ import {
   DesktopSessionSdkError,
   invalidRequest,
   type SessionSdkReason,
+  toSessionSdkError,
 } from '../session-sdk/errors.ts';
 import { findLocalProjectId, toPublicProjectId } from './project-ids.ts';
 import { findSessionChat } from './session-rows.ts';
@@ -90,7 +93,12 @@ function change<Result>(work: () => Result): Result {
   try {
     return work();
   } catch (error) {
-    throw error instanceof LocalProjectError ? toProjectSdkError(error) : error;
+    if (error instanceof LocalProjectError) throw toProjectSdkError(error);
+    const known = toSessionSdkError(error);
+    if (known.code !== 'INTERNAL') throw known;
+    const message = 'Project operation failed';
+    createCategoryLogger('MobileRemote').error(message, { error: errorMessage(error) });
+    throw new DesktopSessionSdkError('INTERNAL', 'INTERNAL', message);
   }
 }
 

@@ -19,6 +19,8 @@ import { ensureWorkspaceIds } from './workspace-ids.ts';
 
 const context = { requestId: 'request', runtimeId: 'computer' };
 const busy = new Set<string>();
+/** The conversations whose agent has left a command running. */
+const inBackground = new Set<string>();
 const released: string[] = [];
 let signals: string[];
 let host: LocalSessionHost;
@@ -26,6 +28,7 @@ let host: LocalSessionHost;
 beforeEach(() => {
   openTestDatabase();
   busy.clear();
+  inBackground.clear();
   released.length = 0;
   signals = [];
   host = new LocalSessionHost({
@@ -36,11 +39,10 @@ beforeEach(() => {
       unread: { getUnreadChatIds: () => new Set() },
     },
     sessions: { hasPendingExecution: (id) => busy.has(id) },
-    engines: {
-      release: async (subChatId) => {
-        released.push(subChatId);
-        return 'closed';
-      },
+    closeIdleAgent: async (subChatId) => {
+      if (inBackground.has(subChatId)) return false;
+      released.push(subChatId);
+      return true;
     },
     hasAgent: () => false,
     ensureBackendHandle: () => '',
@@ -50,6 +52,7 @@ beforeEach(() => {
     markRead: () => {},
     publishSignal: (_sessionId, kind) => signals.push(kind),
     capacity: createSessionCapacity({ limit: 2, log: silentLogger }),
+    idempotency: { run: () => Promise.reject(new Error('not expected')) },
     log: silentLogger,
   });
 });
@@ -98,11 +101,14 @@ test('a task keeps the public id of its folder, and shows its project', () =>
     const look = { icon: projectIcons[0], iconColor: projectColors[0] };
     const { project } = createLocalProject({ name: 'Taxes', ...look, rootPaths: [] });
     const { id: localProjectId } = project;
-    const { chatId: sessionId } = createTask('report', 1, { localProjectId });
+    const lastRoundStartedAt = new Date('2100-01-01T00:00:00Z');
+    const task = createTask('report', 1, { localProjectId, lastRoundStartedAt });
+    const { chatId: sessionId } = task;
     const { session } = await host.getSession({ sessionId });
     expect(session).toMatchObject({
       title: 'report',
       workspace: { displayName: 'Taxes' },
+      updatedAt: lastRoundStartedAt.toISOString(),
       runtimeState: 'idle',
       eventStreamId: 'initial',
       lastEventSeq: 0,
@@ -204,6 +210,8 @@ describe('capacity', () => {
         reason: 'RUNTIME_NOT_READY',
       });
       busy.clear();
+      for (const { subChatId } of tasks) inBackground.add(subChatId);
+      await expect(host.activateSession({ sessionId: d })).rejects.toThrow('another session');
       await host.reclaimIdle(a);
       await host.activateSession({ sessionId: d });
       await expect(host.activateSession({ sessionId: randomUUID() })).rejects.toThrow('no such');

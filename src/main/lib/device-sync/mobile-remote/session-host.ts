@@ -4,11 +4,15 @@ import type {
   ChatCreationInput,
 } from '#main/lib/chat-sessions/lifecycle/chat-creation.ts';
 import { ModelCatalogError } from '#main/lib/agent-engines/models/model-catalog-error.ts';
+import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
+import type { SessionDraftTarget } from '#main/lib/data/drafts/created-chat.ts';
+import { createRecordId } from '#main/lib/data/db/columns.ts';
 import { LocalProjectError } from '#main/lib/data/projects/local-project-error.ts';
 import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import { updateNativeChatManagement } from '#main/lib/data/sidebar/operations/chat-management.ts';
 import { readLayout } from '#main/lib/data/sidebar/sidebar-layout.ts';
 import type { TaskStateSources } from '#main/lib/data/sidebar/task-states.ts';
+import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorMessage, errorName, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -24,7 +28,8 @@ import type {
   SessionResult,
   UpdateSessionRequest,
 } from '../session-sdk/api.ts';
-import { DesktopSessionSdkError, invalidRequest } from '../session-sdk/errors.ts';
+import { DesktopSessionSdkError } from '../session-sdk/errors.ts';
+import type { IdempotencyManager } from '../session-sdk/idempotency.ts';
 import {
   activateSession,
   archiveSession,
@@ -47,7 +52,7 @@ interface Deps {
   runtimeId: string;
   states: TaskStateSources;
   sessions: Pick<ChatSessions['sessions'], 'hasPendingExecution'>;
-  engines: Pick<ChatSessions['engines'], 'release'>;
+  closeIdleAgent: Parameters<typeof createReclaimBackendClose>[0]['closeIdleAgent'];
   /** Returns whether the conversation's agent has a running process. */
   hasAgent: (subChatId: string) => boolean;
   ensureBackendHandle: (sessionId: string) => string;
@@ -60,6 +65,7 @@ interface Deps {
   markRead: (answers: { chatId: string; subChatId: string; messageIds: string[] }) => unknown;
   publishSignal: (sessionId: string, kind: string) => void;
   capacity: SessionCapacity;
+  idempotency: Pick<IdempotencyManager, 'run'>;
   log: CategoryLogger;
 }
 
@@ -69,14 +75,12 @@ export class LocalSessionHost implements SessionHost {
   /** Sessions become active and idle one at a time, so that the capacity is counted right. */
   readonly #serial = new KeyedMutex<'capacity'>();
   readonly #closeIdle: ReturnType<typeof createReclaimBackendClose>;
-  /** New tasks whose first turn has not started, by their request. A repetition of it goes on with them. */
-  readonly #unstarted = new Map<string, { chatId: string; subChatId: string }>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
     this.#closeIdle = createReclaimBackendClose({
       resolveSubChatId: findLatestSubChatId,
-      release: (subChatId, reason) => deps.engines.release(subChatId, reason),
+      closeIdleAgent: deps.closeIdleAgent,
     });
   }
 
@@ -116,7 +120,6 @@ export class LocalSessionHost implements SessionHost {
     const modelLevel = modelId ?? modeId;
     // Checked before the task exists. The task's folder is named after it.
     const prompt = initialTurn && splitRemotePrompt(initialTurn).prompt;
-    const key = JSON.stringify({ ...request, context: undefined });
     const creation = {
       ...(title !== undefined && { name: title }),
       ...(modelLevel !== undefined && { modelLevel }),
@@ -125,16 +128,14 @@ export class LocalSessionHost implements SessionHost {
       ...(folder && { cwd: folder.root }),
       ...(prompt && { prompt }),
     };
-    const known = this.#unstarted.get(key);
-    const { chatId, subChatId } =
-      known && this.#readSession(known.chatId) ? known : await this.#createChat(creation);
-    if (input.evaAudioStream) evaAudioStream.write(subChatId, true);
-    if (initialTurn) {
-      this.#unstarted.set(key, { chatId, subChatId });
-      await this.#deps.startFirstTurn(chatId, initialTurn);
-      this.#unstarted.delete(key);
-    }
-    return this.getSession({ sessionId: chatId });
+    const target = await this.#reserveIds(request);
+    const { chatId: sessionId } = target;
+    // The application may have ended before the first turn had started, or before the answer was stored.
+    if (!getChatRow(sessionId)) await this.#createChat(creation, target, request);
+    this.#requireSession(sessionId);
+    if (input.evaAudioStream) evaAudioStream.write(target.subChatId, true);
+    if (initialTurn) await this.#deps.startFirstTurn(sessionId, initialTurn);
+    return this.getSession({ sessionId });
   }
 
   async updateSession({
@@ -233,13 +234,34 @@ export class LocalSessionHost implements SessionHost {
     return { runtimeId, agentId, states };
   }
 
-  async #createChat(input: ChatCreationInput): Promise<{ chatId: string; subChatId: string }> {
+  /** Returns the ids of the new task. A repeated request gets the same ones, also after a restart. */
+  #reserveIds({
+    context: _context,
+    ...request
+  }: CreateSessionRequest): Promise<SessionDraftTarget> {
+    const digest = canonicalJsonDigest(request);
+    return this.#deps.idempotency.run('ReserveSession', digest, digest, async () => ({
+      chatId: createRecordId(),
+      subChatId: createRecordId(),
+    }));
+  }
+
+  async #createChat(
+    input: ChatCreationInput,
+    resourceIdentity: SessionDraftTarget,
+    { projectId, workspace }: CreateSessionRequest,
+  ): Promise<void> {
     try {
-      return await this.#deps.creation.createChat(input);
+      await this.#deps.creation.createChat(input, { resourceIdentity });
     } catch (error) {
       if (error instanceof LocalProjectError) throw toProjectSdkError(error);
       if (hasErrorCode(error, 'WORKSPACE_UNAVAILABLE')) {
-        throw invalidRequest('workspace directory is unavailable', 'workspaceId');
+        const [place, details] =
+          projectId === undefined
+            ? ['workspace', { ...workspace }]
+            : ['project workspace', { projectId }];
+        const message = `${place} directory is unavailable`;
+        throw new DesktopSessionSdkError('INVALID_ARGUMENT', 'INVALID_REQUEST', message, details);
       }
       if (!(error instanceof ModelCatalogError)) throw error;
       const fields = { modeId: input.modelLevel, errorName: errorName(error) };

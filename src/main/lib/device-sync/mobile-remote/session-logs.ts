@@ -48,6 +48,8 @@ const openTimeoutMs = 5000;
 const maxHeldLength = 4 * 1024 * 1024;
 const internalError = -32_603;
 
+const incompleteProgress = { backfillState: 'partial', backfillCursorMessageId: null };
+
 type Delta = Extract<AgentTurnEvent, { type: 'assistant.delta' }>;
 
 /** A running turn whose events were all seen. */
@@ -180,7 +182,8 @@ export class SessionLogs {
       return;
     }
     const { eventStreamId, previousEventStreamId } = rotation;
-    this.#deps.log.info('Rotated event stream', {
+    const cause = reason === 'truncate' ? ' after history truncation' : '';
+    this.#deps.log.info(`Rotated event stream${cause}`, {
       sessionId,
       reason,
       eventStreamId,
@@ -296,7 +299,7 @@ export class SessionLogs {
       if (hasConversationEvents(stream)) rotateEventStream(sessionId, 'gap');
       stream = getSessionEventStream(runtimeId, sessionId)!;
       writer = createWriter();
-      setBackfillProgress(stream, { backfillState: 'partial', backfillCursorMessageId: null });
+      setBackfillProgress(stream, incompleteProgress);
       const context = this.#deps.createContext({ sessionId, subChatId });
       await appendHistory(context, end, {
         append: (entry) => writer.append(entry),
@@ -307,11 +310,12 @@ export class SessionLogs {
     if (this.#logs.get(sessionId) !== log) return;
     for (const entry of log.waiting.splice(0)) writer.append(entry);
     log.writer = writer;
+    const running = this.#turns.get(subChatId);
+    if (running) this.#noteOpenTurn(running);
+    const isUntold = !running?.isTold && this.#deps.sessions.getRunningTurn(subChatId);
+    if (isUntold) this.#incomplete.add(sessionId);
     this.#noteProgress(sessionId, log);
     if (hasToldAll) this.#deps.onContinued(sessionId);
-    const running = this.#findTold(subChatId);
-    if (running) this.#noteOpenTurn(running);
-    else if (this.#deps.sessions.getRunningTurn(subChatId)) this.#incomplete.add(sessionId);
   }
 
   #begin(subChatId: string, hasBegun = false): void {
@@ -379,7 +383,9 @@ export class SessionLogs {
     if (!this.#logs.get(sessionId)?.writer) return;
     const stream = getSessionEventStream(this.#deps.runtimeId, sessionId);
     const { messageId } = findHistoryEnd(context.subChatId, questionId);
-    if (stream?.backfillCursorMessageId !== messageId) this.#incomplete.add(sessionId);
+    if (stream?.backfillCursorMessageId === messageId) return;
+    this.#incomplete.add(sessionId);
+    if (stream) setBackfillProgress(stream, incompleteProgress);
   }
 
   #hold(turn: LiveTurn, entry: LogEntry): void {
@@ -401,6 +407,8 @@ export class SessionLogs {
   #noteProgress(sessionId: string, { subChatId }: OpenLog): void {
     const stream = getSessionEventStream(this.#deps.runtimeId, sessionId);
     if (!stream) return;
+    // If the application ends before the turn does, the log is written anew.
+    if (this.#incomplete.has(sessionId)) return setBackfillProgress(stream, incompleteProgress);
     const { messageId } = findHistoryEnd(subChatId, this.#findFirstMessageId(subChatId));
     const progress = { backfillState: 'complete', backfillCursorMessageId: messageId };
     setBackfillProgress(stream, progress);
@@ -471,7 +479,7 @@ export class SessionLogs {
 
   #hasLog(sessionId: string): boolean {
     const stream = getSessionEventStream(this.#deps.runtimeId, sessionId);
-    return stream?.backfillState === 'complete';
+    return typeof stream?.backfillState === 'string';
   }
 
   #findTold(subChatId: string): LiveTurn | undefined {

@@ -450,6 +450,10 @@ export class DesktopSessionSdk {
     } catch (error) {
       if (signal.aborted) throw runtimeNotReady();
       const failure = toSessionSdkError(error);
+      if (failure.code === 'DEADLINE_EXCEEDED' && 'jsonRpcMessage' in request) {
+        const { sessionId } = request as DispatchAcpRequest;
+        log.info('Request deadline exceeded, the local turn keeps running', { sessionId });
+      }
       if (failure !== error && failure.code === 'INTERNAL') {
         log.error('A request of another device failed', { error: errorMessage(error) });
       }
