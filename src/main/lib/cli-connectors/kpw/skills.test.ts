@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { parseSkillMd, updateSkillMd } from '#main/lib/extensions/skills/skill-document.ts';
 import { buildZip } from '#main/lib/system/test/archives.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { ToolSkills } from '../service-tools/tool-skills.ts';
 import type { KpwSkillLayout } from './release.ts';
 import { createKpwSkills } from './skills.ts';
 
@@ -13,14 +14,18 @@ function openSkills() {
   const root = temporaryDirectory();
   let switchedOff: string[] = [];
   const archive = path.join(temporaryDirectory(), 'skills.zip');
+  const skills = new ToolSkills({
+    getRoot: () => root,
+    withRootWrite: (_root, write) => write(),
+    announceChange() {},
+    switchedOff: { read: () => switchedOff, write: (names) => void (switchedOff = names) },
+  });
   const open = (skillLayout: KpwSkillLayout, version = '1.0') =>
     createKpwSkills({
       version,
       skillLayout,
       fetchSkills: async () => archive,
-      getDirectory: () => root,
-      onChanged() {},
-      switchedOff: { read: () => switchedOff, write: (names) => void (switchedOff = names) },
+      skills,
     });
   return {
     root,
@@ -50,7 +55,7 @@ test('the skills come and go with the tool, and those of the user stay', async (
   expect(list()).toEqual(['notes', 'tamblo-calendar', 'tamblo-mail', 'tamblo-shared']);
   const read = (file: string) => readFileSync(path.join(root, file), 'utf8');
   expect(read('tamblo-shared/SKILL.md')).toContain(
-    'install_source: connector\nconnector_id: kpw\nversion: "1.0"\n---\nText',
+    'install_source: connector\nconnector_id: kpw\nversion: "1.0"\n',
   );
   expect(read('tamblo-mail/SKILL.md')).toBe(document('tamblo-mail'));
 

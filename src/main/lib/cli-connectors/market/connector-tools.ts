@@ -16,12 +16,12 @@ import { withPackagePrograms } from '../packages/package-service.ts';
 import { type CliRun, runCli } from '../road/run-cli.ts';
 import type { CliInvocation } from '../road/transports.ts';
 import { buildToolConfig } from './tool-config.ts';
-import type { ToolSkills } from './tool-skills.ts';
+import type { ToolSkills } from '../service-tools/tool-skills.ts';
 
 interface Deps {
   connectors: () => Pick<ManagedCliConnectors, 'listReady' | 'prepareMissing'>;
   packages: Pick<NpmPackages, 'install'>;
-  skills: Pick<ToolSkills, 'install' | 'remove'>;
+  skills: Pick<ToolSkills, 'installBundle' | 'removeBundle' | 'listNames'>;
   /** Lets a tool reach the server of its connector during one run. */
   leases: {
     open: (
@@ -70,7 +70,7 @@ export class ConnectorTools implements ManagedCliRuntime {
     const { packages, skills } = this.#deps;
     await packages.install(bundle);
     assertCurrent();
-    await skills.install(serverName, bundle, assertCurrent);
+    await skills.installBundle(serverName, bundle, assertCurrent);
   }
 
   closeServerLeases(serverName: string): void {
@@ -84,7 +84,7 @@ export class ConnectorTools implements ManagedCliRuntime {
   }
 
   removeSkillProjection(serverName: string): Promise<void> {
-    return this.#deps.skills.remove(serverName);
+    return this.#deps.skills.removeBundle(serverName);
   }
 
   /** Returns what the current identity can type. */

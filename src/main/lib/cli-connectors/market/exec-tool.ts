@@ -157,14 +157,17 @@ function formatCliExecutionOutput(
   { exitCode, stdout, stderr, truncated, error }: CliRun,
   file?: string,
 ): CallToolResult {
-  const isError = exitCode !== 0 || error !== undefined;
+  const failure = error ?? (exitCode === 0 ? undefined : `exit code ${exitCode}`);
   const errors = cutText(stderr.toString().trimEnd(), maxShownOutput);
   const blocks = [
     cutText(stdout.toString(), maxShownOutput).trimEnd(),
     errors && `[stderr]\n${errors}`,
     (file !== undefined || truncated) && '[output truncated]',
-    file !== undefined && `[The output is in ${file}]`,
-    isError && `[${error ?? `exit code ${exitCode}`}]`,
+    file !== undefined &&
+      `[${truncated ? 'Only the beginning of the output' : 'The output'} is in ${file}]`,
+    failure && `[${failure}]`,
   ];
-  return { ...textResult(blocks.filter(Boolean).join('\n\n') || '(no output)'), isError };
+  const text = blocks.filter(Boolean).join('\n\n') || '(no output)';
+  // Whoever reads the file must not take a part for the whole.
+  return { ...textResult(text), isError: failure !== undefined || truncated };
 }

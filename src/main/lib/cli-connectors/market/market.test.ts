@@ -18,7 +18,7 @@ import { registerCliTransport } from '../road/transports.ts';
 import { ConnectorTools } from './connector-tools.ts';
 import { createExecTool } from './exec-tool.ts';
 import { CliSpools } from './spools.ts';
-import { ToolSkills } from './tool-skills.ts';
+import { ToolSkills } from '../service-tools/tool-skills.ts';
 
 const ended: CliRun = {
   exitCode: 0,
@@ -54,6 +54,7 @@ async function openMarket(context: TestContext, tool: string) {
       getRoot: () => skillRoot,
       withRootWrite: (_root, write) => write(),
       announceChange() {},
+      switchedOff: { read: () => [], write() {} },
     }),
     leases: { open: async () => ({ env: {}, close() {} }), closeAll() {} },
     installation: () => {
@@ -205,6 +206,27 @@ test('an agent in the virtual machine calls the tool directly', async (context) 
       text: expect.stringContaining(problem),
     });
   }
+});
+
+test('an agent in the virtual machine learns that the rest of a very long output is lost', async () => {
+  const output = { stdout: Buffer.alloc(40_000, 'x'), truncated: true };
+  const transport = {
+    toolName: 'flood_bash',
+    description: 'Prints without end.',
+    commands: () => ['flood'],
+    run: async () => ({ ...ended, ...output }),
+  };
+  onTestFinished(registerCliTransport(transport, { registry: new BuiltinToolRegistry() }));
+  const root = temporaryDirectory();
+  const tool = createExecTool({
+    readMounts: () => ({ additionalDirectories: [], readOnlyDirectories: [] }),
+    spools: new CliSpools(() => root),
+    createEnvironment: async () => ({}),
+  });
+  const call = { cwd: root, signal: AbortSignal.timeout(60_000) } as unknown as HostToolCall;
+  const result = await runWithTestIdentity(() => tool.run({ command: 'flood' }, call));
+  expect(result.isError).toBe(true);
+  expect(firstText(result)).toMatch(/\[Only the beginning of the output is in \S+\]$/);
 });
 
 test('only the first commands wait while a tool is being installed', async () => {

@@ -20,7 +20,7 @@ import { commandLineToolsChanged } from '../tools.ts';
 import { ConnectorTools } from './connector-tools.ts';
 import { createExecTool } from './exec-tool.ts';
 import { CliSpools } from './spools.ts';
-import { getToolSkills } from './tool-skills.ts';
+import { getToolSkills } from '../service-tools/tool-skills.ts';
 
 const log = createCategoryLogger('CliConnectors');
 

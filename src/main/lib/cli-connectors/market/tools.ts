@@ -7,19 +7,25 @@ import { getConnectorMarkets } from '#main/lib/mcp/markets/markets.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import type { CommandLineTool } from '#shared/cli-connectors/command-line-tool.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
+import { bundleMarks, getToolSkills } from '../service-tools/tool-skills.ts';
 import type { CommandLineToolOwner } from '../tools.ts';
 
 const idPrefix = 'connectors:';
 
 /** The connectors of the market that are command-line tools without an account. */
 export const commandLineTools: CommandLineToolOwner = {
-  list() {
-    const store = getMcpRuntime().identityConnectorConfigOwner;
-    const { cliConnectors = {} } = readIdentityMcpConfigForUse(store, 'custom');
-    return Object.entries(cliConnectors)
-      .filter(([, entry]) => isLocalTool(entry))
-      .map(([name, entry]) => toCommandLineTool(name, entry));
-  },
+  list: () => listLocalTools().map(([name, entry]) => toCommandLineTool(name, entry)),
+  listMentions: () =>
+    listLocalTools().map(([id, entry]) => {
+      const { name, description, commands, status } = toCommandLineTool(id, entry);
+      return {
+        id,
+        name,
+        description,
+        commands: status === 'ready' ? commands : [],
+        listSkillNames: () => getToolSkills().listNames(bundleMarks(id)),
+      };
+    }),
   async run(toolId, action) {
     const { service } = getMcpRuntime();
     const scope = requireChatIdentityScope();
@@ -31,6 +37,12 @@ export const commandLineTools: CommandLineToolOwner = {
     }
   },
 };
+
+function listLocalTools(): [string, StoredServerConfig][] {
+  const store = getMcpRuntime().identityConnectorConfigOwner;
+  const { cliConnectors = {} } = readIdentityMcpConfigForUse(store, 'custom');
+  return Object.entries(cliConnectors).filter(([, entry]) => isLocalTool(entry));
+}
 
 function toCommandLineTool(name: string, entry: StoredServerConfig): CommandLineTool {
   const isChinese = getLanguage().startsWith('zh');

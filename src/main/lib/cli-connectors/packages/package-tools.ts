@@ -36,13 +36,13 @@ import type {
 } from '#shared/cli-connectors/command-line-tool.ts';
 import { errorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { ToolSkills } from '../market/tool-skills.ts';
+import { bundleMarks, type ToolSkills } from '../service-tools/tool-skills.ts';
 import { hasFeltoBundle } from '../felto/felto-bundle.ts';
 import { hostCliTools } from '../road/host-cli-tools.ts';
 import type { CliRun } from '../road/run-cli.ts';
 import type { CliInvocation } from '../road/transports.ts';
 import { ServiceTool, type ServiceToolDeps } from '../service-tools/service-tool.ts';
-import type { CommandLineToolOwner, ListOptions } from '../tools.ts';
+import type { CommandLineToolOwner, ListOptions, ToolMention } from '../tools.ts';
 import type { NpmPackages } from './npm-packages.ts';
 import { downloadPackage, unpackPackage } from './package-files.ts';
 import {
@@ -58,7 +58,7 @@ interface Deps {
   getRoot: (identityKey: string) => string;
   fetch: NetworkFetch;
   packages: Pick<NpmPackages, 'install'>;
-  skills: Pick<ToolSkills, 'install' | 'remove'>;
+  skills: Pick<ToolSkills, 'installBundle' | 'removeBundle' | 'listNames'>;
   createEnvironment: () => Promise<Record<string, string>>;
   /** Returns the commands of the tools that the user has from the market. */
   listMarketCommands: () => Promise<readonly string[]>;
@@ -128,6 +128,10 @@ export class PackageTools implements CommandLineToolOwner {
     if (!known) throw new Error(t('cliTools.package.gone'));
     await known.tool.run(toolId, action);
     if (action === 'remove') this.#packages.delete(folder);
+  }
+
+  async listMentions(): Promise<ToolMention[]> {
+    return (await this.#readAll()).flatMap(({ tool }) => tool.listMentions());
   }
 
   async listCommands(): Promise<string[]> {
@@ -304,8 +308,9 @@ export class PackageTools implements CommandLineToolOwner {
       },
       service: createPackageService(bundle, createEnvironment),
       skill: {
-        install: () => skills.install(id, bundle, guardCurrentIdentity()),
-        remove: () => skills.remove(id),
+        install: () => skills.installBundle(id, bundle, guardCurrentIdentity()),
+        remove: () => skills.removeBundle(id),
+        listNames: () => skills.listNames(bundleMarks(id)),
       },
       state: createStoredState(id),
       getDirectory: () => path.join(folder, 'data'),

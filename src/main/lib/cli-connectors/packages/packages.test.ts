@@ -12,7 +12,7 @@ import { openTestDatabase } from '#test/database.ts';
 import { eventually } from '#test/eventually.ts';
 import { followTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { ToolSkills } from '../market/tool-skills.ts';
+import { ToolSkills } from '../service-tools/tool-skills.ts';
 import { runCli } from '../road/run-cli.ts';
 import type { CliInvocation } from '../road/transports.ts';
 import { NpmPackages } from './npm-packages.ts';
@@ -43,6 +43,7 @@ function setUp() {
       getRoot: () => path.join(getRoot(), '.skills'),
       withRootWrite: (_root, write) => write(),
       announceChange() {},
+      switchedOff: { read: () => [], write() {} },
     }),
     createEnvironment: async () => env,
     listMarketCommands: async () => ['qrcode'],
@@ -58,6 +59,8 @@ function setUp() {
     served,
     getRoot,
     read,
+    listMentions: () => asUser(() => tools.listMentions()),
+    listSkillNames: () => asUser(async () => (await tools.listMentions())[0]!.listSkillNames()),
     become: (user: string) => void (scope = testIdentityScope(user)),
     add: async (files: Record<string, string>) => {
       const file = path.join(temporaryDirectory(), 'tool.zip');
@@ -80,7 +83,7 @@ function setUp() {
 }
 
 test('an npm package becomes a tool of the user who adds it, with the packages that it needs', async () => {
-  const { add, read, execute, become, act, getRoot } = setUp();
+  const { add, read, execute, become, act, getRoot, listMentions, listSkillNames } = setUp();
   const dependency = temporaryDirectory();
   writeFileSync(
     path.join(dependency, 'package.json'),
@@ -114,12 +117,16 @@ test('an npm package becomes a tool of the user who adds it, with the packages t
   expect(await execute('greet-tool', 'a b', '$(id)')).toBe('Hello a b $(id)\n');
   const skill = path.join(getRoot(), '.skills/greet-tool/SKILL.md');
   expect(existsSync(skill)).toBe(true);
+  const [mention] = await listMentions();
+  expect(mention).toMatchObject({ id: 'greet-tool', commands: ['greet-tool'] });
+  expect(await listSkillNames()).toEqual(['greet-tool']);
 
   become('bob');
   expect(await read()).toEqual([]);
   await expect(execute('greet-tool')).rejects.toThrow('removed');
   become('owner');
   await act('disable');
+  expect(await listMentions()).toMatchObject([{ id: 'greet-tool', commands: [] }]);
   expect(existsSync(skill)).toBe(false);
   await expect(execute('greet-tool')).rejects.toThrow('removed');
   await act('remove');
@@ -261,7 +268,8 @@ test('a new version that cannot be installed leaves the old one as it is', async
   expect(await read()).toMatchObject([{ status: 'ready', version: '1.2.0' }]);
 
   // The new version is in place already when its skill cannot be written.
-  writeFileSync(path.join(getRoot(), '.skills/orders'), '');
+  rmSync(path.join(getRoot(), '.skills'), { recursive: true });
+  writeFileSync(path.join(getRoot(), '.skills'), '');
   const late = { ...greeter, version: '3.0.0', skills: [{ folder: 'skills/orders' }] };
   const lateSkill = { 'skills/orders/SKILL.md': '---\nname: orders\ndescription: x\n---\n' };
   const lateManifest = { 'cli-connector.json': JSON.stringify(late) };

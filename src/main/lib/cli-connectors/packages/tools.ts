@@ -8,7 +8,7 @@ import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
-import { getToolSkills } from '../market/tool-skills.ts';
+import { getToolSkills } from '../service-tools/tool-skills.ts';
 import { commandLineTools as marketTools } from '../market/tools.ts';
 import { registerCliTransport } from '../road/transports.ts';
 import { endWithIdentity } from '../service-tools/create-service-tool.ts';

@@ -15,14 +15,15 @@ import { installIdentityStartupRoots } from '#main/lib/data/paths/startup-roots.
 import { scanSkillsRoot } from '#main/lib/extensions/skills/scan-skills-root.ts';
 import { parseSkillMd, updateSkillMd } from '#main/lib/extensions/skills/skill-document.ts';
 import { silentLogger as log } from '#shared/logger.ts';
+import { openTestDatabase } from '#test/database.ts';
 import { eventually } from '#test/eventually.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { createShippedSkill } from './create-service-tool.ts';
 import { PinnedProgram } from './pinned-program.ts';
 import type { ToolService } from './service-tool.ts';
 import { createTestServiceTool } from './test/test-service-tool.ts';
 import { describeToolFailure } from './tool-output.ts';
-import { createToolSkill } from './tool-skill.ts';
 
 it('replaces a program that is outdated, and never runs a changed one', async () => {
   const directory = temporaryDirectory();
@@ -144,18 +145,20 @@ it('gives only the identity that uses a tool its skill, and leaves one of the us
   vi.stubEnv('HOME', home);
   const roots = { userData: home, sdkRoot: home };
   installIdentityStartupRoots(roots, roots);
+  openTestDatabase();
   await runWithTestIdentity(async () => {
     const directory = getPersonalSkillsDir();
     for (const [name, source] of [
       ['lark', 'lark'],
       ['wecom-unified', 'wecom'],
     ] as const) {
-      const skill = createToolSkill(name, `nuvikwork-${source}-cli-connector`);
+      const skill = createShippedSkill(name, `nuvikwork-${source}-cli-connector`);
       await skill.install();
       const folder = path.join(directory, name);
       const shipped = readFileSync(path.join(folder, 'SKILL.md'), 'utf8');
       // An earlier release has installed it, and the user has switched it off.
-      await updateSkillMd(folder, { description: 'Old', disabled: true });
+      const old = { description: 'Old', connector_skill_digest: 'old', disabled: true };
+      await updateSkillMd(folder, old);
       await skill.install();
       const document = parseSkillMd(readFileSync(path.join(folder, 'SKILL.md'), 'utf8'));
       expect(document.header).toMatchObject({ disabled: true });
@@ -163,6 +166,7 @@ it('gives only the identity that uses a tool its skill, and leaves one of the us
       expect(
         (await scanSkillsRoot(directory, { log })).map(({ folderName }) => folderName),
       ).toEqual([name]);
+      expect(await skill.listNames()).toEqual([]);
       await skill.remove();
       await skill.remove();
       expect(readdirSync(directory)).toEqual([]);
@@ -170,7 +174,7 @@ it('gives only the identity that uses a tool its skill, and leaves one of the us
     const own = path.join(directory, 'lark/SKILL.md');
     mkdirSync(path.dirname(own));
     writeFileSync(own, '---\nname: lark\n---\nMine');
-    const skill = createToolSkill('lark', 'nuvikwork-lark-cli-connector');
+    const skill = createShippedSkill('lark', 'nuvikwork-lark-cli-connector');
     await skill.install();
     await skill.remove();
     expect(readFileSync(own, 'utf8')).toContain('Mine');

@@ -45,6 +45,7 @@ export function createTestServiceTool(
     skill: {
       install: async () => void (skill.isInstalled = true),
       remove: async () => void (skill.isInstalled = false),
+      listNames: async () => (skill.isInstalled ? ['tool'] : []),
     },
     getDirectory: (identityKey) => path.join(directory, sha256Hex(identityKey)),
     createEnvironment: async () => env,
