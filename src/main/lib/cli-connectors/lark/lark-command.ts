@@ -24,11 +24,16 @@ const managementCommands = new Set([
   'uninstall',
 ]);
 
+const maxArgumentLength = 64 * 1024;
+
 /**
  * Throws for arguments with which an agent would work as another account, or change the tool's account or configuration.
  * The messages are for the agent.
  */
 export function assertLarkIdentityCommand(args: readonly string[]): void {
+  if (args.some((arg) => arg.length > maxArgumentLength)) {
+    throw new Error('Invalid lark-cli argv: expected strings without NUL, at most 64 KiB each.');
+  }
   if (args.includes('--')) {
     throw new Error('Cannot safely pre-check lark-cli arguments containing a bare -- separator.');
   }

@@ -1,5 +1,5 @@
 import { sha256Hex } from '#main/lib/system/digest.ts';
-import { isRecord } from '#shared/json.ts';
+import { isRecord, parseJson } from '#shared/json.ts';
 import { readLastObject } from '../service-tools/tool-output.ts';
 
 export interface LarkStatus {
@@ -49,9 +49,19 @@ export function readLarkStatus(output: string): LarkStatus {
 
 const scopeName = /^[\w.:-]+$/;
 
-/** Returns the permissions that a failed command lacked, separated by blanks. */
-export function readMissingScopes(output: string): string | undefined {
-  const { error } = readLastObject(output) ?? {};
+/** Returns what the tool says about a command that it has only tried out, or undefined if that is no JSON object. */
+export function readLarkDryRun(output: string): Record<string, unknown> | undefined {
+  const text = output.trim().replace(/^=== Dry Run ===\s*/, '');
+  const report = parseJson(text) ?? parseJson(text.slice(text.indexOf('{')));
+  if (!isRecord(report)) return undefined;
+  const { error } = report;
+  return typeof error === 'string'
+    ? { ...report, error: { type: 'validation', message: error } }
+    : report;
+}
+
+/** Returns the permissions that a command lacks, separated by blanks. `report` is what the tool says about it. */
+export function readMissingScopes({ error }: Record<string, unknown> = {}): string | undefined {
   if (!isRecord(error)) return undefined;
   const { missing_scopes: listed, hint, message } = error;
   if (Array.isArray(listed)) return joinScopes(listed);
@@ -75,7 +85,8 @@ export function isSignInRefusedByNetwork(output: string): boolean {
   );
 }
 
-function joinScopes(candidates: readonly unknown[]): string | undefined {
+/** Returns the valid names once each, or undefined if there are none. */
+export function joinScopes(candidates: readonly unknown[]): string | undefined {
   const names = candidates.flatMap((candidate) => toText(candidate).split(/[\s,]+/));
   return [...new Set(names.filter((name) => scopeName.test(name)))].join(' ') || undefined;
 }

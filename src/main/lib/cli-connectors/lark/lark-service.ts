@@ -6,11 +6,13 @@ import { t } from '#main/lib/desktop/language.ts';
 import type { CliRun } from '../road/run-cli.ts';
 import type { RunTool, ToolService } from '../service-tools/service-tool.ts';
 import type { SignInStep } from '../service-tools/sign-in.ts';
-import { describeToolFailure } from '../service-tools/tool-output.ts';
+import { describeToolFailure, readLastObject } from '../service-tools/tool-output.ts';
 import { assertLarkIdentityCommand } from './lark-command.ts';
 import {
   isSignInRefusedByNetwork,
+  joinScopes,
   type LarkStatus,
+  readLarkDryRun,
   readLarkStatus,
   readMissingScopes,
 } from './lark-output.ts';
@@ -18,6 +20,8 @@ import {
 const stepTimeoutMs = 10 * 60_000;
 const statusTimeoutMs = 15_000;
 const logoutTimeoutMs = 30_000;
+const dryRunTimeoutMs = 30_000;
+const maxSearchedLength = 16 * 1024;
 
 /** The account that the identity has signed in with here. Without it, what the tool still remembers does not count. */
 const accountSetting = defineSetting({
@@ -67,8 +71,10 @@ export const larkService: ToolService = {
     const bound = getSetting(accountSetting);
     if (bound === null) throw new Error(t('cliTools.signInInSettings'));
     const result = await run(args);
-    const scopes = result.exitCode === 0 ? undefined : readMissingScopes(result.stderr.toString());
-    if (!scopes) return result;
+    if (result.exitCode === 0) return result;
+    const refused = readMissingScopes(readLastObject(result.stderr.toString()));
+    if (!refused) return result;
+    const scopes = joinScopes([refused, await tryForScopes(run, args)])!;
     const step = await startSignIn(async (runSignIn, present) => {
       await letUserOpen(runSignIn, ['auth', 'login', '--scope', scopes], present);
       if ((await readStatus(runSignIn)).fingerprint === bound) return;
@@ -82,6 +88,20 @@ export const larkService: ToolService = {
     return { ...result, stderr: Buffer.concat([result.stderr, Buffer.from(request)]) };
   },
 };
+
+/**
+ * Returns what a refused command lacks besides. The refusal names only the permission of its first request, and the user
+ * should be asked once.
+ */
+async function tryForScopes(run: RunTool, args: readonly string[]): Promise<string | undefined> {
+  // The last such option counts, and could make the trial real.
+  if (args.some((arg) => /^--dry-run\b/.test(arg))) return undefined;
+  // In any other place, the option before it could take the flag as its value.
+  const { exitCode, stdout, stderr } = await run(['--dry-run=true', ...args], {
+    timeoutMs: dryRunTimeoutMs,
+  });
+  return readMissingScopes(readLarkDryRun((exitCode === 0 ? stdout : stderr).toString()));
+}
 
 async function readStatus(run: RunTool): Promise<LarkStatus> {
   const { stdout, error } = await run(['auth', 'status'], { timeoutMs: statusTimeoutMs });
@@ -101,7 +121,7 @@ async function letUserOpen(
     timeoutMs: stepTimeoutMs,
     onOutput(chunk) {
       if (isPresented) return;
-      output += chunk.toString();
+      output = (output + chunk.toString()).slice(-maxSearchedLength);
       // The address is whole once something else follows it.
       const text = stripVTControlCharacters(output);
       const [url] = /https:\/\/[^\s"'<>]+(?=[\s"'<>])/.exec(text) ?? [];

@@ -21,7 +21,12 @@ import { temporaryDirectory } from '#test/temporary.ts';
 import { ToolCapability } from '../service-tools/tool-capability.ts';
 import { createTestServiceTool } from '../service-tools/test/test-service-tool.ts';
 import { assertLarkIdentityCommand } from './lark-command.ts';
-import { isSignInRefusedByNetwork, readLarkStatus, readMissingScopes } from './lark-output.ts';
+import {
+  isSignInRefusedByNetwork,
+  readLarkDryRun,
+  readLarkStatus,
+  readMissingScopes,
+} from './lark-output.ts';
 import { fetchLarkProgram } from './lark-release.ts';
 import { larkService } from './lark-service.ts';
 
@@ -34,8 +39,9 @@ it('signs in over two pages, and asks for a permission when a command needs it',
     standIn,
     env,
   );
+  const own = path.join(directory, sha256Hex(testIdentityScope().identityKey));
   const confirm = (account = 'ou_1'): void => {
-    const file = path.join(directory, sha256Hex(testIdentityScope().identityKey), 'confirmed');
+    const file = path.join(own, 'confirmed');
     writeFileSync(`${file}.new`, account);
     renameSync(`${file}.new`, file);
   };
@@ -58,6 +64,9 @@ it('signs in over two pages, and asks for a permission when a command needs it',
   expect(refused.stderr).toContain(
     'allow this in Lark at https://open.feishu.cn/login?code=1&lang=en ',
   );
+  // The agent's own option would turn a trial into another attempt.
+  expect((await execute(['im', 'send', '--dry-run=false'])).exitCode).toBe(3);
+  expect(readFileSync(path.join(own, 'attempts'), 'utf8')).toBe('..');
   const disable = expect.arrayContaining(['disable']);
   expect(await read()).toMatchObject({ status: 'ready', ...page('login'), actions: disable });
   confirm();
@@ -91,7 +100,6 @@ it('signs in over two pages, and asks for a permission when a command needs it',
   await expect(execute(['im', 'send'])).rejects.toThrow('sign in first');
 
   // The tool keeps its token outside its folder, and needs the folder to find it.
-  const own = path.join(directory, sha256Hex(testIdentityScope().identityKey));
   const keychain = path.join(directory, 'keychain');
   expect(existsSync(keychain)).toBe(true);
   writeFileSync(path.join(own, 'offline'), '');
@@ -135,7 +143,8 @@ it.each([
   [['--verbose', 'im'], 'Unsupported Feishu global option'],
   [['--debug', 'AUTH', 'login'], 'authorization and configuration'],
   [['im', '--', 'x'], 'bare -- separator'],
-])('refuses lark-cli with %j, because of %s', (args, message) => {
+  [['im', 'x'.repeat(65_537)], 'at most 64 KiB each'],
+])('refuses lark-cli with %.60j, because of %s', (args, message) => {
   expect(() => assertLarkIdentityCommand(args)).toThrow(message);
 });
 
@@ -172,7 +181,17 @@ it.each([
   [{ message: 'Needs scope(s): im:message, offline_access.' }, 'im:message offline_access'],
   [{ message: 'Not found' }, undefined],
 ])('finds the missing permissions in %j', (error, scopes) => {
-  expect(readMissingScopes(`warning\n${JSON.stringify({ ok: false, error })}`)).toBe(scopes);
+  expect(readMissingScopes({ ok: false, error })).toBe(scopes);
+});
+
+it.each([
+  ['=== Dry Run ===\n{"api":[]}\n', { api: [] }],
+  ['{"error":"unknown flag"}', { error: { type: 'validation', message: 'unknown flag' } }],
+  ['lark-cli failed:\n{"error":{"type":"api"}}', { error: { type: 'api' } }],
+  ['[]', undefined],
+  ['unknown flag: --dry-run', undefined],
+])('reads what a command would do from %j', (output, report) => {
+  expect(readLarkDryRun(output)).toEqual(report);
 });
 
 it.each([

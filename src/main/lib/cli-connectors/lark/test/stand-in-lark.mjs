@@ -1,6 +1,6 @@
 #!/usr/bin/env node
 // Stands for Lark's own tool, which cannot be downloaded in tests. The user confirms with a file that names the account.
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 
@@ -13,7 +13,9 @@ const fail = (exitCode, error) => {
   console.error(JSON.stringify({ ok: false, error }, null, 2));
   process.exit(exitCode);
 };
-const args = process.argv.slice(2);
+const isDryRunOption = (arg) => arg.startsWith('--dry-run=');
+const isDryRun = process.argv.findLast(isDryRunOption) === '--dry-run=true';
+const args = process.argv.slice(2).filter((arg) => !isDryRunOption(arg));
 
 async function waitForUser(page) {
   console.error(`Open this page:\n  https://open.feishu.cn/${page}?code=1&lang=en\n`);
@@ -52,8 +54,11 @@ switch (args.slice(0, 2).join(' ')) {
     save({ openId: undefined });
     break;
   case 'im send': {
-    const missing = { type: 'authorization', message: 'denied', missing_scopes: ['im:message'] };
-    if (state.scope !== 'im:message') fail(3, missing);
+    if (!isDryRun) appendFileSync(path.join(directory, 'attempts'), '.');
+    // A refusal names only what the first request needs.
+    const needed = isDryRun ? ['im:message', 'im:chat'] : ['im:message'];
+    const missing = { type: 'authorization', message: 'denied', missing_scopes: needed };
+    if (state.scope !== 'im:message im:chat') fail(3, missing);
     console.log(JSON.stringify({ ok: true, args, variables: Object.keys(process.env) }));
     break;
   }
