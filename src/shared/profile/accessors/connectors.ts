@@ -28,6 +28,8 @@ export function connectorAccessors(profile: ProfileState) {
     },
     tambloMcpChannels: (): Readonly<Record<string, string>> =>
       policy()?.tambloMcpChannels ?? policyDefault('connectors.tambloMcpChannels'),
+    /** Says what happens after commands of command-line tools. Without it, the built-in rules apply. */
+    commandHooks: () => policy()?.commandHooks,
     /** Names the source from which the market is read first. By default that is the static catalogue. */
     marketSourceStrategy: (): string | undefined => policy()?.marketSourceStrategy,
     presetServers: () => policy()?.presetServers ?? policyDefault('connectors.presetServers'),

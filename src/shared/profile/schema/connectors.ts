@@ -71,8 +71,51 @@ export function buildConnectorsSchema(kit: SchemaKit) {
       ms365WorkerProxy: flag,
       banner: bannerPolicyShape(kit),
       stdioConnectRetryEnabled: flag,
+      commandHooks: z.union([z.literal(false), buildCommandHooksSchema(kit)]),
     }),
   });
+}
+
+export type CommandHookRule = z.infer<ReturnType<typeof buildCommandHookRuleSchema>>;
+
+/** Builds the schema of what happens after commands of command-line tools. `false` switches all of it off. */
+function buildCommandHooksSchema(kit: SchemaKit) {
+  return kit.options({
+    enabled: kit.flag,
+    /** Replaces the built-in rules. */
+    rules: z.array(buildCommandHookRuleSchema(kit)).max(100),
+  });
+}
+
+function buildCommandHookRuleSchema({ object, options, name, text }: SchemaKit) {
+  /** Names a value in the command's arguments, such as "/args/2", or in the JSON that it has printed. */
+  const pointer = text
+    .max(1024)
+    .regex(/^(?:\/(?:[^~]|~[01])*)?$/)
+    .refine((value) => !/\/(?:__proto__|prototype|constructor)(?:\/|$)/.test(value));
+  const binding = object({ from: z.enum(['invocation', 'result']), pointer });
+  /** Shows a page beside the task. Its address is either fixed or read. */
+  const action = object({
+    id: name,
+    input: options({ url: text.max(8192).refine(isHttpsPage) }).optional(),
+    bindings: options({ url: binding }).optional(),
+  }).refine(({ input, bindings }) => Boolean(input?.url) !== Boolean(bindings?.url));
+  return object({
+    id: name,
+    match: object({
+      cli: name,
+      /** The first words of the arguments. */
+      commandPath: z.array(name).max(20).optional(),
+      /** With "prefix", the rule also applies if another one names more words of the command. */
+      mode: z.literal('prefix').optional(),
+    }),
+    phases: options({ after: z.array(action), failed: z.array(action) }),
+  });
+}
+
+function isHttpsPage(address: string): boolean {
+  const url = URL.parse(address);
+  return url?.protocol === 'https:' && !url.username && !url.password;
 }
 
 /** Builds the schema of the connectors that an organisation preinstalls. */

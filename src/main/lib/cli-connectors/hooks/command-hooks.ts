@@ -2,7 +2,8 @@ import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { type CommandLine, findCreationHook, findJsonObject } from './created-pages.ts';
+import { type CommandHook, type CommandLine, findJsonObject } from './created-pages.ts';
+import { matchCommandHooks } from './hook-rules.ts';
 
 /** The task in which the command has run. */
 export interface CommandOwner {
@@ -16,38 +17,62 @@ const maxTrackedJobs = 20;
 const maxQueueAgeMs = 30_000;
 const maxJobAgeMs = 60_000;
 
-/** Shows the user what a command of the agent has just created. */
+/** What is known of a command that has ended. */
+export interface EndedCommand {
+  line: CommandLine;
+  isFailed?: boolean;
+  readOutput: () => string;
+}
+
+interface Deps {
+  /** Returns the hooks in force. */
+  getHooks: () => readonly CommandHook[];
+  log: CategoryLogger;
+}
+
+/** Shows the user a page after a command of the agent, such as the document that it has created. */
 export class CommandHookRuntime {
-  readonly #log: CategoryLogger;
+  readonly #deps: Deps;
   readonly #queue = new KeyedMutex();
   #trackedJobs = 0;
 
-  constructor(log: CategoryLogger) {
-    this.#log = log;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
-  /** Must be called once for each command that has succeeded. Never throws, because the command is done. */
-  async handle(owner: CommandOwner, line: CommandLine, readOutput: () => string): Promise<void> {
-    const hook = findCreationHook(line);
-    if (!hook) return;
-    const fields = { hook: hook.id };
+  /** Returns whether a command of this program can have a hook. */
+  hasHooksFor(isProgram: (command: string) => boolean): boolean {
+    return this.#deps.getHooks().some(({ commands }) => commands.some(isProgram));
+  }
+
+  /** Must be called once for each command. Never throws, because the command is done. */
+  async handle(owner: CommandOwner, { line, isFailed, readOutput }: EndedCommand): Promise<void> {
+    const phase = isFailed ? 'failed' : 'after';
+    const hooks = matchCommandHooks(this.#deps.getHooks(), line, phase);
+    await Promise.all(
+      hooks.map((hook) =>
+        this.#run(hook, owner, () => hook.readPage(findJsonObject(readOutput()), line)),
+      ),
+    );
+  }
+
+  async #run({ id }: CommandHook, owner: CommandOwner, readPage: () => string): Promise<void> {
+    const { log } = this.#deps;
+    const fields = { hook: id };
     if (this.#trackedJobs >= maxTrackedJobs) {
-      this.#log.warn('Too many pages are waiting to be opened', fields);
+      log.warn('Too many pages are waiting to be opened', fields);
       return;
     }
     this.#trackedJobs++;
     const queuedAt = Date.now();
     try {
-      const url = hook.readPage(findJsonObject(readOutput()));
+      const url = readPage();
       await this.#queue.run(owner.key, async () => {
         if (Date.now() - queuedAt >= maxQueueAgeMs) throw new Error('The page has waited too long');
         await withDeadline(maxJobAgeMs, () => owner.openPage(url), { what: 'Opening a page' });
       });
     } catch (error) {
-      this.#log.warn('Failed to open what a command has created', {
-        ...fields,
-        error: errorMessage(error),
-      });
+      log.warn('Failed to open the page of a command', { ...fields, error: errorMessage(error) });
     } finally {
       this.#trackedJobs--;
     }

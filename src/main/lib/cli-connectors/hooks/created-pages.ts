@@ -9,19 +9,24 @@ export interface CommandLine {
   args: readonly (string | undefined)[];
 }
 
-/** A command that creates something with a page of its own. */
-interface CreationHook {
+/** Shows a page after a command. */
+export interface CommandHook {
   id: string;
   commands: readonly string[];
   /** The arguments with which the command begins. */
   path: readonly string[];
-  /** Returns the address of the new page. Throws if the output does not prove that there is one. */
-  readPage: (output: unknown) => string;
+  /** True if the hook also applies when another one has a longer path. */
+  isPrefix?: boolean;
+  phase: 'after' | 'failed';
+  /** Returns false for a command that does not do what the hook is for. */
+  isReal?: (line: CommandLine) => boolean;
+  /** Returns the address of the page. Throws if the output does not prove that there is one. */
+  readPage: (output: unknown, line: CommandLine) => string;
 }
 
 const id = z.string().trim().min(1);
 const maxUrlLength = 8192;
-const pageUrl = z.string().max(maxUrlLength).refine(isPageUrl);
+export const pageUrl = z.string().max(maxUrlLength).refine(isPageUrl);
 
 const resource = z.looseObject({
   baseId: id.nullish(),
@@ -48,52 +53,47 @@ const nodeSchema = z.looseObject({
 });
 const applicationSchema = z.looseObject({ success: z.literal(true), adminUrl: pageUrl });
 
-const hooks: readonly CreationHook[] = [
-  {
-    id: 'kpw-velkra-base-create-open-node',
+/** The kinds of documents with pages of their own, besides bases and dashboards. */
+const documentKinds = ['doc', 'sheet', 'slides', 'mindmap', 'whiteboard'];
+
+const nodePaths = [
+  ['kpw-velkra-base-create-open-node', 'base', 'create'],
+  ['kpw-velkra-base-bootstrap-open-node', '+base-bootstrap'],
+  ['kpw-velkra-dashboard-create-open-node', 'dashboard', 'create'],
+  ...documentKinds.map((kind) => [`kpw-velkra-${kind}-create-open-node`, kind, 'create']),
+] as const;
+
+/** Show what a command has created. */
+export const creationHooks: readonly CommandHook[] = [
+  ...nodePaths.map(([id, ...path]): CommandHook => ({
+    id: id!,
     commands: ['kpw'],
-    path: ['velkra', 'base', 'create'],
+    path: ['velkra', ...path],
+    phase: 'after',
+    isReal: isRealCreation,
     readPage: readNodePage,
-  },
-  {
-    id: 'kpw-velkra-base-bootstrap-open-node',
-    commands: ['kpw'],
-    path: ['velkra', '+base-bootstrap'],
-    readPage: readNodePage,
-  },
-  {
-    id: 'kpw-velkra-dashboard-create-open-node',
-    commands: ['kpw'],
-    path: ['velkra', 'dashboard', 'create'],
-    readPage: readNodePage,
-  },
+  })),
   {
     id: 'ruzidedid-create-app-open-admin',
     commands: lowCodeCommands,
     path: ['create-app'],
+    phase: 'after',
+    isReal: isRealCreation,
     readPage: (output) => applicationSchema.parse(output).adminUrl,
   },
 ];
-
-/** The programs of which some commands have a hook. */
-export const hookedCommands: readonly string[] = hooks.flatMap(({ commands }) => commands);
 
 /** Options with which a command creates nothing. Some can be switched off, as in "--dry-run=false". */
 const simulation =
   /^(?:--(?:help|dry-run|mock)|-h)(?!=(?:[Ff]alse|FALSE|[Ff]|0)$)(?:=|$)|^(?:--version|-V)(?:=|$)/;
 
-/** Returns the hook of a command that creates something, unless the command only pretends to. */
-export function findCreationHook({ command, args }: CommandLine): CreationHook | undefined {
-  const isProven = args.every((arg, index) => {
+/** Returns whether the command surely does not only pretend to create something. */
+function isRealCreation({ args }: CommandLine): boolean {
+  return args.every((arg, index) => {
     // Any other unknown word could be an option.
     if (arg === undefined) return /^--?[^=]+$/.test(args[index - 1] ?? '');
     return !simulation.test(arg);
   });
-  if (!isProven) return undefined;
-  return hooks.find(
-    ({ commands, path }) =>
-      commands.includes(command) && path.every((word, index) => args[index] === word),
-  );
 }
 
 /** Returns the only JSON object of an output. Lines before and after it are skipped. */

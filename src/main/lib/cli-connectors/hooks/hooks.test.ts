@@ -2,21 +2,30 @@ import { expect, test, vi } from 'vitest';
 import { createTestBrowser } from '#main/lib/in-app-browser/test/test-browser.ts';
 import type { Page, ShellWindow } from '#platform/shell/api.ts';
 import { silentLogger } from '#shared/logger.ts';
+import { buildConnectorsSchema } from '#shared/profile/schema/connectors.ts';
+import { schemaKit } from '#shared/profile/schema/kit.ts';
 import { CommandHookRuntime } from './command-hooks.ts';
+import { creationHooks } from './created-pages.ts';
+import { resolveCommandHooks } from './hook-rules.ts';
 import { openPageBesideTask } from './open-page.ts';
 import { parseObservedCliCommand } from './shell-command.ts';
 
 /** Runs the hooks for a command, and returns the pages that they open. */
-async function open(text: string, output: unknown): Promise<string[]> {
+async function open(
+  text: string,
+  output: unknown,
+  { isFailed = false, getHooks = () => creationHooks } = {},
+): Promise<string[]> {
   const pages: string[] = [];
   const [command = '', ...args] = text.split(' ');
-  const runtime = new CommandHookRuntime(silentLogger);
+  const runtime = new CommandHookRuntime({ getHooks, log: silentLogger });
   const owner = { key: 'task', openPage: async (url: string) => void pages.push(url) };
   const shown = typeof output === 'string' ? output : JSON.stringify(output, null, 2);
-  await runtime.handle(owner, { command, args }, () => shown);
+  await runtime.handle(owner, { line: { command, args }, isFailed, readOutput: () => shown });
   return pages;
 }
 
+const create = { command: 'kpw', args: ['velkra', 'base', 'create'] };
 const base = { success: true, data: { baseId: 'b/1' } };
 const basePage = 'https://docs.tamblo.test/i/nodes/b%2F1';
 const application = { success: true, adminUrl: 'https://felto.example/admin?app=1' };
@@ -31,6 +40,7 @@ test.each([
     { ...base, url: 'https://x.example/{id}', data: { nodeId: '2', url: 'https://x.example/d' } },
     'https://x.example/d',
   ],
+  ['kpw velkra doc create', { success: true, data: { nodeId: 'b/1' } }, basePage],
   ['ruzidedid create-app', application, application.adminUrl],
 ])('"%s" shows the new page', async (command, output, page) => {
   expect(await open(command, output)).toEqual([page]);
@@ -60,27 +70,67 @@ test.each([
   expect(await open(command, output)).toEqual([]);
 });
 
+const rule = (id: string, commandPath: string[], more: object = {}, phase = 'after') => ({
+  id,
+  match: { cli: 'shop', commandPath, ...more },
+  phases: { [phase]: [{ id: 'open', input: { url: `https://shop.example/${id}` } }] },
+});
+const read = (id: string, from: string, pointer: string) => ({
+  ...rule(id, [id]),
+  phases: { after: [{ id: 'open', bindings: { url: { from, pointer } } }] },
+});
+
+test('a profile decides which pages open after a command', async () => {
+  const schema = buildConnectorsSchema(schemaKit(true));
+  const readHooks = (commandHooks: unknown) =>
+    resolveCommandHooks(schema.parse({ policy: { commandHooks } }).policy?.commandHooks);
+  const rules = [
+    rule('any', []),
+    rule('orders', ['orders'], { mode: 'prefix' }),
+    rule('new', ['orders', 'new']),
+    rule('help', ['orders', 'new'], {}, 'failed'),
+    read('link', 'result', '/links/0/a~1b'),
+    read('page', 'invocation', '/args/1'),
+  ];
+  const getHooks = () => readHooks({ rules });
+  const show = (text: string, output: unknown = {}, isFailed = false) =>
+    open(text, output, { getHooks, isFailed });
+  const url = 'https://shop.example';
+  expect(await show('shop orders new')).toEqual([`${url}/orders`, `${url}/new`]);
+  expect(await show('shop orders new', '', true)).toEqual([`${url}/help`]);
+  expect(await show('shop list')).toEqual([`${url}/any`]);
+  expect(await show('shop link', { links: [{ 'a/b': `${url}/1` }] })).toEqual([`${url}/1`]);
+  expect(await show('shop link', { links: ['http://shop.example'] })).toEqual([]);
+  expect(await show(`shop page ${url}/2`)).toEqual([`${url}/2`]);
+
+  expect(readHooks(undefined)).toBe(creationHooks);
+  expect(readHooks({ enabled: true })).toBe(creationHooks);
+  for (const off of [false, { enabled: false }, { rules: [] }]) expect(readHooks(off)).toEqual([]);
+  for (const pointer of ['links', '/a~2', '/constructor/name']) {
+    expect(() => readHooks({ rules: [read('x', 'result', pointer)] })).toThrow('pointer');
+  }
+});
+
 test('pages open one after the other, and not when they have waited too long', async () => {
   vi.useFakeTimers();
-  const runtime = new CommandHookRuntime(silentLogger);
+  const runtime = new CommandHookRuntime({ getHooks: () => creationHooks, log: silentLogger });
   const opened: string[] = [];
   const openPage = async (url: string): Promise<void> => {
     opened.push(url);
     await new Promise((resolve) => setTimeout(resolve, 20_000));
   };
-  const create = (key: string, baseId: string) =>
-    runtime.handle({ key, openPage }, { command: 'kpw', args: ['velkra', 'base', 'create'] }, () =>
-      JSON.stringify({ success: true, data: { baseId } }),
+  const run = (key: string, baseId: string) =>
+    runtime.handle(
+      { key, openPage },
+      { line: create, readOutput: () => JSON.stringify({ success: true, data: { baseId } }) },
     );
-  const all = ['1', '2', '3'].map((id) => create('one', id));
-  all.push(create('other', '4'));
+  const all = ['1', '2', '3'].map((id) => run('one', id));
+  all.push(run('other', '4'));
   await vi.advanceTimersByTimeAsync(60_000);
   await Promise.all(all);
   vi.useRealTimers();
   expect(opened.map((url) => url.at(-1))).toEqual(['1', '4', '2']);
 });
-
-const create = { command: 'kpw', args: ['velkra', 'base', 'create'] };
 
 test.each([
   'kpw velkra base create',
@@ -126,8 +176,8 @@ test('an unknown argument counts only as the value of an option', async () => {
   const owner = { key: 'task', openPage: async (url: string) => void pages.push(url) };
   for (const more of ['--name "$NAME"', '"$NAME"']) {
     const line = parseObservedCliCommand(`kpw velkra base create ${more}`)!;
-    const runtime = new CommandHookRuntime(silentLogger);
-    await runtime.handle(owner, line, () => JSON.stringify(base));
+    const runtime = new CommandHookRuntime({ getHooks: () => creationHooks, log: silentLogger });
+    await runtime.handle(owner, { line, readOutput: () => JSON.stringify(base) });
   }
   expect(pages).toEqual([basePage]);
 });

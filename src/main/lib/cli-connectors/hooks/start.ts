@@ -6,18 +6,25 @@ import {
   getInAppBrowserSessionKey,
   type InAppBrowserSessionRef,
 } from '#shared/in-app-browser/session-ref.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
 import { onCliRunEnded } from '../road/transports.ts';
 import { CommandHookRuntime, type CommandOwner } from './command-hooks.ts';
-import { hookedCommands } from './created-pages.ts';
+import { resolveCommandHooks } from './hook-rules.ts';
 
-const runtime = new CommandHookRuntime(createCategoryLogger('CommandHooks'));
+const runtime = new CommandHookRuntime({
+  getHooks: () => resolveCommandHooks(AppProfile.connectors.commandHooks()),
+  log: createCategoryLogger('CommandHooks'),
+});
 
 /** Shows what the agent creates with command-line tools, until disposed. */
 export function startCommandHooks(): Dispose {
   return onCliRunEnded(({ invocation, run: { exitCode, error, stdout } }) => {
-    if (exitCode !== 0 || error) return;
     const { subChatId } = invocation.call;
-    void runtime.handle(ownerOf({ subChatId }), invocation, () => stdout.toString());
+    void runtime.handle(ownerOf({ subChatId }), {
+      line: invocation,
+      isFailed: exitCode !== 0 || error !== undefined,
+      readOutput: () => stdout.toString(),
+    });
   });
 }
 
@@ -26,11 +33,11 @@ export async function handleBackgroundCommand(
   cloudSource: BrowserCloudSource,
   { text, output }: { text: string; output: string },
 ): Promise<void> {
-  if (!hookedCommands.some((command) => text.includes(command))) return;
+  if (!runtime.hasHooksFor((command) => text.includes(command))) return;
   const owner = ownerOf({ cloudSource });
   const { parseObservedCliCommand } = await import('./shell-command.ts');
   const line = parseObservedCliCommand(text);
-  if (line) await runtime.handle(owner, line, () => output);
+  if (line) await runtime.handle(owner, { line, readOutput: () => output });
 }
 
 function ownerOf(session: InAppBrowserSessionRef): CommandOwner {
