@@ -17,6 +17,7 @@ import { createVmHookFactory, createWorkspaceBashRegistration } from './workspac
 const { signal } = new AbortController();
 const analysis = createMcpAnalysisToolContextHookFactory({
   listAnalysisUpstreams: () => [{ name: 'stats', adaptorToolNames: ['stats__sum'] }],
+  listAnalysedCommands: () => ['shop'],
 });
 
 function run(factory: HookFactory, fields: HookEventFields) {
@@ -51,6 +52,13 @@ test.each<[string, object, HookFactory, object | undefined]>([
     { __analysis_tool_call_id: 'call' },
   ],
   ['mcp__nk-builtin__mail__send', {}, analysis, undefined],
+  [
+    'mcp__nk-builtin__cli_connector_exec',
+    { argv: ['cli_connector_exec', 'shop'] },
+    analysis,
+    { argv: ['cli_connector_exec', 'shop'], __analysis_tool_call_id: 'call' },
+  ],
+  ['mcp__nk-builtin__cli_connector_exec', { command: 'qrcode' }, analysis, undefined],
 ])('rewrites the input of %s %j', async (tool_name, tool_input, factory, updated) => {
   const verdict = await run(factory, {
     hook_event_name: 'PreToolUse',

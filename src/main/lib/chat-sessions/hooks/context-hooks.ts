@@ -1,3 +1,4 @@
+import { CLI_CONNECTOR_EXEC_TOOL_NAME } from '#main/lib/host-tools/registry/relay-protocol.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type {
   HookFactory,
@@ -15,7 +16,7 @@ interface AnalysisSources {
     displayName?: string;
     adaptorToolNames: readonly string[];
   }[];
-  needsCliAnalysisContext?: (input: Record<string, unknown>) => boolean;
+  listAnalysedCommands: () => readonly string[];
 }
 
 const log = createCategoryLogger('Hooks');
@@ -87,7 +88,11 @@ function requiresMcpAnalysisToolContext(
   input: Record<string, unknown>,
   sources: AnalysisSources,
 ): boolean {
-  if (toolName === 'cli_connector_exec') return sources.needsCliAnalysisContext?.(input) ?? false;
+  if (toolName === CLI_CONNECTOR_EXEC_TOOL_NAME) {
+    const [first, second] = Array.isArray(input.argv) ? input.argv : [input.command];
+    const command = first === CLI_CONNECTOR_EXEC_TOOL_NAME ? second : first;
+    return sources.listAnalysedCommands().some((known) => known === command);
+  }
   const upstreams = sources.listAnalysisUpstreams();
   if (toolName !== 'nuvikwork_mcp_tool_call')
     return upstreams.some(({ adaptorToolNames }) => adaptorToolNames.includes(toolName));

@@ -3,6 +3,7 @@ import { createEngineProfileHookRuntime } from '#main/lib/agent-engines/engine-s
 import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
 import { isDeletionGuarded } from '#main/lib/host-tools/host-tools.ts';
 import { createHostSafeDeleteHookFactory } from '#main/lib/host-tools/safe-delete/safe-delete-hook.ts';
+import { getConnectorMarkets } from '#main/lib/mcp/markets/markets.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { isAwarenessEffectivelyEnabled } from '#main/lib/memory/awareness-settings.ts';
 import { createProfileHooks } from '#main/lib/permissions/hooks/hooks.ts';
@@ -58,8 +59,19 @@ function listHookFactories({ chatId, subChatId }: HookFactoryContext): HookFacto
         getMcpRuntime().listConnectorTools(
           AppProfile.policy.list('connectors.mcpAnalysisConnectorIds'),
         ),
+      listAnalysedCommands: () => runWithChatIdentityScope(scope, listAnalysedCommands),
     }),
   ];
+}
+
+/** Returns the command-line tools of the connectors whose calls the profile wants to be analysed. */
+function listAnalysedCommands(): string[] {
+  const ready = getConnectorMarkets().managedCli.listReady();
+  return ready.flatMap(({ config: { serverName, executionMode, command }, manifest }) => {
+    const kind = executionMode === 'managed_mcp_proxy' ? 'mcp' : 'http';
+    const ids = AppProfile.policy.list(`connectors.${kind}AnalysisConnectorIds`);
+    return ids.includes(serverName) ? [command, manifest.runtime.logicalCommand] : [];
+  });
 }
 
 async function buildLazyToolList({ subChatId }: HookFactoryContext): Promise<string> {

@@ -13,6 +13,7 @@ import { startTestRuntime } from '#main/lib/mcp/test/runtime.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { CliConnectorProxyService } from './connector-proxy.ts';
+import { McpSessions } from './mcp-sessions.ts';
 import { requestHeaders } from './proxy-request.ts';
 
 const target = 'https://api.example/v1/items';
@@ -62,7 +63,8 @@ async function openProxy(config: CliServerConfig, entry: object) {
     fetch,
     log: silentLogger,
   });
-  const openLease = () => proxy.openLease(config, scope, { subChatId: 'sub', turnId: 'turn-1' });
+  const openLease = (trace?: { traceId: string; traceparent: string }) =>
+    proxy.openLease(config, scope, { subChatId: 'sub', turnId: 'turn-1', trace });
   const lease = await openLease();
   const { NKWORK_CONNECTOR_URL: url = '', NKWORK_CONNECTOR_CAPABILITY: ticket = '' } = lease.env;
   /** Sends a request as the tool does. */
@@ -109,13 +111,36 @@ test('a tool calls the server of its connector with credentials that it never se
   expect(Object.keys(own[0]!.headers).filter((name) => name.startsWith('x-'))).toEqual([]);
 
   server.forgetSessions();
+  const info = vi.spyOn(silentLogger, 'info');
+  const warn = vi.spyOn(silentLogger, 'warn');
+  onTestFinished(() => void vi.restoreAllMocks());
   expect((await send(echoCall)).status).toBe(404);
   expect(await send(echoCall)).toMatchObject(answer);
+  const logged = { serverName: 'crm', target: 'https://api.example' };
+  const failure = expect.objectContaining({ ...logged, status: 404, error: expect.any(String) });
+  expect(warn).toHaveBeenCalledWith(expect.stringContaining('error'), failure);
+  const success = expect.objectContaining({ ...logged, status: 200 });
+  expect(info).toHaveBeenCalledWith(expect.stringContaining('forwarded'), success);
+  expect(JSON.stringify(info.mock.calls)).not.toContain('hello');
   service.disabledTools.setDisabledConnectorTools(scope, 'crm', ['echo']);
   expect(await send(echoCall)).toMatchObject(refusal(403, 'connector_tool_disabled'));
   const marked = `\uFEFF${JSON.stringify(echoCall)}`;
   expect(await send(marked)).toMatchObject(refusal(400, 'invalid_request_body'));
   expect(server.executed).toHaveLength(3);
+});
+
+test('a server that has refused a handshake gets another one with the next call', async () => {
+  const sessions = new McpSessions();
+  let isBusy = true;
+  const post = async (body: string, session: string | null) => {
+    if (isBusy) return new Response('', { status: 503 });
+    const isHandshake = body.includes('initialize"');
+    if (isHandshake) return new Response('', { headers: { 'mcp-session-id': 'one' } });
+    return new Response('', { status: session === 'one' ? 200 : 400 });
+  };
+  expect((await sessions.send('key', '{}', post)).status).toBe(503);
+  isBusy = false;
+  expect((await sessions.send('key', '{}', post)).status).toBe(200);
 });
 
 test('a tool of an HTTP service is limited to what the market has published', async () => {
@@ -160,7 +185,10 @@ test('a tool of an HTTP service is limited to what the market has published', as
 
 test('a gateway learns the target of a request and the turn that it belongs to', async () => {
   const url = 'https://gateway.example/crm';
-  const { send, sent, runtime } = await openProxy(mcpTool, { url, authType: 'gateway-oauth' });
+  const { send, sent, runtime, openLease } = await openProxy(mcpTool, {
+    url,
+    authType: 'gateway-oauth',
+  });
   runtime.authorizations.register({
     handles: () => true,
     prepare: async (_scope, _record, fetch) => ({ config: { url }, fetch }),
@@ -174,6 +202,24 @@ test('a gateway learns the target of a request and the turn that it belongs to',
     baggage: expect.stringMatching(/^nuvikwork\.turn_id=turn-1,nuvikwork\.request_id=[\w-]+$/),
   });
   expect(headers.has('x-nkwork-capability')).toBe(false);
+  expect(headers.has('traceparent')).toBe(false);
+
+  const traceId = 'a'.repeat(32);
+  const sendTraced = async (parentId: string): Promise<Headers> => {
+    const traceparent = `00-${traceId}-${parentId}-01`;
+    const { env } = await openLease({ traceId, traceparent });
+    const own = { 'x-nkwork-capability': env.NKWORK_CONNECTOR_CAPABILITY! };
+    await send(echoCall, own, env.NKWORK_CONNECTOR_URL!);
+    return sent.at(-1)!.headers;
+  };
+  const traced = await sendTraced('b'.repeat(16));
+  expect(traced.get('traceparent')).toContain(traceId);
+  expect(traced.get('baggage')).toMatch(new RegExp(`,nuvikwork\\.trace_id=${traceId}$`));
+  const untraced = await sendTraced('0'.repeat(16));
+  expect([untraced.has('traceparent'), untraced.get('baggage')]).toEqual([
+    false,
+    expect.not.stringContaining('trace_id'),
+  ]);
 });
 
 test('only the run that has got the lease can use it, and only while the connector stays the same', async () => {

@@ -26,6 +26,7 @@ import type { LocalIdentityScope } from '#shared/identity.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorRecord } from '#shared/mcp/connector.ts';
+import { redactToolText } from '../service-tools/tool-output.ts';
 import { McpSessions } from './mcp-sessions.ts';
 import {
   capabilityHeader,
@@ -48,7 +49,14 @@ interface Deps {
   log: CategoryLogger;
 }
 
-type Caller = Pick<HostToolCall, 'subChatId' | 'turnId'>;
+/** The trace of the turn, if it is recorded. */
+interface TurnTrace {
+  traceId: string;
+  /** The turn's root in the format of W3C Trace Context. */
+  traceparent: string;
+}
+
+type Caller = Pick<HostToolCall, 'subChatId' | 'turnId'> & { trace?: TurnTrace };
 
 /** Lets one run of a tool reach the server of its connector. */
 export interface ServerLease {
@@ -75,6 +83,7 @@ interface ToolRequest {
   signal: AbortSignal;
 }
 
+const maxSearchedBytes = 64 * 1024;
 const pathPattern = /^\/cli-connectors\/([0-9a-f]+)\/proxy$/;
 /** The body is passed on decoded and in one piece. */
 const replacedHeaders = new Set([
@@ -195,7 +204,8 @@ export class CliConnectorProxyService {
     const method = allowedMethods.find((each) => each === incoming.method);
     if (!method) throw new HttpProxyError(405, 'method_not_allowed');
     const headers = requestHeaders(incoming.rawHeaders);
-    if (!isTargetUrlAllowed(config, headers.get(targetUrlHeader)!)) {
+    const target = headers.get(targetUrlHeader)!;
+    if (!isTargetUrlAllowed(config, target)) {
       throw new HttpProxyError(403, 'target_url_not_allowed');
     }
     const body = await readBody(incoming, maxRequestBytes);
@@ -204,6 +214,7 @@ export class CliConnectorProxyService {
     try {
       const response = await this.#forward(lease, { method, headers, body, signal });
       const content = await readBoundedBody(response, maxResponseBytes);
+      this.#logAnswer(config.serverName, target, response, content);
       await this.#assertCurrent(lease, signal);
       return { response, content };
     } catch (error) {
@@ -213,6 +224,26 @@ export class CliConnectorProxyService {
         this.#deps.log.warn('CLI proxy gateway request failed', fields);
       }
       throw error;
+    }
+  }
+
+  /** Of what the tool gets, only the reason of a failure is logged. */
+  #logAnswer(
+    serverName: string,
+    target: string,
+    { ok, status }: Response,
+    content: Uint8Array,
+  ): void {
+    const { log } = this.#deps;
+    const fields = { serverName, target: new URL(target).origin, status, bytes: content.length };
+    const text = Buffer.from(content.subarray(0, maxSearchedBytes)).toString();
+    const [, event = text] = /^data: (.*)$/m.exec(text) ?? [];
+    const message = parseJson(event);
+    const reason = ok ? isRecord(message) && message.error : text;
+    if (ok && !reason) log.info('CLI proxy forwarded a request', fields);
+    else {
+      const error = redactToolText(typeof reason === 'string' ? reason : JSON.stringify(reason));
+      log.warn('CLI proxy gateway returned an error', { ...fields, error });
     }
   }
 
@@ -238,7 +269,7 @@ export class CliConnectorProxyService {
     if (new URL(address).origin !== new URL(server.url).origin) {
       throw new HttpProxyError(403, 'target_url_not_allowed');
     }
-    if (isGateway) headers.set('baggage', createBaggage(caller));
+    if (isGateway) addTurnHeaders(headers, caller);
     else {
       headers.delete(targetUrlHeader);
       headers.delete(sourceIdentityHeader);
@@ -296,10 +327,18 @@ export class CliConnectorProxyService {
   }
 }
 
-/** Tells the gateway which turn a request belongs to, in the format of W3C Baggage. */
-function createBaggage({ turnId }: Caller): string {
-  const turn = /^[\w.:-]{1,256}$/.test(turnId) ? [`nuvikwork.turn_id=${turnId}`] : [];
-  return [...turn, `nuvikwork.request_id=${randomUUID()}`].join(',');
+/** Tells the gateway which turn a request belongs to, in the formats of W3C Baggage and Trace Context. */
+function addTurnHeaders(headers: Headers, { turnId, trace }: Caller): void {
+  const baggage = [`nuvikwork.request_id=${randomUUID()}`];
+  if (/^[\w.:-]{1,256}$/.test(turnId)) baggage.unshift(`nuvikwork.turn_id=${turnId}`);
+  const [, traceId] =
+    /^00-(?!0{32})([\da-f]{32})-(?!0{16})[\da-f]{16}-[\da-f]{2}$/.exec(trace?.traceparent ?? '') ??
+    [];
+  if (trace && traceId === trace.traceId) {
+    baggage.push(`nuvikwork.trace_id=${traceId}`);
+    headers.set('traceparent', trace.traceparent);
+  }
+  headers.set('baggage', baggage.join(','));
 }
 
 function toProxyError(error: unknown): HttpProxyError {
