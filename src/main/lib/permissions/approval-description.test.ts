@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
+import { registerAccountCommand } from './account-commands.ts';
 import { describeApproval } from './approval-description.ts';
 import { readToolAction } from './tool-action.ts';
 
@@ -45,6 +46,14 @@ test.each([
   });
 });
 
+test('a command that can act in an account of the user says so', async () => {
+  onTestFinished(registerAccountCommand('lark-cli', () => 'Lark'));
+  const account = /change your files\. .*your Lark account\.$/;
+  const summaryOf = async (command: string) => (await describeCall('Bash', { command })).summary;
+  expect(await summaryOf('cd x && lark-cli im send')).toMatch(account);
+  expect(await summaryOf('node lark-client.js')).not.toMatch(account);
+});
+
 const describeArguments = async (input: Record<string, unknown>, display?: ToolDisplay) =>
   describeApproval('en', {
     action: { kind: 'tool', toolName: 'mcp__mail__send', connector: 'mail', name: 'send' },
@@ -58,6 +67,10 @@ test.each([
   [{ delete_all: { mailbox: 'Ann' } }, 'Delete all:\n  Mailbox: Ann'],
   [{ text: 'Hello\nTo: Bob', To: 'Ann' }, 'Text: Hello\n  To: Bob\nTo: Ann'],
   [{ ids: [1], draft: {} }, 'Ids: [\n    1\n  ]\nDraft: {}'],
+  [
+    { people: [{ name: 'Ann\nTo: Bob', city: 'Rome' }, { name: 'Li' }] },
+    'People:\n  - Name: Ann\n      To: Bob\n    City: Rome\n  - Name: Li',
+  ],
   [{ text: 'See you\u{E0068}\u{E0069}' }, 'Text: See you\\u{e0068}\\u{e0069}'],
   [{ text: 'a\u200db\ufe0fc汉\u200c' }, 'Text: a\\u{200d}b\\u{fe0f}c汉\\u{200c}'],
 ])('the arguments %j are shown with every name and every character', async (input, subject) => {

@@ -4,6 +4,7 @@ import { isRecord } from '#shared/json.ts';
 import { createTranslator, type TextKey, type Translator } from '#shared/locale/translate.ts';
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
 import { titleOfTool } from '#shared/mcp/tool-title.ts';
+import { findAccountServices } from './account-commands.ts';
 import { readCommandEffect } from './command-effect.ts';
 import { describeDeletion } from './describe-deletion.ts';
 import type { DocumentCommand } from './documents/document-command.ts';
@@ -128,7 +129,10 @@ async function describeCommand(
     };
   }
   const folder = describeFolder(directory, taskDirectory, t);
-  const summary = t('permissions.command.summary', { folder });
+  const accounts = findAccountServices(command).map((service) =>
+    t('permissions.command.account', { service }),
+  );
+  const summary = [t('permissions.command.summary', { folder }), ...accounts].join(' ');
   const isTitle = reason !== undefined && reason.length <= maxTitleLength && !reason.includes('\n');
   // The model's description is only a claim, so the summary says whose words the title holds.
   return isTitle
@@ -256,11 +260,23 @@ function describeInput(input: Record<string, unknown>, depth = 0): string {
       if (depth < maxDepth && isRecord(value) && Object.keys(value).length > 0) {
         return `${label}\n${describeInput(value, depth + 1)}`;
       }
+      if (depth < maxDepth && isListOfRecords(value)) {
+        const items = value.map((item) => describeInput(item, depth + 2));
+        return [
+          label,
+          ...items.map((item) => `${indent}  - ${item.slice(indent.length + 4)}`),
+        ].join('\n');
+      }
       const text = typeof value === 'string' ? value : JSON.stringify(value, null, 2);
       return `${label} ${text?.replaceAll('\n', `\n${indent}  `)}`;
     })
     .join('\n');
 }
+
+const isListOfRecords = (value: unknown): value is Record<string, unknown>[] =>
+  Array.isArray(value) &&
+  value.length > 0 &&
+  value.every((item) => isRecord(item) && Object.keys(item).length > 0);
 
 /** Turns "max_results" into "Max results". A name of another form stays as it is. */
 function nameArgument(name: string): string {

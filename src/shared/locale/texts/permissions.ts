@@ -13,6 +13,10 @@ export const permissionsTexts = {
     en: 'The command runs in {folder} and can change your files.',
     zh: '命令将在此位置运行，可能会更改您的文件：{folder}。',
   },
+  'permissions.command.account': {
+    en: 'It can also read and change things in your {service} account.',
+    zh: '它还可以读取和更改您“{service}”账号中的内容。',
+  },
   'permissions.command.described': {
     en: 'This is how the agent describes the command below. {summary}',
     zh: '以上是助手对下方命令的说明。{summary}',
