@@ -493,6 +493,16 @@ declare namespace NuvikWork {
     list(): Promise<{
       connectors: readonly { serverName: string; enabled: boolean; agentIds: readonly string[] }[];
     }>;
+    /** Returns the tools that agents with a shell can type there, such as "qrcode". The user is asked about each call. */
+    listCommandLineTools(): Promise<{
+      tools: readonly {
+        hostServerName: string;
+        displayName: string;
+        executionModes: readonly ['cli'];
+        strategyId: 'managed-cli' | 'independent-cli';
+        commands: readonly string[];
+      }[];
+    }>;
     save(request: {
       serverName: string;
       /** An address, or a program that speaks MCP over its standard streams. */

@@ -2,10 +2,12 @@ import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { followIdentity } from '#main/auth/identity/follow-identity.ts';
+import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getUtilityModelClient } from '#main/lib/agent-engines/engines.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { getChatLifecycle } from '#main/lib/chat-sessions/lifecycle/chat-lifecycle.ts';
 import { agentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
+import { readHostCliCatalog } from '#main/lib/cli-connectors/tools.ts';
 import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { deeplinkRoutes } from '#main/lib/desktop/deep-links/deep-links.ts';
 import { getLanguage, t } from '#main/lib/desktop/language.ts';
@@ -290,6 +292,7 @@ export async function openApplications(
     findInstalled: (appId) => host.service.findInstalled(appId),
     isCurrent: (app) => host.service.isCurrent(app),
     confirm: confirmConnector,
+    readHostCliCatalog: () => runWithChatIdentityScope(scope, readHostCliCatalog),
     log,
   });
   ending.add(host.service.onChanged(() => void connectors.closeUnavailable()));

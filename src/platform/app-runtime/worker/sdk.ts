@@ -102,7 +102,12 @@ export function createSdk({ callCapability, log }: SdkHost): {
       'openPreview',
       'readPreviewLog',
     ]),
-    connectors: createRequests(callCapability, 'connectors', ['list', 'save', 'remove']),
+    connectors: createRequests(callCapability, 'connectors', [
+      'list',
+      'listCommandLineTools',
+      'save',
+      'remove',
+    ]),
     packages: createRequests(callCapability, 'packages', [
       'listInstalled',
       'stageArchive',

@@ -36,6 +36,7 @@ async function start() {
         user.questions += 1;
         return user.agrees;
       },
+      readHostCliCatalog: async () => [],
       log,
     });
     onTestFinished(() => connectors.dispose());

@@ -5,6 +5,7 @@ import {
   safeDecodeParameters,
 } from '#main/lib/data/settings/secret-parameters.ts';
 import { notGuests } from '#main/lib/host-tools/registry/tool-declaration.ts';
+import type { HostCliConnector } from '#main/lib/cli-connectors/tools.ts';
 import type { ApplicationTools } from '#main/lib/mcp/gateway/session-catalog.ts';
 import type { ApplicationClients } from '#main/lib/mcp/servers/application-clients.ts';
 import { ConnectorInstance } from '#main/lib/mcp/servers/connector-instance.ts';
@@ -80,6 +81,8 @@ interface Deps {
   readonly isCurrent: (app: InstalledApp) => boolean;
   /** Asks the user whether the agents of the application may use the server. */
   readonly confirm: (app: InstalledApp, config: StoredServerConfig) => Promise<boolean>;
+  /** Returns the command-line tools that agents can type in their shell. */
+  readonly readHostCliCatalog: () => Promise<readonly HostCliConnector[]>;
   readonly log: CategoryLogger;
 }
 
@@ -112,6 +115,8 @@ export class AppAgentConnectors {
           })),
         };
       }
+      case 'listCommandLineTools':
+        return { tools: await this.#deps.readHostCliCatalog() };
       case 'save':
         return this.#changes.run(app.appId, () => this.#save(app, saveSchema.parse(payload)));
       case 'remove': {

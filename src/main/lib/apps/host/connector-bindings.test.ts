@@ -1,9 +1,7 @@
 import { expect, test } from 'vitest';
-import { silentLogger } from '#shared/logger.ts';
 import {
   type AppConnectorRecord,
   buildPrivateAppConnector,
-  readHostCliCatalog,
   validateAppConnectorBinding,
   validateAppMcpConnectorConfig,
 } from './connector-bindings.ts';
@@ -60,17 +58,4 @@ test('a private connector is available only as it was built', async () => {
     current = { ...record, ...change } as AppConnectorRecord;
     expect(runtimePolicy.isAvailable()).toBe(false);
   }
-});
-
-test('the catalog of programs needs a strategy for each, and survives a missing part', async () => {
-  const connector = { hostServerName: 'mail', displayName: 'Mail', executionModes: ['cli'] };
-  const { signal } = new AbortController();
-  const read = (strategyId?: string) =>
-    readHostCliCatalog(signal, {
-      hostConnectors: () => [{ ...connector, strategyId }],
-      listCommonCliHostConnectors: () => Promise.reject(new Error('Offline')),
-      log: silentLogger,
-    });
-  expect(await read('mail-cli')).toEqual([{ ...connector, strategyId: 'mail-cli' }]);
-  await expect(read()).rejects.toMatchObject({ code: 'HOST_CLI_STRATEGY_UNAVAILABLE' });
 });

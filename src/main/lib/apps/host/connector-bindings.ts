@@ -1,9 +1,7 @@
 import type { RuntimePolicy } from '#main/lib/mcp/servers/pool-client.ts';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { isDisplayText } from '#shared/apps/structure.ts';
-import { CodedError, errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
-import type { CategoryLogger } from '#shared/logger.ts';
 import {
   mcpServerConfigSchema,
   type StoredServerConfig,
@@ -174,55 +172,6 @@ export function createAppConnectorResolver(deps: ResolverDeps): {
       return { kind: 'private', config: buildPrivateAppConnector(application, connector, deps) };
     },
   };
-}
-
-/** A command-line program of the host that the agents of applications may use. */
-export interface HostCliConnector {
-  readonly hostServerName: string;
-  readonly displayName: string;
-  readonly executionModes: readonly string[];
-  readonly strategyId: string;
-}
-
-export class HostCliPreparationError extends CodedError {
-  readonly phase = 'resolve';
-
-  constructor(hostServerName: string) {
-    const message = `Host CLI strategy is not declared: ${hostServerName}`;
-    super('HOST_CLI_STRATEGY_UNAVAILABLE', { message });
-  }
-}
-
-interface CliCatalogDeps {
-  readonly hostConnectors: () => readonly (Omit<HostCliConnector, 'strategyId'> & {
-    readonly strategyId?: string;
-  })[];
-  readonly listCommonCliHostConnectors: (
-    signal: AbortSignal,
-  ) => Promise<readonly HostCliConnector[]>;
-  readonly log: Pick<CategoryLogger, 'warn'>;
-}
-
-/** Returns the programs of the host, followed by those that the user has installed as command-line connectors. */
-export async function readHostCliCatalog(
-  signal: AbortSignal,
-  { hostConnectors, listCommonCliHostConnectors, log }: CliCatalogDeps,
-): Promise<readonly HostCliConnector[]> {
-  const own = hostConnectors()
-    .filter(({ executionModes }) => executionModes.includes('cli'))
-    .map(({ hostServerName, displayName, executionModes, strategyId }) => {
-      if (!strategyId) throw new HostCliPreparationError(hostServerName);
-      return { hostServerName, displayName, executionModes: [...executionModes], strategyId };
-    });
-  let independent: readonly HostCliConnector[] = [];
-  try {
-    independent = await listCommonCliHostConnectors(signal);
-  } catch (error) {
-    signal.throwIfAborted();
-    log.warn('Independent CLI catalog unavailable', { error: errorMessage(error) });
-  }
-  signal.throwIfAborted();
-  return Object.freeze([...own, ...independent].map((entry) => Object.freeze(entry)));
 }
 
 function invalidInput(message: string): NuvikWorkError {
