@@ -61,10 +61,18 @@ it('adds a tool from a file, signs in to it, and lets the agent use it', async (
     { toolCalls: [{ name: 'Bash', input: { command: 'shop-orders list' } }] },
     { text: 'Somebody has ordered three chairs' },
   ]);
-  await person.startTask('What was ordered today?');
+  await person.button('New task').first().click();
+  await person.composer.fill('@shop-o');
+  await page.getByRole('option', { name: /^Shop orders/ }).waitFor();
+  await expectScreen('command-line-tool-mention', { isPopup: true });
+  await page.keyboard.press('Enter');
+  await expect.poll(() => person.composer.inputValue()).toBe('@Shop orders ');
+  await person.say('@Shop orders What was ordered today?');
   await page.getByRole('alertdialog').getByText('shop-orders list').first().waitFor();
   await person.button('Approve').click();
   await person.sees('Somebody has ordered three chairs');
   const requests = await device.control('requests', { path: '/v1/messages' });
-  expect(JSON.stringify((requests as unknown[]).at(-1))).toContain('Order 17: 3 chairs');
+  const read = JSON.stringify((requests as unknown[]).at(-1));
+  expect(read).toContain('User explicitly selected CLI connector');
+  expect(read).toContain('Order 17: 3 chairs');
 });

@@ -86,8 +86,8 @@ export const pageTexts = {
   'commandTools.signIn.code': { en: 'QR code for signing in to {name}', zh: '{name} 登录二维码' },
   'commandTools.signIn.open': { en: 'Open the sign-in page', zh: '打开登录页面' },
   'commandTools.signIn.page': {
-    en: 'Sign in on the page that opens in your browser.',
-    zh: '请在浏览器打开的页面中登录。',
+    en: 'Open the sign-in page in your browser, and sign in there.',
+    zh: '请在浏览器中打开登录页面并登录。',
   },
   'commandTools.signIn.enter': { en: 'Enter this code there:', zh: '在该页面输入以下代码：' },
   'commandTools.signIn.done': { en: 'Signed in to {name}.', zh: '已登录 {name}。' },

@@ -4,6 +4,7 @@ import { eventStream } from '#shared/async/event-stream.ts';
 import {
   commandLineToolsChanged,
   listCommandLineTools,
+  listToolMentions,
   runCommandLineToolAction,
 } from './tools.ts';
 
@@ -27,6 +28,18 @@ const botTextSchema = z
 /** The command-line tools that the agent can use. */
 export const cliConnectorProcedures = router({
   list: identityProcedure.query(() => listCommandLineTools()),
+  /** Returns the tools that a message can mention. */
+  listMentionable: identityProcedure.query(async () => {
+    const available = (await listToolMentions()).filter(({ commands }) => commands.length > 0);
+    return Promise.all(
+      available.map(async ({ id, name, commands, listSkillNames }) => ({
+        id,
+        name,
+        commands,
+        skillNames: await listSkillNames(),
+      })),
+    );
+  }),
   run: identityProcedure
     .input(z.object({ toolId: z.string().max(200), action: actionSchema }))
     .mutation(({ input }) => runCommandLineToolAction(input.toolId, input.action)),

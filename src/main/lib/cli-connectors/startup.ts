@@ -58,6 +58,12 @@ export const startupTasks: StartupTask[] = [
     start: async () => (await import('./builtin-programs/start.ts')).startBuiltinPrograms(),
   },
   {
+    name: 'toolMentions',
+    phase: 'turn',
+    wokenBy: 'call: a message that mentions a tool',
+    start: async () => (await import('./mentions.ts')).startToolMentions(),
+  },
+  {
     name: 'commandHooks',
     phase: 'turn',
     wokenBy: 'call: a command of an agent',

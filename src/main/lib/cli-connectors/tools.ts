@@ -14,9 +14,23 @@ export interface ListOptions {
 
 const patienceMs = 1000;
 
+/** A tool that the current identity has, or could have. */
+export interface ToolMention {
+  /** Under this name messages mention the tool, such as "lark". */
+  id: string;
+  name: string;
+  description?: string;
+  /** What agents can type now. Empty if the tool is not installed or switched off. */
+  commands: readonly string[];
+  /** Returns the names of the skills that explain the tool. */
+  listSkillNames: () => Promise<string[]>;
+}
+
 /** Manages command-line tools of one kind. Each call runs in the identity scope of its caller. */
 export interface CommandLineToolOwner {
   list: (options?: ListOptions) => Promise<CommandLineTool[]> | CommandLineTool[];
+  /** Answers from memory or with a few file system calls. */
+  listMentions: () => Promise<ToolMention[]> | ToolMention[];
   /** Throws an error with a text for the user. A sign-in ends the call when it waits for the user. */
   run: (toolId: string, action: CommandLineToolAction) => Promise<void>;
 }
@@ -34,12 +48,49 @@ const owners: Record<string, () => Promise<{ commandLineTools: CommandLineToolOw
 /** Fires when a tool of any owner may read differently. */
 export const commandLineToolsChanged = new Emitter();
 
-export async function listCommandLineTools(): Promise<CommandLineTool[]> {
-  const lists = Object.entries(owners).map(async ([owner, load]) => {
+export function listCommandLineTools(): Promise<CommandLineTool[]> {
+  return collect((owner) => owner.list({ patienceMs }));
+}
+
+export function listToolMentions(): Promise<ToolMention[]> {
+  return collect((owner) => owner.listMentions());
+}
+
+/** A command-line tool that the agents of applications can use too. */
+export interface HostCliConnector {
+  readonly hostServerName: string;
+  readonly displayName: string;
+  readonly executionModes: readonly ['cli'];
+  /** "independent-cli" for a tool that the user has added. */
+  readonly strategyId: 'managed-cli' | 'independent-cli';
+  readonly commands: readonly string[];
+}
+
+/** Returns the tools that the current identity can use now, as applications learn of them. */
+export function readHostCliCatalog(): Promise<HostCliConnector[]> {
+  return collect(async (owner, name) => {
+    const strategyId = name === 'packages' ? 'independent-cli' : 'managed-cli';
+    return (await owner.listMentions())
+      .filter(({ commands }) => commands.length > 0)
+      .map(({ id, name: displayName, commands }) => ({
+        hostServerName: id,
+        displayName,
+        executionModes: ['cli'],
+        strategyId,
+        commands,
+      }));
+  });
+}
+
+/** Joins the lists of all owners. One that fails is left out. */
+async function collect<Item>(
+  list: (owner: CommandLineToolOwner, name: string) => Promise<Item[]> | Item[],
+): Promise<Item[]> {
+  const lists = Object.entries(owners).map(async ([name, load]) => {
     try {
-      return await (await load()).commandLineTools.list({ patienceMs });
+      return await list((await load()).commandLineTools, name);
     } catch (error) {
-      log.warn('Failed to list command-line tools', { owner, error });
+      log.warn('Failed to list command-line tools', { owner: name, error });
       return [];
     }
   });

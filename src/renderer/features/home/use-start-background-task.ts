@@ -31,7 +31,7 @@ export function useStartBackgroundTask({ modeId, startHere }: Options) {
     const draftName = draftInTask(taskId, taskId, false);
     return { view: { type: 'background-task' as const, taskId }, draftName };
   };
-  /** Returns whether the message mentions a skill or a plugin that only the application has. */
+  /** Returns whether the message mentions a skill, a plugin or a tool that only the application has. */
   const needsLocalExtension = async (message: OutgoingMessage): Promise<boolean> => {
     const mentions = findExtensionMentions(message);
     if (mentions.length === 0) return false;
@@ -53,12 +53,12 @@ export function useStartBackgroundTask({ modeId, startHere }: Options) {
   };
 }
 
-/** Returns the mentions of skills and plugins as they stand in the text. */
+/** Returns the mentions of skills, plugins and tools as they stand in the text. */
 function findExtensionMentions({ userMessageParts }: OutgoingMessage): string[] {
   return userMessageParts.flatMap((part) => {
     if (part.type !== 'text' || part.literal) return [];
     return findMentionTokens(part.text)
-      .filter(({ kind }) => kind === 'skill' || kind === 'plugin')
+      .filter(({ kind }) => ['skill', 'plugin', 'mcp-server'].includes(kind))
       .map(({ start, end }) => part.text.slice(start, end));
   });
 }

@@ -29,7 +29,7 @@ it('offers contributed items in the slash, mention and plus menus', async () => 
           title: 'connectors.title',
           icon: Clock,
           menus: ['mention', 'plus'],
-          useItems: () => [{ icon: Clock, name: 'Diary', mention }],
+          useItems: () => [{ icon: Clock, name: 'Diary', skillNames: ['diary'], mention }],
         },
       ],
     }),
@@ -43,6 +43,15 @@ it('offers contributed items in the slash, mention and plus menus', async () => 
         onUpload={() => new Promise(() => {})}
       />
     </Provider>,
+    {
+      'skills.list': () =>
+        ['diary', 'diagrams'].map((name) => ({
+          name,
+          description: '',
+          disabled: false,
+          userInvocable: true,
+        })),
+    },
   );
   const box = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
   await user.type(box, '/');
@@ -59,6 +68,10 @@ it('offers contributed items in the slash, mention and plus menus', async () => 
   await user.keyboard('{End}{ArrowRight}{Enter}');
   expect(box.value).toBe('Look in @diary ');
 
-  await user.type(box, 'and @dia{Enter}');
+  // The skill that comes with an item is not offered beside it.
+  await user.type(box, 'and @dia');
+  await screen.findByRole('option', { name: /diagrams/ });
+  expect(screen.getAllByRole('option')).toHaveLength(2);
+  await user.keyboard('{Enter}');
   expect(box.value).toBe('Look in @diary and @diary ');
 });

@@ -75,7 +75,14 @@ export function useSuggestions(
     return { suggestions, isSearching };
   }
 
-  const skillSuggestions = skills.filter((skill) => matchesQuery(skill, query));
+  const others = mentions.flatMap(({ items }) => items);
+  const included = others.flatMap(({ skillNames = [] }) =>
+    skillNames.map((name) => `@[skill:${name}]`),
+  );
+  const skillSuggestions = skills.filter(
+    (skill) =>
+      matchesQuery(skill, query) && !('mention' in skill && included.includes(skill.mention.token)),
+  );
 
   const fileSuggestions = (found.data?.items ?? []).map(({ path, type }): Suggestion => {
     const segments = path.split('/');
@@ -87,6 +94,5 @@ export function useSuggestions(
       detail: segments.join('/'),
     };
   });
-  const others = mentions.flatMap(({ items }) => items);
   return { suggestions: [...fileSuggestions, ...others, ...skillSuggestions], isSearching };
 }

@@ -23,6 +23,8 @@ interface ItemPresentation {
   detail?: string;
   /** Another name under which typing finds the item. */
   keyword?: string;
+  /** The skills that come with the item, so that the mention menu does not list them too. */
+  skillNames?: readonly string[];
 }
 
 /** Choosing an item either inserts a mention into the message or runs an action. */

@@ -39,6 +39,7 @@ function getFeltoTool(): ServiceTool {
   instance = new ServiceTool({
     id: 'felto:cli',
     command: lowCodeCommands[0]!,
+    mention: 'felto',
     getTexts: () => ({ name: t('cliTools.felto'), description: t('cliTools.felto.text') }),
     program: {
       isSupported: true,
@@ -49,7 +50,7 @@ function getFeltoTool(): ServiceTool {
       remove: async () => {},
     },
     // The tool brings its own skills.
-    skill: { install: async () => {}, remove: async () => {} },
+    skill: { install: async () => {}, remove: async () => {}, listNames: async () => [] },
     service: createFeltoService({
       async findLauncher() {
         return (await requireBundle()).launcher;
@@ -87,6 +88,7 @@ function getFeltoTool(): ServiceTool {
 
 export const commandLineTools: CommandLineToolOwner = {
   list: (options) => (hasFeltoBundle() ? getFeltoTool().list(options) : []),
+  listMentions: () => (hasFeltoBundle() ? getFeltoTool().listMentions() : []),
   run: (...action) => getFeltoTool().run(...action),
 };
 

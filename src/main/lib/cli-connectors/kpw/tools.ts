@@ -9,6 +9,7 @@ import { notGuests } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { decideConnectorAccess } from '#main/lib/mcp/access/access-policy.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
+import { registerAccountCommand } from '#main/lib/permissions/account-commands.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { registerCliTransport } from '../road/transports.ts';
@@ -103,6 +104,7 @@ function createKpwTool(): KpwTool | undefined {
 
 export const commandLineTools: CommandLineToolOwner = {
   list: (options) => getKpwTool()?.tool.list(options) ?? [],
+  listMentions: () => getKpwTool()?.tool.listMentions() ?? [],
   run: async (...action) => getKpwTool()?.tool.run(...action),
 };
 
@@ -113,6 +115,7 @@ export function startKpwTool(): Dispose {
   if (!created || !release) return () => {};
   const { tool, mode } = created;
   const disposals = [
+    registerAccountCommand(tool.command, () => t('connector.builtin.kpw')),
     registerCliTransport({
       toolName: 'kpw_bash',
       description: 'Runs the command-line tool of the Tamblo workspace.',

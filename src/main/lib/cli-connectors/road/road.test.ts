@@ -102,6 +102,15 @@ for (const environment of ['local', 'sandbox'] as const) {
     // The rest of the list belongs to the loop.
     const loop = String.raw`printf '1\n2\n' > list; while read -r id; do direct "$id" 2>&1; done < list`;
     expect((await run(loop)).output.match(/"\d"/g)).toEqual(['"1"', '"2"']);
+    // Unlike a loop, these leave the input to the tool.
+    const commands = [
+      'timeout 9 direct input',
+      '(cd . && direct input -)',
+      '(direct input -d=@-; :)',
+    ];
+    for (const command of commands) {
+      expect(await run(`echo x | ${command}`)).toEqual({ exitCode: 0, output: 'x\n' });
+    }
     expect((await run('mkdir -p "new folder" && cd "new folder" && tool where')).output).toContain(
       path.join(workspace, 'new folder'),
     );

@@ -1,18 +1,22 @@
+import path from 'node:path';
 import { buildEngineProcessEnv } from '#main/lib/agent-engines/environment/runtime-environment.ts';
 import { registerCapabilityFamily } from '#main/lib/capabilities/capability-families.ts';
+import { t } from '#main/lib/desktop/language.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { decideConnectorAccess } from '#main/lib/mcp/access/access-policy.ts';
 import { getInProcessConnectors } from '#main/lib/mcp/lifecycle/start.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
+import { applicationDirectory } from '#main/lib/system/application-directory.ts';
+import { registerAccountCommand } from '#main/lib/permissions/account-commands.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { registerCliTransport } from '../road/transports.ts';
 import { commandLineToolsChanged } from '../tools.ts';
 import { ServiceTool, type ServiceToolDeps } from './service-tool.ts';
-import { createToolSkill } from './tool-skill.ts';
+import { getToolSkills, type ToolSkill } from './tool-skills.ts';
 
 const log = createCategoryLogger('CliConnectors');
 
-type CommonDeps = 'skill' | 'createEnvironment' | 'isAllowed' | 'onChanged' | 'log';
+type CommonDeps = 'mention' | 'skill' | 'createEnvironment' | 'isAllowed' | 'onChanged' | 'log';
 
 interface Options extends Omit<ServiceToolDeps, CommonDeps> {
   /** The organisation's rules know the tool by this name. */
@@ -42,7 +46,8 @@ export function createServiceTool(options: Options): ServiceTool {
   const { source, skillFolder, ...deps } = options;
   const tool = new ServiceTool({
     ...deps,
-    skill: createToolSkill(skillFolder, `nuvikwork-${source}-cli-connector`),
+    mention: source,
+    skill: createShippedSkill(skillFolder, `nuvikwork-${source}-cli-connector`),
     createEnvironment: buildEngineProcessEnv,
     isAllowed: () =>
       decideConnectorAccess(getMcpRuntime().executionPolicy.getSnapshot(), { source }, 'execute'),
@@ -53,6 +58,17 @@ export function createServiceTool(options: Options): ServiceTool {
   return tool;
 }
 
+/** Returns the skill of a tool that ships with the application. Its document names `installSource`. */
+export function createShippedSkill(folderName: string, installSource: string): ToolSkill {
+  const marks = { install_source: installSource };
+  const shipped = path.join(applicationDirectory(), 'resources/cli-connectors/skills', folderName);
+  return {
+    install: () => getToolSkills().install(marks, new Map([[folderName, shipped]])),
+    remove: () => getToolSkills().remove(marks),
+    listNames: () => getToolSkills().listNames(marks),
+  };
+}
+
 /** Lets agents use the tool in their shell, and manage it for the user. */
 export function offerServiceTool(
   tool: ServiceTool,
@@ -60,6 +76,7 @@ export function offerServiceTool(
   description: string,
 ): Dispose {
   const disposals = [
+    registerAccountCommand(tool.command, () => t(`connector.builtin.${source}`)),
     registerCliTransport({
       toolName: `${source}_cli_bash`,
       description,

@@ -15,12 +15,12 @@ import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { type CliRun, type CliRunOptions, runCli } from '../road/run-cli.ts';
 import type { CliInvocation } from '../road/transports.ts';
-import type { CommandLineToolOwner, ListOptions } from '../tools.ts';
+import type { CommandLineToolOwner, ListOptions, ToolMention } from '../tools.ts';
 import { AccountReader } from './account-reader.ts';
 import type { PinnedProgram } from './pinned-program.ts';
 import { SignIn, type SignInStep } from './sign-in.ts';
 import { wrapInTerminal } from './terminal.ts';
-import type { ToolSkill } from './tool-skill.ts';
+import type { ToolSkill } from './tool-skills.ts';
 
 /** Runs the tool with the data of one identity. Ends it when the identity leaves or switches the tool off. */
 export type RunTool = (
@@ -64,6 +64,8 @@ export interface ServiceToolDeps {
   /** Begins with the owner's name and a colon. */
   id: string;
   command: string;
+  /** Under this name messages mention the tool. By default, it is the command. */
+  mention?: string;
   /** Read whenever the tool is listed, because the user may change the language. */
   getTexts: () => Pick<CommandLineTool, 'name' | 'description' | 'notice' | 'acceptsBot'>;
   program: Pick<
@@ -133,6 +135,10 @@ export class ServiceTool implements CommandLineToolOwner {
     };
   }
 
+  get command(): string {
+    return this.#deps.command;
+  }
+
   /** Returns what the agent's shell offers to the current identity. */
   listCommands(): string[] {
     const { isAllowed, command } = this.#deps;
@@ -161,6 +167,13 @@ export class ServiceTool implements CommandLineToolOwner {
     if (this.#state === 'on') this.#followRules();
     if (!isAllowed() && this.#state === 'absent') return [];
     return [{ id, ...getTexts(), commands: [command], ...(await this.#describe(patienceMs)) }];
+  }
+
+  listMentions(): ToolMention[] {
+    const { command, mention = command, getTexts, skill } = this.#deps;
+    const { name, description } = getTexts();
+    const commands = this.listCommands();
+    return [{ id: mention, name, description, commands, listSkillNames: skill.listNames }];
   }
 
   async run(_toolId: string, action: CommandLineToolAction): Promise<void> {

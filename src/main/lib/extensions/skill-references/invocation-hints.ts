@@ -14,18 +14,23 @@ export function buildSkillInvocationHint(skillName: string): string {
 /** Returns the text for a CLI connector that the user has selected. `availability` is undefined if it is off. */
 export function buildHostCliMentionHint(
   connectorName: string,
-  availability: CliConnectorAvailability | undefined,
+  availability?: CliConnectorAvailability,
 ): string {
   const name = JSON.stringify(connectorName);
   if (!availability) {
     return `The user selected CLI connector ${name}, but it is not currently available for this request. Tell the user to enable or check this connector if it is required. Do not search for an MCP server or substitute another connector.`;
   }
   const { execution, commands, skillNames } = availability;
+  const selection = `User explicitly selected CLI connector ${name} for this request. Available commands: ${quoteAll(commands)}.`;
+  const end = 'No public MCP tool discovery is required for this connector.';
+  if (skillNames.length === 0) {
+    return `${selection} No Skill explains them: read what a command prints for --help before you use it. ${end}`;
+  }
   const instruction =
     execution === 'skill-defined'
       ? 'Invoke the appropriate Skill from the names above first, then follow its execution instructions.'
       : 'First read the appropriate SKILL.md, then use these commands through Bash when relevant.';
-  return `User explicitly selected CLI connector ${name} for this request. Available commands: ${quoteAll(commands)}. Available Skills: ${quoteAll(skillNames)}. ${instruction} No public MCP tool discovery is required for this connector.`;
+  return `${selection} Available Skills: ${quoteAll(skillNames)}. ${instruction} ${end}`;
 }
 
 function quoteAll(texts: readonly string[]): string {

@@ -7,7 +7,6 @@ import { List } from '#renderer/platform/design/list.tsx';
 import { Menu } from '#renderer/platform/design/menu.tsx';
 import { Status, type StatusTone } from '#renderer/platform/design/status.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
-import { toast } from '#renderer/platform/design/toast.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import type {
   CommandLineTool,
@@ -15,7 +14,7 @@ import type {
   CommandLineToolStatus,
 } from '#shared/cli-connectors/command-line-tool.ts';
 import { SignInDialog } from './sign-in-dialog.tsx';
-import { isInstalled, useToolAction } from './use-command-line-tools.ts';
+import { isInstalled, toolFailureText, useToolAction } from './use-command-line-tools.ts';
 
 const tones: Record<CommandLineToolStatus, StatusTone> = {
   'not-installed': 'off',
@@ -49,8 +48,9 @@ export function CommandLineSection({ tools }: { tools: readonly CommandLineTool[
 }
 
 function ToolRow({ tool, onSignIn }: { tool: CommandLineTool; onSignIn: () => void }) {
-  const { id, name, description, commands, status, version, account, problem, notice } = tool;
-  const action = useToolAction(toast.error);
+  const { id, name, description, commands, status, version, account, notice } = tool;
+  const action = useToolAction();
+  const problem = action.error ? toolFailureText(action.error) : tool.problem;
   const run = (next: CommandLineToolAction): void => action.mutate({ toolId: id, action: next });
   const running = action.isPending ? action.variables.action : undefined;
   const can = (next: CommandLineToolAction): boolean => tool.actions.includes(next);
@@ -90,7 +90,11 @@ function ToolRow({ tool, onSignIn }: { tool: CommandLineTool; onSignIn: () => vo
           />
         )}
       </div>
-      {problem && <p className="selectable mt-1 text-small wrap-anywhere text-danger">{problem}</p>}
+      {problem && (
+        <p role="alert" className="selectable mt-1 text-small wrap-anywhere text-danger">
+          {problem}
+        </p>
+      )}
       {notice && status !== 'ready' && <p className="mt-1 text-small text-muted">{notice}</p>}
     </li>
   );

@@ -35,6 +35,18 @@ it('says why a tool does not work, and what the user can do', async () => {
   await expect.poll(() => calls).toEqual(['install', 'remove']);
 });
 
+it('keeps saying why an installation has failed, until the next try', async () => {
+  let isOffline = true;
+  const { user } = await show({ status: 'not-installed', actions: ['install'] }, () => {
+    if (isOffline) throw new Error('The tool could not be downloaded.');
+  });
+  await user.click(screen.getByRole('button', { name: 'Install WeCom' }));
+  expect((await screen.findByRole('alert')).textContent).toBe('The tool could not be downloaded.');
+  isOffline = false;
+  await user.click(screen.getByRole('button', { name: 'Install WeCom' }));
+  await expect.poll(() => screen.queryByRole('alert')).toBeNull();
+});
+
 it('says why a sign-in fails, and begins again', async () => {
   const { user, calls } = await show({}, () => {
     throw new Error('WeCom has sent no QR code.');

@@ -24,13 +24,12 @@ export function isInstalled({ status }: CommandLineTool): boolean {
 }
 
 /** Returns the mutation that changes a tool. The caller shows a failure. */
-export function useToolAction(onFailure?: (text: string) => void) {
+export function useToolAction() {
   const { cliConnectors } = useRpc();
   const queryClient = useQueryClient();
   return useMutation({
     ...cliConnectors.run.mutationOptions(),
     meta: { showsFailure: true },
-    onError: (error) => onFailure?.(toolFailureText(error)),
     onSettled: () => queryClient.invalidateQueries(cliConnectors.list.queryFilter()),
   });
 }
