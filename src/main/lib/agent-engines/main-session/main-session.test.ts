@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import type { HookCallback } from '#platform/agent-sdk/hooks.ts';
@@ -115,6 +116,21 @@ test('the tools that load on demand are listed once, and a model change needs a 
   expect(() =>
     engines.asUser(() => engines.runtimes.setMainSessionSelectedModel('sub-chat', runtime.model)),
   ).toThrow('Complete session model execution route is unavailable');
+});
+
+test('plugins load again as the identity of the conversation', async () => {
+  const engines = await createTestEngines();
+  const owners: unknown[] = [];
+  const loadPlugins = async () => {
+    owners.push(getChatIdentityScope());
+    return { plugins: [], errorCount: 0 };
+  };
+  const agent = { canUseTool: async () => ({ behavior: 'allow' as const }), loadPlugins };
+  const { identityScope } = await start(engines, { agent });
+  await eventually(() => owners.length).toBe(1);
+  engines.runtimes.reloadMainSessionPlugins('tools-changed');
+  await eventually(() => owners.length).toBe(2);
+  expect(owners).toEqual([identityScope, identityScope]);
 });
 
 test('a stop is reported once the running command is gone', async () => {

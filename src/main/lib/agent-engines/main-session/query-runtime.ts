@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
-import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import { assertLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { PromptMessage, QueryOptions } from '#platform/agent-sdk/options.ts';
 import type { Query, query } from '#platform/agent-sdk/query.ts';
 import { AsyncInputQueue } from '#shared/async/async-input-queue.ts';
@@ -259,9 +259,10 @@ export class QueryRuntime {
     }
   }
 
+  /** The change that calls for it may have come from outside of any operation of the identity. */
   async reloadPlugins(): Promise<void> {
     const { skills, plugins, commands, agents, mcpServers, error_count } =
-      await this.#query.reloadPlugins();
+      await runWithChatIdentityScope(this.identityScope, () => this.#query.reloadPlugins());
     this.skillNames = skills;
     this.pluginNames = plugins;
     const lists = Object.entries({ skills, plugins, commands, agents, mcpServers });
