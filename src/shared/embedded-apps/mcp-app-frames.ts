@@ -9,6 +9,9 @@ export const MCP_APP_ROUTE_ID_QUERY_PARAM = 'route';
 /** The data type with which a document without a bridge reports that it can be shown. */
 export const MCP_APP_READY_MESSAGE = '__mcpAppReady';
 
+/** The data type with which the page of a workbench learns that the agent has used a tool. */
+export const AGENT_TOOL_FINISHED_MESSAGE = 'agentToolFinished';
+
 /** The data type with which the document server reports that it cannot provide the view. */
 export const MCP_APP_FAILED_MESSAGE = '__mcpAppUnavailable';
 

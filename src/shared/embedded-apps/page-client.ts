@@ -103,3 +103,38 @@ export function installWindowOpenCompat(
     openLink(link.href);
   });
 }
+
+/** The parameters in a document's address that name the window's language and theme. */
+export const PAGE_APPEARANCE_PARAMETERS = { language: 'lang', theme: 'theme' } as const;
+
+/**
+ * Gives the document the window's language and theme. A document that names its language keeps it, and one without
+ * dark colours stays light. This function is serialised into documents too.
+ */
+export function followWindowAppearance(
+  frame: Pick<Window, 'addEventListener' | 'document' | 'getComputedStyle'> & {
+    location: { readonly search: string };
+    parent: unknown;
+  },
+  names: typeof PAGE_APPEARANCE_PARAMETERS,
+): void {
+  const root = frame.document.documentElement;
+  const parameters = new URLSearchParams(frame.location.search);
+  root.lang ||= parameters.get(names.language) ?? '';
+  let theme = parameters.get(names.theme);
+  let hasBothThemes = false;
+  const apply = (): void => {
+    if (hasBothThemes && theme) root.style.colorScheme = theme;
+  };
+  frame.document.addEventListener('DOMContentLoaded', () => {
+    const { colorScheme } = frame.getComputedStyle(root);
+    hasBothThemes = colorScheme.includes('light') && colorScheme.includes('dark');
+    apply();
+  });
+  frame.addEventListener('message', ({ source, data }: MessageEvent) => {
+    const next = (data as { theme?: Record<string, unknown> } | null)?.theme?.['color-scheme'];
+    if (source !== frame.parent || typeof next !== 'string') return;
+    theme = next;
+    apply();
+  });
+}

@@ -5,11 +5,13 @@ const policy = "default-src 'none'; script-src 'unsafe-inline'; style-src 'unsaf
 
 /**
  * Passes messages on, and reports that the page wanted to leave. It takes on the colour scheme that a message names,
- * because the browser paints a frame opaque when its document has another one than the page around it. The views of
- * connectors learn the scheme from their host context. The window also learns whether the user has just used the page.
+ * because the browser paints a frame opaque when its document has another one than the page around it. The address can
+ * name the first one. The views of connectors learn the scheme from their host context. The window also learns whether
+ * the user has just used the page.
  */
 const script = `{
   const page = document.querySelector('iframe').contentWindow;
+  document.documentElement.style.colorScheme = new URLSearchParams(location.search).get('theme');
   addEventListener('message', ({ source, data }) => {
     if (source === parent) {
       const { theme, params, result } = data;

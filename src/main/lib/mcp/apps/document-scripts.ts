@@ -1,7 +1,9 @@
 import {
   createParentTransport,
+  followWindowAppearance,
   installNuvikworkClient,
   installWindowOpenCompat,
+  PAGE_APPEARANCE_PARAMETERS,
   PAGE_CLIENT_NAMESPACE,
 } from '#shared/embedded-apps/page-client.ts';
 
@@ -9,7 +11,10 @@ const namespace = JSON.stringify(PAGE_CLIENT_NAMESPACE);
 
 /** Adds the scripts that every view gets. They run before the view's own. */
 export function injectMcpAppScripts(html: string): string {
-  return injectAppWindowOpenCompat(injectNuvikworkClientScript(html));
+  const names = JSON.stringify(PAGE_APPEARANCE_PARAMETERS);
+  const script = `(${String(followWindowAppearance)})(window, ${names});`;
+  const document = injectHtmlBootstrapScript(html, 'data-nuvikwork-appearance', script);
+  return injectAppWindowOpenCompat(injectNuvikworkClientScript(document));
 }
 
 /** Gives the document the global `nuvikwork`, whose functions the embedding page carries out. */

@@ -7,6 +7,7 @@ import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';
 import type { McpAppModelContext } from '#shared/chat-session/submit-message.ts';
 import { longestTimerMs } from '#shared/async/deadline.ts';
+import { PAGE_APPEARANCE_PARAMETERS } from '#shared/embedded-apps/page-client.ts';
 import { createNonce } from '#shared/embedded-apps/protocol.ts';
 import {
   MCP_APP_TRACE_QUERY_PARAM,
@@ -60,6 +61,8 @@ export class FrameConnection {
   /** Whether the user had just clicked in the view when it sent its latest message. */
   #isUserAction = false;
   #displayMode: unknown;
+  #theme: unknown;
+  readonly #peerOrigin: string;
 
   constructor(options: Options) {
     const { iframe, frame, hostContext, onReady, onLost } = options;
@@ -89,12 +92,17 @@ export class FrameConnection {
     connection.addClosing(() => {
       if (!this.#isReleased) onLost();
     });
-    const address = window.shell?.toPageAddress(frame.address) ?? frame.address;
-    this.#connecting = connection.connect(this.#createTransport(new URL(address).origin));
+    const address = new URL(window.shell?.toPageAddress(frame.address) ?? frame.address);
+    const { theme, locale } = hostContext;
+    this.#theme = theme;
+    address.searchParams.set(PAGE_APPEARANCE_PARAMETERS.theme, String(theme));
+    address.searchParams.set(PAGE_APPEARANCE_PARAMETERS.language, String(locale));
+    this.#peerOrigin = address.origin;
+    this.#connecting = connection.connect(this.#createTransport(address.origin));
     this.#connecting.then(
       () => {
         // The document may speak as soon as it loads, so the page listens first.
-        if (!this.#isReleased) iframe.src = address;
+        if (!this.#isReleased) iframe.src = address.href;
       },
       () => undefined,
     );
@@ -104,6 +112,14 @@ export class FrameConnection {
     this.#displayMode = context.displayMode;
     // The view may just be closing.
     this.#connection.setHostContext(context).catch(() => undefined);
+    if (context.theme === this.#theme) return;
+    this.#theme = context.theme;
+    this.post({ theme: { 'color-scheme': context.theme } });
+  }
+
+  /** Sends a message to a document without a bridge. Others ignore it. */
+  post(message: object): void {
+    this.#options.iframe.contentWindow?.postMessage(message, this.#peerOrigin);
   }
 
   /** Returns whether the view can still receive messages. */

@@ -4,7 +4,9 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { cancelConfirmation } from '#renderer/platform/design/confirm.tsx';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import {
+  followWindowAppearance,
   installWindowOpenCompat,
+  PAGE_APPEARANCE_PARAMETERS,
   PAGE_CLIENT_NAMESPACE,
 } from '#shared/embedded-apps/page-client.ts';
 import { buildTextOfMessage, forwardMcpAppMessageToChat } from './forward-message.ts';
@@ -115,6 +117,28 @@ test("hands a document's links to the page, except those within it", () => {
       arguments: [url],
     })),
   );
+});
+
+test.each([
+  ['a page with both themes', '', 'light dark', 'zh', 'dark', 'light'],
+  ['a page in one language and one theme', 'en', 'normal', 'en', '', ''],
+])('%s follows the window', (_what, lang, colorScheme, language, first, second) => {
+  const page = document.implementation.createHTMLDocument();
+  page.documentElement.lang = lang;
+  const { style } = page.documentElement;
+  const frame = Object.assign(new EventTarget(), {
+    document: page,
+    location: { search: '?theme=dark&lang=zh' },
+    parent: window,
+    getComputedStyle: () => ({ colorScheme }) as CSSStyleDeclaration,
+  });
+  followWindowAppearance(frame as never, PAGE_APPEARANCE_PARAMETERS);
+  expect(page.documentElement.lang).toBe(language);
+  page.dispatchEvent(new Event('DOMContentLoaded'));
+  expect(style.colorScheme ?? '').toBe(first);
+  const data = { theme: { 'color-scheme': 'light' } };
+  frame.dispatchEvent(new MessageEvent('message', { data, source: window }));
+  expect(style.colorScheme ?? '').toBe(second);
 });
 
 test('offers the window as the largest size while the frame has none', () => {
