@@ -68,6 +68,10 @@ export const pageTexts = {
     en: 'The package is damaged or is not the workbench that was offered. Nothing has been changed.',
     zh: '安装包已损坏，或与所提供的工作台不符。未作任何更改。',
   },
+  'workbenchMarket.failure.file': {
+    en: 'This workbench could not be installed. Nothing has been changed.',
+    zh: '无法安装该工作台。未作任何更改。',
+  },
   'workbenchMarket.failure.changed': {
     en: 'The offer has changed in the meantime. Look at it again and retry.',
     zh: '市场中的内容已更新，请重新查看后再试。',

@@ -67,7 +67,7 @@ export async function resolveDeclaredPath(
   try {
     await resolveIdentityWorkbenchPackagePath(packageRoot, declared);
   } catch (cause) {
-    throw invalidDeclaredPath(cause);
+    throw invalidDeclaredPath(cause, declared);
   }
   return resolved;
 }
@@ -81,7 +81,9 @@ function invalidPath(): CodedError {
   return new CodedError('VADAVOR_PACKAGE_PATH_INVALID');
 }
 
-function invalidDeclaredPath(cause?: unknown): CodedError {
-  const message = 'Workbench package contains invalid declared path';
+/** Authors see the message, so it names the file that is missing. */
+function invalidDeclaredPath(cause?: unknown, missing?: string): CodedError {
+  const text = 'Workbench package contains invalid declared path';
+  const message = missing ? `${text}: ${missing}` : text;
   return new CodedError('INVALID_WORKBENCH_PACKAGE', { message, cause });
 }

@@ -35,7 +35,8 @@ interface Deps {
   now?: () => number;
 }
 
-const backoff = { firstMs: 60_000, maxMs: 6 * 60 * 60_000 };
+/** The market is asked only while a user looks at it, who may press "Try again" at any time. */
+const backoff = { firstMs: 2000, maxMs: 30_000 };
 const maxRetryAfterMs = 24 * 60 * 60_000;
 
 /** Knows which installed packages the market offers in a newer version. */
