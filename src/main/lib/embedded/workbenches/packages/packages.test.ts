@@ -52,7 +52,7 @@ test('each identity has its own packages, and a broken one does not hide the oth
     expect(registry.list().map(({ manifest }) => manifest.id)).toEqual(['copy', 'cut', 'old']);
     writePackage(path.join(root, 'copy'), { 'manifest.json': '{' });
     await registry.refresh();
-    expect(registry.findByServerName('notes')?.manifest.id).toBe('notes');
+    expect(registry.get('notes')?.mcpServerName).toBe('notes');
     expect(await loadVadavorPackageContents('notes')).toEqual({
       systemPrompt: 'Use notes.',
       agents: { checker: { description: 'Checks notes', prompt: 'Check them.' } },

@@ -16,6 +16,7 @@ import {
 } from './manifest.ts';
 import { getDiscoveryRoots, isSafeVadavorId } from './paths.ts';
 import { ensureIdentityVadavorReady } from './install/recovery.ts';
+import { getWorkbenchRuntime } from './runtime-port.ts';
 import type {
   WorkbenchManifest,
   WorkbenchPackage,
@@ -65,10 +66,6 @@ class PackageRegistry implements WorkbenchRegistry {
     return this.#packages.get(vadavorId);
   }
 
-  findByServerName(serverName: string): WorkbenchPackage | undefined {
-    return this.list().find(({ mcpServerName }) => mcpServerName === serverName);
-  }
-
   list(): readonly WorkbenchPackage[] {
     return Array.from(this.#packages.values());
   }
@@ -81,7 +78,7 @@ class PackageRegistry implements WorkbenchRegistry {
     this.#changes.emit();
   }
 
-  /** Throws if the package is not installed. */
+  /** Ends a package that is switched off. Throws if the package is not installed. */
   async setEnabled(vadavorId: string, enabled: boolean): Promise<void> {
     await this.init();
     if (!this.get(vadavorId)) throw new CodedError('VADAVOR_NOT_INSTALLED');
@@ -90,6 +87,8 @@ class PackageRegistry implements WorkbenchRegistry {
       return { ...rest, disabled: enabled ? others : [...others, vadavorId] };
     });
     await this.refresh();
+    if (enabled) return;
+    await getWorkbenchRuntime()?.teardownVadavorRuntime(vadavorId, { clearPersistedState: false });
   }
 
   /** Stores what the market allows a package that is being installed, or forgets a package that was removed. */

@@ -83,7 +83,6 @@ export interface WorkbenchRegistry {
   /** Finds the packages, unless that has been done. Cheap afterwards. */
   init(): Promise<void>;
   get(vadavorId: string): WorkbenchPackage | undefined;
-  findByServerName(serverName: string): WorkbenchPackage | undefined;
   list(): readonly WorkbenchPackage[];
   /** Reads the packages again. */
   refresh(): Promise<void>;

@@ -9,7 +9,9 @@ import {
 } from 'node:fs';
 import path from 'node:path';
 import { promisify } from 'node:util';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { pathManager } from '#main/lib/data/paths/path-manager.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { WorkbenchInstallProgress } from '#shared/workbenches/records.ts';
@@ -18,6 +20,7 @@ import { temporaryDirectory } from '#test/temporary.ts';
 import { readWorkbenchPackage } from '../manifest.ts';
 import { getExternalRovodizeDir, stagingRootOf } from '../paths.ts';
 import { workbenchRegistry as registry } from '../registry.ts';
+import { connectWorkbenchRuntime } from '../runtime-port.ts';
 import {
   samplePackage,
   useWorkbenchHome,
@@ -165,6 +168,50 @@ test('removing keeps the package if its data cannot be deleted, and a linked fol
     expect(existsSync(path.join(linked, 'manifest.json'))).toBe(true);
   }, 'third'));
 
+test('a package never takes the place or the rights of another one', () =>
+  runWithTestIdentity(async () => {
+    const origins = ['https://crm.example'];
+    const seen: unknown[] = [];
+    let isBroken = false;
+    const { install } = openInstaller({
+      // The application may be killed here, and then the next start finds this.
+      async teardownVadavorRuntime() {
+        await registry.refresh();
+        const { manifest, allowedOrigins } = registry.get('notes') ?? {};
+        seen.push([manifest?.version, allowedOrigins]);
+      },
+      async activate() {
+        if (isBroken) throw new Error('does not start');
+      },
+    });
+    await install();
+    registry.setAllowedOrigins('notes', origins);
+    await registry.refresh();
+    isBroken = true;
+    await expect(install({ version: '1.5.0' })).rejects.toThrow('does not start');
+    expect(registry.get('notes')?.allowedOrigins).toEqual(origins);
+    isBroken = false;
+    await install({ version: '2.0.0' });
+    expect(seen.at(-1)).toEqual(['2.0.0', []]);
+
+    const other = { mcp: undefined, ui: undefined };
+    // Some file systems take both for the same folder.
+    await expect(install({ id: 'Notes', ...other })).rejects.toThrow('already uses');
+    writePackage(path.join(getExternalRovodizeDir(), 'mine'), samplePackage({ id: 'x', ...other }));
+    await registry.refresh();
+    await expect(install({ id: 'mine', ...other })).rejects.toThrow('already uses');
+    expect(registry.get('x')).toBeDefined();
+  }, 'fifth'));
+
+test('a package that is switched off ends', () =>
+  runWithTestIdentity(async () => {
+    await openInstaller().install();
+    const teardownVadavorRuntime = vi.fn<WorkbenchRuntimePort['teardownVadavorRuntime']>();
+    onTestFinished(connectWorkbenchRuntime({ teardownVadavorRuntime }));
+    await registry.setEnabled('notes', false);
+    expect(teardownVadavorRuntime).toHaveBeenCalledWith('notes', { clearPersistedState: false });
+  }, 'sixth'));
+
 test('an update that is killed at any moment leaves one whole version', async () => {
   const moments = {
     'before:1': '1.0.0',
@@ -185,13 +232,26 @@ test('an update that is killed at any moment leaves one whole version', async ()
     await expect(promisify(execFile)(process.execPath, args)).rejects.toMatchObject({
       signal: 'SIGKILL',
     });
-    await recoverInterruptedSwaps(root, log);
+    await recoverInterruptedSwaps(root, null, log);
     expect(listFiles(target)).toEqual(listFiles(next));
     expect([readdirSync(root), readdirSync(stagingRootOf(root))]).toEqual([['notes'], []]);
     return [killAt, (await readWorkbenchPackage(target)).manifest.version];
   });
   expect(Object.fromEntries(await Promise.all(outcomes))).toEqual(moments);
 }, 60_000);
+
+test('a removal that was cut off is finished, so that no later package finds the data', () =>
+  runWithTestIdentity(async () => {
+    openTestDatabase();
+    const { identityKey } = requireChatIdentityScope();
+    const { userDataPath } = pathManager.getIdentityWorkbenchRoots(identityKey);
+    const staged = path.join(stagingRootOf(getExternalRovodizeDir()), 'notes');
+    writePackage(path.join(staged, 'removed'), samplePackage());
+    writePackage(userDataPath, { 'notes/records.db': '', 'other/records.db': '' });
+    await registry.init();
+    expect(registry.list()).toEqual([]);
+    expect([readdirSync(userDataPath), existsSync(staged)]).toEqual([['other'], false]);
+  }, 'seventh'));
 
 test('a busy directory is renamed after a while, and other failures are final', async () => {
   const failures = ['EBUSY', 'EPERM'];

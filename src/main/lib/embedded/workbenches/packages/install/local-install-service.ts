@@ -3,13 +3,13 @@ import { lstat, mkdir, rename, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { unpackZip } from '#main/lib/system/unpack.ts';
-import { CodedError, hasErrorCode } from '#shared/errors.ts';
+import { CodedError, errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { captureVadavorInstallOwner, type VadavorInstallOwner } from '../install-owner.ts';
 import { readExtractedVadavorManifest, readWorkbenchPackage } from '../manifest.ts';
 import { getExternalRovodizeDir } from '../paths.ts';
 import { HOST_VADAVOR_PACKAGES, type workbenchRegistry } from '../registry.ts';
-import type { WorkbenchRuntimePort } from '../types.ts';
+import type { WorkbenchPackage, WorkbenchRuntimeConfig, WorkbenchRuntimePort } from '../types.ts';
 import type { VadavorInstallLock } from './install-lock.ts';
 import { toInstallErrorCode, type trackVadavorInstallOutcome } from './install-outcome.ts';
 import {
@@ -45,6 +45,8 @@ interface ZipRequest {
   taskId?: string;
   /** What the market allows the package. Files from elsewhere are allowed nothing. */
   allowedOrigins?: readonly string[];
+  /** The version that the market has promised. */
+  version?: string;
 }
 
 interface InstalledVersion {
@@ -135,7 +137,7 @@ export class VadavorLocalInstallService {
   }
 
   async #install(
-    { vadavorId, zipPath, allowedOrigins = [] }: ZipRequest,
+    { vadavorId, zipPath, allowedOrigins = [], version: promised }: ZipRequest,
     reporter: InstallProgressReporter,
     owner: VadavorInstallOwner,
   ): Promise<InstalledVersion> {
@@ -148,14 +150,15 @@ export class VadavorLocalInstallService {
     const staged = stagePackage(getExternalRovodizeDir(), target);
     reporter.reportPhase('extract', 0);
     return this.#withExtracted(zipPath, async (packageDir, { id, version }) => {
-      if (id !== vadavorId) throw new CodedError('VADAVOR_ID_MISMATCH');
+      const isPromised = !promised || !version || version === promised;
+      if (id !== vadavorId || !isPromised) throw new CodedError('VADAVOR_ID_MISMATCH');
       reporter.attachVadavorId(id);
       reporter.reportPhase('extract', 100);
       // A package that could not be used must not replace one that works.
       const { config } = await readWorkbenchPackage(packageDir);
-      const other = config.mcp && registry.findByServerName(config.mcp.serverName);
-      if (other && other.manifest.id !== id) {
-        const message = `${other.manifest.name} already uses the server name ${other.mcpServerName}`;
+      const other = findRival(registry.list(), config, target);
+      if (other) {
+        const message = `${other.manifest.name} already uses the id, the folder or the server name`;
         throw new CodedError('INVALID_WORKBENCH_PACKAGE', { message });
       }
       owner.assertCurrent();
@@ -167,7 +170,16 @@ export class VadavorLocalInstallService {
         await stop();
         await this.#activate(id, allowedOrigins, owner);
       };
-      await swapPackage(packageDir, staged, activate, this.#swapDeps(owner));
+      const previous = installed?.allowedOrigins;
+      // If the application is killed now, either version may start next. Neither may have the rights of the other.
+      const common = previous?.filter((origin) => allowedOrigins.includes(origin)) ?? [];
+      registry.setAllowedOrigins(id, common);
+      try {
+        await swapPackage(packageDir, staged, activate, this.#swapDeps(owner));
+      } catch (error) {
+        await this.#restoreOrigins(id, previous);
+        throw error;
+      }
       reporter.reportPhase('install', 100);
       return {
         vadavorId: id,
@@ -183,18 +195,24 @@ export class VadavorLocalInstallService {
     owner: VadavorInstallOwner,
   ): Promise<void> {
     const { registry, getRuntime } = this.#deps;
-    const previous = registry.get(vadavorId)?.allowedOrigins;
     registry.setAllowedOrigins(vadavorId, allowedOrigins);
+    await registry.refresh();
+    owner.assertCurrent();
+    const active = registry.get(vadavorId);
+    if (!active) throw new CodedError('INVALID_WORKBENCH_PACKAGE');
+    await getRuntime()?.activate?.(active.config);
+    owner.assertCurrent();
+  }
+
+  /** Never rejects: the caller reports why the installation has failed. */
+  async #restoreOrigins(vadavorId: string, origins: readonly string[] | undefined): Promise<void> {
+    const { registry, log } = this.#deps;
     try {
+      registry.setAllowedOrigins(vadavorId, origins);
       await registry.refresh();
-      owner.assertCurrent();
-      const active = registry.get(vadavorId);
-      if (!active) throw new CodedError('INVALID_WORKBENCH_PACKAGE');
-      await getRuntime()?.activate?.(active.config);
-      owner.assertCurrent();
     } catch (error) {
-      registry.setAllowedOrigins(vadavorId, previous);
-      throw error;
+      const fields = { vadavorId, error: errorMessage(error) };
+      log.warn('Failed to restore the origins of a workbench package', fields);
     }
   }
 
@@ -269,6 +287,21 @@ export class VadavorLocalInstallService {
     const { log, registry } = this.#deps;
     return { log, assertOwner: () => owner.assertCurrent(), refresh: () => registry.refresh() };
   }
+}
+
+/** Returns another package that would be replaced or hidden. Some file systems ignore the case of names. */
+function findRival(
+  packages: readonly WorkbenchPackage[],
+  { vadavorId, mcp }: WorkbenchRuntimeConfig,
+  target: string,
+): WorkbenchPackage | undefined {
+  const folder = target.toLowerCase();
+  return packages.find(({ manifest: { id }, directory, mcpServerName }) => {
+    if (id === vadavorId) return false;
+    const isSameName = id.toLowerCase() === vadavorId.toLowerCase();
+    const isSameServer = mcp !== undefined && mcpServerName === mcp.serverName;
+    return isSameName || isSameServer || directory.toLowerCase() === folder;
+  });
 }
 
 function isModeManaged(vadavorId: string): boolean {

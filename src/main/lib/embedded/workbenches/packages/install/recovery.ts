@@ -1,5 +1,6 @@
 import { readdir, rename, rm } from 'node:fs/promises';
 import path from 'node:path';
+import { pathManager } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { pathExists } from '#main/lib/system/path-exists.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -7,7 +8,6 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import { captureVadavorInstallOwner } from '../install-owner.ts';
 import { readExtractedVadavorManifest } from '../manifest.ts';
 import { getExternalRovodizeDir, stagingRootOf } from '../paths.ts';
-import { getWorkbenchRuntime } from '../runtime-port.ts';
 import { stagePackage } from './package-swap.ts';
 
 const log = createCategoryLogger('WorkbenchInstall');
@@ -22,7 +22,9 @@ export async function ensureIdentityVadavorReady(): Promise<void> {
   const root = getExternalRovodizeDir();
   let recovery = recoveries.get(root);
   if (!recovery) {
-    recovery = recoverInterruptedSwaps(root, log);
+    const { scope } = owner;
+    const data = scope && pathManager.getIdentityWorkbenchRoots(scope.identityKey).userDataPath;
+    recovery = recoverInterruptedSwaps(root, data, log);
     recoveries.set(root, recovery);
     recovery.catch(() => recoveries.delete(root));
   }
@@ -30,9 +32,13 @@ export async function ensureIdentityVadavorReady(): Promise<void> {
   owner.assertCurrent();
 }
 
-/** Brings a package back whose update was cut off before the new version was in place, and deletes what is left over. */
+/**
+ * Brings a package back whose update was cut off before the new version was in place, and deletes what is left over. A
+ * package whose removal was cut off also loses what it has stored below `dataRoot`.
+ */
 export async function recoverInterruptedSwaps(
   installRoot: string,
+  dataRoot: string | null,
   logger: Pick<CategoryLogger, 'info' | 'warn'>,
 ): Promise<void> {
   const stagingRoot = stagingRootOf(installRoot);
@@ -42,24 +48,24 @@ export async function recoverInterruptedSwaps(
       if (await pathExists(staged.previous)) {
         await rename(staged.previous, staged.target);
         logger.info('Restored a workbench package after an interrupted update', { name });
-      } else if (await pathExists(staged.removed)) {
-        await clearRemoved(staged.removed, logger);
+      } else if (dataRoot !== null && (await pathExists(staged.removed))) {
+        await deleteData(staged.removed, dataRoot, logger);
       }
     }
     await rm(staged.directory, { recursive: true, force: true, maxRetries: 3 });
   }
 }
 
-async function clearRemoved(
+async function deleteData(
   directory: string,
+  dataRoot: string,
   logger: Pick<CategoryLogger, 'warn'>,
 ): Promise<void> {
   try {
     const { id } = await readExtractedVadavorManifest(directory, 'VADAVOR_ZIP_INVALID', logger);
-    await getWorkbenchRuntime()?.teardownVadavorRuntime(id, { clearPersistedState: true });
+    await rm(path.join(dataRoot, id), { recursive: true, force: true, maxRetries: 3 });
   } catch (error) {
-    logger.warn('Failed to clear the data of a removed workbench package', {
-      error: errorMessage(error),
-    });
+    const fields = { error: errorMessage(error) };
+    logger.warn('Failed to clear the data of a removed workbench package', fields);
   }
 }
