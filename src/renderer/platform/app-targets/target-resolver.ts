@@ -15,6 +15,8 @@ export interface AppTargetBinding {
   readonly preparation: 'ready' | 'enable-required' | 'install-required';
   /** Selects the dialog that asks for the installation, and says what it offers. */
   readonly confirmation?: { readonly type: string; readonly payload: unknown };
+  /** Fetches what `prepare` needs while the user decides. Disposing it drops that. */
+  readonly stage?: () => Dispose;
   /** Enables or installs the target. Returns what stands beside the task, or the workbench that it works with. */
   readonly prepare: (options?: PrepareOptions) => Promise<PreparedTarget>;
 }

@@ -1,10 +1,11 @@
+import type { Dispose } from '#shared/async/disposable.ts';
 import { readFeatureFlag } from '#shared/feature-flags.ts';
 import { workbenchesFlag } from '#shared/workbenches/flag.ts';
 import type { InstalledWorkbench, OfferedWorkbench } from '#shared/workbenches/records.ts';
 import { useRpc } from '../identity/page-context.ts';
 import { useLocalized } from '../market/localized.ts';
 import type { AppTargetBinding, AppTargetProvider, PrepareOptions } from './target-resolver.ts';
-import { useDeskComponentDownload } from './workbench-download.ts';
+import { StagedInstallation } from './workbench-download.ts';
 
 export interface WorkbenchOperations {
   readonly listInstalled: () => Promise<readonly InstalledWorkbench[]>;
@@ -12,12 +13,14 @@ export interface WorkbenchOperations {
   readonly queryMarket: (id: string) => Promise<OfferedWorkbench | undefined>;
   readonly enable: (id: string) => Promise<unknown>;
   readonly install: (item: OfferedWorkbench, options: PrepareOptions) => Promise<void>;
+  /** Begins the download before the user has agreed. */
+  readonly stage?: (item: OfferedWorkbench) => Dispose;
   readonly nameOf: (workbench: { name: string; nameZh?: string }) => string;
 }
 
 /** Finds workbenches among the installed ones and in the market. */
 export function createWorkbenchTargetProvider(operations: WorkbenchOperations): AppTargetProvider {
-  const { listInstalled, queryMarket, enable, install, nameOf } = operations;
+  const { listInstalled, queryMarket, enable, install, stage, nameOf } = operations;
   const bind = (
     id: string,
     workbench: { name: string; nameZh?: string },
@@ -51,7 +54,11 @@ export function createWorkbenchTargetProvider(operations: WorkbenchOperations): 
       const binding = bind(id, item, 'install-required', (options) => install(item, options));
       return {
         type: 'matched',
-        binding: { ...binding, confirmation: { type: 'workbench', payload: item } },
+        binding: {
+          ...binding,
+          confirmation: { type: 'workbench', payload: item },
+          ...(stage && { stage: () => stage(item) }),
+        },
       };
     },
   };
@@ -61,7 +68,7 @@ export function createWorkbenchTargetProvider(operations: WorkbenchOperations): 
 export function useWorkbenchTargets(): AppTargetProvider {
   const { workbenches, settings } = useRpc();
   const localized = useLocalized();
-  const download = useDeskComponentDownload();
+  const installation = new StagedInstallation(workbenches);
   const provider = createWorkbenchTargetProvider({
     listInstalled: () => workbenches.getAll.query({ waitForDiscovery: true }),
     async queryMarket(id) {
@@ -71,7 +78,8 @@ export function useWorkbenchTargets(): AppTargetProvider {
     },
     enable: (id) => workbenches.setEnabled.mutate({ vadavorId: id, enabled: true }),
     install: (item, { signal, onProgress }) =>
-      download(item, { signal, onProgress: ({ percent }) => onProgress?.(percent) }),
+      installation.install(item, { signal, onProgress: ({ percent }) => onProgress?.(percent) }),
+    stage: installation.begin,
     nameOf: ({ name, nameZh }) => localized(name, nameZh),
   });
   return {

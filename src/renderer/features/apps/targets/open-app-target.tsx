@@ -5,12 +5,15 @@ import {
   type AppTargetBinding,
   AppTargetResolver,
 } from '#renderer/platform/app-targets/target-resolver.ts';
+import { workbenchFailures } from '#renderer/platform/app-targets/workbench-failures.ts';
 import { useWorkbenchTargets } from '#renderer/platform/app-targets/workbench-target.ts';
 import { findDeskContribution } from '#renderer/platform/app-views/module-state.ts';
 import { hasLaunchAtom } from '#renderer/platform/app-views/window-launch.ts';
 import { newTaskDraft, useDraft } from '#renderer/platform/composer/draft.ts';
+import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { describeAppAccess } from '#shared/apps/access.ts';
@@ -89,6 +92,7 @@ export function OpenAppTarget({ appId, prompt, onDone }: OpenAppTargetProps) {
   useEffect(() => begin(), [appId]);
 
   const found = resolution.data?.type === 'resolved' ? resolution.data.binding : undefined;
+  useEffect(() => found?.stage?.(), [found]);
   const binding = found?.preparation === 'ready' && !preparation.isError ? undefined : found;
   return (
     <TargetDialog
@@ -100,7 +104,7 @@ export function OpenAppTarget({ appId, prompt, onDone }: OpenAppTargetProps) {
             : 'waiting',
         binding,
         preparationProgress: progress,
-        ...(preparation.isError && { error: appFailureText(preparation.error) }),
+        ...(preparation.isError && { error: describeFailure(preparation.error) }),
       }}
       renderers={{ [nkappTargetType]: InstallConfirmation }}
       onConfirm={() => binding && open(binding)}
@@ -110,6 +114,11 @@ export function OpenAppTarget({ appId, prompt, onDone }: OpenAppTargetProps) {
       }}
     />
   );
+}
+
+function describeFailure(error: unknown): string {
+  const isOfWorkbench = (readFailureCode(error) ?? '') in workbenchFailures;
+  return isOfWorkbench ? failureText(error, workbenchFailures) : appFailureText(error);
 }
 
 function InstallConfirmation({

@@ -152,23 +152,58 @@ test('a release without a place beside tasks is not installed, and an unknown ap
   expect(start).not.toHaveBeenCalled();
 });
 
-test('a task begins with a workbench that is installed first', async () => {
+test('a workbench is downloaded while the user decides, and installed or dropped then', async () => {
   const offer = { id: appId, name: 'Quotes', version: '1.0.0', installable: true };
-  const { user, start, calls } = await open({
-    'settings.getFeatureFlags': () => ({ [workbenchesFlag.name]: true }),
-    'apps.getDetail'() {
-      throw new Error('app-not-found');
-    },
-    'workbenches.getAll': () => [],
-    'workbenches.queryMarket': () => ({ status: 'fresh', workbenches: [offer] }),
-    'workbenches.onVadavorInstallProgress': () => [],
-    'workbenches.installVadavorFromUrl'({ vadavorId, version }) {
-      calls.push({ vadavorId, version });
-      return {};
-    },
-  });
+  const ask = () =>
+    open({
+      'settings.getFeatureFlags': () => ({ [workbenchesFlag.name]: true }),
+      'apps.getDetail'() {
+        throw new Error('app-not-found');
+      },
+      'workbenches.getAll': () => [],
+      'workbenches.queryMarket': () => ({ status: 'fresh', workbenches: [offer] }),
+      'workbenches.onVadavorInstallProgress': () => [],
+      'workbenches.stageVadavorDownload'({ taskId }) {
+        staged.push(taskId);
+        return { downloadId: taskId };
+      },
+      'workbenches.discardStagedVadavorDownload': ({ downloadId }) => void dropped.push(downloadId),
+      'workbenches.installVadavorFromUrl'({ vadavorId, version, stagedDownloadId }) {
+        installed.push([vadavorId, version, stagedDownloadId]);
+        if (installed.length === 1) throw new Error('VADAVOR_DOWNLOAD_FAILED');
+        if (installed.length === 3) throw new Error('VADAVOR_STAGED_DOWNLOAD_NOT_FOUND');
+        return {};
+      },
+    });
+  const staged: unknown[] = [];
+  const dropped: unknown[] = [];
+  const installed: unknown[] = [];
+  const first = await ask();
   await screen.findByText('“Quotes” has to be installed first.');
-  await user.click(screen.getByRole('button', { name: 'Install' }));
-  await waitFor(() => expect(start).toHaveBeenCalledWith('Begin'));
-  expect(calls).toEqual([{ vadavorId: appId, version: '1.0.0' }]);
+  expect([staged.length, installed.length]).toEqual([1, 0]);
+  await first.user.click(screen.getByRole('button', { name: 'Install' }));
+  await screen.findByText(/^The download has failed/);
+  await first.user.click(screen.getByRole('button', { name: 'Try again' }));
+  await waitFor(() => expect(first.start).toHaveBeenCalledWith('Begin'));
+  expect(installed).toEqual([
+    [appId, '1.0.0', staged[0]],
+    [appId, '1.0.0', undefined],
+  ]);
+  first.unmount();
+
+  // It was kept for a while only.
+  const late = await ask();
+  await late.user.click(await screen.findByRole('button', { name: 'Install' }));
+  await waitFor(() => expect(late.start).toHaveBeenCalledWith('Begin'));
+  expect(installed.slice(2)).toEqual([
+    [appId, '1.0.0', staged[1]],
+    [appId, '1.0.0', undefined],
+  ]);
+  late.unmount();
+
+  const declined = await ask();
+  await screen.findByRole('button', { name: 'Install' });
+  declined.unmount();
+  await waitFor(() => expect(dropped).toEqual(staged));
+  expect(installed).toHaveLength(4);
 });

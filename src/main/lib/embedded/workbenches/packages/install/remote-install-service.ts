@@ -28,8 +28,12 @@ interface StagedDownload {
   reporter: InstallProgressReporter;
   tempDir: string;
   createdAt: number;
-  release?: FreshWorkbench;
-  zipPath?: string;
+  archive: Promise<Archive>;
+}
+
+interface Archive {
+  release: FreshWorkbench;
+  zipPath: string;
 }
 
 interface Digests {
@@ -69,19 +73,10 @@ export class VadavorRemoteInstallService {
     const reporter = await this.#createReporter(taskId, vadavorId);
     return this.#record(vadavorId, reporter, () =>
       lock.run(vadavorId, async () => {
-        const release = await this.#findRelease(vadavorId, version);
         const tempDir = await createTemporaryDirectory('vadavor-remote-install-');
         try {
-          const { downloadUrl, md5, sha256 } = release;
-          const digests = { md5, sha256 };
-          const { zipPath } = await this.downloadZip(
-            downloadUrl,
-            tempDir,
-            reporter,
-            digests,
-            owner,
-          );
-          return await this.#install(release, zipPath, reporter);
+          const archive = await this.#fetch({ vadavorId, version, tempDir }, reporter, owner);
+          return await this.#install(archive, reporter);
         } finally {
           await removeTemporary(tempDir);
         }
@@ -89,7 +84,7 @@ export class VadavorRemoteInstallService {
     );
   }
 
-  /** Downloads a package now, to install it when the user says so. Returns the id of the staged download. */
+  /** Downloads a package while the user decides whether to install it. Returns the id of the staged download. */
   async stageVadavorDownload({
     taskId,
     vadavorId,
@@ -97,35 +92,28 @@ export class VadavorRemoteInstallService {
   }: WorkbenchInstallRequest): Promise<{ downloadId: string }> {
     const owner = captureVadavorInstallOwner();
     const reporter = await this.#createReporter(taskId, vadavorId);
+    const tempDir = await createTemporaryDirectory('vadavor-remote-install-');
+    const key = taskKeyOf(owner, taskId);
     const staged: StagedDownload = {
       status: 'downloading',
       cancelRequested: false,
-      downloadKey: taskKeyOf(owner, taskId),
+      downloadKey: key,
       reporter,
-      tempDir: await createTemporaryDirectory('vadavor-remote-install-'),
+      tempDir,
       createdAt: this.#now(),
+      archive: this.#fetch({ vadavorId, version, tempDir }, reporter, owner),
     };
-    const stagedKey = taskKeyOf(owner, taskId);
-    this.#staged.set(stagedKey, staged);
+    this.#staged.set(key, staged);
     this.#sweep ??= setInterval(() => this.sweepExpiredStagedDownloads(), sweepIntervalMs).unref();
     try {
-      const release = await this.#findRelease(vadavorId, version);
-      const { downloadUrl, md5, sha256 } = release;
-      const digests = { md5, sha256 };
-      const { zipPath } = await this.downloadZip(
-        downloadUrl,
-        staged.tempDir,
-        reporter,
-        digests,
-        owner,
-      );
+      await staged.archive;
       if (staged.cancelRequested) throw new CodedError('VADAVOR_DOWNLOAD_CANCELLED');
-      Object.assign(staged, { status: 'complete', release, zipPath });
+      staged.status = 'complete';
       return { downloadId: taskId };
     } catch (error) {
       reporter.fail(toInstallErrorCode(error));
-      this.#forget(stagedKey);
-      await removeTemporary(staged.tempDir);
+      this.#forget(key);
+      await removeTemporary(tempDir);
       throw error;
     }
   }
@@ -195,23 +183,33 @@ export class VadavorRemoteInstallService {
     return true;
   }
 
+  /** Waits for the download if it is still running. */
   async #installStaged(vadavorId: string, downloadId: string) {
-    const owner = captureVadavorInstallOwner();
-    const key = taskKeyOf(owner, downloadId);
+    const key = taskKeyOf(captureVadavorInstallOwner(), downloadId);
     const staged = this.#staged.get(key);
-    if (!staged?.release || !staged.zipPath) {
-      throw new CodedError('VADAVOR_STAGED_DOWNLOAD_NOT_FOUND');
-    }
-    const { release, zipPath, reporter, tempDir } = staged;
-    if (release.id !== vadavorId) throw new CodedError('VADAVOR_ID_MISMATCH');
-    this.#forget(key);
-    try {
-      return await this.#record(vadavorId, reporter, () =>
-        this.#install(release, zipPath, reporter),
-      );
-    } finally {
-      await removeTemporary(tempDir);
-    }
+    if (!staged) throw new CodedError('VADAVOR_STAGED_DOWNLOAD_NOT_FOUND');
+    const { reporter, tempDir } = staged;
+    return this.#record(vadavorId, reporter, async () => {
+      const archive = await staged.archive;
+      if (archive.release.id !== vadavorId) throw new CodedError('VADAVOR_ID_MISMATCH');
+      if (!this.#forget(key)) throw new CodedError('VADAVOR_STAGED_DOWNLOAD_NOT_FOUND');
+      try {
+        return await this.#install(archive, reporter);
+      } finally {
+        await removeTemporary(tempDir);
+      }
+    });
+  }
+
+  async #fetch(
+    { vadavorId, version, tempDir }: { vadavorId: string; version: string; tempDir: string },
+    reporter: InstallProgressReporter,
+    owner: VadavorInstallOwner,
+  ): Promise<Archive> {
+    const release = await this.#findRelease(vadavorId, version);
+    const { downloadUrl } = release;
+    const { zipPath } = await this.downloadZip(downloadUrl, tempDir, reporter, release, owner);
+    return { release, zipPath };
   }
 
   async #findRelease(vadavorId: string, version: string): Promise<FreshWorkbench> {
@@ -222,9 +220,10 @@ export class VadavorRemoteInstallService {
     throw new CodedError('VADAVOR_PREVIEW_VERSION_CHANGED');
   }
 
-  #install(release: FreshWorkbench, zipPath: string, reporter: InstallProgressReporter) {
-    const { id: vadavorId, allowedOrigins } = release;
-    return this.#deps.local.updateFromLocalZip({ vadavorId, zipPath, allowedOrigins }, reporter);
+  #install({ release, zipPath }: Archive, reporter: InstallProgressReporter) {
+    const { id: vadavorId, version, allowedOrigins } = release;
+    const request = { vadavorId, version, zipPath, allowedOrigins };
+    return this.#deps.local.updateFromLocalZip(request, reporter);
   }
 
   async #createReporter(taskId: string, vadavorId: string): Promise<InstallProgressReporter> {
@@ -272,11 +271,14 @@ export class VadavorRemoteInstallService {
     await removeTemporary(staged.tempDir);
   }
 
-  #forget(key: string): void {
-    this.#staged.delete(key);
-    if (this.#staged.size > 0) return;
-    clearInterval(this.#sweep);
-    this.#sweep = undefined;
+  /** Returns false if the download has been installed or discarded. */
+  #forget(key: string): boolean {
+    const isKnown = this.#staged.delete(key);
+    if (this.#staged.size === 0) {
+      clearInterval(this.#sweep);
+      this.#sweep = undefined;
+    }
+    return isKnown;
   }
 }
 

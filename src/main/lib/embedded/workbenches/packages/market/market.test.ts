@@ -5,6 +5,7 @@ import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { DownloadManager } from '#main/lib/host-tools/runtimes/downloads/download-manager.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { effectiveWorkbenchesPath } from '#shared/workbenches/market.ts';
+import type { WorkbenchInstallProgress } from '#shared/workbenches/records.ts';
 import { signInTestAccount } from '#test/account.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
@@ -52,10 +53,12 @@ async function openMarket() {
   };
   const local = new VadavorLocalInstallService(deps);
   let change = (offer: FreshWorkbench): FreshWorkbench => offer;
+  let passedMs = 0;
   const remote = new VadavorRemoteInstallService({
     ...deps,
     local,
     downloads: new DownloadManager({ log }),
+    now: () => passedMs,
     async findRelease(id) {
       const { workbenches } = await market.fetchAllAvailableWorkbenches();
       return change(workbenches.find((offer) => offer.id === id)!);
@@ -67,7 +70,9 @@ async function openMarket() {
     market,
     remote,
     local,
+    hub: deps.hub,
     alter: (next: typeof change) => void (change = next),
+    wait: (ms: number) => void (passedMs += ms),
     run: <Result>(work: () => Promise<Result>) => runWithChatIdentityScope(scope!, work),
   };
 }
@@ -111,7 +116,7 @@ test('the shipped workbench is installed from the market, and a newer version is
 });
 
 test('a download that was altered, redirected elsewhere or cancelled installs nothing', async () => {
-  const { remote, alter, run } = await openMarket();
+  const { remote, hub, alter, wait, run } = await openMarket();
   await run(async () => {
     const request = { vadavorId: sampleId, version: '1.0.0' };
     const install = (taskId: string) => remote.installVadavorFromUrl({ taskId, ...request });
@@ -119,10 +124,14 @@ test('a download that was altered, redirected elsewhere or cancelled installs no
       [{ sha256: '0'.repeat(64) }, 'VADAVOR_DOWNLOAD_FAILED'],
       [{ downloadUrl: 'http://apps.nuvikwork.test/x.zip' }, 'VADAVOR_DOWNLOAD_URL_INVALID'],
       [{ downloadUrl: 'https://127.0.0.1/x.zip' }, 'VADAVOR_DOWNLOAD_URL_INVALID'],
+      // It would be offered as an update for ever.
+      [{ version: '3.0.0' }, 'VADAVOR_ID_MISMATCH'],
     ];
     for (const [part, error] of altered) {
       alter((offer) => ({ ...offer, ...part }));
-      await expect(install(error)).rejects.toThrow(error);
+      const version = part.version ?? request.version;
+      const installed = remote.installVadavorFromUrl({ taskId: error, ...request, version });
+      await expect(installed).rejects.toThrow(error);
     }
     alter((offer) => offer);
     remote.cancelInstallDownload('cancelled');
@@ -130,10 +139,29 @@ test('a download that was altered, redirected elsewhere or cancelled installs no
     await registry.refresh();
     expect(registry.list()).toEqual([]);
 
-    const { downloadId } = await remote.stageVadavorDownload({ taskId: 'later', ...request });
+    const stage = () => remote.stageVadavorDownload({ taskId: 'later', ...request });
     const installStaged = () =>
-      remote.installVadavorFromUrl({ taskId: 'x', ...request, stagedDownloadId: downloadId });
-    await installStaged();
+      remote.installVadavorFromUrl({ taskId: 'x', ...request, stagedDownloadId: 'later' });
+    await stage();
+    await remote.discardStagedVadavorDownload({ downloadId: 'later' });
+    await expect(installStaged()).rejects.toThrow('VADAVOR_STAGED_DOWNLOAD_NOT_FOUND');
+    await stage();
+    const events: WorkbenchInstallProgress[] = [];
+    hub.subscribe((event) => events.push(event));
+    wait(30 * 60_000);
+    remote.sweepExpiredStagedDownloads();
+    expect(events.at(-1)).toMatchObject({ taskId: 'later', error: 'VADAVOR_DOWNLOAD_CANCELLED' });
+    await expect(installStaged()).rejects.toThrow('VADAVOR_STAGED_DOWNLOAD_NOT_FOUND');
+    // The user may agree before the download has ended.
+    const isStaged = new Promise<void>((resolve) => {
+      alter((offer) => {
+        resolve();
+        return offer;
+      });
+    });
+    const staging = stage();
+    await isStaged;
+    await Promise.all([staging, installStaged()]);
     expect(registry.get(sampleId)).toBeDefined();
     await expect(installStaged()).rejects.toThrow('VADAVOR_STAGED_DOWNLOAD_NOT_FOUND');
   });
@@ -190,7 +218,7 @@ test('checks that fail are put off for longer each time, until one succeeds', ()
       now: () => now,
     });
     for (const _ of [1, 2, 3]) updates.recordFailure(['notes', 'notes']);
-    now = 4 * 60_000 - 1;
+    now = 4 * 2000 - 1;
     expect(updates.isDue('notes')).toBe(false);
     now += 1;
     expect(updates.isDue('notes')).toBe(true);
