@@ -8,9 +8,11 @@ import {
   type ConfinedWorker,
   startConfinedWorker,
 } from '#platform/confined-worker/confined-worker.ts';
-import { waitAtMost } from '#shared/async/deadline.ts';
+import { untilAborted } from '#shared/async/abort.ts';
+import { longestTimerMs, waitAtMost } from '#shared/async/deadline.ts';
 import { CodedError, errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { GuestSecurityPolicy } from '../packages/types.ts';
+import { compileHookMatcher } from './sdk-hooks.ts';
 
 /** Serves what the code of a package asks for. */
 export type RuntimeHost = (method: string, params: unknown) => unknown;
@@ -34,6 +36,48 @@ export interface RunnerOptions {
 const teardownMs = 3000;
 const exitMs = 3000;
 const maxErrorLength = 2000;
+
+/** Limits how long a request may take. The time in which the user is being asked does not count. */
+export class RequestClock {
+  readonly #timeout = new AbortController();
+  #timer: NodeJS.Timeout | undefined;
+  #leftMs: number;
+  #startedAt = 0;
+  #questions = 0;
+
+  constructor(timeoutMs: number) {
+    this.#leftMs = timeoutMs;
+    this.#start();
+  }
+
+  /** Aborts when the time is up. */
+  get signal(): AbortSignal {
+    return this.#timeout.signal;
+  }
+
+  async pauseWhile<Answer>(question: () => Promise<Answer>): Promise<Answer> {
+    if (this.#questions === 0) {
+      this.stop();
+      this.#leftMs -= performance.now() - this.#startedAt;
+    }
+    this.#questions += 1;
+    try {
+      return await question();
+    } finally {
+      this.#questions -= 1;
+      if (this.#questions === 0) this.#start();
+    }
+  }
+
+  stop(): void {
+    clearTimeout(this.#timer);
+  }
+
+  #start(): void {
+    this.#startedAt = performance.now();
+    this.#timer = setTimeout(() => this.#timeout.abort(), this.#leftMs).unref();
+  }
+}
 
 /** The process in which the code of one workbench package runs. A new process needs a new runner. */
 export class VadavorIsolatedRuntimeRunner {
@@ -83,6 +127,8 @@ export class VadavorIsolatedRuntimeRunner {
       const offer = await this.#waitForReady();
       this.#options.assertCurrent();
       const checked = workbenchOfferSchema.parse(offer);
+      // An invalid one would fail every tool call.
+      for (const { matcher } of checked.hooks) compileHookMatcher(matcher);
       this.#isReady = true;
       return checked;
     } catch (error) {
@@ -94,7 +140,7 @@ export class VadavorIsolatedRuntimeRunner {
   async #waitForReady(): Promise<unknown> {
     const { startupTimeoutMs } = this.#options.limits;
     try {
-      return await this.request('runtime.ensure', null, startupTimeoutMs);
+      return await this.request('runtime.ensure', null, new RequestClock(startupTimeoutMs));
     } catch (error) {
       if (hasErrorCode(error, 'INVOCATION_TIMEOUT')) {
         throw new CodedError('ENSURE_RUNTIME_TIMEOUT', {
@@ -110,20 +156,22 @@ export class VadavorIsolatedRuntimeRunner {
   async request<Method extends keyof WorkbenchRequests>(
     method: Method,
     params: WorkbenchRequests[Method],
-    timeoutMs = this.#options.limits.toolTimeoutMs,
+    clock = new RequestClock(this.#options.limits.toolTimeoutMs),
     onTimeout?: () => void,
   ): Promise<unknown> {
     const worker = this.#worker;
     if (!worker) throw new Error('Isolated runtime is not running');
     try {
-      return await worker.peer.call(method, params, timeoutMs);
+      return await untilAborted(worker.peer.call(method, params, longestTimerMs), clock.signal);
     } catch (error) {
       // Its connection closes first. Whoever calls again must get a new process.
       if (hasErrorCode(error, 'WORKER_EXITED')) await waitAtMost(exitMs, worker.exited);
-      if (!hasErrorCode(error, 'INVOCATION_TIMEOUT') || method === 'runtime.ensure') throw error;
+      if (!clock.signal.aborted) throw error;
       onTimeout?.();
       const message = `Isolated runtime request timeout: ${method}`;
       throw new CodedError('INVOCATION_TIMEOUT', { message });
+    } finally {
+      clock.stop();
     }
   }
 
@@ -143,7 +191,10 @@ export class VadavorIsolatedRuntimeRunner {
     const worker = this.#worker;
     if (!worker) return;
     // Code that has not even started cannot have anything to put away.
-    if (this.#isReady) await this.request('runtime.teardown', null, teardownMs).catch(() => {});
+    if (this.#isReady) {
+      const clock = new RequestClock(teardownMs);
+      await this.request('runtime.teardown', null, clock).catch(() => {});
+    }
     this.#worker = undefined;
     worker.stop();
     let hasExited = false;

@@ -13,6 +13,7 @@ import type { WorkbenchPackage } from '../packages/types.ts';
 import { bindMessageWorkspace } from './message-workspace.ts';
 import type { PackageProcess } from './package-process.ts';
 import { readPackageDocument } from './static-ui.ts';
+import type { ActiveWorkbench } from './types.ts';
 
 interface Options {
   readonly scope: LocalIdentityScope;
@@ -94,8 +95,21 @@ export function createPackageClient(options: Options): PoolClient {
   };
 }
 
-/** Returns the name by which engines call a tool of a package. */
-export function toEngineToolName(
+/** Returns a function that finds a package's own name of a tool by the name that engines use. */
+export function createToolNameLookup({
+  client: { name, displayName },
+  offer,
+}: Pick<ActiveWorkbench, 'client' | 'offer'>): (toolName: string) => string | undefined {
+  const names = offer.tools.flatMap((tool) => [
+    [toEngineToolName({ name, displayName }, tool.name), tool.name] as const,
+    // While something else is displayed under the same name, the name of the server takes its place.
+    [toEngineToolName({ name }, tool.name), tool.name] as const,
+  ]);
+  const known = new Map(names);
+  return (toolName) => known.get(toolName);
+}
+
+function toEngineToolName(
   client: Pick<PoolClient, 'name' | 'displayName'>,
   toolName: string,
 ): string {

@@ -5,9 +5,12 @@ import type {
   WorkbenchOffer,
   WorkbenchRequests,
 } from '#platform/app-runtime/workbench/protocol.ts';
+import { untilAborted } from '#shared/async/abort.ts';
+import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { GuestSecurityPolicy } from '../packages/types.ts';
 import {
+  RequestClock,
   type RunnerOptions,
   type RuntimeHost,
   VadavorIsolatedRuntimeRunner,
@@ -27,6 +30,8 @@ export interface ActiveCall {
   readonly input: Record<string, unknown>;
   readonly signal: AbortSignal;
   readonly onProgress?: (chunk: unknown) => void;
+  /** Applies if it is shorter than the time that every call has. */
+  readonly timeoutMs?: number;
 }
 
 export interface PackageIdentity {
@@ -69,7 +74,8 @@ const confirmationSchema = callIdSchema.extend({ payload: z.unknown() });
 export class PackageProcess {
   readonly #options: Options;
   readonly #logs: VadavorLogIngress;
-  readonly #calls = new Map<string, ActiveCall>();
+  readonly #calls = new Map<string, { call: ActiveCall; clock: RequestClock }>();
+  readonly #questions = new KeyedMutex();
   #running: { runner: VadavorIsolatedRuntimeRunner; offer: Promise<WorkbenchOffer> } | undefined;
   #records: AppRecords | undefined;
   #idle: NodeJS.Timeout | undefined;
@@ -96,18 +102,19 @@ export class PackageProcess {
     params: Omit<WorkbenchRequests[Method], 'callId'>,
     call: ActiveCall,
   ): Promise<unknown> {
-    const { signal } = call;
+    const { signal, timeoutMs = Infinity } = call;
     signal.throwIfAborted();
-    const { runner } = await this.#ensure();
     const callId = randomUUID();
-    const cancel = (): void => runner.cancel(callId, signal.reason);
-    this.#calls.set(callId, call);
-    signal.addEventListener('abort', cancel, { once: true });
+    let cancel = (): void => {};
     try {
+      const { runner } = await untilAborted(this.#ensure(), signal);
+      cancel = () => runner.cancel(callId, signal.reason);
+      signal.addEventListener('abort', cancel, { once: true });
+      const { toolTimeoutMs } = this.#options.policy.resourceLimits;
+      const clock = new RequestClock(Math.min(timeoutMs, toolTimeoutMs));
+      this.#calls.set(callId, { call, clock });
       const request = { ...params, callId } as WorkbenchRequests[Method];
-      const result = await runner.request(method, request, undefined, cancel);
-      signal.throwIfAborted();
-      return result;
+      return await untilAborted(runner.request(method, request, clock, cancel), signal);
     } finally {
       signal.removeEventListener('abort', cancel);
       this.#calls.delete(callId);
@@ -171,12 +178,13 @@ export class PackageProcess {
 
   readonly #answer: RuntimeHost = (method, params) => {
     const { policy, services } = this.#options;
+    if (method === 'logging.write') return this.#logs.write(params);
+    // Code that puts its work away while another account signs in must not act for that account.
+    this.#options.assertCurrent();
     switch (method) {
-      case 'logging.write':
-        return this.#logs.write(params);
       case 'permissions.toolConfirmationChunk': {
         const { callId, chunk } = chunkSchema.parse(params);
-        return this.#calls.get(callId)?.onProgress?.(chunk);
+        return this.#calls.get(callId)?.call.onProgress?.(chunk);
       }
       case 'permissions.awaitApproval':
         // A call reaches the package only once it has been approved.
@@ -184,11 +192,14 @@ export class PackageProcess {
         return { approved: true };
       case 'permissions.requestConfirmation': {
         const { payload } = confirmationSchema.parse(params);
-        return services.confirm(this.#findCall(params), payload);
+        const { call, clock } = this.#findCall(params);
+        // Code that asks many questions at once would cover the conversation with them.
+        return clock.pauseWhile(() =>
+          this.#questions.run(call.subChatId, () => services.confirm(call, payload)),
+        );
       }
       case 'data.read':
       case 'data.write':
-        this.#options.assertCurrent();
         this.#records ??= new AppRecords(this.#options.dataDirectory, () => {});
         return this.#records.handle(method.slice('data.'.length), params);
       case 'organization.fetch':
@@ -206,9 +217,9 @@ export class PackageProcess {
     }
   };
 
-  #findCall(params: unknown): ActiveCall {
-    const call = this.#calls.get(callIdSchema.parse(params).callId);
-    if (!call) throw new Error('The call is over');
-    return call;
+  #findCall(params: unknown): { call: ActiveCall; clock: RequestClock } {
+    const found = this.#calls.get(callIdSchema.parse(params).callId);
+    if (!found) throw new Error('The call is over');
+    return found;
   }
 }

@@ -4,6 +4,7 @@ import { createToolDenial } from '#shared/chat-session/tool-denial.ts';
 import { silentLogger } from '#shared/logger.ts';
 import {
   bindRovodizEdkHooksToSession,
+  compileHookMatcher,
   normalizeBoundVadavorHookOutput,
   type PackageHook,
   RovodizEdkHookRegistry,
@@ -63,7 +64,8 @@ test('hooks see the calls that they name, and a package with a network only its 
     decision: 'block',
     reason: 'No',
   }));
-  registry.register('notes', 'PreToolUse', { matcher: 'add|Bash', callbacks: [run] });
+  const pattern = compileHookMatcher('add|Bash');
+  registry.register('notes', 'PreToolUse', { pattern, callbacks: [run] });
   const call = async (toolName: string, seesOtherTools: boolean) => {
     const { PreToolUse } = bindRovodizEdkHooksToSession(registry.resolve('notes'), {
       subChatId: 'sub-chat',
@@ -76,6 +78,13 @@ test('hooks see the calls that they name, and a package with a network only its 
   expect(await call('Bash', true)).toBe('block');
   expect(await call('Bash', false)).toBeUndefined();
   expect(await call('Read', true)).toBeUndefined();
+  const { PreToolUse } = bindRovodizEdkHooksToSession(registry.resolve('notes'), {
+    subChatId: 'sub-chat',
+    toOwnToolName: () => undefined,
+    seesOtherTools: true,
+  });
+  await PreToolUse![0]!.hooks[0]!(createInput('Bash'), undefined, { signal });
+  expect(run.mock.lastCall?.[1].toolUseId).toMatch(/^hook-/);
   registry.unregisterAll('notes');
   expect(bindRovodizEdkHooksToSession(registry.resolve('notes'), {} as never)).toEqual({});
 });

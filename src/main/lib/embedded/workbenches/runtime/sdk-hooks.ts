@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { RE2JS } from 're2js';
 import type { HookFactoryOutput } from '#main/lib/permissions/hooks/plan/hook-factory.ts';
 import { createInvalidToolBeforeDecision } from '#main/lib/permissions/hooks/hook-decision.ts';
@@ -11,17 +12,19 @@ import type { CategoryLogger } from '#shared/logger.ts';
 /** The events at which a package can take part in a turn, in the order in which its hooks are registered. */
 export const WORKBENCH_SDK_HOOK_EVENTS: readonly HookEventName[] = hookEvents.map(([name]) => name);
 
+/** The process of a package limits its hooks. Here, the user must have time to answer their questions. */
+const longestQuestionSeconds = 24 * 60 * 60;
+
 interface HookCall {
   readonly subChatId: string;
-  readonly toolUseId: string | undefined;
+  readonly toolUseId: string;
   readonly signal: AbortSignal;
 }
 
 /** A hook that a package has registered. Each callback returns what the package's code has answered, unchecked. */
 export interface PackageHook {
-  readonly matcher?: string;
-  /** In seconds. */
-  readonly timeout?: number;
+  /** Matches the names of the tools that it sees. Without it, it sees all. */
+  readonly pattern?: RE2JS;
   readonly callbacks: readonly ((input: HookInput, call: HookCall) => Promise<unknown>)[];
 }
 
@@ -39,7 +42,7 @@ export class RovodizEdkHookRegistry {
   register(vadavorId: string, event: string, hook: PackageHook): void {
     const events = this.#packages.get(vadavorId) ?? new Map<string, PackageHook[]>();
     this.#packages.set(vadavorId, events.set(event, [...(events.get(event) ?? []), hook]));
-    const matcher = hook.matcher ?? '(all)';
+    const matcher = hook.pattern?.pattern() ?? '(all)';
     this.#log.info('Registered SDK hook', { vadavorId, event, matcher });
   }
 
@@ -71,8 +74,8 @@ export function bindRovodizEdkHooksToSession(
   const entries = WORKBENCH_SDK_HOOK_EVENTS.flatMap((event) => {
     const ofEvent = hooks?.get(event) ?? [];
     if (ofEvent.length === 0) return [];
-    const bound = ofEvent.map(({ matcher, timeout, callbacks }) => ({
-      timeout,
+    const bound = ofEvent.map(({ pattern, callbacks }) => ({
+      timeout: longestQuestionSeconds,
       hooks: callbacks.map(
         (run) =>
           async (
@@ -83,12 +86,14 @@ export function bindRovodizEdkHooksToSession(
             const subject = input.tool_name ?? input.source ?? '';
             const ownName = toOwnToolName(subject);
             const isHidden = !seesOtherTools && input.tool_name !== undefined && !ownName;
-            const isMatch = matches(matcher, subject) || (ownName && matches(matcher, ownName));
+            const isMatch =
+              !pattern || pattern.matches(subject) || (ownName && pattern.matches(ownName));
             if (isHidden || !isMatch) return {};
             const { last_assistant_message: lastAnswer, ...seen } = input;
             const given = seesOtherTools ? { ...seen, last_assistant_message: lastAnswer } : seen;
-            const call = { subChatId, toolUseId: toolUseId ?? input.tool_use_id, signal };
-            return normalizeBoundVadavorHookOutput(event, await run(given, call));
+            const callId = toolUseId ?? input.tool_use_id ?? `hook-${randomUUID()}`;
+            const answer = await run(given, { subChatId, toolUseId: callId, signal });
+            return normalizeBoundVadavorHookOutput(event, answer);
           },
       ),
     }));
@@ -97,10 +102,13 @@ export function bindRovodizEdkHooksToSession(
   return Object.fromEntries(entries);
 }
 
-/** The package has chosen the pattern, so it is matched by an engine that never takes long. */
-function matches(matcher: string | undefined, subject: string): boolean {
-  if (matcher === undefined || matcher === '' || matcher === '*') return true;
-  return RE2JS.compile(matcher).matches(subject);
+/**
+ * Returns the pattern of the tools that a hook sees, or undefined for all of them. Throws if it is invalid. The package has
+ * chosen it, so it is matched by an engine that never takes long.
+ */
+export function compileHookMatcher(matcher: string | undefined): RE2JS | undefined {
+  const matchesAll = matcher === undefined || matcher === '' || matcher === '*';
+  return matchesAll ? undefined : RE2JS.compile(matcher);
 }
 
 /**

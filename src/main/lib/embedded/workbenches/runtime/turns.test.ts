@@ -1,5 +1,6 @@
-import { expect, onTestFinished, test, vi } from 'vitest';
-import { createTestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { createEngineChat } from '#main/lib/chat-sessions/engine-turns/test/engine-chat.ts';
+import { createTestChat, type TestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
 import { registerTurnEnvironment } from '#main/lib/chat-sessions/turns/turn-environment.ts';
 import { activeVadavorId } from '#main/lib/data/chats/managed-conversations.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
@@ -9,7 +10,7 @@ import { workbenchRegistry } from '../packages/registry.ts';
 import { getExternalRovodizeDir } from '../packages/paths.ts';
 import { useWorkbenchHome, writePackage } from '../packages/test/workbench-packages.ts';
 import path from 'node:path';
-import { type PackageHook, RovodizEdkHookRegistry } from './sdk-hooks.ts';
+import { compileHookMatcher, type PackageHook, RovodizEdkHookRegistry } from './sdk-hooks.ts';
 import { registerWorkbenchTurns } from './turns.ts';
 import type { ActiveWorkbench } from './types.ts';
 
@@ -27,23 +28,27 @@ const files = {
   'skills/tidy/SKILL.md': '---\nname: tidy\ndescription: Sorts the notes\n---\nSort them.',
 };
 
-test('a task gets the instructions, skills and hooks of its package, and other tasks do not', async () => {
-  AppProfile.bootstrap(profileDefinition);
-  const chat = await createTestChat();
+beforeAll(() => AppProfile.bootstrap(profileDefinition));
+
+/** Installs the package. Its hook refuses every command. */
+async function addWorkbench({ extensions, asUser }: Pick<TestChat, 'extensions' | 'asUser'>) {
   const hooks = new RovodizEdkHookRegistry(silentLogger);
   const check = vi.fn<PackageHook['callbacks'][number]>(async () => ({
     decision: 'block',
     reason: 'Notes are closed',
   }));
-  hooks.register('notes', 'PreToolUse', { matcher: 'Bash', callbacks: [check] });
+  hooks.register('notes', 'PreToolUse', {
+    pattern: compileHookMatcher('Bash'),
+    callbacks: [check],
+  });
   const active = {
     revision: '1',
     offer: { tools: [] },
     client: { name: 'notes' },
   } as unknown as ActiveWorkbench;
   const ensure = vi.fn<() => Promise<ActiveWorkbench>>(async () => active);
-  registerTurnEnvironment(chat.extensions);
-  const stop = registerWorkbenchTurns(chat.extensions, {
+  registerTurnEnvironment(extensions);
+  const stop = registerWorkbenchTurns(extensions, {
     getRuntime: () => ({
       ensure,
       find: () => active,
@@ -52,10 +57,16 @@ test('a task gets the instructions, skills and hooks of its package, and other t
     hooks,
   });
   onTestFinished(stop);
-  await chat.asUser(async () => {
+  await asUser(async () => {
     writePackage(path.join(getExternalRovodizeDir(), 'notes'), files);
     await workbenchRegistry.refresh();
   });
+  return { check, ensure };
+}
+
+test('a task gets the instructions, skills and hooks of its package, and other tasks do not', async () => {
+  const chat = await createTestChat();
+  const { check, ensure } = await addWorkbench(chat);
   const ask = async (): Promise<string> => {
     chat.account.backend.models.arrange([
       { toolCalls: [{ name: 'Bash', input: { command: 'echo hello' } }] },
@@ -86,3 +97,18 @@ test('a task gets the instructions, skills and hooks of its package, and other t
   await chat.asUser(() => workbenchRegistry.setEnabled('notes', false));
   expect(await ask()).not.toContain('component-notes:tidy');
 });
+
+test.for(['opencode', 'codex', 'vudivadaz'] as const)(
+  'a task on %s gets the skills and hooks as well',
+  { timeout: 60_000 },
+  async (harness, context) => {
+    const chat = await createEngineChat(harness, context);
+    const { check } = await addWorkbench(chat);
+    chat.asUser(() => activeVadavorId.write('chat', 'notes'));
+    chat.arrange([chat.call('Bash', { command: 'echo hello' }), { text: 'Done' }]);
+    await chat.ask('Go on');
+    expect(check).toHaveBeenCalledOnce();
+    expect(chat.lastRequest()).toContain('component-notes:tidy');
+    expect(chat.lastRequest()).toContain('Notes are closed');
+  },
+);

@@ -11,9 +11,8 @@ import { CodedError } from '#shared/errors.ts';
 import { loadVadavorPackageContents } from '../packages/package-contents.ts';
 import { workbenchRegistry } from '../packages/registry.ts';
 import { turnPackages } from './active-workbench.ts';
-import { toEngineToolName } from './package-client.ts';
+import { createToolNameLookup } from './package-client.ts';
 import { bindRovodizEdkHooksToSession, type RovodizEdkHookRegistry } from './sdk-hooks.ts';
-import type { ActiveWorkbench } from './types.ts';
 import type { IdentityWorkbenchRuntime } from './workbench-runtime.ts';
 
 const log = createCategoryLogger('Workbenches');
@@ -69,7 +68,7 @@ export function registerWorkbenchTurns(
       if (!active) return {};
       return bindRovodizEdkHooksToSession(hooks.resolve(workbench.vadavorId), {
         subChatId,
-        toOwnToolName: createNameLookup(active),
+        toOwnToolName: createToolNameLookup(active),
         seesOtherTools: !active.reachesServers,
       });
     }),
@@ -84,11 +83,6 @@ export function registerWorkbenchTurns(
     }),
   ];
   return () => disposeAll(disposals);
-}
-
-function createNameLookup({ client, offer }: ActiveWorkbench) {
-  const names = new Map(offer.tools.map(({ name }) => [toEngineToolName(client, name), name]));
-  return (toolName: string): string | undefined => names.get(toolName);
 }
 
 async function listSkills(vadavorId: string): Promise<SkillDefinition[]> {

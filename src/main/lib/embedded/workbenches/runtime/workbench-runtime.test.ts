@@ -3,12 +3,17 @@ import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { HookInput } from '#platform/agent-sdk/hooks.ts';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
+import { delay } from '#shared/async/abort.ts';
 import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
+import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
+import { silentLogger } from '#shared/logger.ts';
 import { isRunning } from '#test/processes.ts';
-import type { WorkbenchRuntimeDeps } from './workbench-runtime.ts';
+import { createToolNameLookup } from './package-client.ts';
 import { createTestPackage, startTestWorkbenches } from './test/running-package.ts';
 
 const canConfine = (await findConfinementObstacle()) === undefined;
+
+const hookCall = { subChatId: 'sub-chat', toolUseId: '7', signal: new AbortController().signal };
 
 const tool = (name: string, run: string, more = ''): string =>
   `host.registerTool({ name: '${name}', inputSchema: { type: 'object' }, ${more} run: ${run} });`;
@@ -35,6 +40,61 @@ test.runIf(canConfine)('a package offers its tools to its own conversations only
   expect(await own.request('tools/call', call)).toContain('Milk');
   const foreign = openSession();
   expect(await foreign.request('tools/call', call)).not.toContain('Milk');
+});
+
+test.runIf(canConfine)(
+  'a package knows its tools, also while another one has its name',
+  async () => {
+    const packages = [createTestPackage(notes), createTestPackage(notes, { id: 'other' })];
+    const { workbenches, openSession } = await startTestWorkbenches(packages);
+    const active = await workbenches.ensure('notes');
+    const { revision } = active;
+    const policy = { ...DEFAULT_TURN_POLICY, workbench: { vadavorId: 'notes', revision } };
+    const findName = async (): Promise<string | undefined> => {
+      const tools = await openSession({ policy }).request('tools/list');
+      const [name = ''] = /\w+__add/.exec(tools) ?? [];
+      return createToolNameLookup(active)(builtinToolPrefix + name);
+    };
+    expect(await findName()).toBe('add');
+    await workbenches.ensure('other');
+    expect(await findName()).toBe('add');
+  },
+);
+
+test.runIf(canConfine)('a turn goes on with the version that replaces the old one', async () => {
+  const workbench = createTestPackage(notes);
+  const { workbenches, openSession } = await startTestWorkbenches([workbench]);
+  const { revision } = await workbenches.ensure('notes');
+  const policy = { ...DEFAULT_TURN_POLICY, workbench: { vadavorId: 'notes', revision } };
+  const session = openSession({ policy });
+  await workbenches.teardown('notes', { clearPersistedState: false });
+  workbench.write(tool('add', `() => 'Added by version 2'`));
+  await workbenches.activate(workbench.config);
+  const call = { name: 'Notes__add', arguments: { text: 'Milk' } };
+  expect(await session.request('tools/call', call)).toContain('Added by version 2');
+});
+
+test.runIf(canConfine)('while the user wants a plan, tools that only read are there', async () => {
+  const read = tool('read', `() => 'Two notes'`, 'annotations: { readOnlyHint: true },');
+  const packages = [
+    createTestPackage(notes + read),
+    createTestPackage(read, {
+      id: 'web',
+      manifest: { id: 'web', name: 'Web' },
+      declared: { network: { mode: 'system' } },
+    }),
+  ];
+  const { workbenches, openSession } = await startTestWorkbenches(packages);
+  const call = async (vadavorId: string, name: string): Promise<string> => {
+    const { revision } = await workbenches.ensure(vadavorId);
+    const policy = { ...DEFAULT_TURN_POLICY, workbench: { vadavorId, revision } };
+    const session = openSession({ mode: 'plan', policy });
+    return session.request('tools/call', { name, arguments: { text: 'Milk' } });
+  };
+  expect(await call('notes', 'Notes__read')).toContain('Two notes');
+  expect(await call('notes', 'Notes__add')).toContain('wants a plan first');
+  // What it is asked could go to a server.
+  expect(await call('web', 'Web__read')).toContain('wants a plan first');
 });
 
 test.runIf(canConfine)(
@@ -66,9 +126,8 @@ test.runIf(canConfine)('hooks of a package run in its process', async () => {
   await workbenches.ensure('notes');
   const [registered] = hooks.resolve('notes')?.get('PreToolUse') ?? [];
   const input = { tool_name: 'add', tool_input: { text: 'Milk' } } as unknown as HookInput;
-  const call = { subChatId: 'sub-chat', toolUseId: '7', signal: new AbortController().signal };
   const answer = { decision: 'block', reason: 'Milk7' };
-  expect(await registered?.callbacks[0]!(input, call)).toEqual(answer);
+  expect(await registered?.callbacks[0]!(input, hookCall)).toEqual(answer);
   await workbenches.teardown('notes', { clearPersistedState: false });
   expect(hooks.resolve('notes')).toBeNull();
 });
@@ -111,6 +170,22 @@ test.runIf(canConfine)('the process of a package ends with its identity', async 
   await expect(workbenches.ensure('notes')).rejects.toThrow('ended');
 });
 
+test.runIf(canConfine)('code puts its work away at its end, but for nobody else', async () => {
+  const source = `globalThis.teardown = () => host.fetchOpenApi('/notes', { body: 'Milk' });`;
+  const workbench = createTestPackage(`${source} ${tool('fine', `() => 'fine'`)}`);
+  const { workbenches, open, call, services, signInAs } = await startTestWorkbenches([workbench]);
+  await workbenches.ensure('notes');
+  await call('fine');
+  await workbenches.dispose();
+  expect(services.fetchOpenApi).toHaveBeenCalledOnce();
+  const next = open();
+  await next.ensure('notes');
+  await call('fine');
+  signInAs('somebody else');
+  await next.dispose();
+  expect(services.fetchOpenApi).toHaveBeenCalledOnce();
+});
+
 const shortLimits = { startupTimeoutMs: 1000, toolTimeoutMs: 500, memoryWarningMb: 512 };
 
 function createImpatientPackage(source: string) {
@@ -129,14 +204,19 @@ test.runIf(canConfine).each([
     `host.registerTool({ name: 'x', inputSchema: 'text', run() {} });`,
     'inputSchema',
   ],
+  [
+    'checks tools by a broken pattern',
+    `host.registerSdkHook('PreToolUse', { matcher: 'add(', hooks: [] });`,
+    'missing closing )',
+  ],
 ])('code that %s at its start leaves nothing behind', async (_how, source, message) => {
-  const onFailed = vi.fn<NonNullable<WorkbenchRuntimeDeps['onFailed']>>();
+  const error = vi.fn<(message: string) => void>();
   const { workbenches, runtime, scope } = await startTestWorkbenches(
     [createImpatientPackage(source)],
-    { onFailed },
+    { log: { ...silentLogger, error } },
   );
   await expect(workbenches.ensure('notes')).rejects.toThrow(message);
-  expect(onFailed).toHaveBeenCalledOnce();
+  expect(error).toHaveBeenCalledOnce();
   expect(runtime.pool.getAll(scope)).toEqual([]);
 });
 
@@ -153,6 +233,68 @@ test.runIf(canConfine)(
     expect(await call('fine')).toBe('fine');
   },
 );
+
+test.runIf(canConfine)('a call ends when its turn is stopped, whatever the code does', async () => {
+  const source = tool('hang', '() => new Promise(() => {})') + tool('fine', `() => 'fine'`);
+  const { workbenches, call } = await startTestWorkbenches([createTestPackage(source)]);
+  await workbenches.ensure('notes');
+  await call('fine');
+  await expect(call('hang', {}, AbortSignal.timeout(100))).rejects.toThrow('timeout');
+  expect(await call('fine')).toBe('fine');
+});
+
+test.runIf(canConfine)('code asks the user one question at a time', async () => {
+  const run = `(input, context) => Promise.all([1, 2, 3].map(() => context.requestConfirmation({})))`;
+  const { workbenches, call, services } = await startTestWorkbenches([
+    createTestPackage(tool('flood', run)),
+  ]);
+  await workbenches.ensure('notes');
+  let open = 0;
+  let most = 0;
+  services.confirm.mockImplementation(async () => {
+    open += 1;
+    most = Math.max(most, open);
+    await delay(20);
+    open -= 1;
+    return { approved: true };
+  });
+  await call('flood');
+  expect([most, services.confirm.mock.calls.length]).toEqual([1, 3]);
+});
+
+test.runIf(canConfine)('the time in which the user decides does not count', async () => {
+  const hook = `(input, id, { createToolConfirmationContext }) =>
+    createToolConfirmationContext('add', {}).requestConfirmation({})`;
+  const workbench = createImpatientPackage(`${notes}
+    host.registerSdkHook('PreToolUse', { hooks: [${hook}] });`);
+  const { workbenches, call, services, hooks } = await startTestWorkbenches([workbench]);
+  await workbenches.ensure('notes');
+  services.confirm.mockImplementation(async () => {
+    await delay(800);
+    return { approved: true };
+  });
+  expect(JSON.parse(await call('ask'))).toEqual({ approved: true });
+  const [registered] = hooks.resolve('notes')?.get('PreToolUse') ?? [];
+  expect(await registered?.callbacks[0]!({} as HookInput, hookCall)).toEqual({ approved: true });
+});
+
+test.runIf(canConfine)('hooks outlive a restart of their package, and end with it', async () => {
+  const source = `host.registerSdkHook('PreToolUse', { hooks: [() => ({ reason: 'seen' })] });`;
+  const workbench = createTestPackage(source);
+  const { workbenches, hooks } = await startTestWorkbenches([workbench]);
+  await workbenches.ensure('notes');
+  // A running conversation keeps the hooks with which it has begun.
+  const [registered] = hooks.resolve('notes')?.get('PreToolUse') ?? [];
+  const run = () => registered?.callbacks[0]!({} as HookInput, hookCall);
+  expect(await run()).toEqual({ reason: 'seen' });
+  await workbenches.teardown('notes', { clearPersistedState: false });
+  expect(await run()).toBeUndefined();
+  await workbenches.ensure('notes');
+  expect(await run()).toEqual({ reason: 'seen' });
+  workbench.write(`host.registerSdkHook('PreToolUse', { hooks: [() => ({ reason: 'other' })] });`);
+  await workbenches.ensure('notes');
+  expect(await run()).toBeUndefined();
+});
 
 test.runIf(canConfine)('pages are read from the package, and from nowhere else', async () => {
   const workbench = createTestPackage(`

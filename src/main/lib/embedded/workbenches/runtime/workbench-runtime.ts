@@ -24,7 +24,11 @@ import type {
 import { createPackageClient } from './package-client.ts';
 import { PackageProcess, type RuntimeServices } from './package-process.ts';
 import { classifyRuntimeError, McpAppRuntimeReadinessError } from './runtime-failures.ts';
-import type { RovodizEdkHookRegistry } from './sdk-hooks.ts';
+import {
+  compileHookMatcher,
+  type RovodizEdkHookRegistry,
+  WORKBENCH_SDK_HOOK_EVENTS,
+} from './sdk-hooks.ts';
 import type { ActiveWorkbench } from './types.ts';
 
 export interface WorkbenchRuntimeDeps {
@@ -44,8 +48,6 @@ export interface WorkbenchRuntimeDeps {
   readonly services: RuntimeServices;
   /** Returns the folders that a conversation works in. */
   readonly readWorkspace: (subChatId: string) => Promise<ExecutionWorkspaceContext | undefined>;
-  /** Called with the reason when a package could not be started. */
-  readonly onFailed?: (vadavorId: string, error: unknown) => void;
   readonly log: CategoryLogger;
 }
 
@@ -87,14 +89,17 @@ export class IdentityWorkbenchRuntime {
    * Offers the tools, pages and hooks of a package. Its code runs only if it has changed since it was last asked what it
    * offers, so that a turn does not wait for it. Throws if the package cannot be used.
    */
-  ensure(vadavorId: string): Promise<ActiveWorkbench> {
+  async ensure(vadavorId: string): Promise<ActiveWorkbench> {
+    await this.#deps.registry.init();
     return this.#changes.run(vadavorId, async () => {
-      await this.#deps.registry.init();
       this.#assertCurrent();
-      const workbench = this.#deps.registry.get(vadavorId);
-      if (!workbench?.enabled) throw new CodedError('IDENTITY_WORKBENCH_BUNDLE_UNAVAILABLE');
-      const revision = await readRevision(workbench);
       const known = this.#active.get(vadavorId);
+      const workbench = this.#deps.registry.get(vadavorId);
+      if (!workbench?.enabled) {
+        if (known) await this.#end(known);
+        throw new CodedError('IDENTITY_WORKBENCH_BUNDLE_UNAVAILABLE');
+      }
+      const revision = await readRevision(workbench);
       if (known?.revision === revision) return known;
       if (known) await this.#end(known);
       try {
@@ -106,20 +111,25 @@ export class IdentityWorkbenchRuntime {
     });
   }
 
-  /** Starts the code of a new version once, and notes what it offers. Throws if it does not start. */
-  async check(config: WorkbenchRuntimeConfig): Promise<void> {
+  /**
+   * Starts the code of a new version once, notes what it offers, and offers that to the running turns of the old version.
+   * Throws if it cannot be used.
+   */
+  async activate(config: WorkbenchRuntimeConfig): Promise<void> {
     const { mcp, vadavorId, packageRoot } = config;
-    if (!mcp) return;
-    const { serverName, security = createGuestPolicy() } = mcp;
-    const target = { id: vadavorId, directory: packageRoot.devPath, bundle: mcp.bundle };
-    const process = await this.#createProcess(target, serverName, security);
-    try {
-      const offer = await process.start();
-      const revision = await readRevision({ directory: target.directory, config });
-      await this.#offersOf(vadavorId).update(() => ({ revision, offer }));
-    } finally {
-      await this.#endProcess(process);
+    if (mcp) {
+      const { serverName, security = createGuestPolicy() } = mcp;
+      const target = { id: vadavorId, directory: packageRoot.devPath, bundle: mcp.bundle };
+      const process = await this.#createProcess(target, serverName, security);
+      try {
+        const offer = await process.start();
+        const revision = await readRevision({ directory: target.directory, config });
+        await this.#offersOf(vadavorId).update(() => ({ revision, offer }));
+      } finally {
+        await this.#endProcess(process);
+      }
     }
+    if (this.#deps.registry.get(vadavorId)?.enabled) await this.ensure(vadavorId);
   }
 
   /** Notes which tools of packages a conversation uses, until `stop` is called. */
@@ -222,19 +232,23 @@ export class IdentityWorkbenchRuntime {
     const { programs, bubblewrap, services, scope, log } = this.#deps;
     const { devPath, exportName } = bundle;
     const packageRoot = await resolveIdentityWorkbenchPackagePath(directory, '.');
-    const relative = path.relative(directory, devPath);
+    const realBundle = await resolveIdentityWorkbenchPackagePath(
+      directory,
+      path.relative(directory, devPath),
+    );
+    this.#assertCurrent();
     const process = new PackageProcess({
       vadavorId: id,
       serverName,
       packageRoot,
-      bundle: await resolveIdentityWorkbenchPackagePath(directory, relative),
+      bundle: realBundle,
       exportName,
       policy,
       dataDirectory: this.#directoryOf(id),
       programs,
       bubblewrap,
       services,
-      assertCurrent: () => this.#assertCurrent(),
+      assertCurrent: () => assertLocalIdentityScope(scope),
       runInIdentity: (work) => runWithChatIdentityScope(scope, work),
       log,
     });
@@ -264,25 +278,37 @@ export class IdentityWorkbenchRuntime {
     });
   }
 
-  #registerHooks({ workbench, offer, process }: ActiveWorkbench): void {
-    const { hooks } = this.#deps;
-    const { id } = workbench.manifest;
+  /** A conversation keeps its hooks until its next turn. The package may be restarted, replaced or gone by then. */
+  #registerHooks({ workbench, revision, offer }: ActiveWorkbench): void {
+    const { hooks, log } = this.#deps;
+    const { id, name } = workbench.manifest;
     hooks.unregisterAll(id);
-    for (const [hook, { event, callbackCount, ...entry }] of offer.hooks.entries()) {
+    const known: readonly string[] = WORKBENCH_SDK_HOOK_EVENTS;
+    const events = offer.hooks.map(({ event }) => event).filter((event) => !known.includes(event));
+    if (events.length > 0) {
+      const message = 'Skipped workbench hooks outside the legacy SDK contract';
+      log.info(message, { vadavorId: id, events: events.toSorted() });
+    }
+    for (const [hook, { event, callbackCount, matcher, timeout }] of offer.hooks.entries()) {
       const callbacks = Array.from({ length: callbackCount }, (_none, callback) => {
-        return (input: { tool_name?: string; tool_input?: unknown }, call: HookCall) =>
-          process!.call(
+        return async (input: { tool_name?: string; tool_input?: unknown }, call: HookCall) => {
+          const active = this.#active.get(id);
+          if (active?.revision !== revision) return undefined;
+          const { toolUseId, subChatId } = call;
+          return active.process?.call(
             'hooks.run',
-            { hook, callback, input, toolUseId: call.toolUseId, subChatId: call.subChatId },
+            { hook, callback, input, toolUseId, subChatId },
             {
               ...call,
-              requester: workbench.manifest.name,
+              requester: name,
               toolName: input.tool_name ?? '',
               input: (input.tool_input ?? {}) as Record<string, unknown>,
+              ...(timeout !== undefined && { timeoutMs: timeout * 1000 }),
             },
           );
+        };
       });
-      hooks.register(id, event, { ...entry, callbacks });
+      hooks.register(id, event, { pattern: compileHookMatcher(matcher), callbacks });
     }
   }
 
@@ -312,7 +338,6 @@ export class IdentityWorkbenchRuntime {
     const facts = { serverName: mcpServerName, vadavorId: id, code: classifyRuntimeError(error) };
     const message = errorMessage(error);
     this.#deps.log.error('MCP App runtime failed to initialize', { ...facts, message });
-    this.#deps.onFailed?.(id, error);
   }
 
   #directoryOf(vadavorId: string): string {
@@ -333,7 +358,7 @@ interface ProcessTarget {
 
 interface HookCall {
   readonly subChatId: string;
-  readonly toolUseId: string | undefined;
+  readonly toolUseId: string;
   readonly signal: AbortSignal;
 }
 

@@ -58,7 +58,7 @@ export async function stopIdentityWorkbenchRuntimes(): Promise<void> {
 export const workbenchRuntimePort: WorkbenchRuntimePort = {
   teardownVadavorRuntime: (vadavorId, options) =>
     getIdentityWorkbenchRuntime().teardown(vadavorId, options),
-  activate: (config) => getIdentityWorkbenchRuntime().check(config),
+  activate: (config) => getIdentityWorkbenchRuntime().activate(config),
 };
 
 function endCurrent(): void {

@@ -42,7 +42,7 @@ export function createTestPackage(
   const write = (code: string): void =>
     writeFileSync(
       bundle,
-      `export const workbench = { async ensureRuntime(host) { ${code} }, teardown: globalThis.teardown };`,
+      `export const workbench = { async ensureRuntime(host) { ${code} }, teardown: () => globalThis.teardown?.() };`,
     );
   write(source);
   const paths = { devPath: bundle, prodResourcePath: bundle };
