@@ -59,7 +59,7 @@ const actions = z.discriminatedUnion('type', [
   z.object({ type: z.literal('focus'), isFocused: z.boolean() }),
   z.object({
     type: z.literal('command'),
-    command: z.enum(['back', 'forward', 'reload', 'copy', 'cut', 'selectAll']),
+    command: z.enum(['back', 'forward', 'reload', 'copy', 'cut', 'selectAll', 'close']),
   }),
   z.object({
     type: z.literal('answer'),
@@ -96,6 +96,8 @@ export interface GuestViewState {
   /** The browser's name for the failure of the shown address, such as "ERR_NAME_NOT_RESOLVED". */
   failure: string | null;
   question: GuestQuestion | null;
+  /** Whether this is a window that covers its opener, such as that of a sign-in. The command "close" closes it. */
+  isPopup: boolean;
 }
 
 /** What the shell tells a guest view. */

@@ -76,6 +76,8 @@ export interface Guest {
   stop(): Promise<void>;
   back(): Promise<void>;
   forward(): Promise<void>;
+  /** Returns whether the user has clicked or typed in the guest within this time. */
+  hasUserGesture(withinMs: number): boolean;
   /** Closes the guest without asking the page. */
   close(): Promise<void>;
   /** Closes the guest unless its page objects, as it does while it stores something. Returns whether it has closed. */
@@ -146,6 +148,8 @@ export interface GuestBridgeOptions {
 export type GuestShell = Pick<PageShell, 'invoke' | 'send' | 'on'>;
 
 export interface GuestBridge {
+  /** The address of the current main document. `Guest.address` can still be that of the former one. */
+  readonly address: string;
   /** Sends an event to the current main document. */
   post(channel: string, value: unknown): void;
   dispose: Dispose;
@@ -186,6 +190,7 @@ export interface GuestWindowRequest {
   /**
    * Keeps the window as a guest in the same partition, with its opener and its form data, as sign-in windows need it.
    * Call it before the listener returns. The page starts only after whoever awaits the guest has added listeners to it.
+   * In the opener's own slot it covers the opener, and the user can close it.
    */
   accept(options: { host: Page; slot: string }): Promise<Guest>;
 }

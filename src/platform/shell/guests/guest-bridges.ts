@@ -78,7 +78,11 @@ export class GuestBridges {
       })();`),
       this.#target?.send('Runtime.addBinding', { name }),
     ]);
+    const findAddress = (): string => this.#findAddress();
     return {
+      get address() {
+        return findAddress();
+      },
       post: (channel, value) => this.#post(name, { channel, value }, this.#document),
       dispose: () => {
         if (!this.#bridges.delete(name)) return;

@@ -90,6 +90,8 @@ export class GuestPage implements Guest {
   /** The window that the page has just asked for. */
   openedWindow: OpenedWindow | undefined;
   isCrashed = false;
+  /** The guest whose page has opened this window. */
+  opener: GuestPage | undefined;
   readonly #deps: GuestPageDeps;
   readonly #opening = new SingleFlight<'', GuestTarget>();
   readonly #scripts = new GuestScripts();
@@ -160,6 +162,12 @@ export class GuestPage implements Guest {
 
   get isClosed(): boolean {
     return this.#isClosed;
+  }
+
+  /** Whether the window takes the place of its opener until it closes. */
+  get isPopup(): boolean {
+    const { opener } = this;
+    return opener?.isClosed === false && opener.host === this.host && opener.slot === this.slot;
   }
 
   get canGoBack(): boolean {

@@ -24,7 +24,11 @@ export class GuestView {
   /** Shows the guest. The view keeps the size for a later one. */
   show(guest: GuestPage | undefined, size = this.#size): void {
     this.#size = size;
-    if (guest !== this.#guest) this.#attach(guest);
+    if (guest !== this.#guest) {
+      // The former guest may live on behind this one.
+      this.hide();
+      this.#attach(guest);
+    }
     this.#draw();
   }
 
@@ -83,13 +87,14 @@ export class GuestView {
   #command(guest: GuestPage, command: Extract<GuestViewAction, { type: 'command' }>['command']) {
     if (command === 'back' || command === 'forward' || command === 'reload') {
       this.#run(guest[command]());
+    } else if (command === 'close') {
+      if (guest.isPopup) this.#run(guest.close());
     } else {
       guest.display?.edit(command);
     }
   }
 
   #attach(guest: GuestPage | undefined): void {
-    this.#detach();
     this.#guest = guest;
     const tellState = (): void =>
       this.#post({ type: 'state', state: guest ? describe(guest) : null });
@@ -126,10 +131,11 @@ export class GuestView {
 }
 
 function describe(guest: GuestPage): GuestViewState {
-  const { address, title, isLoading, isCrashed, canGoBack, canGoForward } = guest;
+  const { address, title, isLoading, isCrashed, canGoBack, canGoForward, isPopup } = guest;
   const { failure } = guest.state;
   const question = guest.questions.current;
-  return { address, title, isLoading, isCrashed, canGoBack, canGoForward, failure, question };
+  const history = { canGoBack, canGoForward };
+  return { address, title, isLoading, isCrashed, ...history, failure, question, isPopup };
 }
 
 function toGuestKey(action: Extract<GuestViewAction, { type: 'key' }>): GuestKey {

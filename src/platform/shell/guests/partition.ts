@@ -255,7 +255,7 @@ export class GuestPartition {
         referrer: opener.address,
         hasUserGesture: opener.hasUserGesture(windowGestureLastsMs),
         accept: ({ host, slot }) => {
-          accepted ??= this.#adopt(target, host, slot);
+          accepted ??= this.#adopt(target, { host, slot, opener });
           return accepted;
         },
       });
@@ -269,8 +269,12 @@ export class GuestPartition {
     ]);
   }
 
-  async #adopt(target: GuestTarget, host: Page, slot: string): Promise<GuestPage> {
+  async #adopt(
+    target: GuestTarget,
+    { host, slot, opener }: { host: Page; slot: string; opener: GuestPage },
+  ): Promise<GuestPage> {
     const page = this.#createPage(host, slot);
+    page.opener = opener;
     watchFirstDocument(target);
     // The page may end at once with a download, so its owner gets it before it runs.
     setImmediate(() => void page.adopt(target).catch(ignoreGone));

@@ -127,7 +127,8 @@ export class FakeGuest implements Guest {
 
   onKey = () => () => {};
   addScript = async () => () => {};
-  addBridge = async () => ({ post: () => {}, dispose: () => {} });
+  addBridge = async () => ({ address: this.address, post: () => {}, dispose: () => {} });
+  hasUserGesture = () => false;
   stop = async () => {};
   back = async () => {};
   forward = async () => {};
