@@ -1,5 +1,6 @@
 import { atom, getDefaultStore, useAtomValue } from 'jotai';
 import { AlertDialog } from 'radix-ui';
+import { useEffect, useState } from 'react';
 import { t } from '../locale/t.ts';
 import { Button } from './button.tsx';
 import { useReturnFocus } from './dialog-content.tsx';
@@ -15,7 +16,12 @@ interface Question {
   isDangerous?: boolean;
   /** Set it while the caller carries out the action, and the dialog stays open. */
   isBusy?: boolean;
+  /** Set it if a web page asks. A click that was meant for the page must not confirm. */
+  isUnexpected?: boolean;
 }
+
+/** A click or the second half of a double click that began before the dialog appeared has ended by then. */
+const surpriseLastsMs = 600;
 
 type OpenQuestion = Question & { answer: (isAgreed: boolean) => void };
 
@@ -53,9 +59,15 @@ interface ConfirmDialogProps {
 
 /** Renders a confirmation that its caller opens and closes. Prefer `confirm`, which closes it on any answer. */
 export function ConfirmDialog({ question, onOutsideClick }: ConfirmDialogProps) {
-  const { title, text, action, isDangerous, isBusy, answer } = question;
+  const { title, text, action, isDangerous, isBusy, isUnexpected = false, answer } = question;
   const { cancel = t('common.cancel') } = question;
   const returnFocus = useReturnFocus();
+  const [isReady, setIsReady] = useState(!isUnexpected);
+  useEffect(() => {
+    if (!isUnexpected) return undefined;
+    const timer = setTimeout(setIsReady, surpriseLastsMs, true);
+    return () => clearTimeout(timer);
+  }, [isUnexpected]);
   return (
     <AlertDialog.Root open onOpenChange={(open) => open || answer(false)}>
       <AlertDialog.Portal>
@@ -84,6 +96,7 @@ export function ConfirmDialog({ question, onOutsideClick }: ConfirmDialogProps) 
               <Button
                 kind={isDangerous ? 'danger' : 'primary'}
                 isBusy={isBusy}
+                disabled={!isReady}
                 onClick={() => answer(true)}
               >
                 {action}
