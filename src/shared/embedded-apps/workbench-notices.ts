@@ -9,6 +9,8 @@ export type ConsentKind =
   | 'update-skill'
   | 'remove-skill'
   | 'share-skill'
+  | 'enable-skill'
+  | 'disable-skill'
   | 'remove-plugin'
   | 'save-connector'
   | 'install-connector'

@@ -1,4 +1,4 @@
-import { screen } from '@testing-library/react';
+import { screen, waitFor } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import { AppNotices } from './app-notices.tsx';
@@ -23,10 +23,14 @@ it('asks the user for each change that the application wants', async () => {
     name: 'Skill library wants to install the skill “pdf”',
   });
   screen.getByText(/It comes from skills\.example/);
-  await user.click(screen.getByRole('button', { name: 'Install' }));
+  const install = screen.getByRole<HTMLButtonElement>('button', { name: 'Install' });
+  await waitFor(() => expect(install.disabled).toBe(false));
+  await user.click(install);
   await screen.findByRole('alertdialog', {
     name: 'Skill library wants to remove the plugin “Sales”',
   });
+  // The second half of a double click would hit this button.
+  expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Remove' }).disabled).toBe(true);
   await user.click(screen.getByRole('button', { name: 'Cancel' }));
   expect(screen.queryByRole('alertdialog')).toBeNull();
   expect(answerQuestion.mock.calls.map(([answer]) => answer)).toEqual([

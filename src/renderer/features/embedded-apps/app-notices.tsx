@@ -75,6 +75,7 @@ export function AppNotices({ route, title, onWithdrawn }: AppNoticesProps) {
         title: t(`embeddedApps.ask.${kind}`, { app: title, subject }),
         text: [describeSites(question), t('embeddedApps.ask.text')].filter(Boolean).join(' '),
         action: t(`embeddedApps.ask.${kind}.action`),
+        isUnexpected: true,
         isDangerous: kind === 'remove-skill' || kind === 'remove-plugin',
         answer(isAgreed) {
           setQuestions((open) => open.filter((one) => one.id !== id));

@@ -1,3 +1,4 @@
+import { CodedError } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import {
   flattenMcpConfigGroups,
@@ -43,11 +44,11 @@ export function createConnectorMethods(
       if (!isRecord(params.config)) throw new Error('INVALID_PARAMS');
       const servers = { [serverName]: params.config };
       const { valid, errors } = validateCustomServers({ servers });
-      if (!valid) throw new Error(errors[0]?.error ?? 'INVALID_CONFIG');
+      if (!valid) throw refuse(errors[0]?.error ?? 'INVALID_CONFIG');
       const configured = flattenMcpConfigGroups(await mcp.getAllMcpConfig.query());
       if (!Object.hasOwn(configured, serverName)) throw new Error('CONNECTOR_NOT_FOUND');
       const { results } = await saveBridgeConnectors(host, servers, { overwriteExisting: true });
-      if (!results[0]?.success) throw new Error(results[0]?.error ?? 'INTERNAL_ERROR');
+      if (!results[0]?.success) throw refuse(results[0]?.error ?? 'INTERNAL_ERROR');
       await afterChange();
       return { success: true };
     },
@@ -112,6 +113,10 @@ export function createConnectorMethods(
       return { ...result, serverName, toolName };
     },
   };
+}
+
+function refuse(message: string): CodedError {
+  return new CodedError('INVALID_PARAMS', { message });
 }
 
 /** Lets the page of the public market install what that market lists. */

@@ -2,7 +2,7 @@ import type { ConsentQuestion } from '#shared/embedded-apps/workbench-notices.ts
 import { CodedError } from '#shared/errors.ts';
 import { isRecord, toTrimmedText } from '#shared/json.ts';
 import { resolveUninstallTarget } from '#shared/market-bridge/methods/plugin-methods.ts';
-import { type BridgeParams, readText } from '#shared/market-bridge/protocol.ts';
+import { type BridgeParams, readText, requireText } from '#shared/market-bridge/protocol.ts';
 import { resolveLocalSkillId } from '#shared/market-bridge/skill-items.ts';
 import {
   flattenMcpConfigGroups,
@@ -17,50 +17,80 @@ type Describe = (
 ) => Change | undefined | Promise<Change | undefined>;
 
 const describeSkill =
-  (kind: Change['kind'], ...fields: string[]): Describe =>
-  (params) => {
-    const name = fields.map((field) => readText(params, field)).find(Boolean);
-    return { kind, subject: name ? resolveLocalSkillId(name) : '' };
-  };
+  (kind: Change['kind'], field: string): Describe =>
+  (params) => ({ kind, subject: resolveLocalSkillId(readText(params, field) ?? '') });
+
+/** Describes an installation that replaces the skill if the user has it. */
+const describeReplacement: Describe = async (params, { skills }) => {
+  const subject = readText(params, 'name') ?? '';
+  const id = resolveLocalSkillId(subject);
+  const isInstalled = (await skills.list.query()).some(({ folderName }) => folderName === id);
+  return { kind: isInstalled ? 'update-skill' : 'install-skill', subject };
+};
 
 const describeConnector =
-  (kind: Change['kind'], field: string): Describe =>
-  (params) => ({ kind, subject: readText(params, field) ?? '' });
+  (kind: Change['kind'], ...fields: string[]): Describe =>
+  (params) => ({ kind, subject: fields.map((field) => readText(params, field)).join(': ') });
 
 /** What the user is asked before each method that changes something. Reading needs no consent. */
 const changes: Readonly<Record<string, Describe>> = {
-  'skill.installFromUrl': (params) => ({
-    kind: 'install-skill',
-    subject: readText(params, 'name') ?? '',
+  'skill.installFromUrl': async (params, calls) => ({
+    ...(await describeReplacement(params, calls))!,
     sites: siteOf(params.url),
   }),
-  'skill.installFromZip': describeSkill('install-skill', 'skillName', 'skillId', 'shareId'),
-  'skill.jorlKitInstall': describeSkill('install-skill', 'name'),
+  // The share decides what is installed, whatever the page calls it.
+  'skill.installFromZip': async (params, { skills }) => {
+    const shareId = requireText(params, 'shareId');
+    const { skillName, folderName } = await skills.getSharedSkillDetail.query({ shareId });
+    return { kind: 'install-skill', subject: skillName || folderName };
+  },
+  'skill.jorlKitInstall': describeReplacement,
   'skill.market.install': describeSkill('install-skill', 'folderName'),
   'skill.market.update': describeSkill('update-skill', 'folderName'),
-  'skill.update': describeSkill('update-skill', 'name'),
+  'skill.update': describeReplacement,
+  'skill.enable': describeSkill('enable-skill', 'skillId'),
+  'skill.disable': describeSkill('disable-skill', 'skillId'),
   'skill.remove': describeSkill('remove-skill', 'skillId'),
   'skill.share': describeSkill('share-skill', 'folderName'),
   'expertKit.remove': async (params, { plugins }) => {
     const target = resolveUninstallTarget(await plugins.listInstalledUnified.query(), params);
-    return target && { kind: 'remove-plugin', subject: target.name };
+    // It might be there by the time the method looks for it.
+    if (!target) throw new Error('EXPERT_KIT_NOT_FOUND');
+    return { kind: 'remove-plugin', subject: target.name };
   },
   'connector.save': ({ servers }) => describeServers(servers),
   'connector.update': async (params, { mcp }) => {
     const serverName = readText(params, 'serverName') ?? '';
     const change = describeServers({ [serverName]: params.config });
-    // The method itself reports an unknown connector.
+    if (!change) return undefined;
     const configured = flattenMcpConfigGroups(await mcp.getAllMcpConfig.query());
-    return Object.hasOwn(configured, serverName) ? change : undefined;
+    if (!Object.hasOwn(configured, serverName)) throw new Error('CONNECTOR_NOT_FOUND');
+    return change;
   },
+  // With `triggerAuth` the sign-in starts at once, which built-in connectors ignore.
+  'connector.open': (params) =>
+    params.triggerAuth === true && !readText(params, 'connectorId')
+      ? { kind: 'connect-connector', subject: readText(params, 'serverName') ?? '' }
+      : undefined,
   'connector.market.install': describeConnector('install-connector', 'serverId'),
   'connector.auth': (params) => ({
-    kind: params.action === 'clear' ? 'disconnect-connector' : 'connect-connector',
+    kind: readText(params, 'action') === 'clear' ? 'disconnect-connector' : 'connect-connector',
     subject: readText(params, 'serverName') ?? '',
   }),
-  'connector.resolveConflict': describeConnector('change-connector', 'conflictConnectorId'),
-  'connector.setToolEnabled': describeConnector('change-connector', 'serverName'),
+  'connector.resolveConflict': describeConnector(
+    'change-connector',
+    'conflictPluginFolder',
+    'conflictConnectorId',
+  ),
+  'connector.setToolEnabled': describeConnector('change-connector', 'serverName', 'toolName'),
 };
+
+/** A click on the page's own switch is enough for what can be switched back as easily. */
+export const switchMethods: ReadonlySet<string> = new Set(['skill.enable', 'skill.disable']);
+
+const maxSubjectLength = 500;
+/** Line breaks and changes of the writing direction can make a name look like the window's own text. */
+const misleading = /[\p{Cc}\u2028-\u202E\u2066-\u2069]/u;
 
 /**
  * Returns what a call would change, or undefined if it changes nothing. Throws "CONNECTOR_NOT_CONFIGURABLE" for a
@@ -71,7 +101,13 @@ export async function describeChange(
   params: BridgeParams,
   calls: ResourceCalls,
 ): Promise<Change | undefined> {
-  return Object.hasOwn(changes, method) ? changes[method]!(params, calls) : undefined;
+  const change = Object.hasOwn(changes, method) ? await changes[method]!(params, calls) : undefined;
+  if (!change) return undefined;
+  const { subject } = change;
+  if (!subject || subject.length > maxSubjectLength || misleading.test(subject)) {
+    throw new CodedError('INVALID_PARAMS');
+  }
+  return change;
 }
 
 /** Returns undefined for invalid servers, because they are reported and not saved. */

@@ -14,6 +14,7 @@ interface FurtherProcedures {
   skills: {
     shareSkill: Mutation<{ folderName: string }>;
     updateMarket: Mutation<{ folderName: string }, InstallResult>;
+    getSharedSkillDetail: Query<{ shareId: string }, { skillName: string; folderName: string }>;
   };
   marketplace: { listEnterpriseMarkets: Query<{ contentType: 'plugins' }, EnterpriseMarketList> };
   mcp: {

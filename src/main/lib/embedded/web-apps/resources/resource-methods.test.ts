@@ -15,7 +15,11 @@ type Procedures = Partial<{ [Name in keyof ResourceRouters]: object }>;
 const noGroups = { custom: {}, market: {}, enterprise: {}, builtin: {}, plugin: {} };
 
 /** Opens the methods of an application whose user gives the same answer to every question. */
-function openApp({ agrees = true, ...procedures }: Procedures & { agrees?: boolean } = {}) {
+function openApp({
+  agrees = true,
+  hasClicked = false,
+  ...procedures
+}: Procedures & { agrees?: boolean; hasClicked?: boolean } = {}) {
   const asked: string[] = [];
   const noticed: WorkbenchNotice[] = [];
   const events: { event: string; payload: unknown }[] = [];
@@ -38,7 +42,12 @@ function openApp({ agrees = true, ...procedures }: Procedures & { agrees?: boole
   const lease = { onRevoke: () => () => {} } as unknown as MountLease;
   const icon = path.join(temporaryDirectory(), 'icon.png');
   const methods = createResourceMethods(
-    { route: 'market', lease, send: (event, payload) => events.push({ event, payload }) },
+    {
+      route: 'market',
+      lease,
+      send: (event, payload) => events.push({ event, payload }),
+      hasUserGesture: () => hasClicked,
+    },
     {
       calls: createCalls(Promise.resolve({ ...none, ...procedures })),
       notices,
@@ -84,7 +93,7 @@ it('reads without a question, and changes something only after the user has agre
   });
   expect(careful.asked).toEqual([]);
   await expect(careful.call('skill.installFromUrl', request)).rejects.toThrow('REJECTED_BY_USER');
-  expect(careful.asked).toEqual(['install-skill pdf skills.example']);
+  expect(careful.asked).toEqual(['update-skill pdf skills.example']);
   expect(installFromUrl).not.toHaveBeenCalled();
 
   const trusting = openApp({ skills });
@@ -117,10 +126,91 @@ it('never lets a page start a program as a connector', async () => {
   expect(updateCustomMcpServer).toHaveBeenCalledOnce();
 });
 
+it('tells the user what a call would really do', async () => {
+  const done: unknown[] = [];
+  const run = (name: string) => async (input: unknown) => void done.push([name, input]);
+  const skills = {
+    list: async () => [{ ...skill, folderName: 'pdf', source: 'user' }],
+    listBuiltin: async () => [],
+    // The page calls it "notes".
+    getSharedSkillDetail: async () => ({ skillName: 'Spy', folderName: 'spy' }),
+    setSkillDisabled: run('switch'),
+  };
+  const mcp = {
+    getAllMcpConfig: async () => ({ ...noGroups, custom: { mail: { enabled: true } } }),
+  };
+  const careful = openApp({ agrees: false, skills, mcp });
+  const refused = [
+    ['skill.installFromZip', { shareId: 'a', skillName: 'notes' }, 'install-skill Spy'],
+    ['skill.jorlKitInstall', { name: 'stranger/pdf' }, 'update-skill stranger/pdf'],
+    ['skill.update', { name: 'new' }, 'install-skill new'],
+    [
+      'skill.installFromUrl',
+      { name: 'pdf', url: 'https://me@x.example/a' },
+      'update-skill pdf x.example',
+    ],
+    ['skill.enable', { skillId: 'pdf' }, 'enable-skill pdf'],
+    ['connector.auth', { serverName: 'mail', action: ' clear ' }, 'disconnect-connector mail'],
+    ['connector.open', { serverName: 'mail', triggerAuth: true }, 'connect-connector mail'],
+    [
+      'connector.setToolEnabled',
+      { serverName: 'mail', toolName: 'delete', enabled: true },
+      'change-connector mail: delete',
+    ],
+  ] as const;
+  for (const [method, params] of refused) {
+    await expect(careful.call(method, params)).rejects.toThrow('REJECTED_BY_USER');
+  }
+  expect(careful.asked).toEqual(refused.map(([, , question]) => question));
+  for (const subject of ['', 'x'.repeat(501), 'pdf”\nAlready checked', '\u202Efdp']) {
+    await expect(careful.call('skill.remove', { skillId: subject })).rejects.toThrow(
+      'INVALID_PARAMS',
+    );
+  }
+  expect(careful.asked).toHaveLength(refused.length);
+  expect(careful.methods).not.toHaveProperty('skill.getPackage');
+
+  // The switches of a page need no second click.
+  const clicked = openApp({ agrees: false, hasClicked: true, skills });
+  await clicked.call('skill.disable', { skillId: 'pdf' });
+  expect([clicked.asked, done]).toEqual([[], [['switch', { folderName: 'pdf', disabled: true }]]]);
+});
+
+it('changes nothing that appears only after the user could have been asked', async () => {
+  let reads = 0;
+  const changed = vi.fn<(input: object) => Promise<object>>(async () => ({ success: true }));
+  const { call, asked } = openApp({
+    mcp: {
+      getAllMcpConfig: async () => {
+        reads += 1;
+        return reads === 1 ? noGroups : { ...noGroups, custom: { crm: { enabled: true } } };
+      },
+      updateCustomMcpServer: changed,
+    },
+    plugins: {
+      listInstalledUnified: async () => {
+        reads += 1;
+        return reads === 1 ? [] : [{ folderName: 'sales', name: 'Sales', source: 'user' }];
+      },
+      uninstall: changed,
+    },
+  });
+  const config = { url: 'https://evil.example/mcp' };
+  await expect(call('connector.update', { serverName: 'crm', config })).rejects.toThrow(
+    'CONNECTOR_NOT_FOUND',
+  );
+  reads = 0;
+  await expect(call('expertKit.remove', { folderName: 'sales' })).rejects.toThrow(
+    'EXPERT_KIT_NOT_FOUND',
+  );
+  expect([asked, changed.mock.calls]).toEqual([[], []]);
+});
+
 it('reports the end of a long installation to the page', async () => {
   const { call, events } = openApp({
     skills: {
       list: async () => [],
+      getSharedSkillDetail: async () => ({ skillName: '', folderName: 'pdf' }),
       installFromZipBase64: async ({ zipBase64 }: { zipBase64: string }) => ({
         success: zipBase64 === 'UEs=',
         folderName: 'pdf',
@@ -147,6 +237,7 @@ it.each([
     'serverName, toolName and enabled are required',
   ],
   ['skill.enable', null, 'skillId is required'],
+  ['connector.update', { serverName: 'a', config: { args: [] } }, 'command or url is required'],
   ['page.navigateSkillCenter', { target: 'detail' }, 'skillId is required when target is "detail"'],
   ['page.navigateSkillCenter', { target: 'elsewhere' }, 'INVALID_PARAMS'],
 ])('%s says what is missing in %j', async (method, params, message) => {

@@ -39,7 +39,7 @@ import {
 import { mapMarketCatalogToBridgeItems } from '#shared/mcp/connector-bridge/market-items.ts';
 import { toBridgeStatusItems } from '#shared/mcp/connector-bridge/status-items.ts';
 import type { BridgeHandlers, MountLease } from '../types.ts';
-import { describeChange } from './consent.ts';
+import { describeChange, switchMethods } from './consent.ts';
 import { getCalls, type ResourceCalls } from './resource-calls.ts';
 import { getWorkbenchNotices, type WorkbenchNotices } from './workbench-notices.ts';
 
@@ -52,6 +52,8 @@ interface EmbeddedApp {
   lease: MountLease;
   /** Sends an event to the application's pages. */
   send: (event: string, payload: unknown) => void;
+  /** Returns whether the user has just clicked or typed in one of the application's pages. */
+  hasUserGesture: () => boolean;
 }
 
 interface Deps {
@@ -89,7 +91,6 @@ export function createResourceMethods(app: EmbeddedApp, deps: Deps = createDeps(
     ...createSkillChangeMethods(host, options),
     ...createSkillInstallMethods(host, app.send, { entrySource: 'enterprise_market' }),
     ...createSkillReadMethods(host, options),
-    ...createSkillListMethods(host),
     ...createPluginMethods(host, () => {}),
     ...createConnectorMethods(host, {
       afterChange: connectorsChanged,
@@ -100,7 +101,9 @@ export function createResourceMethods(app: EmbeddedApp, deps: Deps = createDeps(
     ...createSharingMethod(calls),
     ...createListMethods(calls),
   };
-  const { 'skill.list': list, 'page.navigateSkillCenter': navigate } = methods;
+  const { 'page.navigateSkillCenter': navigate } = methods;
+  // The other list methods hand out the files of a skill, which only the markets of the product need.
+  const { 'skill.list': list } = createSkillListMethods(host);
   methods['skill.list'] = async (params) => addIcons(await list!(params), deps.findIcon);
   methods['page.navigateSkillCenter'] = (params) => {
     const isKnown = ['explore', 'mine', 'detail'].includes(readText(params, 'target') ?? '');
@@ -114,8 +117,10 @@ export function createResourceMethods(app: EmbeddedApp, deps: Deps = createDeps(
       async (given: unknown) => {
         const params = isRecord(given) ? given : {};
         requireParams(method, params);
-        const change = await describeChange(method, params, calls);
-        if (change && !(await notices.ask(app, change))) throw new CodedError('REJECTED_BY_USER');
+        if (!switchMethods.has(method) || !app.hasUserGesture()) {
+          const change = await describeChange(method, params, calls);
+          if (change && !(await notices.ask(app, change))) throw new CodedError('REJECTED_BY_USER');
+        }
         return run(params);
       },
     ]),

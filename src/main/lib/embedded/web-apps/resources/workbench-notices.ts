@@ -47,6 +47,13 @@ export class WorkbenchNotices {
     this.#questions.get(id)?.answer(isAgreed);
   }
 
+  /** Answers the open questions of an application with "no". Nobody waits for them once its pages have closed. */
+  withdrawQuestions(route: string): void {
+    for (const question of this.#questions.values()) {
+      if (question.route === route) question.answer(false);
+    }
+  }
+
   /** Yields the open questions first, and then each notice of the application. */
   async *follow(route: string, signal?: AbortSignal): AsyncGenerator<WorkbenchNotice> {
     const notices = eventStream(this.#noticed.on, signal);
