@@ -16,10 +16,14 @@ type Handler = (params: unknown) => unknown;
 
 const modulePath = '/app/index.js';
 const handlers = new Map<string, Handler>();
+const stores = new Map<'storage' | 'secrets', ReturnType<typeof createStore>>();
 
 const host = new FramePeer(new Socket({ fd: 3 }), {
   async answer(method, params) {
     if (method === 'activate') return activate(params as NativeActivation);
+    if (method === 'storage' || method === 'secrets') {
+      return stores.get(method)?.receive(params as StoreChange);
+    }
     if (method !== 'call') return null;
     const { name, params: input } = params as NativeCall;
     return handlers.get(name)?.(input);
@@ -29,7 +33,10 @@ const host = new FramePeer(new Socket({ fd: 3 }), {
 });
 
 async function activate(activation: NativeActivation): Promise<void> {
-  const { embeddedAppId, isTrusted } = activation;
+  const { embeddedAppId, isTrusted, storage, secrets } = activation;
+  // Pages may change the stored values while the module loads.
+  if (storage) stores.set('storage', createStore('storage', storage));
+  if (secrets) stores.set('secrets', createStore('secrets', secrets));
   const exported = isTrusted ? await loadModule() : runModule(embeddedAppId);
   const { activate: own, default: standard } = isRecord(exported) ? exported : {};
   const start = own ?? (isRecord(standard) ? standard.activate : undefined);
@@ -57,11 +64,11 @@ async function loadModule(): Promise<unknown> {
   return import(pathToFileURL(modulePath).href);
 }
 
-function createApi({ permissions, storage, secrets, isTrusted }: NativeActivation): object {
+function createApi({ permissions, isTrusted }: NativeActivation): object {
   const sendHostEvent = (event: string, payload?: unknown): void =>
     void host.notify('event', { event, payload });
   const has = (permission: NativePermission): boolean => permissions.includes(permission);
-  const values = storage && createStore('storage', storage);
+  const [storage, secrets] = [stores.get('storage'), stores.get('secrets')];
   return {
     registerBridgeHandler(method: string, handler: Handler): void {
       handlers.set(method, handler);
@@ -69,8 +76,8 @@ function createApi({ permissions, storage, secrets, isTrusted }: NativeActivatio
     },
     ui: { send: sendHostEvent },
     ...(has('host-event') && { sendHostEvent }),
-    ...(values && { storage: values, storageProxy: createStorageProxy(values) }),
-    ...(secrets && { secrets: createStore('secrets', secrets) }),
+    ...(storage && { storage: storage.api, storageProxy: createStorageProxy(storage.api) }),
+    ...(secrets && { secrets: secrets.api }),
     ...(has('shell.openExternal') && {
       openExternal: (url: string) => host.call('openExternal', url),
     }),
@@ -90,18 +97,38 @@ function createApi({ permissions, storage, secrets, isTrusted }: NativeActivatio
   };
 }
 
-type Store = ReturnType<typeof createStore>;
+type Store = ReturnType<typeof createStore>['api'];
 
-/** Reads without waiting, because nobody else writes these values. A change returns a promise that settles once stored. */
+interface StoreChange {
+  operation: 'set' | 'remove' | 'clear';
+  /** Absent if the change concerns all keys. */
+  key?: string;
+  value?: unknown;
+}
+
+/** Reads without waiting, because it learns of each change elsewhere. A change returns a promise that settles once stored. */
 function createStore(kind: 'storage' | 'secrets', initial: Record<string, unknown>) {
   const values = new Map(Object.entries(initial));
-  const store = (change: object): Promise<unknown> => {
-    const stored = host.call(kind, change);
+  /** Own changes that are under way. They will replace what is stored by now. */
+  const unstored = new Set<StoreChange>();
+  const isUnstored = (key: string | undefined): boolean =>
+    Array.from(unstored).some((own) => own.key === undefined || own.key === key);
+  const store = (change: StoreChange): Promise<unknown> => {
+    unstored.add(change);
+    const stored = host.call(kind, change).finally(() => unstored.delete(change));
     // Applications need not wait for it. The main process logs a failure.
     stored.catch(() => {});
     return stored;
   };
-  return {
+  const receive = ({ operation, key, value }: StoreChange): void => {
+    const changed = key === undefined ? Array.from(values.keys()) : [key];
+    for (const name of changed) {
+      if (isUnstored(name)) continue;
+      if (operation === 'set') values.set(name, value);
+      else values.delete(name);
+    }
+  };
+  const api = {
     get: (key: string): unknown => values.get(key) ?? null,
     set(key: string, value: unknown): Promise<unknown> {
       values.set(key, value);
@@ -116,6 +143,7 @@ function createStore(kind: 'storage' | 'secrets', initial: Record<string, unknow
       return store({ operation: 'clear' });
     },
   };
+  return { api, receive };
 }
 
 /** Shows the storage as an object whose members are the keys. */

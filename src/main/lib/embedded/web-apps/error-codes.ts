@@ -1,6 +1,7 @@
 declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {
     embeddedApps:
+      | 'APP_STORAGE_FULL'
       | 'BUNDLE_INVALID'
       | 'BUNDLE_NATIVE_FAILED'
       | 'EMBEDDED_APP_UNKNOWN'

@@ -74,7 +74,8 @@ test('gives out the files of a bundle only', async () => {
   for (const file of ['bundles-other/plum.txt', 'secret.txt', 'bundles/one/link.txt']) {
     await expect(save('x', file)).rejects.toThrow('Resource url escapes embedded app bundle root');
   }
-  await expect(saveEmbeddedAppResourceFileFromUrl('x', 'https://x.example/', root)).rejects.toThrow(
-    'Invalid file url: https://x.example/',
+  const signedIn = 'https://x.example/?ticket=secret';
+  await expect(saveEmbeddedAppResourceFileFromUrl('x', signedIn, root)).rejects.toThrow(
+    /^Invalid file url: https:\/\/x\.example\/$/,
   );
 });

@@ -38,6 +38,10 @@ test('keeps the values of each identity apart', () => {
   expect(storage.get('count')).toEqual({ of: 3 });
   storage.remove('count');
   expect(other.get('count')).toBeNull();
+  storage.set('small', '');
+  for (const _time of [1, 2]) storage.set('large', 'x'.repeat(2 ** 21));
+  expect(() => storage.set('larger', 'ü'.repeat(2 ** 19))).toThrow('APP_STORAGE_FULL');
+  expect(Object.keys(other.entries()).toSorted()).toEqual(['__proto__', 'large', 'small']);
 });
 
 test('stores secrets encrypted, each for its own key', () => {

@@ -10,20 +10,41 @@ import { pathManager } from '#main/lib/data/paths/path-manager.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import type { Secrets } from '#platform/shell/api.ts';
-import { errorCode } from '#shared/errors.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+import { Emitter } from '#shared/async/emitter.ts';
+import { CodedError, errorCode } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
+
+/** What one identity can store for an application. The native part gets everything in one message. */
+const maxBucketBytes = 3 * 1024 * 1024;
+
+export type StoreChange<Value> =
+  | { operation: 'set'; key: string; value: Value }
+  | { operation: 'remove'; key: string }
+  | { operation: 'clear' };
 
 /** Keeps small values of an application, apart for each identity. Every call reads and writes the file. */
 export interface AppStore<Value> {
   /** Returns null if the key has no value. */
   get: (key: string) => Value | null;
+  /** Throws "APP_STORAGE_FULL" if the application would keep more than 3 MB. */
   set: (key: string, value: Value) => void;
   remove: (key: string) => void;
   /** Removes everything that the current identity has stored. */
   clear: () => void;
   /** Returns the current identity's values by key. */
   entries: () => Record<string, Value>;
+  /** Fires when another store has changed the current identity's values. */
+  onChangedElsewhere: (listener: (change: StoreChange<Value>) => void) => Dispose;
 }
+
+/** Connects the stores over one file, because an application's pages and its native part have their own. */
+const changes = new Emitter<{
+  file: string;
+  bucket: string;
+  source: object;
+  change: StoreChange<unknown>;
+}>();
 
 type Buckets = Record<string, Record<string, unknown>>;
 
@@ -98,7 +119,11 @@ function createStore<Value>(
   };
   const read = (values: Record<string, unknown>, key: string): Value | null =>
     Object.hasOwn(values, key) ? codec.read(values[key] ?? null, key) : null;
-  const change = (edit: (values: Map<string, unknown>) => boolean): void => {
+  const source = {};
+  const change = (
+    edit: (values: Map<string, unknown>) => boolean,
+    described: StoreChange<Value>,
+  ): void => {
     const { file, bucket } = locate();
     const accounts = readAccounts(file);
     // Unlike a record, a map takes "__proto__" for an ordinary key.
@@ -106,21 +131,36 @@ function createStore<Value>(
     if (!edit(values)) return;
     const { [bucket]: _former, ...others } = accounts;
     const own = values.size > 0 && { [bucket]: Object.fromEntries(values) };
+    const grows = described.operation === 'set';
+    if (grows && Buffer.byteLength(JSON.stringify(own)) > maxBucketBytes) {
+      throw new CodedError('APP_STORAGE_FULL');
+    }
     writeAccounts(file, { ...others, ...own });
+    changes.emit({ file, bucket, source, change: described });
   };
   return {
     get: (key) => read(readBucket(), key),
     set(key, value) {
       const stored = codec.write(key, value);
-      change((values) => Boolean(values.set(key, stored)));
+      change((values) => Boolean(values.set(key, stored)), { operation: 'set', key, value });
     },
-    remove: (key) => change((values) => values.delete(key)),
+    remove: (key) => change((values) => values.delete(key), { operation: 'remove', key }),
     clear: () =>
-      change((values) => {
-        const hadValues = values.size > 0;
-        values.clear();
-        return hadValues;
-      }),
+      change(
+        (values) => {
+          const hadValues = values.size > 0;
+          values.clear();
+          return hadValues;
+        },
+        { operation: 'clear' },
+      ),
+    onChangedElsewhere: (listener) => {
+      const { file, bucket } = locate();
+      return changes.on((event) => {
+        if (event.file !== file || event.bucket !== bucket || event.source === source) return;
+        listener(event.change as StoreChange<Value>);
+      });
+    },
     entries() {
       const values = readBucket();
       const known = Object.keys(values).map((key) => [key, read(values, key)] as const);

@@ -5,10 +5,11 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { eventually } from '#test/eventually.ts';
+import { installTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { testLease } from '../test/test-lease.ts';
 import type { BridgeHandlers } from '../types.ts';
-import type { AppStore } from './app-storage.ts';
+import { type AppStore, createEmbeddedAppStorage } from './app-storage.ts';
 import { activateNativeBundle, type NativeBundleOptions } from './native-bundle.ts';
 
 vi.setConfig({ testTimeout: 30_000 });
@@ -31,6 +32,7 @@ function createStore<Value>(values: Record<string, Value> = {}): AppStore<Value>
     },
     clear: () => Object.keys(values).forEach((key) => delete values[key]),
     entries: () => ({ ...values }),
+    onChangedElsewhere: () => () => {},
   };
 }
 
@@ -86,6 +88,27 @@ describe.runIf(obstacle === undefined)('the native part of a bundle', () => {
     await eventually(() => storage.get('lastName')).toBe('Ann');
     expect(events).toEqual([['greeted', 'Ann']]);
     await expect(handlers.fail!(null)).rejects.toThrow('PLUMS_SOLD_OUT');
+  });
+
+  test('reads what the pages have stored meanwhile', async () => {
+    onTestFinished(installTestIdentity());
+    const directory = temporaryDirectory();
+    const openStore = () => createEmbeddedAppStorage('plums', () => directory);
+    const ofPages = openStore();
+    ofPages.set('count', 1);
+    const { handlers } = await activate(
+      `exports.activate = ({ storage, registerBridgeHandler }) => {
+        registerBridgeHandler('read', () => ['count', 'own'].map(storage.get));
+        registerBridgeHandler('write', () => storage.set('own', 'x'));
+      };`,
+      { storage: openStore() },
+    );
+    expect(await handlers.read!(null)).toEqual([1, null]);
+    ofPages.set('count', 2);
+    await handlers.write!(null);
+    expect([await handlers.read!(null), ofPages.get('own')]).toEqual([[2, 'x'], 'x']);
+    ofPages.clear();
+    expect(await handlers.read!(null)).toEqual([null, null]);
   });
 
   test('has its own runtime if the profile trusts it, and still no other files', async () => {

@@ -12,6 +12,7 @@ import {
   findConfinementObstacle,
   startConfinedWorker,
 } from '#platform/confined-worker/confined-worker.ts';
+import { disposeAll } from '#shared/async/disposable.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { BridgeHandler, MountLease } from '../types.ts';
@@ -72,9 +73,22 @@ export async function activateNativeBundle(options: NativeBundleOptions): Promis
     answer: serveNativeBundle(options, activation, (...call) => worker.peer.call(...call)),
     onOutput: (text) => log.info('Output of an embedded application', { embeddedAppId, text }),
   });
+  const stores = [
+    ['storage', activation.storage && options.storage],
+    ['secrets', activation.secrets && options.secrets],
+  ] as const;
+  // The application's pages write to the same stores.
+  const disposals = stores.map(([name, store]) =>
+    store?.onChangedElsewhere((change) => worker.peer.notify(name, change)),
+  );
+  void worker.exited.then(() => disposeAll(disposals.filter((dispose) => dispose !== undefined)));
   lease.onRevoke(worker.stop);
   try {
-    await worker.peer.call('activate', activation, options.timeoutMs ?? SANDBOX_TIMEOUT_MS);
+    await worker.peer.call(
+      'activate',
+      createActivation(options),
+      options.timeoutMs ?? SANDBOX_TIMEOUT_MS,
+    );
     return worker;
   } catch (error) {
     worker.stop();

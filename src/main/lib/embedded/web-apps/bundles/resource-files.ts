@@ -5,6 +5,7 @@ import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { CodedError } from '#shared/errors.ts';
+import { withoutQuery } from '../bridge/bridge-calls.ts';
 import { embeddedAppsDirectory } from './app-storage.ts';
 
 /**
@@ -35,11 +36,13 @@ function toPath(fileUrl: string): string {
   try {
     return path.resolve(fileURLToPath(fileUrl));
   } catch {
-    throw new CodedError('RESOURCE_URL_INVALID', { message: `Invalid file url: ${fileUrl}` });
+    throw new CodedError('RESOURCE_URL_INVALID', {
+      message: `Invalid file url: ${withoutQuery(fileUrl)}`,
+    });
   }
 }
 
 function escapes(fileUrl: string): CodedError {
-  const message = `Resource url escapes embedded app bundle root: ${fileUrl}`;
+  const message = `Resource url escapes embedded app bundle root: ${withoutQuery(fileUrl)}`;
   return new CodedError('RESOURCE_URL_INVALID', { message });
 }
