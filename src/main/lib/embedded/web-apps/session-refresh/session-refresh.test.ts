@@ -1,12 +1,16 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, vi } from 'vitest';
+import { FakeGuests } from '#main/lib/in-app-browser/test/fake-guests.ts';
+import type { Page } from '#platform/shell/api.ts';
 import type { GuestCookie } from '#platform/shell/guests/api.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { silentLogger } from '#shared/logger.ts';
+import { testIdentityScope } from '#test/identity.ts';
 import {
   computeRefreshDelay,
   MIN_REFRESH_DELAY_MS,
   readCookieSnapshot,
 } from './cookies-and-delays.ts';
+import { loadInHiddenGuest } from './hidden-guest.ts';
 import { type RefreshHost, type RefreshPolicy, SessionRefresh } from './session-refresh.ts';
 
 const hour = 3_600_000;
@@ -54,6 +58,26 @@ it('describes cookies without their values', async () => {
   expect(await read({ ...token, expires: now / 1000 - 1 })).toEqual(absent);
   const broken = readCookieSnapshot(wiki.url, ['token'], () => Promise.reject(new Error('closed')));
   expect(await broken).toEqual(absent);
+});
+
+it('stops loading a site as soon as its identity has left', async () => {
+  let scope = testIdentityScope('ann');
+  const changes = new Emitter();
+  const guests = new FakeGuests();
+  const loading = loadInHiddenGuest(wiki.url, {
+    host: {} as Page,
+    guests,
+    accounts: {
+      getLocalIdentityStatus: () => ({ scope }),
+      onLocalIdentityStatusChanged: changes.on,
+    },
+  });
+  await vi.waitFor(() => expect(guests.opened[0]?.loads).toHaveLength(1));
+  expect(guests.opened[0]!.isClosed).toBe(false);
+  scope = testIdentityScope('bob');
+  changes.emit();
+  expect(guests.opened[0]!.isClosed).toBe(true);
+  await expect(loading).rejects.toThrow('aborted');
 });
 
 /** Starts the service with a clock and a site whose cookie each load renews. */

@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises';
 import * as z from 'zod';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { onIdentityChanged } from '#main/auth/identity/follow-identity.ts';
@@ -11,21 +10,14 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { getDynamicEmbeddedAppState } from '#main/lib/remote-config/client-config/adapters/embedded-apps.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
-import { isLoopbackHost } from '#shared/loopback-host.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { getEmbeddedApps } from '../start.ts';
-import { isPageOf } from '../guests/app-guests.ts';
-import {
-  type OnlineTarget,
-  resolveEmbeddedAppOnlineTargetByPath,
-} from '../guests/online-targets.ts';
+import { resolveEmbeddedAppOnlineTargetByPath } from '../guests/online-targets.ts';
 import { readCookieSnapshot } from './cookies-and-delays.ts';
+import { loadInHiddenGuest } from './hidden-guest.ts';
 import { type RefreshHost, SessionRefresh } from './session-refresh.ts';
 
 const log = createCategoryLogger('EmbeddedAppSessionRefresh');
-const loadTimeoutMs = 60_000;
-/** Sites renew their cookies in requests that follow the first one. */
-const settleMs = 3000;
 
 /** By identity and address. */
 const lastSuccessSetting = defineSetting({
@@ -79,9 +71,12 @@ function createSessionRefreshHost(): RefreshHost {
     onIdentityChanged: (listener) => onIdentityChanged(accounts, listener),
     readCookieSnapshot: (url, names) =>
       readCookieSnapshot(url, names, () => getShell().guests.session(MAIN_PARTITION)),
-    loadInHiddenWindow,
-    notifyRefreshed: (event) =>
-      getEmbeddedApps().send(event.embeddedAppId, 'page.sessionRefreshed', event),
+    async loadInHiddenWindow({ url }) {
+      const host = windowManager.getMainWindow()?.page;
+      if (!host) throw new Error('The page cannot be loaded now');
+      await loadInHiddenGuest(url, { host, guests: getShell().guests, accounts });
+    },
+    notifyRefreshed: (event) => getEmbeddedApps().broadcastEmbeddedAppSessionRefreshed(event),
     track: (event_type, properties) => trackingService.track({ event_type, ...properties }),
     readLastSuccessAt: (url) => getSetting(lastSuccessSetting)[keyOf(url)] ?? null,
     writeLastSuccessAt: (url, time) =>
@@ -91,21 +86,4 @@ function createSessionRefreshHost(): RefreshHost {
     setTimeout: (callback, ms) => setTimeout(callback, Math.min(ms, 2 ** 31 - 1)).unref(),
     clearTimeout: (timer) => clearTimeout(timer as NodeJS.Timeout | undefined),
   };
-}
-
-/** Loads the page in a guest that no window shows. It has no bridge. */
-async function loadInHiddenWindow({ url }: OnlineTarget): Promise<void> {
-  const host = windowManager.getMainWindow()?.page;
-  if (!host || !isPageOf(url, url)) throw new Error('The page cannot be loaded now');
-  const slot = 'embedded-app-session-refresh';
-  const options = { host, slot, partition: MAIN_PARTITION, url: 'about:blank' };
-  const guest = await getShell().guests.create(options);
-  const timer = setTimeout(() => void guest.close(), loadTimeoutMs);
-  try {
-    await guest.load(url, { mayUseLoopback: isLoopbackHost(new URL(url).hostname) });
-    await wait(settleMs);
-  } finally {
-    clearTimeout(timer);
-    await guest.close();
-  }
 }
