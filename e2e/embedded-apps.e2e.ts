@@ -16,6 +16,7 @@ const frame = `<script>
 const page = `<!doctype html><title>Harbour</title><script>
   const report = (text) => fetch('/reached?by=' + encodeURIComponent(text));
   addEventListener('message', ({ data }) => report(data));
+  addEventListener('click', () => open('/sign-in', 'sign-in', 'width=400,height=400'));
   nkBridge.on('page.sessionRefreshed', () => report('signed in again'));
   nkBridge.invoke('skill.list').then(({ installedSkills }) => report('page ' + typeof installedSkills));
   </script><iframe sandbox="allow-scripts" srcdoc="${frame}"></iframe>`;
@@ -92,6 +93,22 @@ it('a configured web application lists skills, and installs one only if the user
 it('a frame inside the application can do nothing', async () => {
   await person.openView('Harbour');
   await expect.poll(() => reached.toSorted()).toEqual(['frame 0', 'page object']);
+});
+
+it('names the site of a window that the application opens, until the user closes it', async () => {
+  const main = person.page.getByRole('main');
+  const close = main.getByRole('button', { name: 'Close', exact: true });
+  await vi.waitFor(
+    async () => {
+      // Beside the frame.
+      await view().click({ position: { x: 400, y: 300 } });
+      await close.waitFor({ timeout: 5000 });
+    },
+    { timeout: 60_000 },
+  );
+  await expect.poll(() => main.getByText(`localhost:${port()}`).count()).toBe(1);
+  await close.click();
+  await close.waitFor({ state: 'detached' });
 });
 
 it('keeps an application signed in, until it is no longer configured', async () => {

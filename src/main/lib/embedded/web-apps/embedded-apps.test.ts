@@ -27,6 +27,7 @@ const page = `<title>Office</title><iframe src="/frame"></iframe><script>
 let browser: TestGuests;
 let scope = testIdentityScope('ann');
 const identityChanges = new Emitter();
+const configChanges = new Emitter();
 const snapshots = new Emitter<McpStatusSnapshot>();
 const reports: BridgeInvocation[] = [];
 const accounts: IdentityStatusSource = {
@@ -60,6 +61,11 @@ afterAll(async () => {
 });
 
 let bundle = '';
+let downloaded: Promise<unknown> | undefined;
+/** The digests of the bundles that were last kept. */
+let kept: ReadonlySet<string> = new Set();
+const closed: string[] = [];
+const openedOutside: string[] = [];
 let nativeStarts = 0;
 let endNative = (): void => {};
 
@@ -70,7 +76,14 @@ function createApps(): EmbeddedApps {
     guests: browser.guests,
     accounts,
     readConfigs: () => configs,
-    bundles: { ensure: async () => bundle, prune: async () => {} },
+    onConfigsChanged: configChanges.on,
+    bundles: {
+      async ensure() {
+        await downloaded;
+        return bundle;
+      },
+      prune: async (digests) => void (kept = digests),
+    },
     connectors: {
       onSnapshot: snapshots.on,
       onBuiltinChanged: () => () => {},
@@ -88,7 +101,8 @@ function createApps(): EmbeddedApps {
       registerBridgeHandler('count', () => starts);
       return { exited: new Promise<void>((resolve) => (endNative = resolve)), stop() {} };
     },
-    openExternal() {},
+    onClosed: (route) => void closed.push(route),
+    openExternal: (url) => void openedOutside.push(url),
     chooseDownloadPath: async (_host, name) => path.join(browser.directory, `saved-${name}`),
     report: (invocation) => reports.push(invocation),
     log: silentLogger,
@@ -148,9 +162,48 @@ test('answers the pages of a configured application, and those of no other site'
   await expect(apps.open('office', { host: browser.host, slot: 'x' })).rejects.toThrow(
     'Unknown embedded app: office',
   );
-  configs.other = { ...online, route: 'other' };
-  await open(apps, 'other', 'other');
+  configChanges.emit();
   await eventually(() => guest.isClosed).toBe(true);
+  expect(closed).toEqual(['office']);
+});
+
+test('shows a sign-in window over the application, and other windows in the browser', async () => {
+  const apps = createApps();
+  const guest = await open(apps, 'windows');
+  const view = browser.show('windows');
+  await eventually(() => view.state).toMatchObject({ title: 'Office', isPopup: false });
+  const clickToOpen = async (args: string[], isOpen: () => boolean): Promise<void> => {
+    await guest.evaluate(`document.onclick = () => { open(...${JSON.stringify(args)}) }`);
+    const click = (): void => {
+      if (isOpen()) return;
+      // A page that has just come into view can miss it.
+      view.click(300, 300);
+      throw new Error('The page has opened no window');
+    };
+    await vi.waitFor(click, { interval: 1000, timeout: 30_000 });
+  };
+  const isPopup = (): boolean => view.state?.isPopup === true;
+  await clickToOpen(['http://elsewhere.localhost/help'], () => openedOutside.length > 0);
+  expect(openedOutside[0]).toBe('http://elsewhere.localhost/help');
+  const address = 'http://elsewhere.localhost/sign-in';
+  await clickToOpen([address, 'sign-in', 'width=400,height=500'], isPopup);
+  await eventually(() => view.state).toMatchObject({ address });
+  const signIn = opened.at(-1)!;
+  expect(await signIn.evaluate('typeof nkBridge')).toBe('undefined');
+  await guest.evaluate(`addEventListener('message', ({ data }) => (window.heard = data))`);
+  await signIn.evaluate(`opener.postMessage('signed in', '*'), setTimeout(close)`);
+  await eventually(() => view.state).toMatchObject({ address: `${site}/`, isPopup: false });
+  await eventually(() => guest.evaluate('heard')).toBe('signed in');
+
+  await clickToOpen(['', 'empty'], isPopup);
+  view.send({ type: 'command', command: 'close' });
+  await eventually(() => view.state).toMatchObject({ title: 'Office', isPopup: false });
+  // The application itself stays.
+  view.send({ type: 'command', command: 'close' });
+  await clickToOpen(['', 'empty'], isPopup);
+  const last = opened.at(-1)!;
+  await guest.close();
+  await eventually(() => last.isClosed).toBe(true);
 });
 
 test('tells pages what changes, and once for several changes of the connectors', async () => {
@@ -197,6 +250,9 @@ test('shows a bundle with its native part, and closes everything when the identi
   } as const;
   configs.plums = { ...online, route: 'plums', name: 'Plums', web };
   const former = await open(apps, 'bundle', 'plums');
+  configs.plums = { ...configs.plums, web: { ...web, sha256: 'next' } };
+  await open(apps, 'other', 'office');
+  expect(kept).toEqual(new Set(['', 'next']));
   const update = temporaryDirectory();
   cpSync(bundle, update, { recursive: true });
   bundle = update;
@@ -221,4 +277,16 @@ test('shows a bundle with its native part, and closes everything when the identi
   });
   identityChanges.emit();
   await eventually(() => guest.isClosed).toBe(true);
+
+  // The next identity does not wait for what the former one has begun.
+  let finish = (): void => {};
+  downloaded = new Promise<void>((resolve) => (finish = resolve));
+  const place = { host: browser.host, slot: 'bundle' };
+  const begun = apps.open('plums', place);
+  scope = testIdentityScope('ann');
+  identityChanges.emit();
+  const own = apps.open('plums', place);
+  finish();
+  await expect(begun).rejects.toThrow('IDENTITY_SCOPE_STALE');
+  expect(await own).toEqual({ title: 'Plums' });
 });

@@ -2,6 +2,7 @@ import type { IdentityStatusSource } from '#main/auth/identity/follow-identity.t
 import { MAIN_PARTITION } from '#main/auth/web-sessions/partition-cleaner.ts';
 import type { Page } from '#platform/shell/api.ts';
 import type { Guests } from '#platform/shell/guests/api.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { BridgeInvocation } from '#shared/market-bridge/invoke-tracker.ts';
 import { getThemeFamily } from '#shared/market-bridge/theme-family.ts';
@@ -11,6 +12,7 @@ import type { NativeBundle, NativeBundleOptions } from './bundles/native-bundle.
 import { saveEmbeddedAppResourceFileFromUrl } from './bundles/resource-files.ts';
 import { AppActivations, type EmbeddedAppConfig } from './guests/app-activations.ts';
 import { AppGuests, isPageOf } from './guests/app-guests.ts';
+import { CookieChanges } from './guests/cookie-changes.ts';
 import { bindIdentityConnectorEvents, type ConnectorSource } from './guests/connector-events.ts';
 import { MountLeases } from './guests/mount-leases.ts';
 import type { BridgeHandlers, MountLease } from './types.ts';
@@ -25,14 +27,20 @@ interface Deps {
   accounts: IdentityStatusSource;
   /** Returns the applications that the identity's organisation has configured, by route. */
   readConfigs: () => Readonly<Record<string, EmbeddedAppConfig>>;
+  onConfigsChanged: (listener: () => void) => Dispose;
   bundles: Pick<AppBundles, 'ensure' | 'prune'>;
   connectors: ConnectorSource;
   /** Returns the methods that the host offers to an application. */
   createHandlers: (
     config: EmbeddedAppConfig,
     lease: MountLease,
-    send: (event: string, payload: unknown) => void,
+    pages: {
+      send: (event: string, payload: unknown) => void;
+      hasUserGesture: () => boolean;
+    },
   ) => BridgeHandlers;
+  /** Called when the last guest of an application has closed. */
+  onClosed: (route: string) => void;
   activateNativeBundle: (
     config: EmbeddedAppConfig,
     options: Pick<
@@ -43,7 +51,7 @@ interface Deps {
   openExternal: (url: string) => void;
   chooseDownloadPath: (host: Page, fileName: string) => Promise<string | null>;
   report: (invocation: BridgeInvocation) => void;
-  log: Pick<CategoryLogger, 'warn'>;
+  log: Pick<CategoryLogger, 'info' | 'warn'>;
 }
 
 /** The web applications that an organisation adds to the window. */
@@ -64,12 +72,22 @@ export class EmbeddedApps {
       report,
       log,
     });
+    const cookies = new CookieChanges({
+      readCookies: async () => (await guests.session(MAIN_PARTITION)).cookies(),
+      listApps: () => this.activations.getActivatedEmbeddedAppOnlineUrls(),
+      broadcast: (event) => this.broadcastEmbeddedAppSessionRefreshed(event),
+      log,
+    });
     this.guests = new AppGuests({
       guests,
       answer: (...call) => calls.answer(...call),
       openExternal: deps.openExternal,
       chooseDownloadPath: deps.chooseDownloadPath,
-      onUnused: (route) => this.activations.forget(route),
+      onLoaded: (route) => cookies.check(route),
+      onUnused: (route) => {
+        this.activations.forget(route);
+        deps.onClosed(route);
+      },
     });
     this.activations = new AppActivations({
       readConfig: (route) => this.#findConfig(route),
@@ -77,7 +95,10 @@ export class EmbeddedApps {
       bundles,
       session: () => guests.session(MAIN_PARTITION),
       createHandlers: (config, lease) => ({
-        ...deps.createHandlers(config, lease, (...event) => this.send(config.route, ...event)),
+        ...deps.createHandlers(config, lease, {
+          send: (...event) => this.send(config.route, ...event),
+          hasUserGesture: () => this.guests.hasUserGesture(config.route),
+        }),
         'app.getHostContext': () => ({
           ...this.#describeTheme(),
           language: this.#context?.language,
@@ -96,13 +117,14 @@ export class EmbeddedApps {
         ),
       log,
     });
+    deps.onConfigsChanged(() => void this.#closeWithdrawn());
   }
 
   /** Shows an application in a place of the page. */
   async open(route: string, place: { host: Page; slot: string }): Promise<{ title: string }> {
     const { title, url, directory, lease } = await this.activations.ensure(route);
     await this.guests.open(place, { embeddedAppId: route, url, directory, lease });
-    await this.#forgetWithdrawn();
+    await this.#removeUnusedBundles();
     return { title };
   }
 
@@ -114,6 +136,14 @@ export class EmbeddedApps {
   /** Sends an event to the pages of one application. */
   send(route: string, event: string, payload: unknown): void {
     this.guests.send(({ embeddedAppId }) => embeddedAppId === route, event, payload);
+  }
+
+  /** Tells an application's pages that the user is signed in anew at their site. */
+  broadcastEmbeddedAppSessionRefreshed(event: {
+    embeddedAppId: string;
+    refreshGeneration: number;
+  }): void {
+    this.send(event.embeddedAppId, 'page.sessionRefreshed', event);
   }
 
   /** Tells all pages about a changed theme or language. */
@@ -132,15 +162,20 @@ export class EmbeddedApps {
     return { theme: getThemeFamily(theme), themeVariant: theme };
   }
 
-  /** Closes the pages and removes the bundles of applications that the organisation has taken away. */
-  async #forgetWithdrawn(): Promise<void> {
-    const configs = Object.values(this.#deps.readConfigs());
+  /** Closes the pages of applications that the organisation has taken away. */
+  async #closeWithdrawn(): Promise<void> {
     await this.guests.closeUnless(
       ({ embeddedAppId, bridged }) =>
         bridged !== undefined || this.#findConfig(embeddedAppId) !== undefined,
     );
-    const digests = configs.flatMap(({ web }) => (web.kind === 'bundle' ? [web.sha256] : []));
-    await this.#deps.bundles.prune(new Set(digests));
+  }
+
+  async #removeUnusedBundles(): Promise<void> {
+    const configured = Object.values(this.#deps.readConfigs()).flatMap(({ web }) =>
+      web.kind === 'bundle' ? [web.sha256] : [],
+    );
+    const shown = this.activations.getActivatedBundleDigests();
+    await this.#deps.bundles.prune(new Set([...configured, ...shown]));
   }
 
   #findConfig(route: string): EmbeddedAppConfig | undefined {

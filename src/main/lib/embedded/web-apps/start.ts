@@ -9,7 +9,10 @@ import { getRecommended } from '#main/lib/mcp/markets/recommended/recommended.ts
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
-import { getDynamicEmbeddedAppState } from '#main/lib/remote-config/client-config/adapters/embedded-apps.ts';
+import {
+  getDynamicEmbeddedAppState,
+  onDynamicEmbeddedAppConfigChanged,
+} from '#main/lib/remote-config/client-config/adapters/embedded-apps.ts';
 import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import { createBridgeInvokeTracker } from '#shared/market-bridge/invoke-tracker.ts';
@@ -26,6 +29,7 @@ import { createHostMethods } from './bundles/host-methods.ts';
 import { activateNativeBundle } from './bundles/native-bundle.ts';
 import { EmbeddedApps } from './embedded-apps.ts';
 import { createResourceMethods } from './resources/resource-methods.ts';
+import { getWorkbenchNotices } from './resources/workbench-notices.ts';
 
 const log = createCategoryLogger('EmbeddedApps');
 
@@ -48,6 +52,7 @@ function createApplicationApps(): EmbeddedApps {
     },
     accounts: getAuthManagerV2(),
     readConfigs: () => getDynamicEmbeddedAppState().configs,
+    onConfigsChanged: onDynamicEmbeddedAppConfigChanged,
     bundles: new AppBundles({
       root: () => path.join(embeddedAppsDirectory(), 'bundles'),
       fetch: (input, init) => getNetworkRuntime().getFetch()(input, init),
@@ -61,10 +66,11 @@ function createApplicationApps(): EmbeddedApps {
       listBuiltin: async () =>
         mapBuiltinConnectorStatesToBridgeItems(await getRecommended().listNativeConnectorGroups()),
     },
-    createHandlers: (config, lease, send) => ({
-      ...createResourceMethods({ route: config.route, lease, send }),
+    createHandlers: (config, lease, pages) => ({
+      ...createResourceMethods({ route: config.route, lease, ...pages }),
       ...lease.run(() => createHostMethods(config)),
     }),
+    onClosed: (route) => getWorkbenchNotices().withdrawQuestions(route),
     activateNativeBundle: ({ route, permissions }, options) =>
       activateNativeBundle({
         ...options,

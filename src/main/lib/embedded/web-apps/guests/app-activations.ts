@@ -57,6 +57,13 @@ export class AppActivations {
     ).flat();
   }
 
+  /** Returns the digests of the bundles from which pages are served, also those of a former configuration. */
+  getActivatedBundleDigests(): string[] {
+    return Array.from(this.#running.values(), ({ config: { web } }) =>
+      web.kind === 'bundle' ? [web.sha256] : [],
+    ).flat();
+  }
+
   /** Returns the application as it is configured now. Throws for one that is not. */
   async ensure(route: string): Promise<EmbeddedAppActivation & { title: string }> {
     const config = this.#deps.readConfig(route);
@@ -69,7 +76,10 @@ export class AppActivations {
     if (known && known.lease.isCurrent() && isDeepStrictEqual(known.config, config)) {
       return { ...known, title: config.name };
     }
-    const started = await this.#starting.run(route, () => this.#start(config));
+    const lease = this.#leaseOf(route);
+    const started = await this.#starting.run(`${lease.id} ${route}`, () =>
+      this.#start(config, lease),
+    );
     return { ...started, title: config.name };
   }
 
@@ -94,10 +104,9 @@ export class AppActivations {
     });
   }
 
-  async #start(config: EmbeddedAppConfig): Promise<Running> {
+  async #start(config: EmbeddedAppConfig, lease: MountLease): Promise<Running> {
     const { route, web } = config;
     const { bundles, createHandlers, startNative, followEvents } = this.#deps;
-    const lease = this.#leaseOf(route);
     const handlers = createHandlers(config, lease);
     const ending = new DisposableStore();
     const running: Running = { config, lease, handlers, ending, url: '' };

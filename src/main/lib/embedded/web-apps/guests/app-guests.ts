@@ -1,5 +1,5 @@
 import type { Page } from '#platform/shell/api.ts';
-import type { Guest, GuestBridge, Guests } from '#platform/shell/guests/api.ts';
+import type { Guest, GuestBridge, Guests, GuestWindowRequest } from '#platform/shell/guests/api.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { EMBEDDED_APP_IPC } from '#shared/embedded-apps/bridge-channels.ts';
 import type { EmbeddedAppReply } from '#shared/embedded-apps/guest-bridges.ts';
@@ -28,6 +28,9 @@ interface BoundGuest extends GuestBinding {
   bridge: GuestBridge;
 }
 
+/** As long as browsers remember a click. */
+const gestureLastsMs = 5000;
+
 interface Deps {
   guests: Pick<Guests, 'create' | 'session'>;
   answer: (guestId: number, address: string, request: unknown) => Promise<EmbeddedAppReply>;
@@ -36,12 +39,16 @@ interface Deps {
   chooseDownloadPath: (host: Page, fileName: string) => Promise<string | null>;
   /** Called when the last guest of an application has closed. */
   onUnused: (embeddedAppId: string) => void;
+  /** Called when a page has loaded: that of an application, or that of a window which one has opened. */
+  onLoaded: (embeddedAppId?: string) => void;
 }
 
 /** Opens the guests that have `nkBridge`, and sends them the events of the host. */
 export class AppGuests {
   readonly #deps: Deps;
   readonly #bound = new Map<number, BoundGuest>();
+  /** The windows that applications have opened. They have no bridge. */
+  readonly #popups = new Map<number, Guest>();
   readonly #opening = new SingleFlight<string, Guest>();
   #downloads: Promise<unknown> | undefined;
 
@@ -57,10 +64,19 @@ export class AppGuests {
     return Array.from(this.#bound.values()).some((bound) => bound.embeddedAppId === embeddedAppId);
   }
 
+  /** Returns whether the user has just clicked or typed in a page of the application. */
+  hasUserGesture(embeddedAppId: string): boolean {
+    return Array.from(this.#bound.values()).some(
+      (bound) =>
+        bound.embeddedAppId === embeddedAppId && bound.guest.hasUserGesture(gestureLastsMs),
+    );
+  }
+
   /** Shows the application in a place of the page, unless it is there already. */
   async open(place: { host: Page; slot: string }, binding: GuestBinding): Promise<void> {
     const { host, slot } = place;
-    await this.#opening.run(`${host.id} ${slot}`, async () => {
+    // An identity must not get the guest that is being opened for the one before it.
+    await this.#opening.run(`${host.id} ${binding.lease.id} ${slot}`, async () => {
       const shown = this.#in(place);
       const { url, directory, lease } = binding;
       const isSame = shown?.url === url && shown.directory === directory && shown.lease === lease;
@@ -106,16 +122,15 @@ export class AppGuests {
       this.#bound.delete(guest.id);
       if (!this.isShown(embeddedAppId)) this.#deps.onUnused(embeddedAppId);
     });
-    guest.onNewWindow(({ url, hasUserGesture }) => {
-      if (hasUserGesture && isHttpUrl(url)) this.#deps.openExternal(url);
-    });
+    guest.onLoaded(() => this.#deps.onLoaded(embeddedAppId));
+    guest.onNewWindow((request) => this.#openWindow(guest, request));
   }
 
   /** Sends an event to the guests that `selects` names and that still show their application. */
   send(selects: (binding: GuestBinding) => boolean, event: string, payload: unknown): void {
-    for (const { guest, bridge, ...binding } of this.#bound.values()) {
+    for (const { bridge, ...binding } of this.#bound.values()) {
       if (!selects(binding) || !binding.lease.isCurrent()) continue;
-      if (!isPageOf(binding.url, guest.address)) continue;
+      if (!isPageOf(binding.url, bridge.address)) continue;
       bridge.post(EMBEDDED_APP_IPC.hostEvent, {
         embeddedAppId: binding.embeddedAppId,
         event,
@@ -124,13 +139,42 @@ export class AppGuests {
     }
   }
 
+  /** A sign-in window has to answer the page that opened it. Other pages belong into the user's browser. */
+  #openWindow(opener: Guest, request: GuestWindowRequest): void {
+    const { url, disposition, hasUserGesture } = request;
+    if (!hasUserGesture) return;
+    // A page that opens an empty window fills it itself.
+    if (disposition === 'new-window' || /^about:blank(?:#|$)/.test(url)) {
+      void this.#showPopup(opener, request);
+    } else if (isHttpUrl(url)) {
+      this.#deps.openExternal(url);
+    }
+  }
+
+  async #showPopup(opener: Guest, request: GuestWindowRequest): Promise<void> {
+    const { host, slot } = opener;
+    const popup = await request.accept({ host, slot });
+    this.#popups.set(popup.id, popup);
+    popup.onLoaded(() => this.#deps.onLoaded());
+    popup.onNewWindow((request) => this.#openWindow(popup, request));
+    const stopWaiting = opener.onClosed(() => void popup.close());
+    popup.onClosed(() => {
+      stopWaiting();
+      this.#popups.delete(popup.id);
+      // A sign-in window closes itself before its last page has loaded.
+      this.#deps.onLoaded();
+    });
+    if (opener.isClosed) await popup.close();
+  }
+
   async #followDownloads(): Promise<void> {
     const { guests, chooseDownloadPath } = this.#deps;
     const session = await guests.session(MAIN_PARTITION);
     session.onDownload((download) => {
       // The partition has other guests too.
-      const bound = download.guestId === null ? undefined : this.#bound.get(download.guestId);
-      if (bound) download.saveTo(chooseDownloadPath(bound.guest.host, download.fileName));
+      const id = download.guestId ?? 0;
+      const guest = this.#bound.get(id)?.guest ?? this.#popups.get(id);
+      if (guest) download.saveTo(chooseDownloadPath(guest.host, download.fileName));
     });
   }
 
