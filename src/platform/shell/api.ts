@@ -49,12 +49,19 @@ export interface BrowserSession {
   readonly sites?: SiteStorage;
 }
 
+/** Gives access to the cookies that sites have from visits. Changing one also changes the copy that frames have. */
 export interface SiteStorage extends Pick<GuestSession, 'cookies' | 'setCookie' | 'removeCookie'> {
   /**
    * Requests a document as if the user opened it in a window, but runs none of its scripts. Follows redirects. Rejects
    * with the signal's reason when it aborts.
    */
   visit(url: string, signal: AbortSignal): Promise<SiteVisit>;
+  /** Lets frames in our pages have the cookies that visits of this site have set. Other sites have none there. */
+  shareWithFrames(url: string): Promise<void>;
+  /** Removes everything that these origins have stored. */
+  clear(origins: readonly string[]): Promise<void>;
+  /** Removes the cookies of all sites. */
+  clearCookies(): Promise<void>;
 }
 
 export interface SiteVisit {

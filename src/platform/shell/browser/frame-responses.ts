@@ -1,8 +1,10 @@
 import { withDeadline } from '#shared/async/deadline.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { EmbeddedFrame, FrameResponse, ResponseHeaders } from '../api.ts';
+import type { GuestCookie } from '../guests/api.ts';
+import { type BrowserCookie, isSentTo, toGuestCookie } from './cookies.ts';
 import { type BrowserPipe, ignoreGone } from './pipe.ts';
-import { removePartitionedCookies } from './site-storage.ts';
+import { storeSharedCookies } from './site-storage.ts';
 
 export interface PausedResponse {
   requestId: string;
@@ -13,9 +15,26 @@ export interface PausedResponse {
   responseHeaders?: { name: string; value: string }[];
 }
 
+/** What the browser reports of a response's cookies. */
+export interface CookieReport {
+  requestId: string;
+  headers: Record<string, string>;
+  blockedCookies: {
+    blockedReasons: string[];
+    /** Missing if the browser cannot read it. */
+    cookie?: BrowserCookie & { session: boolean };
+  }[];
+}
+
+interface ReceivedCookies {
+  lines: string[];
+  /** Those that the browser has not stored, because the frame is in a page of another site. */
+  blocked: GuestCookie[];
+}
+
 interface PendingCookies {
-  cookies: Promise<string[]>;
-  resolve: (cookies: string[]) => void;
+  cookies: Promise<ReceivedCookies>;
+  resolve: (cookies: ReceivedCookies) => void;
 }
 
 type Prepare = (response: FrameResponse) => Promise<ResponseHeaders | undefined>;
@@ -27,7 +46,12 @@ const maxRememberedResponses = 100;
 /** They describe the body as it was sent, which the browser hands over decoded. */
 const bodyHeaders = /^(?:content-encoding|content-length|transfer-encoding)$/i;
 
-/** Lets the application change the headers of documents before frames of a page show them. */
+const thirdPartyReasons = ['UserPreferences', 'ThirdPartyPhaseout'];
+
+/**
+ * Lets the application change the headers of documents before frames of a page show them. The sites of these documents
+ * keep their cookies in frames, and no others do.
+ */
 export class FrameResponses {
   readonly #pipe: BrowserPipe;
   readonly #findFrame: (id: string) => EmbeddedFrame;
@@ -35,6 +59,8 @@ export class FrameResponses {
   readonly #handlers = new Set<Prepare>();
   /** By the id of the request. A redirected request keeps its id. */
   readonly #cookies = new Map<string, PendingCookies>();
+  /** The addresses of the sites that keep their cookies. */
+  readonly #sites = new Set<string>();
 
   constructor(pipe: BrowserPipe, findFrame: (id: string) => EmbeddedFrame) {
     this.#pipe = pipe;
@@ -48,6 +74,7 @@ export class FrameResponses {
       if (!this.#handlers.delete(prepare) || this.#handlers.size > 0) return;
       this.#switch((sessionId) => this.#disable(sessionId));
       this.#cookies.clear();
+      this.#sites.clear();
     };
   };
 
@@ -65,9 +92,24 @@ export class FrameResponses {
     this.#answer(sessionId, paused).catch(ignoreGone);
   }
 
-  receiveCookies({ requestId, headers }: { requestId: string; headers: object }): void {
-    const found = Object.entries(headers).find(([name]) => name.toLowerCase() === 'set-cookie');
-    this.#pendingCookies(requestId).resolve(found ? String(found[1]).split('\n') : []);
+  receiveCookies({ requestId, headers, blockedCookies }: CookieReport): void {
+    const found = Object.entries(headers).find(([name]) => name.toLowerCase() === cookieHeader);
+    const blocked = blockedCookies.flatMap(({ blockedReasons, cookie }) =>
+      cookie && blockedReasons.every((reason) => thirdPartyReasons.includes(reason))
+        ? [toStoredCookie(cookie)]
+        : [],
+    );
+    this.#pendingCookies(requestId).resolve({ lines: found?.[1].split('\n') ?? [], blocked });
+    // Scripts of a site renew its session too.
+    this.#keep(blocked).catch(ignoreGone);
+  }
+
+  async #keep(cookies: GuestCookie[]): Promise<void> {
+    const sites = Array.from(this.#sites, (site) => new URL(site));
+    const ofSites = cookies.filter((it) =>
+      sites.some((site) => isSentTo({ ...it, path: '/' }, site)),
+    );
+    await storeSharedCookies(this.#pipe, ofSites);
   }
 
   #switch(change: (sessionId: string) => Promise<unknown>): void {
@@ -100,6 +142,11 @@ export class FrameResponses {
       return;
     }
     const { headers, cookies } = change;
+    // Other answers have no document that a frame could show.
+    if (status < 200 || status === 204 || (status >= 300 && status < 400)) {
+      await this.#pipe.send('Fetch.continueRequest', { requestId }, sessionId);
+      return;
+    }
     const { body, base64Encoded } = await this.#pipe.send<{ body: string; base64Encoded: boolean }>(
       'Fetch.getResponseBody',
       { requestId },
@@ -117,9 +164,6 @@ export class FrameResponses {
       body: base64Encoded ? body : Buffer.from(body).toString('base64'),
     };
     await this.#pipe.send('Fetch.fulfillRequest', answer, sessionId);
-    const replaced = cookies.filter((line) => !headers[cookieHeader]?.includes(line));
-    const names = replaced.map((line) => line.split('=', 1)[0]!.trim());
-    if (names.length > 0) await removePartitionedCookies(this.#pipe, paused.request.url, names);
   }
 
   /** Returns undefined if the response stays as it is. */
@@ -127,9 +171,7 @@ export class FrameResponses {
     paused: PausedResponse,
   ): Promise<{ headers: ResponseHeaders; cookies: string[] } | undefined> {
     const { request, networkId, frameId, responseStatusCode: status = 0 } = paused;
-    const cookies = networkId === undefined ? [] : await this.#readCookies(networkId);
-    // Other answers have no document that a frame could show.
-    if (status < 200 || status === 204 || (status >= 300 && status < 400)) return undefined;
+    const { lines: cookies, blocked } = await this.#readCookies(networkId);
     const received: Record<string, string[]> = {};
     for (const { name, value } of paused.responseHeaders ?? []) (received[name] ??= []).push(value);
     if (cookies.length > 0) received[cookieHeader] = cookies;
@@ -140,16 +182,20 @@ export class FrameResponses {
         (await prepare({ frame, url: request.url, status, headers: headers ?? received })) ??
         headers;
     }
-    return headers && { headers, cookies };
+    if (!headers) return undefined;
+    this.#sites.add(new URL('/', request.url).href);
+    await this.#keep(blocked);
+    return { headers, cookies };
   }
 
-  async #readCookies(networkId: string): Promise<string[]> {
+  async #readCookies(networkId: string | undefined): Promise<ReceivedCookies> {
+    if (networkId === undefined) return { lines: [], blocked: [] };
     const { cookies } = this.#pendingCookies(networkId);
     try {
       return await withDeadline(cookiesTimeoutMs, () => cookies);
     } catch {
       // An answer from the cache sets none.
-      return [];
+      return { lines: [], blocked: [] };
     } finally {
       this.#cookies.delete(networkId);
     }
@@ -159,11 +205,17 @@ export class FrameResponses {
     const known = this.#cookies.get(id);
     if (known) return known;
     let resolve!: PendingCookies['resolve'];
-    const cookies = new Promise<string[]>((settle) => (resolve = settle));
+    const cookies = new Promise<ReceivedCookies>((settle) => (resolve = settle));
     const awaited = { cookies, resolve };
     this.#cookies.set(id, awaited);
     const [oldest] = this.#cookies.keys();
     if (this.#cookies.size > maxRememberedResponses && oldest) this.#cookies.delete(oldest);
     return awaited;
   }
+}
+
+/** A cookie that the site deletes has expired, at a time that the browser may not take back. */
+function toStoredCookie(cookie: BrowserCookie & { session: boolean }): GuestCookie {
+  const stored = toGuestCookie(cookie);
+  return cookie.session ? stored : { ...stored, expires: Math.max(cookie.expires, 1) };
 }

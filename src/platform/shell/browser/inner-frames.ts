@@ -7,7 +7,7 @@ import {
   frameInputWorld,
   repeatedInputScript,
 } from '../page/frame-input.ts';
-import { FrameResponses, type PausedResponse } from './frame-responses.ts';
+import { type CookieReport, FrameResponses, type PausedResponse } from './frame-responses.ts';
 import { type BrowserEvent, type BrowserPipe, ignoreGone } from './pipe.ts';
 
 interface FrameFacts {
@@ -119,7 +119,7 @@ export class InnerFrames {
         this.responses.receive(sessionId, params as PausedResponse);
         return;
       case 'Network.responseReceivedExtraInfo':
-        this.responses.receiveCookies(params as { requestId: string; headers: object });
+        this.responses.receiveCookies(params as CookieReport);
         return;
       case 'Runtime.bindingCalled':
         if (rest.name === frameInputBinding) {

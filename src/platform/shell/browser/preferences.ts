@@ -3,16 +3,21 @@ import path from 'node:path';
 import { isRecord, parseJson } from '#shared/json.ts';
 
 const never = 2;
-const allowed = 0;
+const thirdPartyBlocked = 1;
+/** The browser keeps them in one of these places, depending on the system. */
+const cookieFiles = ['Cookies', 'Cookies-journal', 'Network/Cookies', 'Network/Cookies-journal'];
 
 /**
  * Keeps the browser from connecting ahead to where a frame wants to go. It would do so even for addresses that the
  * window's policy refuses, and their names could carry data. Also keeps it from recording the windows' titles, which
  * name the user's tasks, in a history of its own, and from offering to save the keys and addresses that are typed into
- * our forms. Sites in frames keep their cookies, because they could not stay signed in without them. Call it while the
- * browser is not running.
+ * our forms. No site can follow the user through the cookies of its frames and images in our pages, and none knows who was
+ * signed in at the last start. Call it while the browser is not running.
  */
 export function restrictBrowser(profileDirectory: string): void {
+  for (const name of cookieFiles) {
+    rmSync(path.join(profileDirectory, 'Default', name), { force: true });
+  }
   const file = path.join(profileDirectory, 'Default', 'Preferences');
   const preferences = readPreferences(file);
   const net = isRecord(preferences.net) ? preferences.net : {};
@@ -22,7 +27,7 @@ export function restrictBrowser(profileDirectory: string): void {
   const isRestricted =
     net.network_prediction_options === never &&
     history.saving_disabled === true &&
-    profile.cookie_controls_mode === allowed &&
+    profile.cookie_controls_mode === thirdPartyBlocked &&
     preferences.credentials_enable_service === false;
   if (isRestricted) return;
   mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
@@ -30,7 +35,7 @@ export function restrictBrowser(profileDirectory: string): void {
     ...preferences,
     net: { ...net, network_prediction_options: never },
     history: { ...history, saving_disabled: true },
-    profile: { ...profile, cookie_controls_mode: allowed },
+    profile: { ...profile, cookie_controls_mode: thirdPartyBlocked },
     credentials_enable_service: false,
     autofill: { ...autofill, profile_enabled: false, credit_card_enabled: false },
   };

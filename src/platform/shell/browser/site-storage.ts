@@ -16,16 +16,23 @@ interface VisitEvent {
 
 const cookiesTimeoutMs = 200;
 
+/** The browser keeps all other cookies from frames in our pages. */
+const framePartition = { topLevelSite: appOrigin, hasCrossSiteAncestor: true };
+
 interface StoredCookie extends BrowserCookie {
   /** Set if the cookie exists only in frames of one site's pages. */
-  partitionKey?: { topLevelSite: string };
+  partitionKey?: { topLevelSite: string; hasCrossSiteAncestor: boolean };
 }
 
 async function readCookies(pipe: BrowserPipe): Promise<StoredCookie[]> {
-  const { cookies } = await pipe.send<{ cookies: StoredCookie[] }>('Storage.getCookies');
-  return cookies.filter(
-    ({ partitionKey }) => (partitionKey?.topLevelSite ?? appOrigin) === appOrigin,
-  );
+  return (await pipe.send<{ cookies: StoredCookie[] }>('Storage.getCookies')).cookies;
+}
+
+/** Returns whether a visit of the site sends the cookie. */
+function isOfVisits({ partitionKey: key }: StoredCookie, { hostname }: URL): boolean {
+  if (!key) return true;
+  const site = new URL(key.topLevelSite).hostname;
+  return !key.hasCrossSiteAncestor && (hostname === site || hostname.endsWith(`.${site}`));
 }
 
 /** The browser deletes a cookie that has expired. */
@@ -34,20 +41,28 @@ async function expireCookies(pipe: BrowserPipe, cookies: StoredCookie[]): Promis
   if (expired.length > 0) await pipe.send('Storage.setCookies', { cookies: expired });
 }
 
-/** Removes the cookies that only frames in our pages have, and would send beside the ordinary ones. */
-export async function removePartitionedCookies(
+/** Stores cookies both for visits and for frames in our pages. */
+export async function storeSharedCookies(
   pipe: BrowserPipe,
-  url: string,
-  names: readonly string[],
+  cookies: readonly GuestCookie[],
 ): Promise<void> {
-  const found = (await readCookies(pipe)).filter(
-    (cookie) =>
-      cookie.partitionKey && names.includes(cookie.name) && isSentTo(cookie, new URL(url)),
-  );
-  await expireCookies(pipe, found);
+  // Frames of another site never get the others.
+  const shared = cookies.filter(({ secure, sameSite }) => secure && sameSite === 'None');
+  const copies = shared.map((cookie) => ({ ...cookie, partitionKey: framePartition }));
+  if (cookies.length > 0) {
+    await pipe.send('Storage.setCookies', { cookies: [...cookies, ...copies] });
+  }
 }
 
-/** Gives access to the cookies that sites have in frames of our pages. */
+type CookieScope = Pick<GuestCookie, 'name' | 'domain' | 'path'>;
+
+const isSameCookie = (one: CookieScope, other: CookieScope): boolean =>
+  one.name === other.name && one.domain === other.domain && one.path === other.path;
+
+/**
+ * Gives access to the cookies that sites have from visits, and in frames of our pages. Those of a visit reach the frames
+ * only once they are shared.
+ */
 export class BrowserSiteStorage implements SiteStorage {
   readonly #getPipe: () => Promise<BrowserPipe>;
 
@@ -56,16 +71,30 @@ export class BrowserSiteStorage implements SiteStorage {
   }
 
   async cookies(url?: string): Promise<GuestCookie[]> {
-    const found = await readCookies(await this.#getPipe());
+    const found = (await readCookies(await this.#getPipe())).filter((it) => !it.partitionKey);
     const sent = url === undefined ? found : found.filter((it) => isSentTo(it, new URL(url)));
     return sent.map(toGuestCookie);
   }
 
   async setCookie(cookie: GuestCookie): Promise<void> {
     const pipe = await this.#getPipe();
-    await pipe.send('Storage.setCookies', { cookies: [cookie] });
-    const url = `https://${cookie.domain.replace(/^\./, '')}${cookie.path}`;
-    await removePartitionedCookies(pipe, url, [cookie.name]);
+    const isShared = (await readCookies(pipe)).some(
+      (it) => it.partitionKey?.topLevelSite === appOrigin && isSameCookie(it, cookie),
+    );
+    if (isShared) await storeSharedCookies(pipe, [cookie]);
+    else await pipe.send('Storage.setCookies', { cookies: [cookie] });
+  }
+
+  async shareWithFrames(url: string): Promise<void> {
+    const pipe = await this.#getPipe();
+    const ofSite = (await readCookies(pipe)).filter(
+      (it) => isOfVisits(it, new URL(url)) && isSentTo(it, new URL(it.path, url)),
+    );
+    const ordinary = ofSite.filter((it) => !it.partitionKey);
+    const partitioned = ofSite.filter((it) => it.partitionKey);
+    await storeSharedCookies(pipe, [...ordinary, ...partitioned].map(toGuestCookie));
+    // A later visit would send them beside the ordinary ones that now stand for them.
+    await expireCookies(pipe, partitioned);
   }
 
   async removeCookie(url: string, name: string): Promise<void> {
@@ -77,20 +106,46 @@ export class BrowserSiteStorage implements SiteStorage {
     );
   }
 
+  async clearCookies(): Promise<void> {
+    await (await this.#getPipe()).send('Storage.clearCookies');
+  }
+
+  async clear(origins: readonly string[]): Promise<void> {
+    if (origins.length === 0) return;
+    const pipe = await this.#getPipe();
+    const isOfSite = (cookie: StoredCookie): boolean =>
+      origins.some((origin) => isSentTo(cookie, new URL(cookie.path, origin)));
+    await expireCookies(pipe, (await readCookies(pipe)).filter(isOfSite));
+    await withHiddenPage(pipe, (sessionId) => {
+      const clear = (storageKey: string): Promise<unknown> =>
+        pipe.send('Storage.clearDataForStorageKey', { storageKey, storageTypes: 'all' }, sessionId);
+      // A site has a storage of its own in the frames of another one.
+      const keys = origins.flatMap((origin) => [`${origin}/`, `${origin}/^0${appOrigin}`]);
+      return Promise.all(keys.map(clear));
+    });
+  }
+
   async visit(url: string, signal: AbortSignal): Promise<SiteVisit> {
     signal.throwIfAborted();
     const pipe = await this.#getPipe();
-    const { targetId } = await pipe.send<{ targetId: string }>('Target.createTarget', {
-      url: 'about:blank',
-      hidden: true,
-    });
-    try {
-      const attach = { targetId, flatten: true };
-      const { sessionId } = await pipe.send<{ sessionId: string }>('Target.attachToTarget', attach);
-      return await new VisitedPage(pipe, sessionId).load(url, signal);
-    } finally {
-      await pipe.send('Target.closeTarget', { targetId }).catch(ignoreGone);
-    }
+    return withHiddenPage(pipe, (sessionId) => new VisitedPage(pipe, sessionId).load(url, signal));
+  }
+}
+
+async function withHiddenPage<T>(
+  pipe: BrowserPipe,
+  work: (sessionId: string) => Promise<T>,
+): Promise<T> {
+  const { targetId } = await pipe.send<{ targetId: string }>('Target.createTarget', {
+    url: 'about:blank',
+    hidden: true,
+  });
+  try {
+    const attach = { targetId, flatten: true };
+    const { sessionId } = await pipe.send<{ sessionId: string }>('Target.attachToTarget', attach);
+    return await work(sessionId);
+  } finally {
+    await pipe.send('Target.closeTarget', { targetId }).catch(ignoreGone);
   }
 }
 

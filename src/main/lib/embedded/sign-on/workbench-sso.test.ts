@@ -25,6 +25,9 @@ function createSso(visit?: (url: string) => Promise<SiteVisit>) {
     cookies: async () => cookies,
     setCookie: async () => {},
     removeCookie: async () => {},
+    shareWithFrames: async () => {},
+    clear: async () => {},
+    clearCookies: async () => {},
     async visit(url) {
       visits.push(url);
       return visit?.(url) ?? { status: 200, responses: [{ url, setCookie: [] }] };

@@ -328,6 +328,7 @@ export class WorkbenchSsoService {
     const headers = { 'set-cookie': setCookie };
     partitions.remember(storage, origin, listPartitionedScopes(headers, origin));
     await repairPairedResponseCookies(storage, headers, origin, signal);
+    await storage.shareWithFrames(url);
   }
 
   #fail(
