@@ -1,4 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import { setImmediate } from 'node:timers/promises';
+import type { Page, SiteStorage } from '#platform/shell/api.ts';
 import type { GuestRequestHold } from '#platform/shell/guests/api.ts';
 import { createTestShell } from '#platform/shell/test-shell.ts';
 import { MCP_APP_PATH } from '#shared/embedded-apps/mcp-app-frames.ts';
@@ -12,7 +14,7 @@ const hosts = ['office.corp.test', 'login.idp.test'];
 const [office, login] = hosts.map((host) => `https://${host}`) as [string, string];
 const common = 'Path=/; Secure; HttpOnly; SameSite=None';
 
-/** An office site whose sessions begin at a sign-on service. That one knows the user by a credential. */
+/** An office site whose sessions begin at a sign-on service. That one knows the user by a credential, and remembers it. */
 class OfficeSite {
   readonly visits: string[] = [];
   session = 0;
@@ -22,8 +24,11 @@ class OfficeSite {
     this.visits.push(url);
     const redirect = (location: string): void => void response.writeHead(302, { location }).end();
     if (url === '/start') redirect(`${login}/login`);
-    else if (url === '/login') redirect(cookies.includes('token=ann') ? `${office}/done` : '/form');
-    else if (url === '/done') {
+    else if (url === '/login') {
+      const isKnown = /token=ann|remembered=ann/.test(cookies);
+      if (isKnown) response.setHeader('set-cookie', `remembered=ann; ${common}`);
+      redirect(isKnown ? `${office}/done` : '/form');
+    } else if (url === '/done') {
       this.session += 1;
       response.setHeader('set-cookie', [
         `sid=; Max-Age=0; ${common}`,
@@ -70,7 +75,7 @@ async function start() {
   const { page } = await shell.windows.open({ role: 'main', address: '/index.html' });
   await eventually(() => page.isLoading).toBe(false);
 
-  const state = { identity: 'ann', allowed: hosts.map((host) => `https://${host}`) };
+  const state = { identity: 'ann', allowed: [office] };
   const signOn = new FrameSignOn({
     getStorage: () => shell.session.sites,
     listAllowedOrigins: () => state.allowed,
@@ -118,7 +123,7 @@ async function start() {
 }
 
 it('shows a site signed in inside a view, and signs in again once the site refuses', async () => {
-  const { site, open, readFrame } = await start();
+  const { site, state, signOn, open, readFrame, sites, page } = await start();
   const first = await open('1');
   await eventually(() => readFrame(1, 'document.title')).toBe('Session 1');
   // The next view uses the same session.
@@ -133,12 +138,20 @@ it('shows a site signed in inside a view, and signs in again once the site refus
   await eventually(() => readFrame(1, 'document.title')).toBe('Session 8');
   expect(await readFrame(0, 'states')).toEqual(['recovering', 'recovered']);
   expect(site.visits.filter((url) => url === '/start')).toHaveLength(2);
+
+  // The organisation does not allow the site any more.
+  state.allowed = [];
+  await signOn.synchronizePolicy();
+  expect(await sites.cookies(office)).toEqual([]);
+  await readFrame(1, 'location.reload()');
+  await eventually(() => page.embeddedFrames().at(-1)?.url).toContain('chrome-error');
 }, 60_000);
 
 it('leaves no session to the next identity, and none to sites that nobody allows', async () => {
   const { site, state, signOn, open, readFrame, sites, page } = await start();
   await open('1');
   await eventually(() => readFrame(1, 'document.title')).toBe('Session 1');
+  await readFrame(1, `localStorage.setItem('user', 'ann')`);
   state.identity = 'ben';
   signOn.synchronizeIdentity();
   await eventually(() => readFrame(0, 'states')).toEqual(['failed']);
@@ -147,6 +160,8 @@ it('leaves no session to the next identity, and none to sites that nobody allows
   // The sign-on service does not know this user.
   await open('2');
   await eventually(() => readFrame(0, 'location.search')).toContain('route=2');
+  await eventually(() => readFrame(1, 'document.title')).toBe('Refused');
+  expect(await readFrame(1, `localStorage.getItem('user')`)).toBeNull();
   const { length } = site.visits;
   state.allowed = [];
   const closed = await open('3');
@@ -156,3 +171,43 @@ it('leaves no session to the next identity, and none to sites that nobody allows
   expect(site.visits.slice(length)).not.toContain('/start');
   closed.abort();
 }, 60_000);
+
+it('removes the sessions of the former identity only when nothing can begin another one', async () => {
+  const steps: string[] = [];
+  const storage: SiteStorage = {
+    cookies: async () => [],
+    setCookie: async () => {},
+    removeCookie: async () => {},
+    shareWithFrames: async () => {},
+    clear: async () => {},
+    clearCookies: async () => void steps.push('cleared'),
+    async visit(_url, signal) {
+      steps.push('visiting');
+      await new Promise((resolve) => signal.addEventListener('abort', resolve));
+      await setImmediate();
+      steps.push('visited');
+      throw signal.reason;
+    },
+  };
+  let identity = 'ann';
+  const signOn = new FrameSignOn({
+    getStorage: () => storage,
+    listAllowedOrigins: () => [office],
+    useCredentials: () => () => {},
+    getIdentityFingerprint: () => identity,
+    track: () => {},
+    log: silentLogger,
+  });
+  const never = () => () => {};
+  const page = { id: 1, onFrameResponse: never, onUnloaded: never, embeddedFrames: () => [] };
+  const policy = { policyId: 'office', origins: new Set([office]), sessions: [`${office}/start`] };
+  const { signal } = new AbortController();
+  const view = { routeId: '1', serverName: 'desk', sessionId: 'one', policy, signal };
+  const opening = signOn.open({ ...view, page: page as unknown as Page });
+  await eventually(() => steps).toEqual(['cleared', 'visiting']);
+  identity = 'ben';
+  signOn.synchronizeIdentity();
+  await opening;
+  await eventually(() => steps.length).toBe(4);
+  expect(steps.slice(2)).toEqual(['visited', 'cleared']);
+});

@@ -80,6 +80,10 @@ export class FrameSignOn {
   readonly #recovery: AuthenticatedFrameRecoveryService;
   readonly #pages = new Map<Page, { stop: Dispose; views: number }>();
   readonly #refusals = new Map<string, number>();
+  /** What may still set cookies. */
+  readonly #running = new Set<Promise<unknown>>();
+  /** Their pages may have stored more than cookies. */
+  readonly #signedInOrigins = new Set<string>();
   #credentials: Credentials | undefined;
   /** Settles once no session of an earlier identity is left. */
   #cleared: Promise<void> | undefined;
@@ -108,7 +112,7 @@ export class FrameSignOn {
   async open({ signal, page, policy, ...view }: AuthenticatedView): Promise<void> {
     const storage = this.#deps.getStorage();
     this.synchronizeIdentity();
-    this.#policy.replaceAllowedOrigins(this.#deps.listAllowedOrigins());
+    await this.synchronizePolicy();
     const origins = new Set([...policy.origins].filter((it) => this.#policy.isAllowedOrigin(it)));
     if (!storage || origins.size === 0 || signal.aborted) return;
     const sessions = policy.sessions.filter((url) => origins.has(new URL(url).origin));
@@ -131,9 +135,11 @@ export class FrameSignOn {
     // A page that reloads does not say which views it has had.
     const stopWaiting = page.onUnloaded(close);
     signal.addEventListener('abort', close);
-    this.#cleared ??= this.#clearSites(storage);
-    await this.#cleared;
-    await waitAtMost(openingTimeoutMs, this.#recovery.prepare(route));
+    await (this.#cleared ?? this.#clearSites(storage));
+    for (const origin of origins) this.#signedInOrigins.add(origin);
+    // Another identity may have become active.
+    if (!this.#routes.isRegistered(route)) return;
+    await waitAtMost(openingTimeoutMs, this.#follow(this.#recovery.prepare(route)));
   }
 
   /** Ends the sessions if another identity has become active. */
@@ -142,8 +148,24 @@ export class FrameSignOn {
     this.#recovery.synchronizeIdentity('identity-changed');
     if (this.#recovery.authGeneration === authGeneration) return;
     const storage = this.#deps.getStorage();
-    this.#cleared = storage && this.#clearSites(storage);
+    if (storage) void this.#clearSites(storage);
     this.#leaveCredentials();
+  }
+
+  #follow<Result>(operation: Promise<Result>): Promise<Result> {
+    this.#running.add(operation);
+    const forget = (): void => void this.#running.delete(operation);
+    operation.then(forget, forget);
+    return operation;
+  }
+
+  /** Signs the user out of the sites that the organisation does not allow any more. */
+  async synchronizePolicy(): Promise<void> {
+    const allowed = this.#deps.listAllowedOrigins();
+    this.#policy.replaceAllowedOrigins(allowed);
+    const withdrawn = [...this.#signedInOrigins].filter((origin) => !allowed.includes(origin));
+    for (const origin of withdrawn) this.#signedInOrigins.delete(origin);
+    await this.#deps.getStorage()?.clear(withdrawn);
   }
 
   #watch(page: Page): () => void {
@@ -168,7 +190,7 @@ export class FrameSignOn {
   ): Promise<ResponseHeaders | undefined> {
     const { origin } = new URL(url);
     const route = findAuthenticatedFrameRoute(frame, page, origin, this.#routes);
-    if (!route) return undefined;
+    if (!route || !this.#policy.isAllowedOrigin(origin)) return undefined;
     if (status === 401) this.#recover(route, frame, origin);
     const { log } = this.#deps;
     const details = { url, headers };
@@ -185,7 +207,7 @@ export class FrameSignOn {
     if (isRepeated) return;
     this.#refusals.set(key, Date.now());
     const reload = async (): Promise<void> => {
-      const { state } = await this.#recovery.recover(route, { sourceOrigin });
+      const { state } = await this.#follow(this.#recovery.recover(route, { sourceOrigin }));
       if (state === 'recovered' && !frame.isGone) await frame.evaluate('location.reload()');
     };
     reload().catch((error: unknown) => {
@@ -236,13 +258,24 @@ export class FrameSignOn {
     this.#credentials = undefined;
   }
 
-  /** All identities share the browser of our pages, so that a site could still know the former one. */
-  async #clearSites(storage: SiteStorage): Promise<void> {
-    const hosts = this.#deps.listAllowedOrigins().map((origin) => new URL(origin).hostname);
-    const cookies = await storage.cookies();
-    for (const { name, domain, path } of cookies) {
-      const host = domain.replace(/^\./, '');
-      if (hosts.includes(host)) await storage.removeCookie(`https://${host}${path}`, name);
-    }
+  /**
+   * All identities share the browser of our pages, so that a site could still know the former one. A sign-on service
+   * could too, although no policy names it.
+   */
+  #clearSites(storage: SiteStorage): Promise<void> {
+    const clear = async (): Promise<void> => {
+      await Promise.allSettled(this.#running);
+      const origins = [...this.#signedInOrigins, ...this.#deps.listAllowedOrigins()];
+      await Promise.all([storage.clear(origins), storage.clearCookies()]);
+      this.#signedInOrigins.clear();
+    };
+    const cleared = clear();
+    this.#cleared = cleared;
+    cleared.catch((error: unknown) => {
+      this.#deps.log.warn('Failed to remove the sessions of sites', { error: errorMessage(error) });
+      // The next view tries again.
+      if (this.#cleared === cleared) this.#cleared = undefined;
+    });
+    return cleared;
   }
 }

@@ -7,7 +7,7 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { webSignOn } from '#main/lib/remote-config/client-config/adapters/web-sign-on.ts';
 import { LazyService } from '#main/lib/system/lifecycle/lazy-service.ts';
-import { hasErrorCode } from '#shared/errors.ts';
+import { errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { AuthenticatedFrame, WorkbenchPackage } from '../workbenches/packages/types.ts';
 import { type AuthenticatedView, FrameSignOn } from './frame-sign-on.ts';
 
@@ -70,6 +70,7 @@ function findShortestReuse(frames: readonly AuthenticatedFrame[]): number {
 
 function createFrameSignOn(): FrameSignOn {
   let fingerprint = '';
+  const log = createCategoryLogger('WebSignOn');
   const signOn = new FrameSignOn({
     getStorage: () => getShell().session.sites,
     listAllowedOrigins: () => webSignOn.get().frameOrigins,
@@ -86,8 +87,13 @@ function createFrameSignOn(): FrameSignOn {
       return fingerprint;
     },
     track: (event) => trackingService.track(event),
-    log: createCategoryLogger('WebSignOn'),
+    log,
   });
   getAuthManagerV2()?.onAuthContextChanged(() => signOn.synchronizeIdentity());
+  webSignOn.onChange(() => {
+    signOn.synchronizePolicy().catch((error: unknown) => {
+      log.warn('Failed to sign out of a site', { error: errorMessage(error) });
+    });
+  });
   return signOn;
 }
