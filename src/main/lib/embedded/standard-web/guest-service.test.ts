@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { FakeGuests } from '#main/lib/in-app-browser/test/fake-guests.ts';
+import { FakeGuest, FakeGuests } from '#main/lib/in-app-browser/test/fake-guests.ts';
 import type { ShellWindow } from '#platform/shell/api.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { StandardWebNotice } from '#shared/standard-web/opening.ts';
+import { DocumentPort } from './document-port.ts';
 import { WindowGuestBudgetService } from './guest-budget.ts';
 import { StandardWebGuestService } from './guest-service.ts';
 import type { GuestRecord, TicketBinding } from './types.ts';
@@ -162,4 +163,46 @@ test('a page may use the devices that its manifest names, and plain http never',
   expect(await guest.follow('http://a.example/')).toBe(false);
   state.isCurrent = false;
   expect(service.allowPermission(origin, 'camera')).toBe(false);
+});
+
+test('a tab of the in-app browser that is closing does not come back', async () => {
+  const { service } = await createWorld();
+  const invalidated = vi.fn<() => void>();
+  const record = await service.create({
+    ticketId: 'ticket',
+    owner,
+    admitted: () => true,
+    current: () => true,
+    setup: () => ({ url: `${origin}/start`, bridge: false }),
+    navigateInBrowser: () => false,
+    businessOrigin: () => origin,
+    invalidated,
+    uiPermissions: {},
+    origins: [origin],
+    mayUseLoopback: false,
+  });
+  const { page: host } = owner;
+  const guest = new FakeGuest({ host, slot: 'tab', partition: 'sites', url: `${origin}/start` });
+  const { handle } = record.descriptor;
+  service.bindBrowser(handle, ownerId, guest, 'sites');
+  guest.events.crashed.emit();
+  service.recover(handle, ownerId);
+  expect(invalidated).toHaveBeenCalledTimes(1);
+});
+
+test('a document loses its connection with the rule that its site belongs to the application', async () => {
+  const { service, open } = await createWorld();
+  const port = new DocumentPort();
+  Object.defineProperty(port, 'requestedBy', { value: `${origin}/start` });
+  let isOurs = true;
+  const { record, guest } = await open({
+    port,
+    businessOrigin: () => (isOurs ? origin : undefined),
+  });
+  service.connect(ownerId, nameOf(record));
+  const { handle } = record.descriptor;
+  expect(service.sdkDocument(handle, ownerId)).toBe(guest);
+  isOurs = false;
+  expect(service.sdkDocument(handle, ownerId)).toBeUndefined();
+  expect(() => service.post(ownerId, nameOf(record), {})).toThrow('unavailable');
 });

@@ -158,7 +158,7 @@ export class StandardWebGuestService {
       ? !record.releasing && !input.owner.isClosed && input.current()
       : this.#isLive(record);
     if (!isUsable || descriptor.documentGeneration !== document.generation) return undefined;
-    return URL.parse(guest.address)?.origin === document.origin ? guest : undefined;
+    return input.businessOrigin(guest.address) === document.origin ? guest : undefined;
   }
 
   /** The owner's page is ready for the document's port. */
@@ -194,8 +194,12 @@ export class StandardWebGuestService {
       record.recoveredTermination = current;
       const setup = record.input.setup().url;
       const last = record.descriptor.documentUrl || setup;
-      void this.navigate(record, epoch === undefined ? toPublicStandardWebUrl(last) : setup, () => {
+      const url = epoch === undefined ? toPublicStandardWebUrl(last) : setup;
+      const onFail = (): void => {
         if (record.terminationEpoch === current) record.recoveredTermination = 0;
+      };
+      this.navigate(record, url, onFail).catch((error: unknown) => {
+        this.#deps.log.warn('Failed to bring back a business page', { handle, error });
       });
     }
     return record.descriptor;
