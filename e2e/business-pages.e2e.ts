@@ -39,7 +39,12 @@ async function openPlan(): Promise<void> {
 
 /** Has the agent write into the open document, which only the signed-in user can. */
 async function haveWritten(sentence: string): Promise<void> {
-  const input = { tool: 'append_text', arguments: { text: sentence } };
+  const search = [{ name: 'mcp__nk-builtin__list_page_tools', input: {} }];
+  await device.control('answers', [{ toolCalls: search }, { text: `Ready for: ${sentence}` }]);
+  await person.say('Look at the open page');
+  await person.sees(`Ready for: ${sentence}`);
+  const found = Array.from((await lastRequest()).matchAll(/\\"page\\+":\\+"([^"\\]+)/g)).at(-1);
+  const input = { page: found?.[1], tool: 'append_text', arguments: { text: sentence } };
   const toolCalls = [{ name: 'mcp__nk-builtin__call_page_tool', input }];
   await device.control('answers', [{ toolCalls }, { text: `Noted: ${sentence}` }]);
   await person.say(`Write down: ${sentence}`);

@@ -20,7 +20,7 @@ import { StandardWebTambloNavigationService } from './business-navigation.ts';
 import { StandardWebGuestService } from './guest-service.ts';
 import type { LinkRuleSnapshot } from './link-rules.ts';
 import { StandardWebTambloAutoLoginError } from './opening-failures.ts';
-import { StandardWebOpenings } from './openings.ts';
+import { identifyDocument, StandardWebOpenings } from './openings.ts';
 import { PageCalls } from './page-calls.ts';
 import { BusinessPageTools } from './page-tools.ts';
 
@@ -188,7 +188,11 @@ test('a document and the page that shows it talk over a port, which other sites 
   tools.report(owner, { ...name, tools: [tool] });
   expect(tools.list('another')).toEqual([]);
   const { signal } = new AbortController();
-  const request = { page: ticketId, tool: 'request_item', arguments: { item: 'pens' } };
+  const request = {
+    page: identifyDocument(ticket),
+    tool: 'request_item',
+    arguments: { item: 'pens' },
+  };
   calls.listen(ownerId, ({ callId, arguments: input }) =>
     calls.answer(ownerId, callId, { content: [{ type: 'text', text: String(input.item) }] }),
   );

@@ -72,6 +72,7 @@ export interface StandardWebTicket {
   /** Opens the page without signing the user in. */
   readonly ordinary: boolean;
   preparation?: Promise<StandardWebOpening>;
+  navigation?: Promise<StandardWebOpening>;
   nativeUrl?: string;
   usesOneTimeNavigation: boolean;
   closing: boolean;
@@ -168,17 +169,11 @@ export class StandardWebOpenings {
       environment: request.environment,
       ordinary: request.ordinary,
     });
-    const { id } = ticket.descriptor;
-    try {
+    await this.#start(ticket, async () => {
       ticket.container = await this.#deps.openContainer?.(ticket, (url) =>
         this.#businessOrigin(ticket, url) ? toPublicStandardWebUrl(url) : undefined,
       );
-      await this.#createGuestRecord(ticket);
-      this.assertCurrent(ticket);
-    } catch (error) {
-      await this.release(id).catch(() => {});
-      throw error;
-    }
+    });
     this.recordOpeningRequest(request, 'opened', startedAt, 'ticket');
     return this.describe(ticket);
   }
@@ -200,7 +195,7 @@ export class StandardWebOpenings {
       { url: toPublicStandardWebUrl(url) },
       page,
     );
-    await this.#createGuestRecord(ticket);
+    await this.#start(ticket);
     return ticket;
   }
 
@@ -226,9 +221,14 @@ export class StandardWebOpenings {
     return Array.from(this.tickets.values()).find(({ container }) => container?.tabId === tabId);
   }
 
-  /** Signs the user in to the page and leads the guest there. */
+  /** Signs the user in to the page and leads the guest there. Concurrent requests lead it there once. */
   async navigate(ticketId: string, owner: TicketOwner): Promise<StandardWebOpening> {
     const ticket = this.#require(ticketId, owner);
+    ticket.navigation ??= this.#navigate(ticket).finally(() => (ticket.navigation = undefined));
+    return ticket.navigation;
+  }
+
+  async #navigate(ticket: StandardWebTicket): Promise<StandardWebOpening> {
     const opening = await this.prepare(ticket);
     const { record, nativeUrl } = ticket;
     if (opening.openingFailure || !record || ticket.browserPage) return opening;
@@ -236,6 +236,7 @@ export class StandardWebOpenings {
     await guests.mount(record);
     this.assertCurrent(ticket);
     void guests.navigate(record, nativeUrl ?? opening.url).catch((error: unknown) => {
+      const { id: ticketId } = opening;
       this.#deps.log.warn('Failed to show a business page', { ticketId, error });
     });
     // The ticket in the address works only once.
@@ -316,10 +317,9 @@ export class StandardWebOpenings {
     return match;
   }
 
-  /** Throws unless the agent may act on the document that the ticket's guest shows. */
-  assertAgentAuthority(ticket: StandardWebTicket): void {
+  /** Throws unless the agent may act on the document, and the ticket's guest still shows it. */
+  assertAgentAuthority(ticket: StandardWebTicket, documentId = identifyDocument(ticket)): void {
     const { record } = ticket;
-    const documentId = `${record?.descriptor.handle}:${record?.descriptor.documentGeneration}`;
     this.#deps.log.info('Standard Web Agent authority check', { documentId });
     const snapshot = this.#deps.readSnapshot();
     const hasChanged =
@@ -327,8 +327,9 @@ export class StandardWebOpenings {
       (snapshot?.environment ?? '') !== this.#environment;
     if (hasChanged) this.applyLinkRules(snapshot);
     this.assertCurrent(ticket);
-    const lease = record?.permissionDocument ?? undefined;
-    if (!lease?.isCurrent) throw changed('Standard Web Agent document changed');
+    const isShown =
+      record?.permissionDocument?.isCurrent && identifyDocument(ticket) === documentId;
+    if (!isShown) throw changed('Standard Web Agent document changed');
   }
 
   /** Ends the ticket and closes its guest. What fails is tried again by the next call. */
@@ -443,6 +444,28 @@ export class StandardWebOpenings {
     return ticket;
   }
 
+  /** Gives the ticket its guest. If it ends meanwhile, nothing of it stays open or signed in. */
+  async #start(ticket: StandardWebTicket, openContainer = async (): Promise<void> => {}) {
+    const { id } = ticket.descriptor;
+    try {
+      await openContainer();
+      this.assertCurrent(ticket);
+      await this.#createGuestRecord(ticket);
+      this.assertCurrent(ticket);
+    } catch (error) {
+      const wasClosing = ticket.closing;
+      await this.release(id).catch(() => {});
+      if (wasClosing) await this.#releaseLate(ticket);
+      throw error;
+    }
+  }
+
+  /** Releases what a ticket got only after its own release. */
+  async #releaseLate({ container, record }: StandardWebTicket): Promise<void> {
+    container?.release();
+    if (record) await this.#deps.guests.release(record.descriptor.handle);
+  }
+
   async #createGuestRecord(ticket: StandardWebTicket): Promise<void> {
     const { descriptor, owner, registration, container, browserPage } = ticket;
     const { guests, localApps } = this.#deps;
@@ -483,7 +506,8 @@ export class StandardWebOpenings {
       this.assertCurrent(ticket);
       ticket.nativeUrl = prepared.url;
       ticket.usesOneTimeNavigation = prepared.usesSignOn;
-      ticket.descriptor = { ...descriptor, navigationUrl: url };
+      const { openingFailure: _failure, openingDiagnostic: _diagnostic, ...target } = descriptor;
+      ticket.descriptor = { ...target, navigationUrl: url };
     } catch (error) {
       ticket.preparation = undefined;
       this.assertCurrent(ticket);
@@ -564,6 +588,11 @@ export class StandardWebOpenings {
     this.assertCurrent(ticket);
     return ticket;
   }
+}
+
+/** Names the document that the ticket's guest shows now. */
+export function identifyDocument({ record }: StandardWebTicket): string {
+  return `${record?.descriptor.handle}:${record?.descriptor.documentGeneration}`;
 }
 
 /** Returns whether both name the same conversation or task. */

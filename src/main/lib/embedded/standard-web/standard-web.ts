@@ -39,7 +39,7 @@ import { type CapturedSource, StandardWebOpenings } from './openings.ts';
 import { PageCalls } from './page-calls.ts';
 import { BusinessPageTools, createPageTools } from './page-tools.ts';
 
-/** A page that does not answer by then may be closed. */
+/** The user may be asked whether to lose unsaved work. The tab stays open if nobody answers. */
 const closeTimeoutMs = 60_000;
 
 type StandardWeb = ReturnType<typeof createStandardWeb>;
