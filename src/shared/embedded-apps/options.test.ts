@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { createAbortController } from './abort-controller.ts';
-import { parseEndpointDiscoveryMessage } from './endpoint-discovery.ts';
 import {
   parseInitialHostContext,
   readInitialHostContext,
@@ -68,42 +67,6 @@ test('passes the display hints to a document in its address', () => {
   ];
   for (const fault of faults)
     expect(() => parseInitialHostContext(fault)).toThrow(/initial host context/);
-});
-
-const discover = {
-  namespace: 'nuvikwork/connection',
-  version: 2,
-  type: 'discover',
-  nonce: '0123456789abcdef'.repeat(2),
-  mode: 'message-port',
-};
-const offer = { ...discover, type: 'offer', hostOrigin: 'https://host.example' };
-const documentNonce = 'f'.repeat(32);
-
-test.each([
-  ['a discover message', discover, 'app-to-host', 0, true],
-  ['a registered document', { ...discover, documentNonce }, 'app-to-host', 0, true],
-  ['an offer with its port', offer, 'host-to-app', 1, true],
-  ['an older window offer', { ...offer, version: 1, mode: 'window' }, 'host-to-app', 0, true],
-  ['an older port offer', { ...offer, version: 1 }, 'host-to-app', 1, false],
-  ['an offer without its port', offer, 'host-to-app', 0, false],
-  ['a discover message with a port', discover, 'app-to-host', 1, false],
-  ['the wrong direction', discover, 'host-to-app', 0, false],
-  ['an uppercase nonce', { ...discover, nonce: 'A'.repeat(32) }, 'app-to-host', 0, false],
-  ['an extra key', { ...discover, extra: 1 }, 'app-to-host', 0, false],
-  [
-    'an origin with a path',
-    { ...offer, hostOrigin: 'https://host.example/' },
-    'host-to-app',
-    1,
-    false,
-  ],
-  ['a class instance', Object.assign(new (class {})(), discover), 'app-to-host', 0, false],
-  ['no record', 'discover', 'app-to-host', 0, false],
-] as const)('endpoint discovery: %s', (_name, message, direction, ports, isValid) => {
-  expect(parseEndpointDiscoveryMessage(message, direction, ports)).toEqual(
-    isValid ? message : undefined,
-  );
 });
 
 test.each([

@@ -10,10 +10,6 @@ export const DOCUMENT_INFO_NAMESPACE = 'nuvikwork/document-info';
 export const RELAY_MESSAGE_PREFIX = 'nuvikwork/transport/relay/';
 export const DIRECT_TRANSPORT_NAMESPACE = 'nuvikwork/transport/direct';
 
-/** Version 1 posts bare JSON-RPC messages between windows. Version 2 wraps them in an envelope. */
-export const DISCOVERY_VERSION = 2;
-export const OLDER_DISCOVERY_VERSION = 1;
-
 /** The keys of the product's extensions under `experimental` in the capabilities of either end. */
 export const ANNOTATIONS_EXTENSION = 'nuvikwork/annotations/v1';
 export const AGENT_EVENTS_V1_EXTENSION = 'nuvikwork/agent-events/v1';

@@ -47,15 +47,24 @@ interface PortOptions {
   readonly onRevoked: () => void;
 }
 
-/** Asks the desktop application for a port that leads to the window around this page. */
+/** The latest request of each page. */
+const requests = new WeakMap<object, Promise<void>>();
+
+/**
+ * Asks the desktop application for a port that leads to the window around this page. The requests of a page take turns,
+ * because an offer does not say which of them it answers.
+ */
 export function requestNativePort(
   scope: Scope,
   endpoint: NativeEndpoint,
   { timeoutMs, signal, onRevoked }: PortOptions,
 ): Promise<{ port: MessagePort; stopWatching: Dispose }> {
   const id = crypto.randomUUID();
+  const former = requests.get(scope);
   return new Promise((resolve, reject) => {
-    let hasPort = false;
+    let state: 'waiting' | 'connected' | 'failed' = 'waiting';
+    let markOffered = (): void => {};
+    const offered = new Promise<void>((mark) => (markOffered = mark));
     const stopWatching = (): void => scope.removeEventListener('message', receive);
     const abort = (): void => fail(appError('AbortError', 'Connection cancelled'));
     const deadline = new TransportDeadline({
@@ -67,9 +76,9 @@ export function requestNativePort(
       signal?.removeEventListener('abort', abort);
     };
     const fail = (error: Error): void => {
-      if (hasPort) return;
+      if (state !== 'waiting') return;
+      state = 'failed';
       settle();
-      stopWatching();
       endpoint.cancel(id);
       reject(error);
     };
@@ -82,27 +91,37 @@ export function requestNativePort(
       const isOwn = source === (scope as unknown) && origin === scope.location.origin;
       if (!isOwn || !isRecord(data) || data.type !== STANDARD_WEB_GUEST_PORT) return;
       if (data.revoked === true) {
-        if (hasPort) revoke();
+        if (state === 'connected') revoke();
         return;
       }
       const [port] = ports;
-      if (hasPort || !port || !deadline.canContinue()) {
-        port?.close();
+      if (!port || state === 'connected') return;
+      markOffered();
+      if (state === 'failed' || !deadline.canContinue()) {
+        stopWatching();
+        port.close();
         return;
       }
-      hasPort = true;
+      state = 'connected';
       settle();
       port.addEventListener('close', revoke, { once: true });
       resolve({ port, stopWatching });
     };
-    scope.addEventListener('message', receive);
+    const ask = async (): Promise<void> => {
+      await former;
+      if (state === 'failed') return;
+      scope.addEventListener('message', receive);
+      try {
+        await endpoint.request({ type: 'connect' }, id);
+      } catch (cause) {
+        stopWatching();
+        fail(appError('TransportError', 'The application refused the connection', { cause }));
+        return;
+      }
+      await offered;
+    };
     signal?.addEventListener('abort', abort, { once: true });
-    if (signal?.aborted) {
-      abort();
-      return;
-    }
-    endpoint.request({ type: 'connect' }, id).catch((cause: unknown) => {
-      fail(appError('TransportError', 'The application refused the connection', { cause }));
-    });
+    if (signal?.aborted) abort();
+    requests.set(scope, ask());
   });
 }

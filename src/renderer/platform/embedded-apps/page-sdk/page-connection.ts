@@ -97,7 +97,15 @@ export class PageConnection {
     { onPhase, onRelayAbandoned }: ConnectProgress,
   ): Promise<void> {
     onPhase('endpoint');
-    const opened = await openPageTransport(this.#page, options, this.#leave);
+    const { timeout, signal } = options;
+    const closing = new AbortController();
+    this.#connection.addClosing(() => closing.abort());
+    const untilClosed = signal ? AbortSignal.any([signal, closing.signal]) : closing.signal;
+    const opened = await openPageTransport(
+      this.#page,
+      { ...options, signal: untilClosed },
+      this.#leave,
+    );
     this.#stopBesides = opened.dispose;
     if (opened.relayReason) onRelayAbandoned(opened.relayReason);
     if (!this.#connection.mutable()) {
@@ -106,7 +114,6 @@ export class PageConnection {
       throw appError('ConnectionClosedError', 'Connection is closed');
     }
     onPhase('initialize');
-    const { timeout, signal } = options;
     await this.#connection.connect(opened.transport, { timeout, ...(signal && { signal }) });
   }
 

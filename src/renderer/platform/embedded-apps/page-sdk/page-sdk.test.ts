@@ -174,6 +174,21 @@ test('the desktop application can take the port back', async () => {
   await eventually(() => sdk.state).toBe('closed');
 });
 
+test('a page that closes its connection while it opens can connect again at once', async () => {
+  const page = createPage(business);
+  const sdk = createSdk(page);
+  const desktop = installDesktop(page);
+  const first = sdk.connect({ timeout: 2000 });
+  await sdk.close();
+  const second = sdk.connect({ timeout: 2000 });
+  await expect(first).rejects.toThrow('cancelled');
+  await eventually(() => desktop.ports.length).toBe(2);
+  const { host } = await connectHost(desktop.ports[1]!);
+  await second;
+  await eventually(() => host.getState()).toBe('ready');
+  expect(sdk.state).toBe('ready');
+});
+
 function frameIn(outer: TestPage, inner: TestPage) {
   const { aInB, bInA } = connectPages(outer, inner);
   inner.parent = aInB;
