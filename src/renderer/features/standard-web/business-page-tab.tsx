@@ -22,17 +22,16 @@ export default function BusinessPageTab({ chat, subChatId, tab, isActive }: Pane
   const show = useEffectEvent((place: PagePlace) => pages.show(tab, place));
   useEffect(() => show(at), [pages, at, tab.id]);
   if (!host) return null;
-  return <BusinessPage key={tab.id} host={host} tab={tab} chatId={chat.id} isActive={isActive} />;
+  return <BusinessPage key={tab.id} host={host} tab={tab} isActive={isActive} />;
 }
 
 interface BusinessPageProps {
   host: StandardWebAppHost;
   tab: PanelTab;
-  chatId: string;
   isActive: boolean;
 }
 
-function BusinessPage({ host, tab, chatId, isActive }: BusinessPageProps) {
+function BusinessPage({ host, tab, isActive }: BusinessPageProps) {
   const view = useSyncExternalStore(host.onChanged, host.getView);
   const area = useRef<HTMLDivElement>(null);
   const url = urlOf(tab);
@@ -57,11 +56,7 @@ function BusinessPage({ host, tab, chatId, isActive }: BusinessPageProps) {
   }, [host, hasRules]);
 
   return (
-    <div
-      ref={area}
-      data-business-page={placeOfPage(tab, chatId)}
-      className="relative flex min-h-0 flex-1 flex-col"
-    >
+    <div ref={area} className="relative flex min-h-0 flex-1 flex-col">
       {view.state === 'open' ? (
         <GuestView
           slot={view.slot}

@@ -22,10 +22,12 @@ import type { PanelTab } from '#renderer/platform/workbench/panel/panel-types.ts
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
+import type { CloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import type {
   StandardWebAgentEvent,
   StandardWebNotice,
   StandardWebOpening,
+  StandardWebSource,
 } from '#shared/standard-web/opening.ts';
 import { OFFICE_APPS_EVENTS } from '#shared/tracking-events/markets.ts';
 import { businessPageTab, placeOfPage, urlOf } from './business-page-tabs.ts';
@@ -39,6 +41,8 @@ type Panel = ReturnType<typeof useTaskPanel>;
 export interface PagePlace {
   readonly chatId: string;
   readonly subChatId: string;
+  /** Set for a task in the background, whose own id stands for its conversation. */
+  readonly cloudScope?: CloudScope;
   readonly panel: Panel;
 }
 
@@ -59,6 +63,7 @@ export class BusinessPages {
   /** The hosts of pages that the in-app browser shows, by their tickets. */
   readonly #browserHosts = new Map<string, StandardWebAppHost>();
   readonly #openings = new SingleFlight<string, boolean>();
+  readonly #closings = new SingleFlight<string, boolean>();
   readonly #stop: Dispose;
   readonly #changes = new Emitter();
   /** Fires when a tab has got its page. */
@@ -120,12 +125,14 @@ export class BusinessPages {
   }
 
   /** Closes the page of a tab. Returns false if the user wants to keep it because of unsaved work. */
-  async close(place: string): Promise<boolean> {
-    const host = this.#hosts.get(place);
-    if (!host) return true;
-    if (!(await host.close())) return false;
-    this.#hosts.delete(place);
-    return true;
+  close(place: string): Promise<boolean> {
+    return this.#closings.run(place, async () => {
+      const host = this.#hosts.get(place);
+      if (!host) return true;
+      if (!(await host.close())) return false;
+      this.#hosts.delete(place);
+      return true;
+    });
   }
 
   /** Opens a link beside the conversation if it leads to a business page. Returns whether it does. */
@@ -135,7 +142,7 @@ export class BusinessPages {
   }
 
   async #openLink(url: string, at: PagePlace): Promise<boolean> {
-    const { chatId, subChatId, panel } = at;
+    const { subChatId, panel } = at;
     const open = await this.#findOpen(url, at);
     if (open) {
       panel.open(open);
@@ -146,7 +153,7 @@ export class BusinessPages {
     const answer = await standardWeb.request.mutate({
       kind: 'open',
       url,
-      source: { chatId, subChatId },
+      source: sourceOf(at),
       environment: { theme, locale, timeZone },
     });
     if (answer === null) return false;
@@ -182,8 +189,8 @@ export class BusinessPages {
       host.release('close').catch(report);
     }
     for (const ticket of tickets) {
-      const isHere = ticket.browserPage?.subChatId === at.subChatId;
-      if (isHere && !this.#browserHosts.has(ticket.id)) this.#serveBrowserPage(ticket, at);
+      if (isBeside(ticket, at) && !this.#browserHosts.has(ticket.id))
+        this.#serveBrowserPage(ticket, at);
     }
   }
 
@@ -234,7 +241,9 @@ export class BusinessPages {
 
   async #answerClose(callId: string, ticketId: string): Promise<void> {
     const host = this.#browserHosts.get(ticketId);
-    const decision = (await host?.prepareCloseDecision().catch(() => undefined)) ?? 'allowed';
+    // If another document has taken the place of the one that was asked, the user may try again.
+    const decision =
+      (await host?.prepareCloseDecision().catch(() => 'cancelled' as const)) ?? 'allowed';
     await this.#options.session.rpc.standardWeb.answerClose.mutate({ callId, decision });
   }
 
@@ -246,7 +255,10 @@ export class BusinessPages {
   async #findOpen(url: string, at: PagePlace): Promise<PanelTab | undefined> {
     for (const [tab, host] of this.#tabsOf(at)) {
       if (urlOf(tab) !== url) continue;
-      if (host.getView().state === 'opening' || (await host.checkReuse())) return tab;
+      const { state } = host.getView();
+      // A suspended page opens again when its tab is shown.
+      const isThere = state === 'opening' || state === 'suspended';
+      if (isThere || (await host.checkReuse())) return tab;
     }
     return undefined;
   }
@@ -283,13 +295,14 @@ export class BusinessPages {
       if (current) panel.put(update(current));
     };
     const place = tab && placeOfPage(tab, chatId);
-    return new StandardWebAppHost({
+    const host: StandardWebAppHost = new StandardWebAppHost({
       procedures: rpc.standardWeb,
       url: ticket?.url ?? urlOf(tab!),
-      source: { chatId, subChatId },
+      source: sourceOf(at),
+      conversation: { chatId, subChatId },
       ticket,
       environment: this.#environment,
-      owners: this.#createOwners(at, place),
+      owners: this.#createOwners(at, () => host.slot),
       observeAgent: (subscription, observer) => this.#observeAgent(subscription, observer),
       isCurrent: () => session.isCurrent(),
       onMetadata: ({ title, icon }) =>
@@ -300,6 +313,7 @@ export class BusinessPages {
         })),
       onUrl: (url) => change((current) => ({ ...current, data: { ...current.data, url } })),
       openLink: (url) => void openLink(url, noKeys).catch(showErrorToast),
+      confirmClose,
       onEnded: () => {
         if (place) this.#hosts.delete(place);
         else if (ticket) this.#browserHosts.delete(ticket.id);
@@ -312,16 +326,15 @@ export class BusinessPages {
       },
       diagnose,
     });
+    return host;
   }
 
   /** What a page may do beside its conversation. It writes only while the user works in it, and the user sends. */
   #createOwners(
-    { chatId, subChatId, panel }: PagePlace,
-    place: string | undefined,
+    { chatId, subChatId, cloudScope, panel }: PagePlace,
+    findSlot: () => string | undefined,
   ): Omit<DocumentOwners, 'isCurrent'> {
     const { session, store } = this.#options;
-    const isUsed = (): boolean =>
-      document.activeElement?.closest(`[data-business-page="${place}"]`) !== null;
     const sessions = new StandardAppDraftSessions();
     const drafts = new ViewDrafts(store, session.scope.identityKey);
     const references = new ViewReferences({ drafts, sessions });
@@ -333,37 +346,36 @@ export class BusinessPages {
         // The composer is not there while the panel covers the conversation.
         commandRegistry.execute(RENDERER_COMMANDS.COMPOSER_FOCUS).catch(() => undefined);
       },
-      saveUpload: (upload) => session.rpc.chats.saveUpload.mutate({ subChatId, ...upload }),
+      async saveUpload(upload) {
+        const { chats } = session.rpc;
+        // Files for a task in the background wait with those of a new task.
+        const owner = cloudScope ? await chats.getOrCreateSessionDraft.mutate({}) : { subChatId };
+        return chats.saveUpload.mutate({ subChatId: owner.subChatId, ...upload });
+      },
     });
     const draft = {
-      sessionKey: draftInTask(chatId, subChatId),
+      sessionKey: draftInTask(chatId, subChatId, !cloudScope),
       scope: { chatId, subChatId },
     };
     return {
-      authorize: () => place !== undefined && isUsed(),
-      // The in-app browser does not say in which of its pages the user works.
-      ...(place !== undefined && {
-        openLink: async (url) => {
-          if (!/^https?:/i.test(url)) return false;
-          await openLink(url, noKeys);
-          return true;
-        },
-        prefill: async (text, mode, context) => {
-          sessions.register(context.binding, draft);
-          await input.prefill(text, mode, context);
-        },
-        addAttachment: async (content, context) => {
-          sessions.register(context.binding, draft);
-          await input.addAttachment(content, context);
-        },
-      }),
-      confirmClose: () =>
-        confirm({
-          title: t('panel.view.close', { name: t('businessPage.title') }),
-          text: t('panel.view.close.text'),
-          action: t('panel.view.close.action'),
-          isDangerous: true,
-        }),
+      authorize() {
+        const slot = findSlot();
+        return slot !== undefined && findFocusedSlot() === slot;
+      },
+      openLink: async (url) => {
+        if (!/^https?:/i.test(url)) return false;
+        await openLink(url, noKeys);
+        return true;
+      },
+      prefill: async (text, mode, context) => {
+        sessions.register(context.binding, draft);
+        await input.prefill(text, mode, context);
+      },
+      addAttachment: async (content, context) => {
+        sessions.register(context.binding, draft);
+        await input.addAttachment(content, context);
+      },
+      confirmClose,
     };
   }
 
@@ -377,7 +389,37 @@ export class BusinessPages {
   }
 }
 
+function sourceOf({ chatId, subChatId, cloudScope: scope }: PagePlace): StandardWebSource {
+  if (!scope) return { chatId, subChatId };
+  return { cloudSource: { kind: 'cloud', scope, taskId: subChatId } };
+}
+
+/** Returns whether the in-app browser shows the page beside the conversation. */
+function isBeside(
+  { browserPage }: StandardWebOpening,
+  { subChatId, cloudScope, panel }: PagePlace,
+): boolean {
+  if (!browserPage) return false;
+  if (!cloudScope) return browserPage.subChatId === subChatId;
+  return panel.find({ kind: 'site', id: browserPage.tabId }) !== undefined;
+}
+
 const noKeys = { ctrlKey: false, metaKey: false };
+
+/** Returns the slot of the `GuestView` in which the user works now. */
+function findFocusedSlot(): string | undefined {
+  const view = document.activeElement?.closest<HTMLElement>('[data-guest-slot]');
+  return view?.dataset.guestSlot;
+}
+
+const confirmClose = (): Promise<boolean> =>
+  confirm({
+    title: t('panel.view.close', { name: t('businessPage.title') }),
+    text: t('panel.view.close.text'),
+    action: t('panel.view.close.action'),
+    isDangerous: true,
+  });
+
 let current: { session: PageSession; pages: BusinessPages } | undefined;
 
 /** Returns the business pages of the session. */

@@ -13,6 +13,7 @@ export const standardWebContribution: WorkbenchContribution = {
       title: 'businessPage.title',
       icon: Globe,
       imageOf: iconOfPage,
+      tasks: 'all',
       mayClose: async (tab, chatId) =>
         (await import('./business-pages.ts')).closeBusinessPage(tab, chatId),
       component: lazyWithTexts(() => import('./business-page-tab.tsx')),

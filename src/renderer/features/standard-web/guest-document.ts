@@ -35,7 +35,7 @@ interface Options {
   readonly ticketId: string;
   readonly appId: string;
   readonly guest: StandardWebGuest;
-  readonly conversation: { readonly chatId: string; readonly subChatId: string } | undefined;
+  readonly conversation: { readonly chatId: string; readonly subChatId: string };
   readonly hostContext: HostContext;
   readonly owners: Omit<DocumentOwners, 'isCurrent'>;
   /** Follows the agent for a subscription of the document. */

@@ -30,6 +30,8 @@ export interface StandardWebAppHostOptions {
   readonly procedures: RpcApi['standardWeb'];
   readonly url: string;
   readonly source: StandardWebSource;
+  /** Names the message box into which the page may write. */
+  readonly conversation: { readonly chatId: string; readonly subChatId: string };
   /** A ticket that was issued for this page already. One of a page in the in-app browser is lent. */
   readonly ticket?: StandardWebOpening;
   readonly environment: HostContext;
@@ -40,6 +42,8 @@ export interface StandardWebAppHostOptions {
   readonly onMetadata: (metadata: StandardWebDocumentMetadata) => void;
   readonly onUrl: (url: string) => void;
   readonly openLink: (url: string) => void;
+  /** Asks the user whether the page may close although work could be lost. */
+  readonly confirmClose: () => Promise<boolean>;
   /** The page has gone by itself. */
   readonly onEnded: () => void;
   readonly track: (action: string, appId: string) => void;
@@ -87,6 +91,12 @@ export class StandardWebAppHost {
     return this.#ticket?.browserPage !== undefined;
   }
 
+  /** The slot in which a `GuestView` shows the page, here or in the in-app browser. */
+  get slot(): string | undefined {
+    const { browserPage, managedBrowserPage, guest } = this.#ticket ?? {};
+    return (browserPage ?? managedBrowserPage)?.tabId ?? guest?.handle;
+  }
+
   /** Opens the page, also again after it was closed or has failed. */
   async open(): Promise<void> {
     this.#attempt += 1;
@@ -96,7 +106,10 @@ export class StandardWebAppHost {
     try {
       const before = this.#ticket;
       this.#ticket = undefined;
-      if (before) await this.#releaseTicket(before);
+      if (before) {
+        await this.#disconnect(false);
+        await this.#releaseTicket(before);
+      }
       const given = attempt === 1 ? this.#options.ticket : undefined;
       const ticket = given ?? (await this.#requestTicket());
       if (!isLatest()) {
@@ -211,7 +224,7 @@ export class StandardWebAppHost {
 
   #connect(guest: StandardWebGuest): void {
     void this.#disconnect(false);
-    const { procedures, owners, observeAgent, source, diagnose } = this.#options;
+    const { procedures, owners, observeAgent, conversation, diagnose } = this.#options;
     const { id: ticketId, appId } = this.#ticket!;
     if (!URL.canParse(guest.documentUrl)) return;
     const startedAt = performance.now();
@@ -220,11 +233,11 @@ export class StandardWebAppHost {
       ticketId,
       appId,
       guest,
-      conversation: 'chatId' in source && source.chatId ? source : undefined,
+      conversation,
       hostContext: this.#environment,
       owners,
       observeAgent,
-      onPhase: (phase) => this.#onPhase(phase, startedAt),
+      onPhase: (phase) => this.#onPhase(phase, startedAt, guest),
       report: (error) => {
         const describe = () => ({ appId, error: errorMessage(error) });
         diagnose('warn', 'Standard Web connection failed', describe, 'sdk');
@@ -232,13 +245,15 @@ export class StandardWebAppHost {
     });
   }
 
-  #onPhase(phase: DocumentPhase, startedAt: number): void {
+  #onPhase(phase: DocumentPhase, startedAt: number, guest: StandardWebGuest): void {
     const { diagnose, track } = this.#options;
     const { appId = '' } = this.#ticket ?? {};
     const attempt = this.#attempt;
     clearTimeout(this.#waiting);
     this.#phaseStartedAt = performance.now();
     const describe = () => ({
+      connectionId: guest.deliveryNonce,
+      controlEpoch: guest.documentGeneration,
       attempt,
       appId,
       phase,
@@ -367,10 +382,14 @@ export class StandardWebAppHost {
       throw new Error('Standard Web document changed during close');
     }
     if (confirm && !(await confirm())) return false;
-    const confirmed = decision === 'confirmed';
-    if (!(await this.#request({ kind: 'close-guest', ...guest, revision, confirmed }))) {
-      return false;
-    }
+    const closeGuest = (confirmed: boolean): Promise<unknown> =>
+      this.#request({ kind: 'close-guest', ...guest, revision, confirmed });
+    const isConfirmed = decision === 'confirmed';
+    // A page without the SDK objects by itself, for example while it plays something.
+    const hasClosed =
+      (await closeGuest(isConfirmed)) ||
+      (!isConfirmed && (await this.#options.confirmClose()) && (await closeGuest(true)));
+    if (!hasClosed) return false;
     await this.release('close');
     return true;
   }
@@ -430,6 +449,10 @@ export class StandardWebAppHost {
     try {
       if (!request || !guest || this.#isPresented) {
         throw new Error('Standard Web App suspension is no longer current');
+      }
+      // The main process knows only of work that the browser itself protects.
+      if ((await this.#document?.host?.canSuspend()) === false || this.#isPresented) {
+        throw new Error('Standard Web App is still in use');
       }
       this.#isSuspending = true;
       const { teardownId } = request;

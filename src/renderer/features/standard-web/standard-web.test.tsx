@@ -1,5 +1,6 @@
 import { act, screen, waitFor } from '@testing-library/react';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import * as z from 'zod';
 import { PageConnection } from '#renderer/platform/embedded-apps/page-sdk/page-connection.ts';
 import { StandardWebConnection } from '#renderer/platform/embedded-apps/page-sdk/standard-web-connection.ts';
 import {
@@ -8,6 +9,8 @@ import {
   type TestPage,
 } from '#renderer/platform/embedded-apps/test/page-windows.ts';
 import { PageRoot } from '#renderer/bootstrap/page-root.tsx';
+import { draftInTask } from '#renderer/platform/composer/draft.ts';
+import { readPrivate } from '#renderer/platform/storage/private-storage.ts';
 import { PageSessionContext } from '#renderer/platform/identity/page-context.ts';
 import { openLink } from '#renderer/platform/workbench/open-link.ts';
 import { usePanelLayout, useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
@@ -69,10 +72,11 @@ class MainProcess {
     documentUrl: '',
   };
   opening: Partial<StandardWebOpening> | null = {};
+  /** The page itself objects to being closed. */
+  holdsWork = false;
   readonly replies: Partial<Record<StandardWebRequest['kind'], unknown>> = {
     admit: true,
     'capture-guest-close': 4,
-    'close-guest': true,
     'authorize-resource': true,
     'suspend-guest': true,
     'browser-pages': [],
@@ -85,6 +89,7 @@ class MainProcess {
       const { kind } = request;
       const ticket = { id: 'ticket', appId: 'orders', url, guest: this.#guest, ...this.opening };
       if (kind === 'open' && !this.opening) return null;
+      if (kind === 'close-guest') return request.confirmed || !this.holdsWork;
       return ['open', 'navigate', 'recover'].includes(kind) ? ticket : this.replies[kind];
     },
     'standardWeb.notices': () => eventStream(this.#notices.on),
@@ -158,15 +163,15 @@ class MainProcess {
   }
 }
 
-function Task({ isActive = true }: { isActive?: boolean }) {
+function Task({ isActive = true, subChatId = 'chat' }) {
   const panel = useTaskPanel(chat.id);
   const { tabs } = usePanelLayout(chat.id);
   return (
     <>
-      <BusinessPagesCompanion chat={chat} subChatId="chat" />
+      <BusinessPagesCompanion chat={chat} subChatId={subChatId} />
       {tabs.map((tab) => (
         <section key={tab.id} aria-label={tab.title ?? 'Page'}>
-          <BusinessPageTab chat={chat} subChatId="chat" tab={tab} isActive={isActive} />
+          <BusinessPageTab chat={chat} subChatId={subChatId} tab={tab} isActive={isActive} />
           <button type="button" onClick={() => panel.requestClose(tab)}>
             Close the tab
           </button>
@@ -176,8 +181,8 @@ function Task({ isActive = true }: { isActive?: boolean }) {
   );
 }
 
-async function openPage(main = new MainProcess()) {
-  const page = await renderScreen(<Task />, main.procedures as never);
+async function openPage(main = new MainProcess(), task = <Task />) {
+  const page = await renderScreen(task, main.procedures as never);
   await eventually(() => main.countOf('browser-pages')).toBe(1);
   await act(() => openLink(url, plainClick));
   return { main, ...page };
@@ -291,6 +296,52 @@ test('a page that nobody looks at can be suspended, and opens again for the user
   expect(sequence).toEqual(sequence.map((_, index) => index + 1));
 });
 
+test('a hidden page keeps unsaved work, and one link leads to one tab while it is suspended', async () => {
+  const { main, session, rerender, ...page } = await openPage();
+  await screen.findByRole('textbox');
+  const { page: site, sdk } = createSdk();
+  let hasUnsavedWork = true;
+  const check = vi.fn<() => boolean>(() => hasUnsavedWork);
+  sdk.onbeforeclose = check;
+  sdk.registerTool('find-order', {}, () => 'found');
+  await main.load(site, sdk);
+  await eventually(() => main.tools.length).toBe(1);
+  rerender(
+    <PageRoot services={page} queryClient={page.queryClient}>
+      <PageSessionContext value={session}>
+        <Task isActive={false} />
+      </PageSessionContext>
+    </PageRoot>,
+  );
+  await eventually(() => main.requests.at(-1)).toMatchObject({ presented: false });
+  main.notify({ type: 'suspend-request', teardownId: 'one' });
+  await eventually(() => check.mock.calls.length).toBe(1);
+  expect(await main.callTool('find-order')).toMatchObject({ result: {} });
+  expect(main.countOf('suspend-guest')).toBe(0);
+
+  hasUnsavedWork = false;
+  main.notify({ type: 'suspend-request', teardownId: 'two' });
+  await eventually(() => main.countOf('suspend-guest')).toBe(1);
+  await waitFor(() => expect(screen.queryByRole('textbox')).toBeNull());
+  await act(() => openLink(url, plainClick));
+  expect(screen.getAllByRole('region')).toHaveLength(1);
+});
+
+test('the user can close a page that objects by itself', async () => {
+  const main = new MainProcess();
+  main.holdsWork = true;
+  const { user } = await openPage(main);
+  await screen.findByRole('textbox');
+  const close = () => user.dblClick(screen.getByRole('button', { name: 'Close the tab' }));
+  await close();
+  await user.click(await screen.findByRole('button', { name: 'Cancel' }));
+  await screen.findByRole('textbox');
+  await close();
+  await user.click(await screen.findByRole('button', { name: 'Close anyway' }));
+  await waitFor(() => expect(screen.queryByRole('region')).toBeNull());
+  expect(main.countOf('close-guest')).toBe(3);
+});
+
 test('a page that can do so shows another resource itself', async () => {
   const main = new MainProcess();
   main.opening = { resourceNavigation: { resourceId: '7' } };
@@ -318,6 +369,23 @@ test('a page that can do so shows another resource itself', async () => {
   await waitFor(() => expect(screen.getAllByRole('region')).toHaveLength(2));
 });
 
+test('a page beside a task in the background writes into the message box of that task', async () => {
+  const main = new MainProcess();
+  chat = { ...chat, isBackground: true, cloudScope: { runtimeId: 'here', generation: 1 } };
+  await openPage(main, <Task subChatId={chat.id} />);
+  const field = await screen.findByRole('textbox');
+  expect(main.requests.find(({ kind }) => kind === 'open')).toMatchObject({
+    source: { cloudSource: { kind: 'cloud', taskId: chat.id, scope: { runtimeId: 'here' } } },
+  });
+  const { page, sdk } = createSdk();
+  await main.load(page, sdk);
+  act(() => field.focus());
+  await sdk.prefill('Ask for the invoice');
+  const draftName = `draft:${draftInTask(chat.id, chat.id, false)}`;
+  const draft = () => readPrivate(draftName, z.object({ text: z.string() }))?.text;
+  await eventually(draft).toBe('Ask for the invoice');
+});
+
 test('the in-app browser asks a connected page before it closes the tab', async () => {
   const main = new MainProcess();
   const browserPage = { tabId: 'tab', subChatId: 'chat', presented: true };
@@ -329,6 +397,19 @@ test('the in-app browser asks a connected page before it closes the tab', async 
   sdk.registerTool('find-order', {}, () => 'found');
   await main.load(page, sdk);
   await eventually(() => main.tools).toEqual([['find-order']]);
+
+  // The user works in this page, and not in another one.
+  const focusIn = (slot: string) => {
+    const view = document.body.appendChild(document.createElement('div'));
+    onTestFinished(() => view.remove());
+    view.dataset.guestSlot = slot;
+    view.appendChild(document.createElement('textarea')).focus();
+  };
+  focusIn('other');
+  await expect(sdk.prefill('Ask for the invoice')).rejects.toMatchObject({ code: -32000 });
+  focusIn('tab');
+  await sdk.prefill('Ask for the invoice');
+
   main.closeQuestions.emit({ callId: 'close', ticketId: 'ticket', tabId: 'tab' });
   await user.click(await screen.findByRole('button', { name: 'Close anyway' }));
   await eventually(() => main.closeDecisions).toEqual(['confirmed']);

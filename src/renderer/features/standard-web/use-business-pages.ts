@@ -17,12 +17,16 @@ export function useBusinessPages(
   const store = useStore();
   const theme = useAtomValue(resolvedThemeAtom);
   const locale = useAtomValue(languageAtom);
-  const panel = useTaskPanel(chat.id);
+  const panel = useTaskPanel(chat.id, chat.isBackground);
   const pages = getBusinessPages({ session, identity, store });
   useEffect(() => {
     const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
     pages.setEnvironment({ theme, locale, timeZone, platform: 'desktop' });
   }, [pages, theme, locale]);
-  const at = useMemo(() => ({ chatId: chat.id, subChatId, panel }), [chat.id, subChatId, panel]);
+  const { id: chatId, cloudScope } = chat;
+  const at = useMemo(
+    () => ({ chatId, subChatId, cloudScope, panel }),
+    [chatId, subChatId, cloudScope, panel],
+  );
   return { pages, at };
 }

@@ -1,6 +1,8 @@
+import { X } from 'lucide-react';
 import { type ComponentProps, useCallback, useEffect, useId, useRef, useState } from 'react';
 import type { GuestViewState } from '#shared/guest-view.ts';
 import { classNames } from '../design/class-names.ts';
+import { IconButton } from '../design/icon-button.tsx';
 import { MenuAt } from '../design/menu.tsx';
 import { withLabel } from '../locale/format.ts';
 import { t } from '../locale/t.ts';
@@ -78,60 +80,78 @@ export function GuestView({ slot, label, isHidden = false, onRetry, className }:
 
   const focus = (): void => field.current?.focus({ preventScroll: true });
   return (
-    <div ref={frame} className={classNames('relative size-full overflow-hidden', className)}>
-      <canvas
-        ref={canvas}
-        aria-hidden
-        data-embedded-page
-        className="block size-full touch-none object-cover object-left-top"
-        style={{ cursor }}
-        onContextMenu={(event) => {
-          event.preventDefault();
-          event.stopPropagation();
-          const act = send.current;
-          if (!act || !state) return;
-          const place = { x: event.clientX, y: event.clientY };
-          setMenu({ place, entries: listGuestActions(state, act) });
-        }}
-      />
-      <textarea
-        ref={field}
-        aria-label={state?.title ? withLabel(label, state.title) : label}
-        aria-describedby={hintId}
-        autoComplete="off"
-        spellCheck={false}
-        className="pointer-events-none absolute w-px resize-none opacity-0"
-        style={{ left: caret.x, top: caret.y, height: Math.min(Math.max(caret.height, 16), 40) }}
-      />
-      <span id={hintId} hidden>
-        {t('guests.leaveHint')}
-      </span>
-      <span ref={exit} tabIndex={-1} className="sr-only" />
-      {state && (
-        <GuestProblem
-          state={state}
-          onReload={onRetry ?? (() => send.current?.({ type: 'command', command: 'reload' }))}
+    <div className={classNames('flex size-full flex-col overflow-hidden', className)}>
+      {state?.isPopup && (
+        <PopupBar
+          address={state.address}
+          onClose={() => send.current?.({ type: 'command', command: 'close' })}
         />
       )}
-      {state?.question && (
-        <GuestQuestionCard
-          key={state.question.id}
-          question={state.question}
-          onAnswer={(answer) => {
-            send.current?.(answer);
-            focus();
+      <div ref={frame} data-guest-slot={slot} className="relative min-h-0 flex-1 overflow-hidden">
+        <canvas
+          ref={canvas}
+          aria-hidden
+          data-embedded-page
+          className="block size-full touch-none object-cover object-left-top"
+          style={{ cursor }}
+          onContextMenu={(event) => {
+            event.preventDefault();
+            event.stopPropagation();
+            const act = send.current;
+            if (!act || !state) return;
+            const place = { x: event.clientX, y: event.clientY };
+            setMenu({ place, entries: listGuestActions(state, act) });
           }}
         />
-      )}
-      {menu && (
-        <MenuAt
-          {...menu}
-          onClose={() => {
-            setMenu(undefined);
-            focus();
-          }}
+        <textarea
+          ref={field}
+          aria-label={state?.title ? withLabel(label, state.title) : label}
+          aria-describedby={hintId}
+          autoComplete="off"
+          spellCheck={false}
+          className="pointer-events-none absolute w-px resize-none opacity-0"
+          style={{ left: caret.x, top: caret.y, height: Math.min(Math.max(caret.height, 16), 40) }}
         />
-      )}
+        <span id={hintId} hidden>
+          {t('guests.leaveHint')}
+        </span>
+        <span ref={exit} tabIndex={-1} className="sr-only" />
+        {state && (
+          <GuestProblem
+            state={state}
+            onReload={onRetry ?? (() => send.current?.({ type: 'command', command: 'reload' }))}
+          />
+        )}
+        {state?.question && (
+          <GuestQuestionCard
+            key={state.question.id}
+            question={state.question}
+            onAnswer={(answer) => {
+              send.current?.(answer);
+              focus();
+            }}
+          />
+        )}
+        {menu && (
+          <MenuAt
+            {...menu}
+            onClose={() => {
+              setMenu(undefined);
+              focus();
+            }}
+          />
+        )}
+      </div>
+    </div>
+  );
+}
+
+/** Names the site of a window that covers the page, because users may enter their password there. */
+function PopupBar({ address, onClose }: { address: string; onClose: () => void }) {
+  return (
+    <div className="flex h-10 shrink-0 items-center gap-2 border-b border-line px-3">
+      <span className="min-w-0 flex-1 truncate text-muted">{URL.parse(address)?.host}</span>
+      <IconButton icon={X} label={t('common.close')} onClick={onClose} />
     </div>
   );
 }
