@@ -21,6 +21,11 @@ async function readLastRequest(): Promise<string> {
   return JSON.stringify(requests.at(-1));
 }
 
+async function readLastTools(): Promise<string[]> {
+  const { body } = JSON.parse(await readLastRequest()) as { body: { tools: { name: string }[] } };
+  return body.tools.map(({ name }) => name);
+}
+
 it('gives a task the tools and the page of an installed workbench', async () => {
   const { page } = person;
   await person.openView('Apps');
@@ -44,8 +49,7 @@ it('gives a task the tools and the page of an installed workbench', async () => 
   await person.sees('Monday at three suits both');
   expect(await readLastRequest()).toContain('Mon 2027-03-01 15:00');
 
-  // The agent and the page share one list.
-  await view().locator('#people').hover();
+  // The agent and the page share one list, and the page follows the agent.
   await view().getByText('America/New_York · 09:00–17:00').waitFor();
   await view().getByLabel('Name').fill('Cho');
   await view().getByRole('button', { name: 'Add' }).click();
@@ -58,6 +62,19 @@ it('gives a task the tools and the page of an installed workbench', async () => 
   await person.sees('All three');
   expect(await readLastRequest()).toContain('Cho');
   if (pictures) await page.screenshot({ path: `${pictures}/workbench.png` });
+
+  const choose = async (from: string, to: string) => {
+    await person.button(`Workbench: ${from}`).click();
+    await page.getByRole('menuitemcheckbox', { name: to }).click();
+  };
+  await choose('Meeting times', 'No workbench');
+  await view().locator('#people').waitFor({ state: 'detached' });
+  await device.control('answers', [{ text: 'Without the list' }]);
+  await person.say('And without the workbench?');
+  await person.sees('Without the list');
+  expect(await readLastTools()).not.toContain(tool('save_people'));
+  await choose('No workbench', 'Meeting times');
+  await view().getByText('Cho').waitFor();
 });
 
 it('takes the packages of an identity away when another one signs in', async () => {

@@ -9,6 +9,7 @@ export const workbenchesContribution: WorkbenchContribution = {
   id: 'workbench.contrib.workbenches',
   render: {
     'new-task-menus': lazy(() => import('./workbench-menu.tsx')),
+    'task-menus': lazy(() => import('./task-workbench-menu.tsx')),
     'workbench-intro': lazyWithTexts(() => import('./workbench-intro.tsx')),
     'workbench-list': lazyWithTexts(() => import('./workbench-list.tsx')),
   },

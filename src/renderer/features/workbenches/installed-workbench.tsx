@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { Blocks, Download, PanelsTopLeft, Trash2 } from 'lucide-react';
 import { useState } from 'react';
+import { workbenchFailures } from '#renderer/platform/app-targets/workbench-failures.ts';
 import { newTaskDraft, useDraft } from '#renderer/platform/composer/draft.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { ConfirmDialog } from '#renderer/platform/design/confirm.tsx';
@@ -15,7 +16,6 @@ import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { InstalledEntry, MarketRow } from './market-rows.ts';
 import { OfferButton } from './offer-button.tsx';
-import { workbenchFailures } from './use-workbenches.ts';
 
 interface InstalledWorkbenchRowProps {
   entry: InstalledEntry;
@@ -72,6 +72,7 @@ function PackageControls({ entry }: { entry: Extract<InstalledEntry, { kind: 'va
   const [isAsking, setIsAsking] = useState(false);
   const canUninstall = source.source === 'discovered';
   const options = {
+    meta: { showsFailure: true },
     onError: (error: unknown) => showErrorToast(error, workbenchFailures),
   };
   const change = useMutation({ ...workbenches.setEnabled.mutationOptions(), ...options });

@@ -1,7 +1,7 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import { useDeskComponentDownload } from '#renderer/platform/app-targets/workbench-download.ts';
-import type { FailureTexts } from '#renderer/platform/design/failure-text.ts';
+import { workbenchFailures } from '#renderer/platform/app-targets/workbench-failures.ts';
 import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -9,24 +9,6 @@ import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import type { WorkbenchInstallProgress } from '#shared/workbenches/records.ts';
 import type { MarketRow } from './market-rows.ts';
-
-/** Explains why a workbench could not be installed, changed or removed. */
-export const workbenchFailures: FailureTexts = {
-  INVALID_WORKBENCH_PACKAGE: 'workbenchMarket.failure.package',
-  VADAVOR_BUILTIN_PROTECTED: 'workbenchMarket.failure.builtin',
-  VADAVOR_DOWNLOAD_FAILED: 'workbenchMarket.failure.download',
-  VADAVOR_DOWNLOAD_URL_INVALID: 'workbenchMarket.failure.package',
-  VADAVOR_ID_MISMATCH: 'workbenchMarket.failure.package',
-  VADAVOR_INSTALL_FAILED: 'workbenchMarket.failure.install',
-  VADAVOR_INSTALL_IN_PROGRESS: 'workbenchMarket.failure.busy',
-  VADAVOR_MARKET_IDENTITY_UNVERIFIED: 'workbenchMarket.failure.unverified',
-  VADAVOR_NOT_INSTALLED: 'workbenchMarket.failure.gone',
-  VADAVOR_NOT_MANAGED: 'workbenchMarket.lifecycleUnavailable',
-  VADAVOR_PREVIEW_ACCOUNT_REQUIRED: 'workbenchMarket.failure.unverified',
-  VADAVOR_PREVIEW_VERSION_CHANGED: 'workbenchMarket.failure.changed',
-  VADAVOR_ZIP_INVALID: 'workbenchMarket.failure.package',
-  VADAVOR_ZIP_NOT_FOUND: 'workbenchMarket.failure.package',
-};
 
 const showFailure = (error: unknown): void => {
   // The user knows what they have cancelled.
@@ -47,6 +29,7 @@ export function useWorkbenches() {
     }
   };
   useSubscription(workbenches.onChanged, undefined, { onData: refresh });
+  useSubscription(workbenches.onUpdatesChanged, undefined, { onData: refresh });
   // An installation goes on while the user looks at another page.
   useSubscription(workbenches.onVadavorInstallProgress, undefined, {
     onData(event: WorkbenchInstallProgress) {
@@ -72,6 +55,7 @@ export function useInstallWorkbench(name: string) {
   const download = useDeskComponentDownload();
   const { workbenches } = useRpc();
   const installation = useMutation({
+    meta: { showsFailure: true },
     mutationFn: ({ remote }: MarketRow) => download(remote),
     onSuccess: (_done, { canUpdate }) =>
       toast.success(
@@ -81,6 +65,7 @@ export function useInstallWorkbench(name: string) {
   });
   const cancellation = useMutation({
     ...workbenches.cancelVadavorInstallDownload.mutationOptions(),
+    meta: { showsFailure: true },
     onError: showFailure,
   });
   return { installation, cancellation };

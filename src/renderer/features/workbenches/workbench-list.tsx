@@ -1,5 +1,6 @@
 import { PanelsTopLeft, SearchX } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { workbenchFailures } from '#renderer/platform/app-targets/workbench-failures.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { CardGrid } from '#renderer/platform/design/card.tsx';
 import { List } from '#renderer/platform/design/list.tsx';
@@ -14,7 +15,7 @@ import { InstalledWorkbenchRow } from './installed-workbench.tsx';
 import { deriveMarketRows, listInstalledEntries } from './market-rows.ts';
 import { OfferButton } from './offer-button.tsx';
 import { usePagingSentinel } from './paging.ts';
-import { useWorkbenches, workbenchFailures } from './use-workbenches.ts';
+import { useWorkbenches } from './use-workbenches.ts';
 
 const pageSize = 24;
 const noCatalog = { status: 'unsupported', entries: [] } as const;
@@ -80,7 +81,7 @@ export default function WorkbenchList({ search, searchField }: WorkbenchListProp
           tone="info"
           action={<Button onClick={() => void offers.refetch()}>{t('common.retry')}</Button>}
         >
-          {t(status === 'cached' ? 'workbenchMarket.cached' : 'workbenchMarket.unreachable')}
+          {t(offered.length > 0 ? 'workbenchMarket.cached' : 'workbenchMarket.unreachable')}
         </Notice>
       )}
       {entries.length > 0 && (

@@ -1,5 +1,5 @@
 import { PanelsTopLeft, RotateCw } from 'lucide-react';
-import { useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import { draftInTask, useDraft } from '#renderer/platform/composer/draft.ts';
 import { useMcpAppFrameHost } from '#renderer/platform/conversation/mcp-apps/use-frame-host.ts';
 import { useOpenedFrame } from '#renderer/platform/conversation/mcp-apps/use-opened-frame.ts';
@@ -7,12 +7,15 @@ import { Button } from '#renderer/platform/design/button.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { Spinner } from '#renderer/platform/design/spinner.tsx';
 import { EmptyState } from '#renderer/platform/design/states.tsx';
-import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { usePageSession, useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
 import type { PanelTabProps } from '#renderer/platform/workbench/panel/panel-types.ts';
-import type { McpAppFrame } from '#shared/embedded-apps/mcp-app-frames.ts';
+import {
+  AGENT_TOOL_FINISHED_MESSAGE,
+  type McpAppFrame,
+} from '#shared/embedded-apps/mcp-app-frames.ts';
 
 /** Shows a page of the task's workbench beside its conversation. */
 export default function WorkbenchTab(props: PanelTabProps) {
@@ -49,7 +52,17 @@ function OpenedView({ chat, subChatId, tab, frame, onRetry }: OpenedViewProps) {
     panel.setMaximized(false);
     commandRegistry.execute(RENDERER_COMMANDS.COMPOSER_FOCUS).catch(() => undefined);
   };
-  const { state } = useMcpAppFrameHost(iframe, frame, { subChatId, suggestText });
+  const { state, connection } = useMcpAppFrameHost(iframe, frame, { subChatId, suggestText });
+  const session = usePageSession();
+  useEffect(
+    () =>
+      session.onDesktopEvent('onChatStreamChunk', (event) => {
+        if (event.subChatId !== subChatId || event.chunk.type !== 'tool-output-available') return;
+        // The agent and the page often work on the same data.
+        connection.current?.post({ type: AGENT_TOOL_FINISHED_MESSAGE });
+      }),
+    [session, subChatId, connection],
+  );
   return (
     <>
       {state.status === 'loading' && <Loading />}

@@ -6,6 +6,7 @@ import {
   type WorkbenchOperations,
 } from '#renderer/platform/app-targets/workbench-target.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
+import { usePanelLayout } from '#renderer/platform/workbench/panel/panel-state.ts';
 import { createRpcApi } from '#renderer/platform/rpc/rpc-api.ts';
 import { connectTestProcedures, type TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
@@ -21,7 +22,9 @@ import type {
 import { deriveMarketRows, listInstalledEntries } from './market-rows.ts';
 import { usePagingSentinel } from './paging.ts';
 import WorkbenchList from './workbench-list.tsx';
+import TaskWorkbenchMenu from './task-workbench-menu.tsx';
 import WorkbenchMenu from './workbench-menu.tsx';
+import WorkbenchTabsCompanion from './workbench-tabs-companion.ts';
 
 const offer: OfferedWorkbench = {
   id: 'quotes',
@@ -243,6 +246,7 @@ function createProcedures(packages: InstalledWorkbench[]) {
     'settings.getFeatureFlags': () => ({ [workbenchesFlag.name]: true }),
     'nkapp.getInstalledDeskComponents': () => ({ status: 'unsupported', entries: [] }),
     'workbenches.onChanged': () => eventStream(changed.on),
+    'workbenches.onUpdatesChanged': () => [],
     'workbenches.onVadavorInstallProgress': () => eventStream(progress.on),
     'workbenches.getAll': () => packages,
     'workbenches.getUpdates': () => [],
@@ -307,4 +311,59 @@ it('a new task can choose among the workbenches that are on', async () => {
     await user.click(await screen.findByRole('menuitemcheckbox', { name }));
     expect((await button()).textContent).toBe(name);
   }
+});
+
+function OpenTask({ id }: { id: string }) {
+  const { tabs } = usePanelLayout(id);
+  return (
+    <>
+      <TaskWorkbenchMenu chatId={id} />
+      <WorkbenchTabsCompanion chat={{ id, hasPrivateWorkspace: false }} subChatId="chat" />
+      {tabs.map((tab) => (
+        <section key={tab.id} aria-label={tab.title} />
+      ))}
+    </>
+  );
+}
+
+it('an open task can change its workbench, whose pages replace those of the former one', async () => {
+  const notes = { ...installed, manifest: { id: 'notes', name: 'Notes' } };
+  const packages = [installed, notes];
+  const { procedures, changed } = createProcedures(packages);
+  let active: string | null = null;
+  const find = () =>
+    packages.find(({ manifest, enabled }) => enabled && manifest.id === active)?.manifest;
+  const { user } = await renderScreen(<OpenTask id={crypto.randomUUID()} />, {
+    ...procedures,
+    'workbenches.getActive'() {
+      const found = find();
+      return found ? { vadavorId: found.id } : null;
+    },
+    'workbenches.setActive': ({ vadavorId }) => void (active = vadavorId),
+    'workbenches.listViews'() {
+      const found = find();
+      return found ? [{ viewId: found.id, title: `${found.name} page` }] : [];
+    },
+  });
+  const choose = async (name: string) => {
+    await user.click(await screen.findByRole('button', { name: /^Workbench: / }));
+    await user.click(await screen.findByRole('menuitemcheckbox', { name }));
+    await screen.findByRole('button', { name: `Workbench: ${name}` });
+  };
+  const pages = () =>
+    screen
+      .queryAllByRole('region', { name: / page$/ })
+      .map((page) => page.getAttribute('aria-label'));
+  await choose('Quotes');
+  await waitFor(() => expect(pages()).toEqual(['Quotes page']));
+  await choose('Notes');
+  await waitFor(() => expect(pages()).toEqual(['Notes page']));
+  packages[1] = { ...notes, enabled: false };
+  changed.emit();
+  await screen.findByRole('button', { name: 'Workbench: No workbench' });
+  packages[1] = notes;
+  changed.emit();
+  await screen.findByRole('button', { name: 'Workbench: Notes' });
+  await choose('No workbench');
+  await waitFor(() => expect(pages()).toEqual([]));
 });

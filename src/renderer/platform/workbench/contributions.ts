@@ -24,6 +24,8 @@ export interface SlotProps {
   'above-composer': { subChatId: string };
   /** Menus below the message box of a new task, which keep their choice in its draft. */
   'new-task-menus': object;
+  /** Menus in the message box of an open task. */
+  'task-menus': { chatId: string };
   /** These show the workbenches on the page of the applications. `searchField` belongs above the list. */
   'workbench-intro': object;
   'workbench-list': { search: string; searchField: ReactNode };

@@ -207,7 +207,14 @@ function ConversationComposer() {
       onStop={stopTurn}
       hasOneMode={source.hasOneMode}
       header={<DraftAnnotations draftName={draftName} onOpen={openAnnotation} />}
-      startMenus={source.isLocal && <PermissionMenu />}
+      startMenus={
+        source.isLocal && (
+          <>
+            <PermissionMenu />
+            {!chat.appId && <Slot name="task-menus" chatId={chat.id} />}
+          </>
+        )
+      }
       endMenus={
         <>
           {source.isLocal && <ContextMeter />}
