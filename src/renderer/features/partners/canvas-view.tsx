@@ -30,6 +30,7 @@ interface OpenGuest {
 }
 
 let openGuest: OpenGuest | undefined;
+const nowhere = { x: 0, y: 0, width: 0, height: 0 };
 
 /** Shows the partner's canvas, unless it has been switched off meanwhile. */
 export default function CanvasView() {
@@ -63,13 +64,22 @@ function Workspace() {
   const [isDrawn, setIsDrawn] = useState(false);
 
   const opening = useMutation({
+    // The view itself says so.
+    meta: { showsFailure: true },
     async mutationFn(): Promise<OpenGuest> {
       if (openGuest?.session.isCurrent) return openGuest;
       const client = new PartnerWorkspaceSession(session, (released) =>
         openRpc.flicko.releaseGuest.mutate(released),
       );
       const opened = await client.prepare({ theme, locale });
+      if (openGuest?.session.isCurrent) {
+        // The user has left the view and come back meanwhile, so there are two.
+        client.release(opened.id).catch(() => undefined);
+        return openGuest;
+      }
       openGuest = { session: client, ...opened, epoch: 0 };
+      // The main process closes a guest that is never placed, and the user may have left already.
+      await client.present(opened.id, { bounds: nowhere, visible: false });
       return openGuest;
     },
     onError: (error) => log.warn('Failed to open the canvas', { error: errorMessage(error) }),
@@ -153,7 +163,7 @@ function useReportedPlacement(
     resizes.observe(element);
     window.addEventListener('resize', follow);
     window.addEventListener('scroll', follow, true);
-    if (guest.snapshot) session.restore(id, guest.epoch).catch(ignore);
+    restore(guest).catch(ignore);
     follow();
     return () => {
       resizes.disconnect();
@@ -164,12 +174,18 @@ function useReportedPlacement(
   }, [placeholder, guest]);
 }
 
+/** Shows the guest again. A picture that is just being taken is out of date from now on. */
+async function restore(guest: OpenGuest): Promise<void> {
+  guest.epoch += 1;
+  await guest.session.restore(guest.id, guest.epoch);
+}
+
 async function freeze(guest: OpenGuest): Promise<void> {
   const { session, id } = guest;
   guest.epoch += 1;
   const { epoch } = guest;
   const snapshot = await session.capture(id, epoch);
-  if (snapshot && (await session.freeze(id, snapshot)) && guest.epoch === epoch) {
-    guest.snapshot = snapshot;
-  }
+  // The user may have come back meanwhile.
+  if (!snapshot || guest.epoch !== epoch) return;
+  if (await session.freeze(id, snapshot)) guest.snapshot = snapshot;
 }

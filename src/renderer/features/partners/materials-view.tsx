@@ -20,7 +20,11 @@ const slot = 'material-library';
 export default function MaterialsView() {
   const { materials } = useRpc();
   const [isSearching, setIsSearching] = useState(false);
-  const opening = useMutation(materials.open.mutationOptions());
+  // The view itself shows a failure.
+  const opening = useMutation({
+    ...materials.open.mutationOptions(),
+    meta: { showsFailure: true },
+  });
   const membership = useQuery(materials.refreshMembership.queryOptions());
   const open = useEffectEvent(() => opening.mutate({ slot }));
   useEffect(() => open(), []);

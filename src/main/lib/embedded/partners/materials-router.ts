@@ -1,9 +1,7 @@
 import * as z from 'zod';
-import { getShell } from '#main/lib/desktop/shell.ts';
 import { identityProcedure, router } from '#main/rpc/trpc.ts';
 import { CodedError } from '#shared/errors.ts';
 import { memberQuerySchema } from './materials/members.ts';
-import { toGuestAddress } from './materials/relay.ts';
 import { getMaterialLibrary } from './start.ts';
 
 /** The material library in the page that calls. */
@@ -11,14 +9,9 @@ export default router({
   /** Shows the library in a slot of the page. Returns false while the identity cannot use it. */
   open: identityProcedure
     .input(z.object({ slot: z.string().min(1).max(100) }))
-    .mutation(async ({ ctx, input: { slot } }) => {
+    .mutation(({ ctx, input: { slot } }) => {
       if (!ctx.caller) throw new CodedError('PARTNER_NOT_CONFIGURED');
-      const view = await getMaterialLibrary().container.readMaterialView();
-      if (view.url === null) return false;
-      const { partition } = view;
-      const guest = { host: ctx.caller.page, slot, partition, url: toGuestAddress(view.url) };
-      await getShell().guests.create(guest);
-      return true;
+      return getMaterialLibrary().container.showIn(ctx.caller.page, slot);
     }),
   searchMembers: identityProcedure
     .input(memberQuerySchema)

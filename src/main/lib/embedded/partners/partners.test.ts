@@ -152,7 +152,7 @@ describe("the partner's canvas", () => {
           const guest = await guests.create(options);
           guest.addBridge = async (...[given]: [GuestBridgeOptions?]) => {
             bridge = given!.answer;
-            return { post: () => {}, dispose: () => {} };
+            return { address: '', post: () => {}, dispose: () => {} };
           };
           return guest;
         },
@@ -208,7 +208,12 @@ describe("the partner's canvas", () => {
     const { canvas, request, lease, events, cleared, call } = await open();
     const bounds = { x: 0, y: 0, width: 400, height: 300 };
     await canvas.presentGuest(request, { bounds, visible: true });
-    await vi.waitFor(() => expect(events).toContainEqual({ type: 'visibility', isVisible: true }));
+    const shown = { type: 'visibility', isVisible: true } as const;
+    await vi.waitFor(() => expect(events).toContainEqual(shown));
+    // A view that the user comes back to begins with what is so now.
+    const later: CanvasGuestEvent[] = [];
+    canvas.follow(request, (event) => later.push(event));
+    expect(later).toEqual([{ type: 'ready' }, shown]);
     expect(() =>
       canvas.configureGuest(
         { ...request, owner: { id: 2 } as Page },
@@ -261,6 +266,11 @@ describe('the material library', () => {
     const outcomes: ViewOutcome[] = [];
     const container = new MaterialContainer({
       guests: {
+        async create(options) {
+          const guest = await guests.create(options);
+          opened.emit(guest);
+          return guest;
+        },
         onOpened: opened.on,
         session: async () => ({
           ...(await guests.session()),
@@ -279,32 +289,30 @@ describe('the material library', () => {
       report: (outcome) => outcomes.push(outcome),
       log: silentLogger,
     });
-    const show = async () => {
-      const page = { id: 1 } as Page;
-      const options = { host: page, slot: 'library', partition: partition!, url: 'about:blank' };
-      const guest = await guests.create(options);
-      opened.emit(guest);
-      return guest;
-    };
+    const page = { id: 1 } as Page;
+    const show = () => container.showIn(page, 'library');
     const read = async () => (await container.readMaterialView()).url !== null;
     const written = () => Array.from(cookies.values(), ({ value }) => value);
-    return { container, auth, outcomes, read, written, show, cookies };
+    return { auth, outcomes, read, written, show, opened: guests.opened };
   }
 
   it('opens with the current token, which leaves with the identity', async () => {
-    const { auth, read, written, show, outcomes } = create();
+    const { auth, read, written, show, opened, outcomes } = create();
     expect(await read()).toBe(true);
     expect(written()).toEqual(['first']);
-    const guest = await show();
+    expect(await Promise.all([show(), show()])).toEqual([true, true]);
+    // The user comes back to the view.
+    expect(await show()).toBe(true);
+    expect(opened).toHaveLength(1);
     token = 'second';
     auth.emit({ reason: 'credential-refresh' });
     await vi.waitFor(() => expect(written()).toEqual(['second']));
     auth.emit({ reason: 'logout' });
     await vi.waitFor(() => expect(written()).toEqual([]));
-    expect(guest.isClosed).toBe(true);
+    expect(opened[0]!.isClosed).toBe(true);
     partition = undefined;
-    expect(await read()).toBe(false);
-    expect(outcomes).toEqual(['open', 'gateClosed']);
+    expect(await show()).toBe(false);
+    expect(outcomes).toEqual(['open', 'open', 'open', 'gateClosed']);
   });
 
   it('stays closed without a verified identity or a token', async () => {

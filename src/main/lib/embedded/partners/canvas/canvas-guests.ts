@@ -190,6 +190,7 @@ export class CanvasGuests {
     }
     lease.listeners.add(listener);
     if (lease.contentReady) listener({ type: 'ready' });
+    if (lease.view?.isVisible) listener({ type: 'visibility', isVisible: true });
     return () => void lease.listeners.delete(listener);
   }
 

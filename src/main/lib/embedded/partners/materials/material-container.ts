@@ -1,4 +1,5 @@
 import type { AuthContextChange } from '#shared/auth-events.ts';
+import type { Page } from '#platform/shell/api.ts';
 import type { Guest, GuestCookie, Guests, GuestSession } from '#platform/shell/guests/api.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
@@ -10,13 +11,14 @@ import {
   MATERIAL_RELAY_ORIGIN,
   MATERIAL_RELAY_PATH,
   MATERIAL_RELAY_QUERY,
+  toGuestAddress,
 } from './relay.ts';
 
 export type ContainerState = 'open' | 'closed' | 'identityUncalibrated';
 export type ViewOutcome = ContainerState | 'gateClosed' | 'relayFailed';
 
 interface Deps {
-  guests: Pick<Guests, 'session' | 'onOpened'>;
+  guests: Pick<Guests, 'create' | 'session' | 'onOpened'>;
   /** Returns the partition of the identity that may use the library, if there is one. */
   getPartition: () => string | undefined;
   getOrigin: () => string;
@@ -54,6 +56,7 @@ export class MaterialContainer {
   readonly #prepared = new Map<string, Promise<GuestSession>>();
   readonly #guests = new Map<number, Guest>();
   readonly #writes = new SingleFlight<string, boolean>();
+  readonly #openings = new SingleFlight<string, boolean>();
   #container: Container | undefined;
   #renewal: NodeJS.Timeout | undefined;
   #origin: string | undefined;
@@ -61,6 +64,24 @@ export class MaterialContainer {
 
   constructor(deps: Deps) {
     this.#deps = deps;
+  }
+
+  /**
+   * Shows the library in a slot of a page, as the user has left it there. Returns false while the identity cannot use it.
+   */
+  showIn(host: Page, slot: string): Promise<boolean> {
+    return this.#openings.run(`${host.id} ${slot}`, async () => {
+      const view = await this.readMaterialView();
+      if (view.url === null) return false;
+      const { url, partition } = view;
+      const isShown = Array.from(this.#guests.values()).some(
+        (guest) => guest.host === host && guest.slot === slot && guest.partition === partition,
+      );
+      if (!isShown) {
+        await this.#deps.guests.create({ host, slot, partition, url: toGuestAddress(url) });
+      }
+      return true;
+    });
   }
 
   /** Returns the address of the library, or null while the identity cannot use it. */
