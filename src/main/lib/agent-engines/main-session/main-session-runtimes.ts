@@ -168,12 +168,15 @@ export class MainSessionRuntimes {
     return status;
   }
 
-  /** Closes an idle runtime so that another engine can take over. Returns false if the runtime is still in use. */
-  async releaseMainSessionForHarnessChange(subChatId: string): Promise<boolean> {
+  /** Closes an idle runtime, usually so that another engine can take over. Returns false if it is still in use. */
+  async releaseMainSessionForHarnessChange(
+    subChatId: string,
+    reason: CloseReason = 'legacy-session-migration',
+  ): Promise<boolean> {
     const runtime = this.#findOpen(subChatId);
     if (runtime?.hasRunningTurn || runtime?.hasBackgroundTasks) return false;
     try {
-      const status = await this.closeMainSessionQueryRuntime(subChatId, 'legacy-session-migration');
+      const status = await this.closeMainSessionQueryRuntime(subChatId, reason);
       return status !== 'timed-out';
     } catch (error) {
       const log = conversationLogger(this.#options.log, subChatId);

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { runningTurnPolicy } from '#main/lib/data/turn-inputs/steering-admission.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
@@ -128,6 +129,9 @@ export function createTurnSubmitter({ sessions, queue, inputs, outcomes }: Deps)
 
 function toParams(turnRequest: TurnRequest): TurnInputParams {
   const { source, whenBusy: _, ...request } = turnRequest;
-  const { userMessageId = randomUUID(), mode = 'agent', cwd = '', callerContext } = request;
+  const { userMessageId = randomUUID(), cwd = '', callerContext } = request;
+  // A task that the user wants planned first is planned, whoever continues it.
+  const isPlanned = getSubChatById(request.subChatId)?.mode === 'plan';
+  const mode = request.mode ?? (isPlanned ? 'plan' : 'agent');
   return { ...request, userMessageId, mode, cwd, callerContext: { ...callerContext, source } };
 }

@@ -21,7 +21,7 @@ const fileReferenceFields = [
 /** Returns the files that a user message attaches or mentions, without their content. */
 export function collectUserFileReferences(parts: readonly unknown[]): UserFileReference[] {
   const references = parts.filter(isRecord).flatMap((part): unknown[] => {
-    if (part.type === 'data-file') return [part.data];
+    if (part.type === 'data-file' || part.type === 'data-image') return [part.data];
     return part.type === 'text' && Array.isArray(part.fileReferences) ? part.fileReferences : [];
   });
   return references.filter(isRecord).map((reference) => {

@@ -62,10 +62,10 @@ it('signs real guests in to the site and its subdomains, and to no other site', 
       .toSorted();
   leaveFirst();
   expect(await listTokens()).toEqual(['.corp.test/', '.corp.test/own', 'other.test/']);
+  // The browser may request the site's icon at any time, which would sign the session in again.
+  fails = true;
   await auth.invalidate();
   expect(await listTokens()).toEqual(['.corp.test/own', 'other.test/']);
-
-  fails = true;
   await expect(guest.load('https://office.corp.test/late')).rejects.toMatchObject({
     code: 'GUEST_LOAD_FAILED',
   });
