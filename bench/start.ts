@@ -3,7 +3,6 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { gzipSync } from 'node:zlib';
 import { Browser } from '#platform/shell/browser/browser.ts';
 import { findBrowser } from '#platform/shell/browser/find.ts';
 import { appOrigin } from '#platform/shell/browser/flags.ts';
@@ -80,15 +79,11 @@ async function measureStart(person: Person): Promise<void> {
   });
 }
 
-async function measureScripts({ page }: Person): Promise<void> {
-  const resources = await page.evaluate(() =>
-    performance.getEntriesByType('resource').map(({ name }) => new URL(name).pathname),
-  );
-  const sizes = resources
-    .filter((name) => name.startsWith('/assets/') && name.endsWith('.js'))
-    .map((name) => gzipSync(readFileSync(`dist/renderer${name}`)).length / 1000);
-  const value = sizes.reduce((sum, size) => sum + size, 0);
-  report({ name: 'scripts of the first page, compressed', value, unit: 'kB', aim: 400 });
+/** The page also loads what a conversation needs once it is idle. That is not counted. */
+function reportScripts(): void {
+  const sizes = JSON.parse(readFileSync('dist/first-page-sizes.json', 'utf8')) as object;
+  const value = Object.values(sizes).reduce((sum: number, size: number) => sum + size, 0);
+  report({ name: 'scripts of the first page, compressed', value, unit: 'kB', aim: 350 });
 }
 
 async function measureRest({ device }: Person): Promise<void> {
@@ -119,7 +114,7 @@ async function measureRest({ device }: Person): Promise<void> {
 
 await withPerson(async (person) => {
   await measureStart(person);
-  await measureScripts(person);
+  reportScripts();
   await measureRest(person);
 });
 process.exit();
