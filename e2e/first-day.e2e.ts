@@ -37,6 +37,7 @@ it('gets work done in a folder of their own', async () => {
   await person.button('Choose a folder').click();
   await person.page.getByRole('option', { name: 'Harvest' }).click();
   await person.button('Choose').click();
+  await person.button('Add a folder').waitFor();
   await person.button('Create').click();
   await person.button(/^Task folder.*Harvest/).waitFor();
   await person.say('Write a report about this folder');

@@ -73,6 +73,8 @@ describe('every screen is accessible', () => {
     await person.sees('This folder is empty.');
     await expectScreen('empty-folder');
     await person.button('Choose').click();
+    // The dialog shows the folder now, and has taken its name.
+    await person.button('Add a folder').waitFor();
     await person.button('Create').click();
     await person.page
       .getByRole('main')
