@@ -120,8 +120,9 @@ it('a stranger gets nothing from any port', { timeout: 400_000 }, async (context
   await useOpenCode(context);
   await device.rpc.auth.startLogin.mutate();
   const ports = listPorts(device.processes().map(({ pid }) => pid));
-  // For pages, connectors, web pages, the sign-in, the browser extension, the model, tools, the services and OpenCode.
-  expect(ports).toHaveLength(9);
+  // For pages, connectors, web pages, the sign-in, the browser extension, the model, tools, the services, their websites
+  // and OpenCode.
+  expect(ports).toHaveLength(10);
   const paths = [
     '/',
     '/index.html',

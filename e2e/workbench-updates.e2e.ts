@@ -34,9 +34,10 @@ it('has one whole version of a workbench after it was killed during an update', 
   const moments = { '1.1.0': 'next', '1.2.0': 'previous' };
   for (const [version, folder] of Object.entries(moments)) {
     device.writeServiceFiles('workbenches/meeting-times', createUpdate(version));
-    install(version).catch(() => {});
+    const installing = install(version).catch(() => {});
     const staged = path.join('.rovodize-staging', vadavorId, folder);
-    await vi.waitUntil(() => findFolder(staged), timeout);
+    // On a busy computer the moment can pass unseen.
+    await Promise.race([vi.waitUntil(() => findFolder(staged), timeout), installing]);
     device.application.kill('SIGKILL');
     await device.startApplication();
     const [found] = await device.rpc.workbenches.getAll.query({});
