@@ -361,7 +361,7 @@ export class StandardWebAppHost {
   }
 
   /** Closes the page for the user. Returns false if it has to stay, because of unsaved work for example. */
-  async close(confirm?: () => Promise<boolean>): Promise<boolean> {
+  async close(): Promise<boolean> {
     const ticket = this.#ticket;
     const guest = this.#guestName();
     const document = this.#document;
@@ -381,7 +381,6 @@ export class StandardWebAppHost {
     if (!isSame || document?.host !== host) {
       throw new Error('Standard Web document changed during close');
     }
-    if (confirm && !(await confirm())) return false;
     const closeGuest = (confirmed: boolean): Promise<unknown> =>
       this.#request({ kind: 'close-guest', ...guest, revision, confirmed });
     const isConfirmed = decision === 'confirmed';

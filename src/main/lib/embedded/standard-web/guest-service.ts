@@ -624,11 +624,8 @@ export class StandardWebGuestService {
   }
 
   #notifyBusinessUrl(record: GuestRecord, url: string): void {
-    const { input } = record;
-    if (!input.businessOrigin(url)) return;
-    const shown = toPublicStandardWebUrl(url);
-    input.businessUrlCommitted?.(shown);
-    this.#send(record, { type: 'business-url-changed', url: shown });
+    if (!record.input.businessOrigin(url)) return;
+    this.#send(record, { type: 'business-url-changed', url: toPublicStandardWebUrl(url) });
   }
 
   #notifyMetadata(record: GuestRecord): void {

@@ -22,7 +22,6 @@ export interface TicketBinding {
   navigateInBrowser?(url: string): boolean;
   /** Returns the URL's origin if it belongs to the ticket's application. */
   businessOrigin(url: string): string | undefined;
-  businessUrlCommitted?(url: string): void;
   /** The guest can no longer show its document. */
   invalidated(): void;
   readonly uiPermissions: Readonly<Partial<Record<StandardWebPermission, object>>>;

@@ -165,8 +165,7 @@ export class EmbeddedApps {
   /** Closes the pages of applications that the organisation has taken away. */
   async #closeWithdrawn(): Promise<void> {
     await this.guests.closeUnless(
-      ({ embeddedAppId, bridged }) =>
-        bridged !== undefined || this.#findConfig(embeddedAppId) !== undefined,
+      ({ embeddedAppId }) => this.#findConfig(embeddedAppId) !== undefined,
     );
   }
 
@@ -186,8 +185,7 @@ export class EmbeddedApps {
   async #resolveHandlers(guestId: number, address: string): Promise<BridgeTarget | null> {
     const binding = this.guests.find(guestId);
     if (!binding || !isPageOf(binding.url, address)) return null;
-    const { embeddedAppId: route, bridged, lease } = binding;
-    if (bridged) return { ...bridged, lease };
+    const { embeddedAppId: route } = binding;
     if (!this.#findConfig(route)) {
       this.activations.forget(route);
       return null;

@@ -1,10 +1,9 @@
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
-import { errorCode, errorMessage } from '#shared/errors.ts';
+import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
 import type { EmbeddedAppError, EmbeddedAppReply } from '#shared/embedded-apps/guest-bridges.ts';
 import { isRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { BridgeInvocation } from '#shared/market-bridge/invoke-tracker.ts';
-import { CodedError } from '#shared/errors.ts';
 import * as z from 'zod';
 import type { BridgeHandlers, MountLease } from '../types.ts';
 

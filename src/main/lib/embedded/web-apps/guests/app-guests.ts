@@ -8,19 +8,17 @@ import { MAIN_PARTITION } from '#main/auth/web-sessions/partition-cleaner.ts';
 import { isLoopbackHost } from '#shared/loopback-host.ts';
 import { isHttpUrl } from '#shared/profile/urls.ts';
 import { registerGuestBridge } from '../bridge/guest-bridge.ts';
-import type { BridgeHandlers, MountLease } from '../types.ts';
+import type { MountLease } from '../types.ts';
 
 /** What a guest shows, and for whom. */
 export interface GuestBinding {
-  /** The route of the embedded application, or the id of another guest with the same bridge. */
+  /** The route of the embedded application. */
   embeddedAppId: string;
   /** The address of the application. Its bridge serves the pages of the same origin. */
   url: string;
   /** The bundle from which we serve the pages, if they come from no site. */
   directory?: string;
   lease: MountLease;
-  /** Set for a guest that is no embedded application. It then answers its calls. */
-  bridged?: { appId: string; handlers: BridgeHandlers };
 }
 
 interface BoundGuest extends GuestBinding {
