@@ -4,6 +4,8 @@
  */
 export const pagePolicy = [
   "default-src 'self'",
+  // The audio codecs are WebAssembly. This allows no `eval`.
+  "script-src 'self' 'wasm-unsafe-eval'",
   "style-src 'self' 'unsafe-inline'",
   "img-src 'self' data: blob: https: http://*.localhost:*",
   "media-src 'self' blob: http://*.localhost:*",

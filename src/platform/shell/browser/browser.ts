@@ -294,7 +294,7 @@ function nextTarget(pipe: BrowserPipe, url: string): Promise<string> {
 
 /** Grants the application's pages the permissions that a desktop program has. */
 function grantPermissions(pipe: BrowserPipe): Promise<unknown>[] {
-  return ['clipboard-read', 'clipboard-write', 'notifications'].map((name) =>
+  return ['clipboard-read', 'clipboard-write', 'microphone', 'notifications'].map((name) =>
     pipe.send('Browser.setPermission', {
       permission: { name },
       setting: 'granted',
