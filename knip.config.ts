@@ -10,6 +10,8 @@ export default {
     'src/main/lib/app-connectors/browser-relay/native-host/host.ts!',
     'src/main/lib/app-connectors/desktop-control/client/client.ts!',
     'src/platform/app-runtime/{host/app-host,worker/worker,workbench/worker,embedded-app/native-part}.ts!',
+    'src/platform/audio/worker/{browser,thread}-worker.ts!',
+    'src/renderer/platform/voice/capture/capture-processor.ts!',
     'src/renderer/bootstrap/main-window.tsx!',
     'src/renderer/features/viewers/document/frame/main.ts!',
     'src/renderer/platform/embedded-apps/page-sdk/main.ts!',

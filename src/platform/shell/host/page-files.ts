@@ -7,6 +7,8 @@ import { errorCode } from '#shared/errors.ts';
 import { appOrigin } from '../browser/flags.ts';
 
 const types: Record<string, string> = {
+  // The scripts of the audio worker and of the capture worklet have no extension.
+  '': 'text/javascript; charset=utf-8',
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
   '.css': 'text/css; charset=utf-8',
