@@ -57,6 +57,8 @@ import { SignInService } from './sign-in/sign-in-service.ts';
 import { SiteSignOn } from './sign-on/site-sign-on.ts';
 import { SkillHub } from './skill-hub/skill-hub.ts';
 import { BackgroundTaskService } from './task-runner/background-task-service.ts';
+import { SpeechService } from './speech/speech-service.ts';
+import { VoiceTasks } from './speech/voice-tasks.ts';
 import { createTextRoutes } from './texts/text-service.ts';
 import { WorkbenchMarket } from './workbench-market/workbench-market.ts';
 
@@ -172,10 +174,12 @@ export function createServices(options: ServicesOptions): Services {
   const transfers = new FileTransfers({ ...options, accounts, devices });
   const inbox = new Inbox({ ...options, accounts, devices });
   const phones = new PhoneService({ ...options, accounts, devices, sessions, transfers, inbox });
-  const sockets = new SocketRouter([...sessionSockets.routes, ...devices.socketRoutes], {
-    maxFrameBytes: MAX_FRAME_BYTES,
-    closeCode: CLOSE_CODE.SERVER_RESTART,
-  });
+  const speech = new SpeechService({ ...options, accounts });
+  const voiceTasks = new VoiceTasks({ ...options, devices, speech });
+  const sockets = new SocketRouter(
+    [...sessionSockets.routes, ...devices.socketRoutes, ...speech.socketRoutes],
+    { maxFrameBytes: MAX_FRAME_BYTES, closeCode: CLOSE_CODE.SERVER_RESTART },
+  );
   const services = {
     accounts,
     accountSettings: settings,
@@ -200,6 +204,8 @@ export function createServices(options: ServicesOptions): Services {
       await phones.close();
       transfers.close();
       await sockets.close();
+      speech.close();
+      voiceTasks.close();
       await sessions.dispose();
     },
   };
@@ -217,6 +223,7 @@ export function createServices(options: ServicesOptions): Services {
     ...trustedDevices.routes,
     ...httpdns.routes,
     ...new MediaService({ ...options, accounts }).routes,
+    ...speech.routes,
     ...pages.routes,
     ...new FileStoreService({ ...options, accounts }).routes,
     ...new NotebookService({ ...options, accounts }).routes,
