@@ -1,0 +1,6 @@
+export {};
+declare module '#shared/errors.ts' {
+  interface ErrorCodesByArea {
+    voiceWords: 'VOICE_MEMORY_ENTRY_CONFLICT';
+  }
+}
