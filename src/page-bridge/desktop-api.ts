@@ -16,6 +16,7 @@ import {
 import { createIdentityClaimDesktopApi } from './groups/identity-claim.ts';
 import { createDesktopPerformanceApi } from './groups/performance.ts';
 import { createNativeVoiceCaptureApi } from './groups/voice-capture.ts';
+import { createAsrSdkDevApi } from './groups/voice-recognition.ts';
 import {
   createFileSelectionWindowApi,
   createObservabilityApi,
@@ -51,6 +52,8 @@ export function createDesktopApi(bridge: Bridge) {
     ...createObservabilityApi(bridge),
     writeDeskLog: bridge.message('vadavor:log'),
     reportHeader: bridge.message('caption-buttons:header'),
+    setVoiceRecordingState: bridge.message('voiceInput:recording-state'),
+    asrSdkDev: createAsrSdkDevApi(bridge),
     nativeVoiceCapture: createNativeVoiceCaptureApi(bridge),
   };
 }

@@ -36,6 +36,13 @@ import type {
   ProfileOverridePayload,
   ProfileOverrideRequests,
 } from './profile/override-payload.ts';
+import type { AsrSdkDevEvents, AsrSdkDevRequests } from './voice/asr-sdk-dev.ts';
+import type { NativeCaptureEvents, NativeCaptureRequests } from './voice/native-capture.ts';
+import {
+  voiceWindowEventMembers,
+  type VoiceWindowEvents,
+  type VoiceWindowMessages,
+} from './voice/window-events.ts';
 
 /** A line that a page writes to the log. */
 export interface PageLogEntry {
@@ -92,8 +99,10 @@ interface LocalFileStat {
 /** The requests of pages, by channel: their arguments and replies. */
 export interface DesktopRequests
   extends
+    AsrSdkDevRequests,
     HarmonyShareRequests,
     LowerHalfSplitRequests,
+    NativeCaptureRequests,
     ProfileOverrideRequests,
     SelfControlRequests,
     SystemRequests,
@@ -137,7 +146,8 @@ export interface DesktopRequests
 }
 
 /** The one-way messages of pages, by channel: their arguments. */
-export interface DesktopMessages extends LowerHalfSplitMessages, SystemMessages, WindowMessages {
+export interface DesktopMessages
+  extends LowerHalfSplitMessages, SystemMessages, VoiceWindowMessages, WindowMessages {
   'vadavor:log': [entry: DeskLogEntry];
   /** The page listens for "tray:open-chat" from now on. */
   'tray:navigation-ready': [scope: LocalIdentityScope];
@@ -151,14 +161,17 @@ export interface DesktopMessages extends LowerHalfSplitMessages, SystemMessages,
 /** The events that the main process sends to pages, by channel: their payloads. */
 export interface DesktopEvents
   extends
+    AsrSdkDevEvents,
     AuthWindowEvents,
     ChatWindowEvents,
     HarmonyShareEvents,
     ImChannelWindowEvents,
     LowerHalfSplitEvents,
     MemoryWindowEvents,
+    NativeCaptureEvents,
     SelfControlEvents,
     SystemEvents,
+    VoiceWindowEvents,
     WindowEvents {
   'deeplink:connector-browser': { enable: boolean };
   'devizovev-connector:navigate': NavigationTarget;
@@ -251,4 +264,5 @@ export const desktopApiEvents = {
   ...chatWindowEventMembers,
   ...imChannelWindowEventMembers,
   ...memoryWindowEventMembers,
+  ...voiceWindowEventMembers,
 } as const satisfies Record<string, keyof DesktopEvents>;

@@ -2,6 +2,8 @@ import type { AgentCapabilityErrorCode, HostErrorCode } from './apps/errors.ts';
 import type { CloudMessageErrorCode } from './cloud-tasks/cloud-records.ts';
 import type { AnnotationInputErrorCode } from './messages/annotations/records.ts';
 import type { UserMessageAnnotationErrorCode } from './messages/annotations/error.ts';
+import type { DictationErrorCode } from './voice/dictation.ts';
+import type { SdkErrorCode } from './voice/sdk-error.ts';
 
 declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {
@@ -11,6 +13,8 @@ declare module '#shared/errors.ts' {
       | UserMessageAnnotationErrorCode
       | AgentCapabilityErrorCode
       | HostErrorCode
+      | SdkErrorCode
+      | DictationErrorCode
       | 'APP_STRUCTURE_INVALID'
       | 'AUTHORIZATION_TIMEOUT'
       | 'RPC_CHANNEL_CLOSED';
