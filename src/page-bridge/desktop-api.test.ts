@@ -68,14 +68,18 @@ it('revokes members and subscriptions when the page is hidden, unless access is 
 it('sends no trailing empty argument and no unlisted channel', async () => {
   const { api, sent } = loadPage();
   await api.openPath('/a');
-  await api.nativeVoiceCapture.open(1, 2);
+  const options = {
+    maxRecordingMs: 1,
+    sourceBufferBudget: { maxAudioMs: 1, maxBytes: 1, maxUnits: 1 },
+  };
+  await api.nativeVoiceCapture.open('a', options);
   await api.invoke('load-skill-examples', 'pdf');
   expect(() => api.invoke('file:read-local', '/a')).toThrow(
     'Unauthorized channel: file:read-local',
   );
   expect(sent).toStrictEqual([
     ['shell:open-path', '/a'],
-    [NATIVE_VOICE_CAPTURE_IPC.open, 1, 2],
+    [NATIVE_VOICE_CAPTURE_IPC.open, 'a', options],
     ['load-skill-examples', 'pdf'],
   ]);
 });

@@ -1,5 +1,6 @@
 import { NATIVE_VOICE_CAPTURE_IPC } from '#shared/desktop-api/channels.ts';
-import { isRecord } from '#shared/json.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
+import type { NativeCaptureEvent, NativeCaptureOptions } from '#shared/voice/native-capture.ts';
 import type { Bridge } from '../bridge.ts';
 
 export function createNativeVoiceCaptureApi(bridge: Bridge) {
@@ -8,17 +9,17 @@ export function createNativeVoiceCaptureApi(bridge: Bridge) {
   return {
     available: bridge.request(NATIVE_VOICE_CAPTURE_IPC.available),
     openAndStart: bridge.request(NATIVE_VOICE_CAPTURE_IPC.openAndStart),
-    open: (first: unknown, second: unknown, third?: unknown) =>
-      third === undefined ? open(first, second) : open(first, second, third),
+    open: (operationId: string, options: NativeCaptureOptions, extra?: { clockSample: true }) =>
+      extra === undefined ? open(operationId, options) : open(operationId, options, extra),
     readClock: bridge.request(NATIVE_VOICE_CAPTURE_IPC.readClock),
     start: bridge.request(NATIVE_VOICE_CAPTURE_IPC.start),
     finish: bridge.request(NATIVE_VOICE_CAPTURE_IPC.finish),
     cancel: bridge.request(NATIVE_VOICE_CAPTURE_IPC.cancel),
     ack: bridge.request(NATIVE_VOICE_CAPTURE_IPC.ack),
     /** Subscribes to the events of one capture operation. */
-    onEvent: (operationId: string, listener: (event: Record<string, unknown>) => void) =>
+    onEvent: (operationId: string, listener: (event: NativeCaptureEvent) => void): Dispose =>
       onAnyEvent((event) => {
-        if (isRecord(event) && event.operationId === operationId) listener(event);
+        if (event.operationId === operationId) listener(event);
       }),
   };
 }
