@@ -67,6 +67,7 @@ export const appRouter = router({
   skills: lazy(() => import('./skills.ts')),
   standardWeb: lazy(() => import('#main/lib/embedded/standard-web/router.ts')),
   taskManager: lazy(() => import('./task-manager.ts')),
+  voice: lazy(() => import('#main/lib/voice/router.ts')),
   workbenches: lazy(() => import('#main/lib/embedded/workbenches/router.ts')),
 });
 
