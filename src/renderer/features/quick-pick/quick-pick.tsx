@@ -1,5 +1,5 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { buildMessageParts } from '#renderer/platform/composer/message-parts.ts';
 import { BrandMark } from '#renderer/platform/design/brand-mark.tsx';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
@@ -8,6 +8,13 @@ import { Spinner } from '#renderer/platform/design/spinner.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
+import {
+  confirmOmission,
+  DictationBar,
+  DictationButton,
+  DictationProblem,
+} from '#renderer/platform/voice/session/dictation-controls.tsx';
+import { useDictation } from '#renderer/platform/voice/session/use-dictation.ts';
 import type { QuickPickTask } from '#shared/quick-pick.ts';
 import type { SensitivePendingEvent } from '#shared/security/sensitive-checks.ts';
 import { QuickPickFrame } from './quick-pick-frame.tsx';
@@ -57,18 +64,39 @@ export function QuickPick() {
     start.reset();
     userMessageId.current = crypto.randomUUID();
   };
+  const dictation = useDictation({
+    owner: 'quick-pick',
+    source: 'quick-pick',
+    text,
+    box: input,
+    onSend: () => void send(),
+  });
+  const finishSpeaking = useEffectEvent(() => dictation.finish());
+  // The window hides when the user turns to another one.
+  useEffect(() => {
+    const finish = (): void => finishSpeaking();
+    window.addEventListener('blur', finish);
+    return () => window.removeEventListener('blur', finish);
+  }, []);
   const choose = (index: number): void => setChosenId(tasks[index]?.id);
   const open = ({ id, latestSubChatId }: QuickPickTask): void => {
     void quickPickHost.openTask(id, latestSubChatId);
   };
   const submit = (): void => {
-    const task = tasks[chosen];
-    if (task) {
-      open(task);
+    if (dictation.isActive) {
+      dictation.finish();
       return;
     }
-    const prompt = text.trim();
+    const task = tasks[chosen];
+    if (task) open(task);
+    else void send();
+  };
+  const send = async (): Promise<void> => {
+    // Dictation sends with the function of an earlier render, when the text was shorter.
+    const prompt = input.current!.value.trim();
     if (!prompt || start.isPending) return;
+    if (dictation.retry && !(await confirmOmission())) return;
+    dictation.noteSent();
     const userMessageParts = buildMessageParts({ text: prompt, mentions: [], attachments: [] });
     start.mutate({ userMessageId: userMessageId.current, prompt, userMessageParts });
   };
@@ -106,8 +134,17 @@ export function QuickPick() {
           onKeyDown={onKeyDown}
           className="min-w-0 flex-1 bg-transparent text-title outline-none"
         />
+        {!start.isPending && !dictation.isActive && <DictationButton dictation={dictation} />}
         {start.isPending && <Spinner />}
         {start.isPending && <HeldMessageObserver messageId={start.variables.userMessageId} />}
+      </div>
+      {dictation.isActive && (
+        <div className="flex items-center gap-1 px-2 pb-2">
+          <DictationBar dictation={dictation} />
+        </div>
+      )}
+      <div className="pb-2 empty:hidden">
+        <DictationProblem dictation={dictation} />
       </div>
       {start.error && (
         <p role="alert" className="px-4 pb-3 text-danger">
@@ -117,7 +154,11 @@ export function QuickPick() {
       {tasks.length > 0 && (
         <TaskOptions id={listId} tasks={tasks} chosen={chosen} onChoose={choose} onOpen={open} />
       )}
-      <KeyHints hasTasks={tasks.length > 0} isOpening={chosen >= 0} />
+      <KeyHints
+        hasTasks={tasks.length > 0}
+        isOpening={chosen >= 0}
+        isSpeaking={dictation.isActive}
+      />
     </QuickPickFrame>
   );
 }
@@ -134,15 +175,26 @@ function HeldMessageObserver({ messageId }: { messageId: string | undefined }) {
   return null;
 }
 
-function KeyHints({ hasTasks, isOpening }: { hasTasks: boolean; isOpening: boolean }) {
-  const hints = [
+interface KeyHintsProps {
+  hasTasks: boolean;
+  isOpening: boolean;
+  isSpeaking: boolean;
+}
+
+function KeyHints({ hasTasks, isOpening, isSpeaking }: KeyHintsProps) {
+  const hintsOfTasks = [
     ['enter', isOpening ? t('quickPick.open') : t('quickPick.start')],
     ...(hasTasks ? [['arrowup+arrowdown', t('quickPick.choose')]] : []),
     ['escape', t('quickPick.close')],
   ];
+  const hintsOfSpeaking = [
+    ['enter', t('voice.finish')],
+    ['escape', t('voice.cancel')],
+  ];
+  const hints = isSpeaking ? hintsOfSpeaking : hintsOfTasks;
   return (
     <footer className="flex h-9 items-center gap-4 border-t border-line bg-sunken px-4 text-small text-muted">
-      {!hasTasks && <span className="flex-1 truncate">{t('quickPick.empty')}</span>}
+      {!hasTasks && !isSpeaking && <span className="flex-1 truncate">{t('quickPick.empty')}</span>}
       {hints.map(([keys = '', action]) => (
         <span key={keys} className="flex items-center gap-1.5">
           <kbd className="font-sans text-ink">{nameKeys(keys).replace('↑+↓', '↑↓')}</kbd>

@@ -18,7 +18,14 @@ import { Spinner } from '../design/spinner.tsx';
 import { t } from '../locale/t.ts';
 import type { SaveUpload } from './attach-files.ts';
 import { AttachmentChip } from './attachment-chip.tsx';
-import { type Attachment, isEmptyDraft, type InteractionMode, type Mention } from './draft.ts';
+import {
+  type Attachment,
+  isEmptyDraft,
+  type InteractionMode,
+  type Mention,
+  subChatOf,
+  useDraftAccess,
+} from './draft.ts';
 import { editText } from './edit-text.ts';
 import { MessageBox } from './message-box.tsx';
 import { pastedText, withOwnLabel, type OutgoingMessage } from './message-parts.ts';
@@ -31,6 +38,14 @@ import { useComposerDraft } from './use-composer-draft.ts';
 import { useFileDrop } from './use-file-drop.ts';
 import { useTypingAnywhere } from './use-typing-anywhere.ts';
 import { referenceOpenerAtom } from './view-references.ts';
+import {
+  confirmOmission,
+  DictationBar,
+  DictationButton,
+  DictationProblem,
+} from '../voice/session/dictation-controls.tsx';
+import { withSpaces } from '../voice/session/insert-spoken.ts';
+import { useDictation } from '../voice/session/use-dictation.ts';
 
 interface ComposerProps {
   /** The key of the draft to edit. */
@@ -80,7 +95,7 @@ export function Composer(props: ComposerProps) {
   const { conversation, onStop, isLarge = false, defaultMode = 'agent' } = props;
   const composed = useComposerDraft({ ...props, defaultMode });
   useIncomingFiles(composed.attach);
-  const { draft, mode, edit, write, send, attachingCount } = composed;
+  const { draft, mode, edit, write, attachingCount } = composed;
   const isEmpty = isEmptyDraft(draft);
   const box = useRef<HTMLTextAreaElement>(null);
   useImperativeHandle(props.ref, () => box.current!);
@@ -92,6 +107,32 @@ export function Composer(props: ComposerProps) {
   });
   // Before the next key, which would be lost otherwise.
   useLayoutEffect(() => replaceStartScreen((typed) => takeOver(typed)), [conversation]);
+
+  const { change } = useDraftAccess(conversation);
+  const dictation = useDictation({
+    owner: conversation,
+    source: 'composer',
+    subChatId: subChatOf(conversation),
+    text: draft.text,
+    box,
+    append: (spoken) =>
+      change((before) => ({
+        ...before,
+        text: before.text + withSpaces(spoken, before.text),
+        userMessageId: undefined,
+      })),
+    onSend: () => void send(),
+  });
+  const send = async (): Promise<void> => {
+    // The message is not complete before the spoken part is in it.
+    if (dictation.isActive) return dictation.finish();
+    // Without a message, the speech that a failure has left is still wanted.
+    if (!isEmpty) {
+      if (dictation.retry && !(await confirmOmission())) return;
+      dictation.noteSent();
+    }
+    await composed.send();
+  };
 
   const attach = (files: readonly File[]): void => {
     composed.attach(files);
@@ -172,6 +213,7 @@ export function Composer(props: ComposerProps) {
           directory={props.directory}
         />
       </div>
+      <DictationProblem dictation={dictation} />
       <div className="flex items-center gap-1 p-2">
         <input
           ref={picker}
@@ -183,20 +225,30 @@ export function Composer(props: ComposerProps) {
             target.value = '';
           }}
         />
-        <PlusMenu
-          directory={props.directory}
-          box={box}
-          onAttach={props.onUpload && (() => picker.current?.click())}
-          onAddFolder={props.onAddFolder}
-          onMention={appendMention}
-        />
-        <MessageBoxContext value={box}>
-          {!props.hasOneMode && <ModeMenu mode={mode} onChange={(next) => edit({ mode: next })} />}
-          {props.startMenus}
-          <div className="flex-1" />
-          {props.endMenus}
-        </MessageBoxContext>
-        {onStop && (
+        {dictation.isActive ? (
+          <DictationBar dictation={dictation} />
+        ) : (
+          <>
+            <PlusMenu
+              directory={props.directory}
+              box={box}
+              onAttach={props.onUpload && (() => picker.current?.click())}
+              onAddFolder={props.onAddFolder}
+              onMention={appendMention}
+            />
+            <MessageBoxContext value={box}>
+              {!props.hasOneMode && (
+                <ModeMenu mode={mode} onChange={(next) => edit({ mode: next })} />
+              )}
+              {props.startMenus}
+              <div className="flex-1" />
+              {props.endMenus}
+            </MessageBoxContext>
+            <DictationButton dictation={dictation} />
+          </>
+        )}
+        {/* While the user speaks, the square would seem to end the recording. */}
+        {onStop && !dictation.isActive && (
           <IconButton
             kind="secondary"
             icon={Square}
@@ -211,7 +263,7 @@ export function Composer(props: ComposerProps) {
             }}
           />
         )}
-        {(!onStop || !isEmpty) && (
+        {(!onStop || !isEmpty) && !dictation.isActive && (
           <IconButton
             kind="primary"
             icon={ArrowUp}

@@ -273,7 +273,7 @@ export function draftInTask(chatId: string, subChatId: string, isLocal = true): 
 }
 
 /** Returns the id of the conversation with which the main process deletes the draft, if there is one. */
-function subChatOf(conversation: string): string | undefined {
+export function subChatOf(conversation: string): string | undefined {
   return /^[^:/]+\/([^:/]+)$/.exec(conversation)?.[1];
 }
 

@@ -3,7 +3,7 @@
  * the cursor after the new text.
  */
 export function editText(
-  field: HTMLTextAreaElement,
+  field: HTMLTextAreaElement | HTMLInputElement,
   text: string,
   { start, end }: { start: number; end: number },
 ): void {
