@@ -42,6 +42,7 @@ import { sleepContribution } from './sleep/contribution.ts';
 import { standardWebContribution } from './standard-web/contribution.ts';
 import { soundsContribution } from './sounds/contribution.ts';
 import { turnRecordingsContribution } from './turn-recordings/contribution.ts';
+import { voiceContribution } from './voice/contribution.ts';
 import { workbenchesContribution } from './workbenches/contribution.ts';
 import { webSearchContribution } from './web-search/contribution.ts';
 import { viewersContribution } from './viewers/contribution.ts';
@@ -68,6 +69,7 @@ const contributions = [
   skillsContribution,
   pluginsContribution,
   appsContribution,
+  voiceContribution,
   workbenchesContribution,
   connectorsContribution,
   appConnectorsContribution,
