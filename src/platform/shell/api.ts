@@ -256,8 +256,11 @@ export interface Page {
   reload(options?: { ignoreCache?: boolean }): Promise<void>;
   /** Sends a message to the current document. It is dropped while no document is connected. */
   send(channel: string, ...args: unknown[]): void;
-  /** Runs a script in the page and returns its value. Unavailable in any-browser mode. */
-  evaluate(script: string): Promise<unknown>;
+  /**
+   * Runs a script in the page and returns its value. `withUserGesture` simulates a click, without which some web APIs do
+   * not work. Unavailable in any-browser mode.
+   */
+  evaluate(script: string, options?: { withUserGesture?: boolean }): Promise<unknown>;
   /**
    * Runs a script apart from the page's own scripts, which cannot see what it defines. Scripts of one `world` share their
    * globals until the page loads another document. Unavailable in any-browser mode.

@@ -119,6 +119,18 @@ it('answers requests, failures and channels of one document', async () => {
   expect(closed).toEqual([before]);
 });
 
+it('lets a page that nobody has touched play and record sound', async () => {
+  const { window } = await openWindow('/index.html?sound');
+  const startAudio = `(async () => {
+    const context = new AudioContext();
+    await Promise.race([context.resume(), new Promise((resolve) => setTimeout(resolve, 500))]);
+    return context.state;
+  })()`;
+  expect(await window.page.evaluate(startAudio)).toBe('suspended');
+  await window.page.evaluate('0', { withUserGesture: true });
+  expect(await window.page.evaluate(startAudio)).toBe('running');
+});
+
 it('keeps tickets out of addresses and the fragment of the page in them', async () => {
   const { window, page } = await openWindow('/index.html?a=1#/route/2');
   await eventually(() => page.evaluate('history.length')).toBe(1);

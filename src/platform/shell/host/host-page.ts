@@ -90,8 +90,8 @@ export class HostPage implements Page {
     if (this.document) this.#parts.ipc.send(this.document, channel, ...args);
   }
 
-  async evaluate(script: string): Promise<unknown> {
-    return this.#needFrame().evaluate(script);
+  async evaluate(script: string, options?: { withUserGesture?: boolean }): Promise<unknown> {
+    return this.#needFrame().evaluate(script, options);
   }
 
   async evaluateIsolated(world: string, script: string): Promise<unknown> {
