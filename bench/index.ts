@@ -15,6 +15,7 @@ const parts = [
   'pages',
   'long-task',
   'streaming-text',
+  'voice',
   'model-proxy',
   'engines',
   'engine-turns',
