@@ -2,11 +2,13 @@ import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { delay } from '#shared/async/abort.ts';
 import { startDesktop, type TestDesktop } from '#platform/shell/test/desktop.ts';
 import { eventually } from '#test/eventually.ts';
 import { expectAccessible } from './accessibility.ts';
 import { Person } from './person.ts';
 import { startWithQuickPick } from './quick-pick-page.ts';
+import { SpokenSentence } from './speech.ts';
 
 // Works on a real X11 desktop, because the shortcut has to arrive while another program is in front.
 
@@ -16,6 +18,7 @@ const product = 'NuvikWork';
 
 const person = new Person();
 const { device } = person;
+const speech = new SpokenSentence('please open the report and send it to the office');
 let desktop: TestDesktop;
 let quickPick: Page;
 
@@ -37,6 +40,7 @@ async function summon(): Promise<void> {
 }
 
 beforeAll(async () => {
+  device.variables.CHROMIUM = speech.createBrowser();
   desktop = await startDesktop();
   quickPick = await startWithQuickPick(device, desktop);
 }, 200_000);
@@ -47,6 +51,7 @@ afterEach(async ({ task }) => {
 afterAll(async () => {
   await device.dispose();
   await desktop.stop();
+  speech.dispose();
 });
 
 test('starts a task from another program', async () => {
@@ -89,6 +94,39 @@ test('asks in the main window about a message that seems to hold a secret', asyn
   await summon();
   await eventually(() => quickPick.getByRole('alert').count()).toBe(1);
   expect(await line().inputValue()).toContain('now');
+  await press('ctrl+a');
+  await press('BackSpace');
+  await press('Escape');
+  await eventually(() => desktop.focusedWindow()).toBe(other);
+});
+
+test('takes a spoken task', async () => {
+  await device.rpc.voice.setServer.mutate({ url: await speech.startServer() });
+  await summon();
+  await quickPick.getByRole('button', { name: 'Speak instead of typing' }).click();
+  await quickPick.getByText('Speak now').waitFor();
+  await photograph('speaking');
+  await expectAccessible(quickPick, 'speaking to the quick pick');
+  await delay(4500);
+  await press('Return');
+  // On a busy computer the test microphone loses up to 50 ms, which can change a word.
+  await eventually(() => line().inputValue()).toMatch(/report|office/);
+  expect(await desktop.focusedWindow()).toBe(product);
+
+  speech.isOutOfOrder = true;
+  await quickPick.getByRole('button', { name: 'Speak instead of typing' }).click();
+  await quickPick.getByText('Speak now').waitFor();
+  await delay(3000);
+  await press('Return');
+  await quickPick.getByRole('button', { name: 'Try again' }).waitFor();
+  await press('Return');
+  const question = quickPick.getByRole('alertdialog');
+  await question.waitFor();
+  await photograph('omission');
+  await press('Escape');
+  await question.waitFor({ state: 'hidden' });
+  expect(await desktop.focusedWindow()).toBe(product);
+  await quickPick.getByRole('button', { name: 'Close' }).click();
   await press('ctrl+a');
   await press('BackSpace');
   await press('Escape');

@@ -149,6 +149,17 @@ describe('every screen is accessible', () => {
     await expectScreen('select', { isPopup: true });
     await person.page.keyboard.press('Escape');
 
+    await openSettingsPage('Voice input');
+    await person.button('Connect').click();
+    await expectScreen('speech-server');
+    await person.button('Cancel').click();
+    const { voice } = device.rpc;
+    await voice.addHotword.mutate({ text: 'Offizz' });
+    await person.button('Edit: Words and names').click();
+    await person.sees('Offizz');
+    await expectScreen('voice-words');
+    await person.button('Close').click();
+
     await openSettingsPage('About');
     await person.button('View').click();
     await expectScreen('licences');

@@ -326,6 +326,8 @@ export const folderOrder: Readonly<Record<string, readonly string[]>> = {
     'embedded-apps',
     'guests',
     'im-channels',
+    'composer/edit-text.ts',
+    'voice',
     'composer',
     'tasks',
     'cloud-tasks',

@@ -1,4 +1,6 @@
 export function build(): void;
+/** Returns the path of an installed program. */
+export function findProgram(name: string): string | undefined;
 export function failIfRunning(mapFile?: string): Promise<void>;
 export const mainProcessVariables: Readonly<Record<string, string>>;
 export const nodeOptions: readonly string[];

@@ -274,6 +274,7 @@ const packagesByProgram = {
   chromium: ['chromium', 'fonts-noto-cjk'],
   bwrap: ['bubblewrap'],
   xev: ['x11-utils'],
+  pocketsphinx_continuous: ['pocketsphinx', 'pocketsphinx-en-us'],
   soffice: [
     'libreoffice-writer',
     'libreoffice-calc',

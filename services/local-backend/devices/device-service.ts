@@ -95,6 +95,15 @@ export class DeviceService {
     ];
   }
 
+  /** Lets another service answer the calls of computers to this route. */
+  addRoute<Body>(
+    route: string,
+    schema: z.ZodType<Body>,
+    handle: (caller: Device, body: Body) => Answer,
+  ): void {
+    this.#handlers[route] = parsed(schema, handle);
+  }
+
   list(identityId: string): DeviceView[] {
     return this.#store.list(identityId).map((device) => this.#view(device));
   }

@@ -13,9 +13,9 @@ export function QuickPickFrame({ children }: { children: ReactNode }) {
     return () => observer.disconnect();
   }, []);
   useEffect(() => {
-    const close = ({ key, isComposing }: KeyboardEvent): void => {
+    const close = ({ key, isComposing, defaultPrevented }: KeyboardEvent): void => {
       // While the user composes a Chinese word, Escape only closes the list of its candidates.
-      if (key === 'Escape' && !isComposing) void quickPickHost.hide();
+      if (key === 'Escape' && !isComposing && !defaultPrevented) void quickPickHost.hide();
     };
     window.addEventListener('keydown', close);
     return () => window.removeEventListener('keydown', close);

@@ -1,7 +1,9 @@
-import { fireEvent, screen } from '@testing-library/react';
+import { act, fireEvent, screen } from '@testing-library/react';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
+import { installMicrophone } from '#renderer/platform/voice/capture/test/fake-browser.ts';
 import type { QuickPickTask } from '#shared/quick-pick.ts';
+import { Emitter } from '#shared/async/emitter.ts';
 import { eventually } from '#test/eventually.ts';
 import { QuickPick } from './quick-pick.tsx';
 
@@ -76,4 +78,29 @@ it('keeps the chosen task when the list changes', async () => {
   await queryClient.invalidateQueries();
   await screen.findByRole('option', { name: 'Plan' });
   expect(screen.getByRole('option', { selected: true }).textContent).toBe('Report');
+});
+
+it('sends what was spoken if the button of the microphone may do that', async () => {
+  const microphone = installMicrophone();
+  const pressed = new Emitter<{ source: string }>();
+  vi.stubGlobal('desktopApi', { onToggleVoiceRecording: pressed.on });
+  const prompts: string[] = [];
+  const { user } = await renderScreen(<QuickPick />, {
+    'quickPick.getRecentTasks': () => [],
+    'quickPick.createTask'({ prompt }) {
+      prompts.push(prompt);
+      return { chatId: 'new', subChatId: 'sub' };
+    },
+    'voice.start': () => ({ audioDeviceId: null }),
+    'voice.sendAudio': () => true,
+    'voice.finish': () => ({ isComplete: true, text: 'the office.', rawText: 'the office' }),
+    'voice.getSettings': () => ({ autoSendAfterInsertEnabled: true }),
+  });
+  await user.type(screen.getByRole('combobox'), 'Write to');
+  act(() => pressed.emit({ source: 'zuz-mic' }));
+  (await microphone.connected).hear(new Float32Array(320));
+  await screen.findByText('Speak now');
+  act(() => pressed.emit({ source: 'zuz-mic' }));
+  await eventually(() => prompts.length).toBe(1);
+  expect(prompts).toEqual(['Write to the office.']);
 });

@@ -13,6 +13,15 @@ interface Deps {
 const openDialog =
   '[role=alertdialog][data-state=open], [role=dialog][data-state=open]:not([data-side]):not([data-keeps-shortcuts])';
 
+/** Elements that keep their keys. Whoever presses one in a document or a view does not mean the conversation. */
+const keyOwners =
+  '[role=dialog], [role=menu], iframe, textarea, input:not([type=radio], [type=checkbox])';
+
+/** Returns whether a key belongs to a dialog, a menu, a frame or a text field other than `box`. */
+export function hasKeyOwner({ target }: KeyboardEvent, box: Element | null): boolean {
+  return target !== box && target instanceof Element && target.closest(keyOwners) !== null;
+}
+
 export function countOpenDialogs(): number {
   return document.querySelectorAll(openDialog).length;
 }

@@ -1,11 +1,11 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { isMac } from '#renderer/platform/design/key-hint.tsx';
-import { listenForKeys, matchesShortcut } from '#renderer/platform/workbench/shortcuts.ts';
+import {
+  hasKeyOwner,
+  listenForKeys,
+  matchesShortcut,
+} from '#renderer/platform/workbench/shortcuts.ts';
 import { useConversationContext } from './use-conversation.ts';
-
-/** Elements that keep their keys. Whoever presses one in a document or a view does not answer a card. */
-const keyOwners =
-  '[role=dialog], [role=menu], iframe, textarea, input:not([type=radio], [type=checkbox])';
 
 /** In milliseconds. The buttons of a card ignore clicks for as long (`animate-settle`). */
 const settlingTime = 400;
@@ -26,9 +26,7 @@ export function useShortcut(
   useEffect(() => void (shownAt.current = performance.now()), []);
   const handleKey = useEffectEvent((event: KeyboardEvent): void => {
     if (!onPress || !matchesShortcut(event, shortcut, isMac)) return;
-    const { target } = event;
-    if (target !== composer.current && target instanceof Element && target.closest(keyOwners))
-      return;
+    if (hasKeyOwner(event, composer.current)) return;
     event.preventDefault();
     if (!isOfCard || performance.now() - shownAt.current >= settlingTime) onPress();
   });
