@@ -68,15 +68,3 @@ const headerSecret = new RegExp(
 export function redactSecrets(text: string): string {
   return text.replace(headerSecret, '$1[REDACTED]').replace(namedSecret, '$1[REDACTED]');
 }
-
-const bareSecret = /\b(?:Bearer|Basic) [\w.~+/=-]{8,}|\beyJ[\w-]{8,}[\w.-]*|\bsk-[\w-]{8,}/g;
-const namedKey = /((?:api[_-]?key|signature|credential)["']?\s*[:=]\s*)[^\s,;}&]+/gi;
-const urlCredentials = /(:\/\/)[^\s/@]+@/g;
-
-/** Redacts text that leaves the machine. Unlike `redactSecrets`, it also finds secrets by their shape. */
-export function redactDiagnosticText(text: string): string {
-  return redactSecrets(text)
-    .replace(namedKey, '$1[REDACTED]')
-    .replace(urlCredentials, '$1[REDACTED]@')
-    .replace(bareSecret, '[REDACTED]');
-}

@@ -1,4 +1,4 @@
-import { redactDiagnosticText } from '#main/lib/logging/log-redaction.ts';
+import { redactDiagnosticText } from '#main/lib/diagnostics/redaction.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import { DeadlineError } from '#shared/async/deadline.ts';
 import { CodedError } from '#shared/errors.ts';

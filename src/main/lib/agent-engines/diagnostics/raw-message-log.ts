@@ -1,6 +1,6 @@
 import { appendFile, mkdir, readdir, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
-import { redactDiagnosticText } from '#main/lib/logging/log-redaction.ts';
+import { redactDiagnosticText } from '#main/lib/diagnostics/redaction.ts';
 import { createCategoryLogger, getLogger } from '#main/lib/logging/logger.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorMessage } from '#shared/errors.ts';

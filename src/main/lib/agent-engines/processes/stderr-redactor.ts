@@ -1,5 +1,5 @@
 import { stripVTControlCharacters } from 'node:util';
-import { redactDiagnosticText } from '#main/lib/logging/log-redaction.ts';
+import { redactDiagnosticText } from '#main/lib/diagnostics/redaction.ts';
 
 const MAX_STDERR_SOURCES = 64;
 const maxLineLength = 500;

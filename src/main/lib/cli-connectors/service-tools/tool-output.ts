@@ -1,5 +1,5 @@
 import { t } from '#main/lib/desktop/language.ts';
-import { redactDiagnosticText } from '#main/lib/logging/log-redaction.ts';
+import { redactDiagnosticText } from '#main/lib/diagnostics/redaction.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 

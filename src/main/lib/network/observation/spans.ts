@@ -6,7 +6,7 @@ import {
   type SpanOptions,
   trace,
 } from '@opentelemetry/api';
-import { redactDiagnosticText } from '#main/lib/logging/log-redaction.ts';
+import { redactDiagnosticText } from '#main/lib/diagnostics/redaction.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { PhaseEnd } from '../request-options.ts';
 

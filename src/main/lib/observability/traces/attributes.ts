@@ -1,10 +1,11 @@
-import { redactDiagnosticText } from '#main/lib/logging/log-redaction.ts';
+import { redactDiagnosticJson, redactDiagnosticText } from '#main/lib/diagnostics/redaction.ts';
+import { parseJson } from '#shared/json.ts';
 
-export type AttributeValue = string | number | boolean | readonly string[];
+export type AttributeValue = string | number | boolean | string[];
 export type Attributes = Record<string, AttributeValue>;
 
 /** Only model spans may carry these attributes, which quote the conversation. */
-const MODEL_CONTENT = [
+export const MODEL_CONTENT = [
   'gen_ai.input.messages',
   'gen_ai.output.messages',
   'gen_ai.system_instructions',
@@ -61,6 +62,10 @@ const OWN_KEYS = new Set([
   'nk.usage.invalid_fields',
   'nk.upstream.trace.id',
   'nk.upstream.request.id',
+  'nk.feedback.action',
+  'nk.feedback.reasons',
+  'nk.feedback.comment',
+  'nk.feedback.workspace_mode',
   ...TOKEN_KEYS,
 ]);
 
@@ -128,6 +133,13 @@ export function withoutModelMeasurements(
     return (keepSummary && isModelSummaryAttribute(key)) || !measurement.test(key);
   });
   return Object.fromEntries(kept);
+}
+
+/** Removes secrets from what was said to or by a model, which is usually a list of messages as JSON. */
+export function redactModelContent(content: string): string {
+  const parsed = parseJson(content);
+  if (typeof parsed !== 'object') return redactDiagnosticText(content);
+  return JSON.stringify(redactDiagnosticJson(parsed));
 }
 
 function isShortValue(value: unknown): boolean {
