@@ -1,12 +1,13 @@
+import path from 'node:path';
 import { buildValues } from '#shared/build-values.ts';
 import { applicationDataDirectory } from './lib/data/paths/source-directories.ts';
+import { appendEntryDiagnostic, noteUserDataResolution } from './lib/observability/start-log.ts';
 import {
   getExpectedEntryAppName,
   getExpectedEntryUserDataDirName,
   isHarmony,
   publishEntryUserData,
 } from './lib/system/entry-names.ts';
-import { appendEntryDiagnostic } from './startup/entry/diagnostics.ts';
 import { assertNativeModulesPresent } from './startup/entry/native-modules.ts';
 import { resolveEntryUserDataPath } from './startup/entry/user-data.ts';
 import { isNativeMessagingHostLaunch } from './startup/launch-arguments.ts';
@@ -37,6 +38,10 @@ async function prepareProcess(): Promise<string> {
   };
   const appData = applicationDataDirectory();
   const userData = resolveEntryUserDataPath({ ...options, appData, argv: process.argv });
+  noteUserDataResolution({
+    path: userData,
+    defaultPath: path.join(appData, options.userDataDirName),
+  });
   appendEntryDiagnostic('entry.beforeMainBundle');
   if (!harmony) {
     if (buildValues.isPackaged) assertNativeModulesPresent();

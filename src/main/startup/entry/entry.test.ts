@@ -9,9 +9,9 @@ import {
 } from 'node:fs';
 import path from 'node:path';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { appendEntryDiagnostic } from '#main/lib/observability/start-log.ts';
 import { getExpectedEntryUserDataDirName } from '#main/lib/system/entry-names.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { appendEntryDiagnostic } from './diagnostics.ts';
 import { entryText, getEntryLanguage } from './entry-text.ts';
 import { applyHarmonyEntryPatches, applyHarmonyUserDirPaths } from './harmony.ts';
 import { assertNativeModulesPresent } from './native-modules.ts';

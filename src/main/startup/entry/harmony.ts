@@ -1,10 +1,10 @@
 import { existsSync, lstatSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import type { AppendDiagnostic } from '#main/lib/observability/start-log.ts';
 import { ensureWritableDirectory } from '#main/lib/system/identity-startup/user-data-check.ts';
 import { buildValues } from '#shared/build-values.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { copyWithoutOverwriting } from './copy-tree.ts';
-import type { AppendDiagnostic } from './diagnostics.ts';
 
 const DEFAULT_REAL_USER_HOME = '/storage/Users/currentUser';
 const USER_DATA_PARENT_DIR_NAME = '.config';

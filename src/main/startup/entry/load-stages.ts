@@ -2,6 +2,7 @@ import path from 'node:path';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { registerTlsTrustBootstrapPath } from '#main/lib/network/tls-trust-bootstrap-path.ts';
 import { applyTlsStrictVerification } from '#main/lib/network/tls-trust.ts';
+import { appendUserDataDiagnostic } from '#main/lib/observability/start-log.ts';
 import { installMigrationOccurrenceContext } from '#main/lib/product/selective-migration/telemetry/occurrence-context.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { isHarmony } from '#main/lib/system/entry-names.ts';
@@ -42,6 +43,7 @@ export async function loadStages(userData: string): Promise<void> {
       console.info(answer);
       return;
     }
+    appendUserDataDiagnostic('userData.acquired');
     setTemporaryParent(app.temporaryDirectory);
     if (readIdentityIsolationStartup()?.active) {
       const { startSelectiveEnvironment } =

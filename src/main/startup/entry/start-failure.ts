@@ -8,6 +8,7 @@ import { errorCode, errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import { getLanguage, t } from '#main/lib/desktop/language.ts';
 import { createCategoryLogger, flushLogs, getLogger } from '#main/lib/logging/logger.ts';
+import { appendEntryDiagnostic } from '#main/lib/observability/start-log.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import {
   BASE_DEVIZOVEV_DIR_NAME,
@@ -17,7 +18,6 @@ import {
   buildFixCommand,
   detectTempData,
 } from '#main/lib/system/identity-startup/user-data-check.ts';
-import { appendEntryDiagnostic } from './diagnostics.ts';
 import { entryText, getEntryProductName } from './entry-text.ts';
 
 const log = createCategoryLogger('Start');

@@ -1,7 +1,7 @@
 import path from 'node:path';
+import type { AppendDiagnostic } from '#main/lib/observability/start-log.ts';
 import { ensureWritableDirectory } from '#main/lib/system/identity-startup/user-data-check.ts';
 import { errorMessage } from '#shared/errors.ts';
-import type { AppendDiagnostic } from './diagnostics.ts';
 
 const userDataOption = '--user-data-dir';
 
