@@ -31,7 +31,6 @@ import { getLanguage } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { areCustomModelsAllowed } from '#main/lib/remote-config/gates/custom-models.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { MODEL_EXECUTION_HARNESSES } from '#shared/profile/schema/execution-modes.ts';
@@ -221,10 +220,14 @@ export function getModelProxy(): InProcessLocalModelProxy {
   return modelProxy;
 }
 
+export function getRegionCachePath(): string {
+  return getDeviceDataPath('network', 'region.json');
+}
+
 export function getRegionEndpoints(): RegionEndpoints {
   regionEndpoints ??= new RegionEndpoints({
     network: getNetworkRuntime(),
-    getCacheFile: () => getDeviceDataPath('network', 'region.json'),
+    getCacheFile: getRegionCachePath,
     log: createCategoryLogger('RegionEndpoints'),
   });
   return regionEndpoints;
@@ -249,7 +252,7 @@ export function getMainSessionRuntimes(): MainSessionRuntimes {
     configDirectory: getDevizovevDir,
     temporaryDirectory: () => getDevizovevPath('tmp'),
     language: getLanguage,
-    recordStream: ({ event, ...record }) => trackingService.track({ event_type: event, ...record }),
+    recordStream: (record) => getNetworkRuntime().recordNetworkStreamLifecycleEvent(record),
     log: createCategoryLogger('MainSession'),
   });
   return mainSessions;

@@ -64,6 +64,7 @@ export class NetworkRuntime {
   readonly #connections: ConnectionFactory;
   readonly #transport: ProxyTransport;
   readonly #events: NetworkEvents;
+  readonly #streamEvents: NetworkEvents;
   readonly #resolver: DNSResolverImpl;
   readonly #routing: HttpdnsRouting;
   readonly #dnsFallback: DnsFallback;
@@ -100,6 +101,7 @@ export class NetworkRuntime {
       log,
     });
     this.#events = new NetworkEvents({ sink: options.telemetrySink, log });
+    this.#streamEvents = new NetworkEvents({ sink: options.telemetrySink, log });
     this.#attempts = new AttemptLog({ log });
     this.#sender = new RequestSender({ transport: this.#transport, attempts: this.#attempts });
     this.#resolver = new DNSResolverImpl({
@@ -272,6 +274,23 @@ export class NetworkRuntime {
 
   getRecentAttempts(count?: number): AttemptRecord[] {
     return this.#attempts.values(count);
+  }
+
+  /** Reports the progress of a stream of messages, and keeps the latest reports apart from the other events. */
+  recordNetworkStreamLifecycleEvent({ event, ...record }: { event: string }): void {
+    this.#streamEvents.report(event, record);
+  }
+
+  getRecentNetworkStreamEvents(count?: number): NetworkEvent[] {
+    return this.#streamEvents.values(count);
+  }
+
+  async getDnsCacheSummary(): Promise<Record<string, unknown>> {
+    return {
+      cachedHostCount: await this.#routing.countCacheEntries(),
+      fallbackDomainCount: this.#routing.fallbackDomains.length,
+      httpdns: { configured: this.#routing.hasAccount, health: this.#resolver.health },
+    };
   }
 
   /** Restores the initial state. */
