@@ -1,12 +1,14 @@
 import { types } from 'node:util';
 import type { Attributes } from './attributes.ts';
 
-const CONTEXT_BUDGET = 'agent.context.budget';
-const TOOL_RESULT_SIZE = 'agent.tool.result.size';
+export const CONTEXT_BUDGET = 'agent.context.budget';
+export const TOOL_RESULT_SIZE = 'agent.tool.result.size';
+const toolSpans = new Set(['agent.tool', TOOL_RESULT_SIZE]);
 const contextPrefix = 'nk.context.';
 
 const countKeys = [
   'nk.context.window_tokens',
+  'nk.context.input_budget_tokens',
   'nk.context.used_tokens',
   'nk.context.reserved_tokens',
   'nk.tool.result.original_bytes',
@@ -14,6 +16,9 @@ const countKeys = [
 ];
 const choices: Readonly<Record<string, readonly string[]>> = {
   'nk.context.state': ['normal', 'warning', 'compacted', 'exceeded'],
+  'nk.context.scope': ['last_observed_context', 'current_context'],
+  'nk.context.measurement_state': ['measured', 'estimated'],
+  'nk.context.native_auto_compact': ['enabled', 'disabled'],
   'nk.tool.result.disposition': ['complete', 'truncated', 'stored'],
 };
 const patterns: Readonly<Record<string, RegExp>> = {
@@ -22,12 +27,12 @@ const patterns: Readonly<Record<string, RegExp>> = {
   'nk.tool.key': /^[a-z][\w.-]{0,159}$/i,
 };
 
-/** Returns the valid attributes of a context-budget or tool-result span. */
+/** Returns the valid attributes of a span about the context budget or a tool. */
 export function observationAttributes(
   spanName: string,
   attributes: Readonly<Record<string, unknown>>,
 ): Attributes {
-  if (spanName !== CONTEXT_BUDGET && spanName !== TOOL_RESULT_SIZE) return {};
+  if (spanName !== CONTEXT_BUDGET && !toolSpans.has(spanName)) return {};
   // A proxy's traps would run foreign code.
   if (types.isProxy(attributes)) return {};
   const result: Attributes = {};

@@ -37,10 +37,12 @@ const stagesByPhase: Partial<Record<EngineFailure['phase'], string>> = {
   shutdown: 'engine',
 };
 
+type TurnFailureFacts = Pick<EngineFailure, 'kind' | 'reason' | 'phase' | 'source'>;
+
 /** Returns the attributes that say why a turn ended and at which stage it failed. */
 export function turnOutcomeAttributes(
   turn:
-    | { outcome: 'failed'; failure: EngineFailure }
+    | { outcome: 'failed'; failure: TurnFailureFacts }
     | { outcome: 'completed' | 'cancelled' | 'denied' },
 ): Attributes {
   if (turn.outcome !== 'failed') return { 'nk.termination.reason': turn.outcome };
@@ -57,7 +59,7 @@ export function turnOutcomeAttributes(
   };
 }
 
-function failureStage({ kind, phase, reason }: EngineFailure): string {
+function failureStage({ kind, phase, reason }: TurnFailureFacts): string {
   if (kind === 'timeout' && phase === 'turn' && reason === 'request-timeout') return 'model';
   return stages[kind] ?? stagesByPhase[phase] ?? 'unknown';
 }
