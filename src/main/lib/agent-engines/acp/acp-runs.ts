@@ -81,7 +81,7 @@ export class AcpRuns {
   async run(
     sessionId: string,
     input: EnginePromptInput,
-    { runId = randomUUID(), signal, steering, source }: EnginePromptOptions,
+    { runId = randomUUID(), signal, steering, source, traceparent }: EnginePromptOptions,
   ): Promise<AcpRunResult> {
     if (this.#activeRun) throw new CodedError('ENGINE_RUN_ACTIVE');
     const { acp, model, diagnostics, emit } = this.#deps;
@@ -98,7 +98,7 @@ export class AcpRuns {
     emit(engineEvent('RunStatusUpdated', { status: 'running' }));
     if (signal?.aborted || run.promptCancelled)
       this.#finish(run, { runId, stopReason: 'cancelled' });
-    else void this.#send(run, input, source);
+    else void this.#send(run, input, { source, traceparent });
     signal?.addEventListener('abort', cancel, { once: true });
     const result = await run.ended;
     signal?.removeEventListener('abort', cancel);
@@ -167,13 +167,20 @@ export class AcpRuns {
     return failure;
   }
 
-  async #send(run: ActiveRun, input: EnginePromptInput, source?: object): Promise<void> {
+  async #send(
+    run: ActiveRun,
+    input: EnginePromptInput,
+    { source, traceparent }: Pick<EnginePromptOptions, 'source' | 'traceparent'>,
+  ): Promise<void> {
     const { runId, sessionId } = run;
     try {
       const answer = await this.#deps.acp.connection.request('session/prompt', {
         sessionId,
         prompt: buildAcpPromptContent(input),
-        _meta: { [HOST_METADATA_KEY]: { promptId: runId, ...source } },
+        _meta: {
+          [HOST_METADATA_KEY]: { promptId: runId, ...source },
+          ...(traceparent && { traceparent }),
+        },
       });
       const { stopReason: reported, usage } = fieldsOf(answer);
       const message = run.reader?.errorText;

@@ -110,6 +110,8 @@ export interface EnginePromptOptions {
   signal?: AbortSignal;
   /** Attributes the prompt to a turn, which makes a snapshot of its context usable afterwards. */
   source?: { turnId: string; requestSetId: string };
+  /** The W3C trace context of the turn, for engines that trace their work. */
+  traceparent?: string;
   /** The caller's channel for input that arrives during the run. It is closed when the run ends. */
   steering?: { close(): void };
 }

@@ -7,6 +7,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import type { ModelCatalogService } from '../models/model-catalog-service.ts';
 import { modelSupportsImageInput } from '../models/image-input.ts';
 import type { ModelGateway } from '../model-gateway/model-gateway.ts';
+import { traceModelFetch, withTracedServer } from '../model-gateway/request-traces.ts';
 import { toV2 } from '../session-routes/route-records.ts';
 import type { SessionRoute } from '../session-routes/session-model-route-service.ts';
 import { toModelSettings } from './model-settings.ts';
@@ -79,6 +80,10 @@ export async function openRuntime(
   const queryOptions = {
     ...agent,
     ...connection,
+    transport: {
+      ...connection.transport,
+      fetch: traceModelFetch(connection.transport.fetch, subChatId),
+    },
     sessionId,
     resume,
     cwd,
@@ -88,7 +93,7 @@ export async function openRuntime(
       // The names in agent definitions refer to the gateway's models, which must not see an own-key conversation.
       if (runtime.model.ownKey) {
         const ownKey = catalog.connectParentOwnKeyRoute(runtime.model.route);
-        return toModelSettings({ ...runtime.model, ownKey });
+        return withTracedServer(toModelSettings({ ...runtime.model, ownKey }), subChatId);
       }
       const route = toV2(await catalog.resolveSubAgentPhysicalRoute(name));
       const supportsImages = modelSupportsImageInput(
@@ -96,7 +101,8 @@ export async function openRuntime(
         route.modeKey,
         log,
       );
-      return toModelSettings({ route, supportsImages, ownKey: catalog.connectOwnKeyRoute(route) });
+      const ownKey = catalog.connectOwnKeyRoute(route);
+      return withTracedServer(toModelSettings({ route, supportsImages, ownKey }), subChatId);
     },
     log,
   };

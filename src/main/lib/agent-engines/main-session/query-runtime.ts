@@ -11,6 +11,7 @@ import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { SdkMessage } from '#shared/model-api/sdk-messages.ts';
 import { getRawEngineMessageLog } from '../diagnostics/raw-message-log.ts';
+import { withTracedServer } from '../model-gateway/request-traces.ts';
 import type { SessionRoute } from '../session-routes/session-model-route-service.ts';
 import { BackgroundTasks } from './background-tasks.ts';
 import { toModelSettings } from './model-settings.ts';
@@ -108,7 +109,7 @@ export class QueryRuntime {
       prompt: this.#prompt,
       options: {
         ...queryOptions,
-        model: () => toModelSettings(this.model),
+        model: () => withTracedServer(toModelSettings(this.model), subChatId),
         onModelRequest: ({ turnId }) => this.#noteModelRequest(turnId),
         onModelRetry: (retry) => this.#state.turn?.listener.onModelRetry?.(retry),
         claimSteering: async (uuid) => (await this.#state.turn?.steering.claim(uuid)) ?? false,

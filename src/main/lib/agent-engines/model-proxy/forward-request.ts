@@ -1,5 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { sendWithRenewal } from '#main/auth/api/api-session.ts';
+import { agentTraceService } from '#main/lib/observability/traces/agent-trace-service.ts';
+import type { ModelRequestTrace } from '#main/lib/observability/traces/receiver/model-request.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import {
@@ -19,6 +21,7 @@ import {
   AUXILIARY_EXECUTION_HEADER,
   buildUpstreamHeaders,
 } from '../model-gateway/upstream-headers.ts';
+import { resultOfFailure } from '../model-gateway/request-traces.ts';
 import { watchAnswer } from './watch-answer.ts';
 
 export interface ForwardDeps {
@@ -59,14 +62,38 @@ export async function forwardRequest(exchange: Exchange, deps: ForwardDeps): Pro
   const { contextPolicy, contextBudget } = route;
   const tap = contextPolicy && contextBudget.observe(contextPolicy, request.headers, body);
   const call = new UpstreamCall(exchange, { endpoint, attribution }, deps);
-  const response = await exchangeBodies(route, endpoint, body, call);
-  const isMessages = endpoint === modelApiFormats.anthropic.path;
-  const answer = isMessages ? finishBrokenAnswer(response, call) : response;
   // A side task of the turn says nothing about the engine's own answers.
   const isAuxiliary = request.headers[AUXILIARY_EXECUTION_HEADER] !== undefined;
-  const watcher = isAuxiliary ? undefined : watchAnswer(route, body);
-  const taps = [tap, watcher].filter((each) => each !== undefined);
-  await pipeResponse(answer, reply, signal, taps);
+  const trace = traceRequest(exchange, body, isAuxiliary, deps);
+  try {
+    const response = await exchangeBodies(route, endpoint, body, call);
+    trace?.respond(response);
+    const isMessages = endpoint === modelApiFormats.anthropic.path;
+    const answer = isMessages ? finishBrokenAnswer(response, call) : response;
+    const watcher = isAuxiliary ? undefined : watchAnswer(route, body);
+    const tracing = trace && { write: trace.write, end: () => trace.end() };
+    const taps = [tap, watcher, tracing].filter((each) => each !== undefined);
+    await pipeResponse(answer, reply, signal, taps);
+  } catch (error) {
+    trace?.end(resultOfFailure(error, signal));
+    throw error;
+  }
+}
+
+/** Adds the request to the trace of the running turn, if there is one. */
+function traceRequest(
+  { route, request }: Exchange,
+  body: Buffer,
+  isAuxiliary: boolean,
+  { turns }: ForwardDeps,
+): ModelRequestTrace | undefined {
+  const { runtimeScopeId } = route;
+  const turnId = turns.getSnapshot(runtimeScopeId)?.turnId;
+  // An engine's look at the list of models is no call of a model.
+  if (turnId === undefined || request.method !== 'POST') return undefined;
+  const turn = { sessionId: runtimeScopeId, runtimeScopeId, turnId };
+  const traceparent = request.headers.traceparent?.toString();
+  return agentTraceService.modelRequest({ ...turn, traceparent, body, isAuxiliary });
 }
 
 /** Repairs what the user's own servers get wrong. The gateway follows the formats. */

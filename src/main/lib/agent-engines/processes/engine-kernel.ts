@@ -1,5 +1,6 @@
 import { getDeviceDataPath } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { agentTraceService } from '#main/lib/observability/traces/agent-trace-service.ts';
 import { getCrashLogger } from '#main/lib/system/lifecycle/crash-logger.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -56,9 +57,19 @@ export function configureEngineKernelFromHost(): EngineKernel {
     resolveLaunchConfig,
     lifecycleObserver: getRegistry(),
     onDiagnostic: new EngineDiagnosticRouter({ log }).route,
+    telemetryProvider,
   };
   return kernel;
 }
+
+/** Lets engines send their spans to the host, while turns are traced. */
+const telemetryProvider: ProcessTelemetryProvider = {
+  async openProcess(_runtimeEpochId, { engineId }) {
+    // OpenCode's spans do not join the trace of the turn. The model proxy measures its calls.
+    const grant = engineId === 'opencode' ? undefined : await agentTraceService.openProcess();
+    return grant && { ...grant, reservedPrefixes: ['OTEL_', 'NUVIKWORK_TELEMETRY_'] };
+  },
+};
 
 function getRegistry(): EngineProcessRegistry {
   registry ??= new EngineProcessRegistry({

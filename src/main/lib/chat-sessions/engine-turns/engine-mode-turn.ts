@@ -13,6 +13,7 @@ import { cutAnswerFailure } from '#platform/agent-sdk/model/model-failure.ts';
 import { rewriteUserText } from '#platform/agent-sdk/plugin-commands.ts';
 import { asReminder } from '#platform/agent-sdk/reminder.ts';
 import { AgentRuntimeExitedError } from '#main/lib/agent-engines/main-session/runtime-errors.ts';
+import { agentTraceService } from '#main/lib/observability/traces/agent-trace-service.ts';
 import { AsyncInputQueue } from '#shared/async/async-input-queue.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
@@ -289,7 +290,10 @@ export class EngineModeTurn implements EngineTurn {
     // Tool calls are aborted at once, without waiting for the engine to confirm the stop.
     signal.addEventListener('abort', endToolCalls, { once: true });
     try {
-      const prompt = session.prompt(input, { signal });
+      const { key, turnId } = this.#request;
+      const turn = { conversationId: key.subChatId, turnId };
+      const { traceparent } = agentTraceService.findTrace(turn) ?? {};
+      const prompt = session.prompt(input, { signal, traceparent });
       this.#promptEnd = prompt.then(
         () => {},
         () => {},
