@@ -17,6 +17,7 @@ import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
 import type { ApiError } from '#shared/messages/api-error.ts';
+import type { MessageMetadata } from '#shared/messages/message.ts';
 import type { SessionEvent, SessionEventOf } from '#shared/messages/session-events.ts';
 import type { Contributions } from '../contributions.ts';
 import type { AgentLoopDebugObserver } from '../debug-recorder/observer.ts';
@@ -32,6 +33,7 @@ import type { TurnConsumer } from '../turns/turn-extensions.ts';
 import type { FinalTaskStatus, RunningTurn } from '../turns/running-turn.ts';
 import { readSessionRecord, updateSessionRecord } from '../turns/session-record.ts';
 import type { TurnTrace } from '../turns/turn-metrics.ts';
+import { buildSafeTurnFirstOutputLogContext } from './safe-log-contexts.ts';
 
 interface Deps {
   projection: TurnProjectorDependencies;
@@ -62,12 +64,15 @@ export class TurnAnswer {
   readonly trace: TurnTrace = {};
   readonly #turn: RunningTurn;
   readonly #deps: Deps;
+  /** The id of the turn's first message. */
+  readonly #requestSetId: string;
   #projector: SessionMessageTurnProjector;
 
   constructor(turn: RunningTurn, deps: Deps) {
     const { chatId, subChatId, hostTurnId: turnId } = turn;
     this.#turn = turn;
     this.#deps = deps;
+    this.#requestSetId = turn.assistantMessageId;
     this.debug = deps.debug;
     this.log = conversationLogger(deps.log, subChatId, turnId);
     this.stream = new TurnStream({
@@ -192,13 +197,16 @@ export class TurnAnswer {
       this.hasCompacted = event.status === 'success';
     } else if (event.type === 'text-delta' && event.delta !== '' && !this.trace.firstOutputAt) {
       this.trace.firstOutputAt = Date.now();
-      this.log.info('First assistant output received', {
-        attempt: 'initial',
-        ...this.trace,
-        runtimeCreated: this.trace.launchKind === 'create' || this.trace.launchKind === 'resume',
-        executionEnvironment: turn.policy.executionEnvironment,
-        startedAt: turn.startedAt.getTime(),
-      });
+      this.log.info(
+        'First assistant output received',
+        buildSafeTurnFirstOutputLogContext({
+          turnId: turn.hostTurnId,
+          trace: this.trace,
+          executionEnvironment: turn.policy.executionEnvironment,
+          turnStartedAt: turn.startedAt.getTime(),
+          outputAt: this.trace.firstOutputAt,
+        }),
+      );
     }
   }
 
@@ -232,15 +240,28 @@ export class TurnAnswer {
   }
 
   #storeMessage(taskStatus: FinalTaskStatus): void {
-    const status = taskStatus === 'interrupted' ? 'cancelled' : taskStatus;
-    this.#projector.flushAssistantSnapshot('turn-ended', true, status, taskStatus);
     const { chatId, subChatId, assistantMessageId } = this.#turn;
+    const status = taskStatus === 'interrupted' ? 'cancelled' : taskStatus;
+    this.#projector.project({ type: 'message-metadata', messageMetadata: this.#attribution() });
+    this.#projector.flushAssistantSnapshot('turn-ended', true, status, taskStatus);
     const { parts } = this.#projector.getSnapshot();
     recordCommittedTurnArtifactPresentation({ chatId, subChatId, assistantMessageId, parts });
     if (parts.some(({ type }) => type === 'artifact')) {
       const { identityScope } = this.#projector;
       artifactDeliveryChanges.emit({ identityScope, chatId, subChatId });
     }
+  }
+
+  /** Returns what the user's feedback on the answer refers to. */
+  #attribution(): MessageMetadata {
+    const { subChatId, assistantMessageId } = this.#turn;
+    const { sessionId } = readSessionRecord(subChatId);
+    return {
+      source: 'sdk-projection',
+      assistantMessageId,
+      requestSetId: this.#requestSetId,
+      ...(sessionId && { sessionId }),
+    };
   }
 
   #createProjector(): SessionMessageTurnProjector {

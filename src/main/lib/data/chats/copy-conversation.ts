@@ -50,12 +50,14 @@ function copyNextMessage(source: Conversation, copy: Conversation, after: number
      ORDER BY sequence LIMIT 1`,
   ).get({ subChatId: source.subChatId, after });
   if (!from) throw new CodedError('FORK_POINT_UNAVAILABLE');
-  // The copy has its own uploads folder, so the paths and URLs in its parts must point there.
+  // The copy has its own uploads folder, so the paths and URLs in its parts must point there. An answer's copy says
+  // where it comes from, so that nobody rates the same answer twice.
   const next = prepared<{ rowId: number; sequence: number }>(
     `INSERT INTO messages (id, message_id, chat_id, sub_chat_id, sequence, role, created_at, updated_at,
        metadata, searchable_text, parts)
      SELECT lower(hex(randomblob(16))), message_id, $chatId, $subChatId, sequence, role, created_at,
-       updated_at, metadata, searchable_text,
+       updated_at, iif(role = 'assistant' AND json_valid(metadata),
+         json_insert(metadata, '$.forkFeedbackSourceMessageId', message_id), metadata), searchable_text,
        replace(replace(parts, $sourceChatId || '/uploads', $chatId || '/uploads'),
          $sourceChatId || '\\\\uploads', $chatId || '\\\\uploads')
      FROM messages WHERE row_id = $fromRowId RETURNING row_id AS rowId, sequence`,
