@@ -1,0 +1,111 @@
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, it, onTestFinished } from 'vitest';
+import { LocalIdentityError } from '#main/auth/identity/errors.ts';
+import { feedbackSubmissionSchema } from '#shared/diagnostics/feedback.ts';
+import { createTestConversation } from '#test/conversation.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { followTestIdentity, runWithTestIdentity } from '#test/identity.ts';
+import type { DiagnosticArchiveOptions } from '../archive/types.ts';
+import { FeedbackPackages } from './packages.ts';
+import { createFeedbackComputer } from './test/feedback-computer.ts';
+
+const picture = `data:image/png;base64,${Buffer.from('89504e470d0a1a0a', 'hex').toString('base64')}`;
+
+async function openDialog(discard = async (zipPath: string) => rmSync(zipPath, { force: true })) {
+  openTestDatabase();
+  const computer = await createFeedbackComputer();
+  const collected: DiagnosticArchiveOptions[] = [];
+  const { scope, directory } = computer;
+  const service = computer.start();
+  const packages = new FeedbackPackages({
+    getScope: () => scope,
+    diagnostics: () => undefined,
+    deliveries: () => service,
+    async collect(options) {
+      collected.push(options);
+      const zipPath = path.join(mkdtempSync(path.join(directory, 'package-')), 'package.zip');
+      writeFileSync(zipPath, 'collected');
+      return { zipPath, totalFiles: 1, totalSize: 9, errors: [] };
+    },
+    discard,
+    describeSource: (requestId, description, extra) => {
+      const { chain, initiate } = computer.write();
+      return { chain, initiate: { ...initiate, request_id: requestId, description, extra } };
+    },
+  });
+  const submit = (fields: object) =>
+    packages.submit(
+      feedbackSubmissionSchema.parse({ accountKey: 'alex', description: 'Slow', ...fields }),
+    );
+  return { collected, computer, packages, submit, scope };
+}
+
+it('sends the package that the user has read, and deletes it here', async () => {
+  const { computer, packages, submit } = await openDialog();
+  const { packageId, size } = await packages.create({});
+  const file = packages.getFile(packageId);
+  expect(size).toBe(9);
+  const facts = { category: 'problem', remainingCredits: 3 };
+  const result = await submit({ packageId, screenshots: [picture], facts });
+  expect(result).toMatchObject({ success: true, pending: false, state: 'completed' });
+  expect(existsSync(file)).toBe(false);
+  const [record] = await computer.store.load();
+  expect(record?.initiate).toMatchObject({
+    file_size: 9,
+    description: 'Slow',
+    extra: JSON.stringify(facts),
+  });
+  expect(await submit({})).toMatchObject({ success: true });
+});
+
+it('has saved the feedback even if the package cannot be deleted', async () => {
+  const { packages, submit } = await openDialog(async () => {
+    throw new Error('EBUSY');
+  });
+  const { packageId } = await packages.create({});
+  expect(await submit({ packageId })).toMatchObject({ success: true, state: 'completed' });
+});
+
+it('takes from a task only the conversation that belongs to it', async () => {
+  const { collected, packages } = await openDialog();
+  await runWithTestIdentity(async () => {
+    const { chatId, subChatId } = createTestConversation();
+    const foreign = createTestConversation({ owner: 'bea' });
+    await packages.create({ conversation: { chatId, subChatId } });
+    await packages.create({ conversation: { chatId, subChatId: foreign.subChatId } });
+    await expect(packages.create({ conversation: foreign })).rejects.toThrow(
+      'IDENTITY_OWNER_MISMATCH',
+    );
+    const asked = collected.map(({ localConversation }) => localConversation);
+    expect(asked).toEqual([{ chatId, subChatId }, undefined]);
+  });
+});
+
+it('collects a package without the conversation while the user has to sign in again', async () => {
+  const { collected, packages } = await openDialog();
+  const conversation = createTestConversation();
+  const restore = followTestIdentity(() => {
+    throw new LocalIdentityError('IDENTITY_UNVERIFIED');
+  });
+  onTestFinished(restore);
+  expect(await packages.create({ conversation })).toMatchObject({ fileCount: 1 });
+  expect(collected).toEqual([{ description: '' }]);
+});
+
+it('refuses the package of another account and files that are no pictures', async () => {
+  const { packages, submit, scope, computer } = await openDialog();
+  const { packageId } = await packages.create({});
+  const html = `data:image/png;base64,${Buffer.from('<script>').toString('base64')}`;
+  expect(await submit({ packageId, screenshots: [html], diagnosticId: 'timeline' })).toMatchObject({
+    success: false,
+    code: 'FEEDBACK_ATTACHMENT_INVALID',
+    diagnosticId: 'timeline',
+  });
+  scope.accountScope = 'bea';
+  const changed = { success: false, code: 'FEEDBACK_SCOPE_CHANGED' };
+  expect(await submit({ packageId })).toMatchObject(changed);
+  expect(await submit({ packageId, accountKey: 'bea' })).toMatchObject(changed);
+  expect(await computer.store.load()).toEqual([]);
+  expect(computer.listTasks()).toEqual([]);
+});
