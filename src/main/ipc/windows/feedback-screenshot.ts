@@ -10,17 +10,20 @@ interface FeedbackScreenshots {
   captureFeedbackScreenshot: (page: Page, fields: Fields) => Promise<string>;
 }
 
-const plainScreenshots: FeedbackScreenshots = {
-  readDiagnostics: async () => ({}),
-  async captureFeedbackScreenshot(page) {
-    return `data:image/png;base64,${Buffer.from(await page.capture()).toString('base64')}`;
-  },
+const loadScreenshots = () => import('#main/lib/diagnostics/feedback/screenshots.ts');
+
+const currentScreenshots: FeedbackScreenshots = {
+  readDiagnostics: async () => ({
+    ...(await loadScreenshots()).getFeedbackScreenshotDiagnostics(),
+  }),
+  captureFeedbackScreenshot: async (page, fields) =>
+    (await loadScreenshots()).captureFeedbackScreenshot(page, fields),
 };
 
-/** Serves screenshots of the calling window. Until feedback has an owner, they carry no watermark. */
+/** Serves screenshots of the calling window, which show the ids by which support finds a task. */
 export function registerFeedbackScreenshotHandler({
   ipc = desktopApiIpc as Pick<DesktopApiIpc, 'handle'>,
-  screenshots = plainScreenshots,
+  screenshots = currentScreenshots,
 } = {}): void {
   const optionsSchema = z.record(z.string(), z.unknown()).optional();
   ipc.handle(
