@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import type { WebSocket } from 'ws';
 import type * as z from 'zod';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -24,7 +25,9 @@ import {
   encodeConnectionView,
   encodeDeviceView,
   encodePushPack,
+  encodeUploadLogsRequest,
   type PushEvent,
+  UPLOAD_LOGS_EVENT,
 } from '#shared/device-sync/push-pack.ts';
 import { parseJson } from '#shared/json.ts';
 import { json, type Route } from '../core/call.ts';
@@ -185,6 +188,13 @@ export class DeviceService {
       if (kind !== 'computer' || (deviceId !== undefined && id !== deviceId)) continue;
       this.#pushesOf(keyOf(identityId, id)).add(pack);
     }
+  }
+
+  /** Asks the computers of an identity to upload their logs. */
+  requestLogs(identityId: string, uid: string, platform = 'all'): void {
+    const data = encodeUploadLogsRequest({ commandId: randomUUID(), uid, platform });
+    const event = { streamId: DEVICE_STREAM, eventType: UPLOAD_LOGS_EVENT, eventKey: uid, data };
+    this.push(identityId, [event]);
   }
 
   #serve(socket: WebSocket, access: Access, checkAccess: () => unknown): void {

@@ -22,6 +22,17 @@ export const DEVICE_EVENT = {
   connection: 'cross_device_connection_changed',
 } as const;
 
+/** Asks a computer for its logs. The event carries an `UploadLogsRequest`. */
+export const UPLOAD_LOGS_EVENT = 'upload_logs_requested';
+
+export interface UploadLogsRequest {
+  commandId: string;
+  /** The user whose logs are wanted. */
+  uid: string;
+  /** The operating system whose computers are asked, or "all". */
+  platform: string;
+}
+
 export interface TargetConnectionView {
   connection: ConnectionView;
   controllerDeviceName: string;
@@ -162,4 +173,31 @@ export function decodeDeviceView(bytes: Uint8Array): DevicePushView {
     7: (reader) => (view.connectable = reader.bool()),
   });
   return view;
+}
+
+export function encodeUploadLogsRequest({
+  commandId,
+  uid,
+  platform,
+}: UploadLogsRequest): Uint8Array {
+  const writer = protobuf.Writer.create();
+  writer.uint32(tagOf(1, lengthDelimited)).string(commandId);
+  writer.uint32(tagOf(2, lengthDelimited)).fork();
+  writer.uint32(tagOf(1, lengthDelimited)).string(uid);
+  writer.uint32(tagOf(2, lengthDelimited)).string(platform).ldelim();
+  return writer.finish();
+}
+
+/** Throws if the bytes are no message. */
+export function decodeUploadLogsRequest(bytes: Uint8Array): UploadLogsRequest {
+  const request = { commandId: '', uid: '', platform: '' };
+  readFields(bytes, {
+    1: (reader) => (request.commandId = reader.string()),
+    2: (reader) =>
+      readFields(reader.bytes(), {
+        1: (field) => (request.uid = field.string()),
+        2: (field) => (request.platform = field.string()),
+      }),
+  });
+  return request;
 }

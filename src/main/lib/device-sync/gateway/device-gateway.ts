@@ -141,6 +141,7 @@ export class DeviceGateway {
   #wasEverReady = false;
   #isAuthRecoveryUsed = false;
   #server: RequestHandler | undefined;
+  readonly #methods = new Map<string, RequestHandler>();
   #collaboration: (() => CollaborationSession | undefined) | undefined;
   #isReadingCollaboration = false;
   #expiry: { timer: NodeJS.Timeout; at: number } | undefined;
@@ -179,6 +180,14 @@ export class DeviceGateway {
     this.#server = serve;
     return () => {
       if (this.#server === serve) this.#server = undefined;
+    };
+  }
+
+  /** Answers one kind of request until disposed, even while other devices may not work on this computer. */
+  serveMethod(method: string, serve: RequestHandler): Dispose {
+    this.#methods.set(method, serve);
+    return () => {
+      if (this.#methods.get(method) === serve) this.#methods.delete(method);
     };
   }
 
@@ -453,8 +462,9 @@ export class DeviceGateway {
   ): Promise<unknown> {
     this.synchronizeScope();
     const isOwned = this.#entry?.client === client;
-    if (this.#server && isOwned && !this.#collaboration) {
-      const result = await this.#server(method, params, signal);
+    const server = this.#methods.get(method) ?? this.#server;
+    if (server && isOwned && !this.#collaboration) {
+      const result = await server(method, params, signal);
       // The answer belongs to the identity that was asked.
       this.synchronizeScope();
       if (this.#entry?.client === client) return result;
