@@ -37,6 +37,8 @@ const parts = [
   'workbenches',
   'sandbox',
   'secrets',
+  'diagnostic-archive',
+  'tracing',
   'memory',
   'memory-turns',
 ];

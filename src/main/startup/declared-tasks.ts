@@ -21,4 +21,5 @@ export { startupTasks as desktopPresence } from '#main/lib/desktop-presence/star
 export { startupTasks as embedded } from '#main/lib/embedded/startup.ts';
 export { startupTasks as pages } from '#main/lib/pages/startup.ts';
 export { startupTasks as cloudTasks } from '#main/lib/cloud-tasks/startup.ts';
+export { startupTasks as diagnostics } from '#main/lib/diagnostics/startup.ts';
 export { startupTasks as voice } from '#main/lib/voice/startup.ts';

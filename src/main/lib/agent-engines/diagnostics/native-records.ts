@@ -45,6 +45,13 @@ export function readRecord(
   return isPlausible ? { ...record, atMs } : undefined;
 }
 
+/** Returns what may be shown of an engine's diagnostic line. Returns undefined for any other line. */
+export function projectEngineNativeDiagnosticRecord(line: string): string | undefined {
+  if (!line.includes('"diagnostic"') || line.length > maxLineLength) return undefined;
+  const record = nativeRecordSchema.safeParse(parseJson(line)).data;
+  return record && JSON.stringify(record);
+}
+
 /** Drops the least useful records of a session resume until the rest fits. Terminal records are always kept. */
 export function fitResumeRecords(records: readonly { stage?: string; phase?: string }[]): {
   lines: string[];
