@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { eventually } from '#test/eventually.ts';
@@ -71,3 +71,15 @@ test.runIf(process.platform === 'linux')(
   },
   60_000,
 );
+
+test('lets a child on Node report that it ran out of memory, where this process would', async () => {
+  const { directory, reportOnFatalError } = process.report;
+  onTestFinished(() => void Object.assign(process.report, { directory, reportOnFatalError }));
+  const reports = temporaryDirectory();
+  Object.assign(process.report, { directory: reports, reportOnFatalError: true });
+  const script = 'const all = []; for (;;) all.push(Array.from({ length: 1e5 }, () => ({})))';
+  const args = ['--max-old-space-size=20', '-e', script];
+  const { child, exited } = new SupervisedProcess(process.execPath, args, { stdio: 'ignore' });
+  expect(await exited).toEqual({ code: null, signal: 'SIGABRT' });
+  expect(readdirSync(reports)).toEqual([expect.stringContaining(`.${child.pid}.`)]);
+});

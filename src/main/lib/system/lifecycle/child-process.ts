@@ -59,7 +59,7 @@ export class SupervisedProcess<Child extends ChildProcess = ChildProcessWithoutN
       ...options
     }: Options = {},
   ) {
-    const child = start(file, args, {
+    const child = start(file, [...fatalReportArguments(file), ...args], {
       ...options,
       env: { ...env, ...watchdog.prepare() },
       detached: process.platform !== 'win32',
@@ -129,4 +129,11 @@ export class SupervisedProcess<Child extends ChildProcess = ChildProcessWithoutN
   #exitsInTime(): Promise<boolean> {
     return Promise.race([this.exited.then(() => true), delay(exitGraceMs).then(() => false)]);
   }
+}
+
+/** Lets a child that runs on Node write a report when it runs out of memory, if this process does so too. */
+function fatalReportArguments(file: string): string[] {
+  const { reportOnFatalError, directory } = process.report;
+  if (file !== process.execPath || !reportOnFatalError) return [];
+  return ['--report-on-fatalerror', '--report-exclude-network', `--report-directory=${directory}`];
 }
