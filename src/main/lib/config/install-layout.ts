@@ -7,7 +7,12 @@ import { isValidUpgradeVersion } from '#shared/profile/release-version.ts';
 // that is named after its version.
 
 export const WINDOWS_LANCHER_FILENAME = 'Launcher.exe';
-const WINDOWS_INSTALL_ROOT_MARKERS = [WINDOWS_LANCHER_FILENAME, 'Updater.exe', 'updater.cfg'];
+const WINDOWS_UPDATER_FILENAME = 'Updater.exe';
+const WINDOWS_INSTALL_ROOT_MARKERS = [
+  WINDOWS_LANCHER_FILENAME,
+  WINDOWS_UPDATER_FILENAME,
+  'updater.cfg',
+];
 const UPGRADE_VERSION_METADATA_KEY = 'devizovevUpgradeVersion';
 
 /** Describes where and how one copy of the application is installed. */
@@ -30,6 +35,15 @@ export function getWindowsLauncher(installation: Installation): string | undefin
   if (installation.platform !== 'win32') return undefined;
   const launcher = path.join(getWindowsInstallRootDir(installation), WINDOWS_LANCHER_FILENAME);
   return existsSync(launcher) ? launcher : undefined;
+}
+
+/** Returns the program that installs updates and measures processes, if this installation has one. */
+export function getUpdaterProgram(installation: Installation): string | undefined {
+  const program =
+    installation.platform === 'win32'
+      ? path.join(getWindowsInstallRootDir(installation), WINDOWS_UPDATER_FILENAME)
+      : path.join(path.dirname(installation.executable), 'Updater');
+  return existsSync(program) ? program : undefined;
 }
 
 /** Returns the version that names the executable's directory, if it is one. */
