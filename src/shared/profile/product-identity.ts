@@ -11,6 +11,9 @@ export const IS_NUVIK_WORK = IS_NUVIK_CN || PRODUCT === INTERNATIONAL_PRODUCT;
 export const IS_CN = IS_NUVIK_CN;
 export const IS_CUSTOMER_PROFILE_BUILD = buildValues.isCustomerProfileBuild;
 
+/** Names the application to the open-platform gateway. It is not secret. */
+export const moderationGatewayAppKey = 'nuvikwork-desktop';
+
 export const CONFIGURED_APP_ID_BASE = buildValues.appIdBase;
 export const CONFIGURED_CDN_DOMAIN = buildValues.cdnDomain;
 export const CONFIGURED_PUBLIC_WEBSITE_DOMAIN = buildValues.publicWebsiteDomain;
