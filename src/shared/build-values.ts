@@ -19,6 +19,8 @@ export interface BuildValues {
   readonly commitId: string;
   /** Lets "--user-data-dir=" move the device's data. It is off in release builds. */
   readonly allowsUserDataDirArgument: boolean;
+  /** Describes the packages of the collaboration SDK, in a build that has it. */
+  readonly collaborationSdk?: unknown;
   /** Selects the pre-release back end of the premium edition. */
   readonly isPremiumIamPre: boolean;
   /** False in a build that has no scheduled tasks. */
