@@ -106,6 +106,7 @@ export interface ChatSessions {
   applicationTurns: ApplicationTurns;
   startFailures: StartFailures;
   failedWrites: FailedWrites;
+  inputLatency: Pick<TurnInputLatencyTracker, 'find'>;
   /** Recovers from the last shutdown and follows identity changes. The returned function stops every turn. */
   start: (accounts: IdentityStatusSource) => AsyncDispose;
 }
@@ -166,6 +167,7 @@ export function createChatSessions(deps: ChatSessionsDeps): ChatSessions {
     }),
     startFailures: intake.startFailures,
     failedWrites,
+    inputLatency: intake.latency,
     start(accounts) {
       const unsubscribe = interactions.onChanged(({ subChatId, pendingInteractions }) => {
         const isWaitingForUser = pendingInteractions.length > 0;
@@ -229,6 +231,7 @@ function createIntake(deps: ChatSessionsDeps) {
     dispatcher,
     sessions,
     failedWrites,
+    latency,
   };
 }
 

@@ -72,6 +72,16 @@ export function getLatestSessionIdByChatId(chatId: string): {
   };
 }
 
+/** Returns the conversation of the current identity that an engine's session belongs to. */
+export function findSubChatIdBySession(sessionId: string): string | undefined {
+  return getDatabase()
+    .select({ id: subChats.id })
+    .from(subChats)
+    .innerJoin(chats, eq(subChats.chatId, chats.id))
+    .where(and(eq(subChats.sessionId, sessionId), chatIdentityCondition()))
+    .get()?.id;
+}
+
 /** Sets the conversation's workspace mode and returns its row. Null clears the mode. */
 export function setWorkspaceModeId(change: {
   subChatId: string;
