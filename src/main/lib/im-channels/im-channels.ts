@@ -2,6 +2,7 @@ import { captureLocalIdentityScope, requireChatIdentityScope } from '#main/auth/
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { pathManager } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { registerResourceProvider } from '#main/lib/observability/resource-snapshot.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { watchNetworkReturn } from '#main/lib/network/network-return.ts';
 import { onEffectiveProxyChanged } from '#main/lib/network/proxy/proxy-snapshot.ts';
@@ -118,6 +119,7 @@ export function getImChannels(): ImChannels {
 
 function initChannels(): ImChannels {
   const created = new ImChannels();
+  registerResourceProvider('channelReplies', () => created.replyDispatcher.getDiagnostics());
   for (const createPlugin of builtinPlugins) created.channelManager.register(createPlugin(created));
   created.profileChannels.registerProfileChannels();
   const activation = createIdentityActivation(created);

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { getOomResourceSampleLimit } from '#main/lib/observability/resource-snapshot.ts';
 import { shortId } from '#shared/bound-logger.ts';
 import { CodedError, errorName } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -12,7 +13,6 @@ import type { InProcessLocalModelProxy } from '../model-proxy/model-proxy.ts';
 import type { turnTransportContextRegistry } from '../model-gateway/turn-transport-context.ts';
 import { ToolInvocationRegistry } from './tool-invocations.ts';
 
-const MAX_DIAGNOSTIC_ROWS = 20;
 const idleCloseMs = 10 * 60_000;
 /** A session on a resident process is cheap to open again. */
 const residentIdleCloseMs = 60_000;
@@ -205,7 +205,7 @@ export class DefaultAgentRuntimeHost {
   }
 
   getDiagnostics() {
-    const rows = [...this.#runtimes.values()].slice(0, MAX_DIAGNOSTIC_ROWS);
+    const rows = [...this.#runtimes.values()].slice(0, getOomResourceSampleLimit());
     return {
       activeRuntimeCount: this.#runtimes.size,
       openingRuntimeCount: this.#openings.size,

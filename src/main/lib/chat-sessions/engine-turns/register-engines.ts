@@ -5,6 +5,7 @@ import type { InProcessLocalModelProxy } from '#main/lib/agent-engines/model-pro
 import { turnTransportContextRegistry } from '#main/lib/agent-engines/model-gateway/turn-transport-context.ts';
 import { RuntimeBackgroundTaskRegistry } from '#main/lib/agent-engines/runtime-host/background-tasks.ts';
 import { DefaultAgentRuntimeHost } from '#main/lib/agent-engines/runtime-host/runtime-host.ts';
+import { registerResourceProvider } from '#main/lib/observability/resource-snapshot.ts';
 import { SessionContextBudgetService } from '../context-budget/session-context-budget-service.ts';
 import type { ChatSessions } from '../create-chat-sessions.ts';
 import type { TurnEngine } from '../turns/turn-engine.ts';
@@ -38,14 +39,16 @@ export function registerEngineModeEngine(chat: Chat, deps: Deps): void {
 async function createEngine({ extensions, sessions }: Chat, deps: Deps): Promise<TurnEngine> {
   const { log } = deps;
   const { EngineModeEngine } = await import('./engine-mode-engine.ts');
+  const host = new DefaultAgentRuntimeHost({
+    turnRegistry: turnTransportContextRegistry,
+    modelProxy: deps.getModelProxy(),
+    log,
+  });
+  registerResourceProvider('engines', () => host.getDiagnostics());
   return new EngineModeEngine({
     ...deps,
     programs: await deps.loadPrograms(),
-    host: new DefaultAgentRuntimeHost({
-      turnRegistry: turnTransportContextRegistry,
-      modelProxy: deps.getModelProxy(),
-      log,
-    }),
+    host,
     bindings: new EngineSessionBindingService({
       repository: new EngineSessionBindingRepository(),
       getOwnerScopeKey: () => getChatIdentityScope()?.identityKey,

@@ -1,3 +1,4 @@
+import { getOomResourceSampleLimit } from '#main/lib/observability/resource-snapshot.ts';
 import type { RunningTurn } from './running-turn.ts';
 
 /** Counts running and queued work, for diagnosing a slow application or high memory use. */
@@ -13,14 +14,12 @@ export interface SessionDiagnostics {
   queuedBySubChat: Record<string, number>;
 }
 
-const maxListed = 20;
-
 export function describeSessions(
   turns: readonly RunningTurn[],
   queues: readonly { subChatId: string; count: number }[],
 ): SessionDiagnostics {
   const startTimes = turns.map(({ startedAt }) => startedAt.getTime());
-  const listed = queues.slice(0, maxListed);
+  const listed = queues.slice(0, getOomResourceSampleLimit());
   const detachedCount = turns.filter(({ detached }) => detached).length;
   return {
     runningTurnCount: turns.length,
