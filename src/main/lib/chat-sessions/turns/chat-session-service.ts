@@ -263,7 +263,7 @@ export class ChatSessionService {
     beforeStop?.();
     volatileAgentTurns.pause(subChatId);
     if (inputs.pauseForUserStop(subChatId)) dispatcher.broadcastQueueState(subChatId);
-    turn.stop({ taskStatus: 'cancelled' });
+    turn.stop({ taskStatus: 'cancelled', isByUser: true });
     await turn.completion;
     return true;
   }

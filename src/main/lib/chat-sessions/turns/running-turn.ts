@@ -18,6 +18,8 @@ export interface TurnStop {
   taskStatus: Exclude<FinalTaskStatus, 'completed'>;
   /** Shown to the user in the answer. */
   error?: string;
+  /** True if the user has stopped the turn. */
+  isByUser?: boolean;
 }
 
 export type UserDecision = SessionEventOf<'permission-result' | 'ask-user-question-result'>;
@@ -59,6 +61,8 @@ export class RunningTurn {
   engineSessionId: string | undefined;
   /** The model route. It is set before the engine opens. */
   route: ModelExecutionRouteV2 | undefined;
+  /** The last time that a request to the model was sent again. */
+  lastRetry: { nextAttempt: number; maxAttempts: number } | undefined;
   /** The first error of the turn. */
   failure: TurnError | undefined;
   /** The status that was stored with the answer. A later stop does not change it. */
