@@ -8,6 +8,7 @@ import { AccountService } from './account/account-service.ts';
 import { AccountSettings } from './account/account-settings.ts';
 import { TrustedDevices } from './account/trusted-devices.ts';
 import { AgentServices } from './agent-services/agent-services.ts';
+import { AnswerFeedbackService } from './answer-feedback/answer-feedback-service.ts';
 import { AppMarket } from './app-market/app-market.ts';
 import { BusinessPages } from './business-pages/business-pages.ts';
 import { AppModeService } from './app-modes/app-mode-service.ts';
@@ -28,6 +29,7 @@ import { createSidebarOrderRoutes } from './directory/sidebar-order.ts';
 import { ConnectorGateway } from './connector-gateway/connector-gateway.ts';
 import { SkillLibrary } from './embedded-pages/skill-library.ts';
 import { ExtensionMarket } from './extension-market/extension-market.ts';
+import { FeedbackService } from './feedback/feedback-service.ts';
 import { FileStoreService } from './file-store/file-store-service.ts';
 import { HttpdnsService } from './httpdns/httpdns-service.ts';
 import { MarketPages } from './market-pages/market-pages.ts';
@@ -43,6 +45,7 @@ import { OpenPlatform } from './open-platform/open-platform.ts';
 import { NotebookService } from './notebooks/notebook-service.ts';
 import { UsageService } from './usage/usage-service.ts';
 import { MediaService } from './media/media-service.ts';
+import { QuestionnaireService } from './questionnaires/questionnaire-service.ts';
 import { OrganisationMarket } from './organisation-market/organisation-market.ts';
 import { PagesService } from './pages/pages-service.ts';
 import { PhoneService } from './phone/phone-service.ts';
@@ -228,6 +231,9 @@ export function createServices(options: ServicesOptions): Services {
     ...new FileStoreService({ ...options, accounts }).routes,
     ...new NotebookService({ ...options, accounts }).routes,
     ...new MemoryService({ ...options, accounts }).routes,
+    ...new AnswerFeedbackService({ ...options, accounts }).routes,
+    ...new FeedbackService({ ...options, accounts }).routes,
+    ...new QuestionnaireService({ ...options, accounts, accountSettings: settings }).routes,
     ...new SlotService({ accounts }).routes,
     ...sessions.routes,
     ...devices.routes,
@@ -325,6 +331,10 @@ function controlRoutes(services: Omit<Services, 'router' | 'siteRouter'>, token:
     control('inbox', inboxRequestSchema, ({ identity, message }) =>
       services.inbox.send(identity, message),
     ),
+    control('request-logs', z.strictObject({ identity: z.string() }), ({ identity }) => {
+      const { id, userId } = services.accounts.identities.find(({ id }) => id === identity) ?? {};
+      if (id && userId) services.devices.requestLogs(id, userId);
+    }),
     control('account-settings', settingsChangeSchema, ({ identity, change }) =>
       services.accountSettings.update(identity, change),
     ),
