@@ -6,6 +6,10 @@ import { authStatusService } from '#main/auth/auth-status.ts';
 import { listPremiumLogins, startPremiumLogin } from '#main/auth/premium-login/premium-login.ts';
 import { CodedError, errorMessage, hasErrorCode } from '#shared/errors.ts';
 import { displayNameSchema } from '#shared/identity.ts';
+import { crashReportProcedures } from './auth-crash-report.ts';
+import { feedbackDeliveryProcedures } from './auth-feedback-delivery.ts';
+import { feedbackDialogProcedures } from './auth-feedback-dialog.ts';
+import { feedbackProcedures } from './auth-feedback.ts';
 import { identityProcedures } from './auth-identities.ts';
 import { usageProcedures } from './auth-usage.ts';
 import { identityProcedure, publicProcedure, router } from './trpc.ts';
@@ -33,6 +37,10 @@ async function startLogin(options: z.infer<typeof loginOptionsSchema> = {}): Pro
 }
 
 export const authProcedures = router({
+  ...crashReportProcedures,
+  ...feedbackProcedures,
+  ...feedbackDeliveryProcedures,
+  ...feedbackDialogProcedures,
   ...identityProcedures,
   ...usageProcedures,
 
