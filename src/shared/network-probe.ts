@@ -58,8 +58,3 @@ export interface NetworkProbeResult {
   targets: ProbedTarget[];
   plannedTargets: Pick<ProbeTarget, 'id' | 'kind'>[];
 }
-
-/** Returns the first step that keeps the application from reaching a target. */
-export function findFailedStep({ steps }: ProbedTarget): ProbeStep | undefined {
-  return steps.find(({ success, required }) => required && !success);
-}

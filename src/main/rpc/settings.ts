@@ -29,7 +29,7 @@ import { type ModelPreference, modelPreferenceSchema } from '#shared/models/mode
 import { escapeCredentials, hidePassword, restorePassword } from '#shared/proxy-password.ts';
 import { proxyChoiceSchema } from '#shared/proxy-setting.ts';
 import { sensitiveResultProcedures } from './sensitive-checks.ts';
-import { identityProcedure, router } from './trpc.ts';
+import { identityProcedure, publicProcedure, router } from './trpc.ts';
 
 /** Procedures for the settings whose owners have no router of their own. */
 export const settingsProcedures = router({
@@ -87,12 +87,15 @@ export const settingsProcedures = router({
     .input(z.object({ enabled: z.boolean() }))
     .mutation(({ input }) => saveVmBackend(input.enabled)),
 
-  /** The address has dots in place of its password. `setProxy` takes them to mean the stored one. */
-  getProxy: identityProcedure.query(() => {
+  /**
+   * The address has dots in place of its password. `setProxy` takes them to mean the stored one. The proxy belongs to this
+   * computer, and without the right one nobody can sign in.
+   */
+  getProxy: publicProcedure.query(() => {
     const { mode, url } = readProxySetting(getShell().secrets);
     return { mode, url: url && hidePassword(url) };
   }),
-  setProxy: identityProcedure.input(proxyChoiceSchema).mutation(async ({ input }) => {
+  setProxy: publicProcedure.input(proxyChoiceSchema).mutation(async ({ input }) => {
     const { secrets } = getShell();
     const stored = readProxySetting(secrets).url ?? '';
     const url = input.url && escapeCredentials(restorePassword(input.url, stored));

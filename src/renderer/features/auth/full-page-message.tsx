@@ -7,10 +7,13 @@ interface FullPageMessageProps {
   isFailure?: boolean;
   /** The buttons. */
   children: ReactNode;
+  /** What helps when these do not, below the card. */
+  help?: ReactNode;
 }
 
 /** Fills the window with a message and its actions. */
-export function FullPageMessage({ title, text, isFailure, children }: FullPageMessageProps) {
+export function FullPageMessage(props: FullPageMessageProps) {
+  const { title, text, isFailure, children, help } = props;
   return (
     <main className="h-full animate-appear overflow-y-auto bg-sidebar p-6">
       {/* Anchored at the top, so that the card does not jump when its content changes. */}
@@ -27,6 +30,7 @@ export function FullPageMessage({ title, text, isFailure, children }: FullPageMe
         </div>
         <div className="flex flex-col gap-2">{children}</div>
       </div>
+      {help && <div className="mt-3 flex flex-wrap justify-center gap-1">{help}</div>}
     </main>
   );
 }

@@ -9,6 +9,7 @@ import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
+import { Slot } from '#renderer/platform/workbench/slot.tsx';
 import { describeAuthFailure } from '#shared/auth-failure.ts';
 import { getLocalizedDisplayName } from '#shared/profile/product.ts';
 import { FullPageMessage } from './full-page-message.tsx';
@@ -31,7 +32,7 @@ export function SignInScreen({ account }: { account: AccountStatus }) {
 
   if (wait.isPending || wait.isSuccess) {
     return (
-      <FullPageMessage title={title} text={t('auth.waiting')}>
+      <FullPageMessage title={title} text={t('auth.waiting')} help={<Slot name="sign-in" />}>
         <Button isBusy className="h-10 w-full">
           {t('workbench.waitingForSignIn')}
         </Button>
@@ -55,6 +56,7 @@ export function SignInScreen({ account }: { account: AccountStatus }) {
       title={title}
       text={error ? describeAuthFailure(t, code) : hint}
       isFailure={error !== null && code !== 'LOGIN_CANCELLED'}
+      help={<Slot name="sign-in" />}
     >
       {methods?.browser !== false && (
         <Button

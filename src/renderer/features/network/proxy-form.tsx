@@ -3,7 +3,7 @@ import { useState, type SubmitEvent } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
-import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { usePageServices } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsChoice, SettingsGroup } from '#renderer/platform/workbench/settings-row.tsx';
 import { hidePassword } from '#shared/proxy-password.ts';
@@ -13,7 +13,7 @@ import { ProxyStatus } from './proxy-status.tsx';
 type ProxyMode = NonNullable<ProxySetting['mode']>;
 
 export function ProxyForm({ stored }: { stored: ProxySetting }) {
-  const { settings, network } = useRpc();
+  const { settings, network } = usePageServices().openRpc;
   const queryClient = useQueryClient();
   const [mode, setMode] = useState<ProxyMode>(stored.mode ?? 'system');
   const [address, setAddress] = useState(stored.url ?? '');

@@ -1,11 +1,13 @@
 import { useQuery } from '@tanstack/react-query';
 import { Status } from '#renderer/platform/design/status.tsx';
-import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { usePageServices } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 
 /** Says which route requests really take, which in the "system" mode the setting alone does not tell. */
 export function ProxyStatus() {
-  const { data, isFetching } = useQuery(useRpc().network.getProxyStatus.queryOptions());
+  const { data, isFetching } = useQuery(
+    usePageServices().openRpc.network.getProxyStatus.queryOptions(),
+  );
   return (
     <div className="space-y-1 px-4 py-3">
       <div role="status">

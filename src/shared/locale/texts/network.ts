@@ -15,6 +15,7 @@ export const networkTexts = {
     en: 'A change applies at once. Web pictures and sign-in windows follow it after a restart.',
     zh: '更改立即生效。网页图片和登录窗口将在重启后使用新设置。',
   },
+  'network.settings': { en: 'Network settings', zh: '网络设置' },
   'network.deployment': { en: 'Service environment', zh: '服务环境' },
   'network.deployment.text': {
     en: 'For testing. Switching stops running tasks and restarts the application.',
@@ -32,9 +33,11 @@ export const networkTexts = {
   'networkDiagnostics.statusChecking': { en: 'Checking…', zh: '正在检查…' },
   'networkDiagnostics.statusReachable': { en: 'OK, {ms} ms', zh: '正常，{ms} 毫秒' },
   'networkDiagnostics.status.failed': { en: 'Failed', zh: '失败' },
-  'networkDiagnostics.status.incomplete': {
-    en: 'The check took too long, so some services were left out.',
-    zh: '检查超时，部分服务未检查。',
+  'networkDiagnostics.status.partial': { en: 'Partly working', zh: '部分可用' },
+  'networkDiagnostics.status.incomplete': { en: 'Not checked in time', zh: '未能及时检查' },
+  'networkDiagnostics.advisory.httpdnsUnavailable': {
+    en: 'The second way to look up addresses does not work, which makes no difference here.',
+    zh: '备用的地址解析方式不可用，但不影响使用。',
   },
   'networkDiagnostics.kind.runtime': { en: 'Agent service', zh: '助手服务' },
   'networkDiagnostics.kind.core-api': { en: 'Account service', zh: '账号服务' },
@@ -51,10 +54,6 @@ export const networkTexts = {
   'networkDiagnostics.step.system_dns': {
     en: 'Look up the server’s address',
     zh: '解析服务器地址',
-  },
-  'networkDiagnostics.step.httpdns_resolve': {
-    en: 'Look up the address another way',
-    zh: '使用备用方式解析地址',
   },
   'networkDiagnostics.step.ping_endpoint': {
     en: 'Get a response from the server',

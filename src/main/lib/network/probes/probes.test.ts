@@ -1,6 +1,5 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
-import { findFailedStep } from '#shared/network-probe.ts';
 import { closedPort, startProxy, startSecureServer, startServer } from '#test/http-servers.ts';
 import { createTestProxyNetwork } from '#test/network.ts';
 import { defaultHttpdnsPolicy } from '../httpdns/account-policy.ts';
@@ -34,7 +33,10 @@ async function probe(endpoint: string, { proxy = '', timeoutMs = 15_000, isManag
     }),
   });
   const [target] = (await prober.runProbe({ reason: 'test', endpoint, timeoutMs })).targets;
-  return { steps: target!.steps, failed: findFailedStep(target!) };
+  return {
+    steps: target!.steps,
+    failed: target!.steps.find(({ success, required }) => required && !success),
+  };
 }
 
 async function serve(status: number, page = ''): Promise<string> {
