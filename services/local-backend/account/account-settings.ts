@@ -16,6 +16,8 @@ const settingsSchema = z.strictObject({
   monthlyTokenLimit: z.int().positive().optional(),
   hasSeat: z.boolean().default(true),
   seatRequest: z.object({ id: z.string(), requestedAt: z.string() }).optional(),
+  /** Asks the user after each feedback how satisfied they are. */
+  asksAfterFeedback: z.boolean().default(false),
   environmentVariables: z.record(z.string(), z.string()).default({}),
   /** "approved" admits only approved devices, and "closed" also refuses new requests. */
   trustedDevices: z.enum(['all', 'approved', 'closed']).default('all'),
