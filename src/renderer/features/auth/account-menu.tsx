@@ -6,12 +6,16 @@ import {
   ExternalLink,
   Gauge,
   LogOut,
+  MessageSquareText,
   Pencil,
   Settings,
   Trash2,
   type LucideIcon,
 } from 'lucide-react';
-import { useHasSettingsPage } from '#renderer/platform/workbench/window-layout.ts';
+import {
+  useHasSettingsPage,
+  useHiddenEntries,
+} from '#renderer/platform/workbench/window-layout.ts';
 import { Menu, type MenuItem } from '#renderer/platform/design/menu.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { openExternal } from '#renderer/platform/design/open-external.ts';
@@ -35,6 +39,7 @@ export function AccountMenu() {
   const signOut = useSignOutFromWork();
   const identities = useIdentityEntries();
   const hasUsage = useHasSettingsPage('usage');
+  const hiddenIds = useHiddenEntries('global');
   const links = useQuery({
     ...useRpc().industryEditions.listMenuLinks.queryOptions(),
     enabled: false,
@@ -42,7 +47,8 @@ export function AccountMenu() {
   if (reading.kind !== 'known') return null;
   const { username, userId, orgName, avatarUrl } = reading.account;
   const name = username ?? userId ?? '';
-  const { SETTINGS_OPEN, ARCHIVE_OPEN, TRASH_OPEN, ACCOUNT_RENAME } = RENDERER_COMMANDS;
+  const { SETTINGS_OPEN, ARCHIVE_OPEN, TRASH_OPEN, ACCOUNT_RENAME, FEEDBACK_OPEN } =
+    RENDERER_COMMANDS;
   return (
     <Menu
       side="top"
@@ -68,6 +74,9 @@ export function AccountMenu() {
         toEntry(ARCHIVE_OPEN, Archive, 'putAway.archive'),
         toEntry(TRASH_OPEN, Trash2, 'putAway.trash'),
         'separator',
+        ...(hiddenIds.includes('feedback')
+          ? []
+          : [toEntry(FEEDBACK_OPEN, MessageSquareText, 'feedback.button.label')]),
         toEntry(ACCOUNT_RENAME, Pencil, 'auth.rename.title'),
         { label: t('auth.signOut'), icon: LogOut, onSelect: () => signOut.mutate() },
       ]}

@@ -43,7 +43,17 @@ export const RENDERER_COMMANDS = {
   OPEN_REMOTE_CONTROL: 'remote-control.open' as Command<[isCurrent?: () => boolean]>,
   /** Opens the page on which a phone is connected. */
   MOBILE_REMOTE_OPEN: 'mobile-remote.open' as Command<[isCurrent?: () => boolean]>,
-  FEEDBACK_OPEN: 'feedback.open' as Command<[options: { source: string; prefillContent?: string }]>,
+  /** Opens the feedback dialog: with its first view, the form for a problem, a text to begin with, or what was sent before. */
+  FEEDBACK_OPEN: 'feedback.open' as Command<
+    [
+      options?: {
+        source?: string;
+        isProblem?: boolean;
+        prefillContent?: string;
+        showHistory?: boolean;
+      },
+    ]
+  >,
 };
 
 export interface CommandPresentation {

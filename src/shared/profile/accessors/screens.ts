@@ -8,7 +8,7 @@ import type { ProfileRuntime } from '../runtime-schema.ts';
 import { isHttpsUrl, isHttpUrl } from '../urls.ts';
 
 type Module = keyof ProfileRuntime;
-type ScreenModule = 'homepage' | 'settings' | 'sidebar' | 'usage' | 'userProfile';
+type ScreenModule = 'global' | 'homepage' | 'settings' | 'sidebar' | 'usage' | 'userProfile';
 type Concern = 'visibility' | 'text' | 'sources' | 'links';
 type SystemViewOverrides = NonNullable<
   NonNullable<ProfileRuntime['sidebar']>['systemViewOverrides']

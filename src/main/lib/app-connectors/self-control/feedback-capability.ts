@@ -4,16 +4,8 @@ import {
   unsupportedAction,
 } from '#main/lib/capabilities/capability.ts';
 
-let hasDialog = false;
-
-/** Called by the feature whose dialog the page opens, before the first call of an agent. */
-export function provideFeedbackDialog(): void {
-  hasDialog = true;
-}
-
-/** Registers nothing while there is no dialog to open. */
+/** Lets agents open the feedback dialog. They can only fill it in: the user reads and sends it. */
 export function registerFeedbackCapability(registry: CapabilityRegistrar): void {
-  if (!hasDialog) return;
   registry.register({
     pattern: 'nuvikwork.feedback',
     kind: 'resource',

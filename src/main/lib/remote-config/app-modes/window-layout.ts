@@ -54,6 +54,8 @@ export function readWindowLayout(language: string, profile = AppProfile) {
     links: listNavigationLinks(profile, language),
     /** The entries that other screens hide. */
     hiddenEntries: {
+      /** Only products that were made for a customer hide these. */
+      global: profile.isCustomerProfile ? ui.listHidden('global') : [],
       homepage: ui.listHidden('homepage'),
       settings: ui.listHidden('settings'),
       usage: ui.listHidden('usage'),
