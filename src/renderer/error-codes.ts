@@ -8,6 +8,7 @@ declare module '#shared/errors.ts' {
       | 'BINDING_REFRESH_FAILED'
       | 'COMMAND_UNKNOWN'
       | 'IDENTITY_REQUIRED'
+      | 'INTERRUPTIONS_UNAVAILABLE'
       | 'INVALID_PARAMS'
       | 'KNOWLEDGE_UPLOAD_FAILED'
       | 'REMOTE_CONTROL_UNAVAILABLE'

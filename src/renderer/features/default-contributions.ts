@@ -9,6 +9,7 @@ import { authContribution } from './auth/contribution.ts';
 import { chatContribution } from './chat/contribution.ts';
 import { desktopPresenceContribution } from './desktop-presence/contribution.ts';
 import { embeddedAppsContribution } from './embedded-apps/contribution.ts';
+import { feedbackContribution } from './feedback/contribution.ts';
 import { fileActionsContribution } from './file-actions/contribution.ts';
 import { frameContribution } from './frame/contribution.ts';
 import { homeContribution } from './home/contribution.ts';
@@ -41,6 +42,8 @@ import { skillsContribution } from './skills/contribution.ts';
 import { sleepContribution } from './sleep/contribution.ts';
 import { standardWebContribution } from './standard-web/contribution.ts';
 import { soundsContribution } from './sounds/contribution.ts';
+import { turnFeedbackContribution } from './turn-feedback/contribution.ts';
+import { usageReportsContribution } from './usage-reports/contribution.ts';
 import { turnRecordingsContribution } from './turn-recordings/contribution.ts';
 import { voiceContribution } from './voice/contribution.ts';
 import { workbenchesContribution } from './workbenches/contribution.ts';
@@ -83,6 +86,7 @@ const contributions = [
   modelsContribution,
   mediaContribution,
   networkContribution,
+  usageReportsContribution,
   turnRecordingsContribution,
   memoryContribution,
   settingsContribution,
@@ -100,6 +104,8 @@ const contributions = [
   authContribution,
   accountContribution,
   onboardingContribution,
+  feedbackContribution,
+  turnFeedbackContribution,
 ];
 
 export function registerDefaultContributions(): void {

@@ -66,6 +66,23 @@ async function openConversation(first: CloudSessionSnapshot, send = async () => 
   return { source, conversation, show, rowsOf, answerQuestion };
 }
 
+it('takes feedback on finished answers, and on those that the user has stopped', async () => {
+  const turns: TestTurn[] = [
+    done,
+    { id: 'two', question: 'More', state: 'completed', isCancelled: true, answer: [text('Hm')] },
+    { id: 'three', question: 'Again', state: 'failed' },
+  ];
+  const { source } = await openConversation(testSnapshot(turns));
+  const find = (scene: 'RESULT' | 'INTERRUPTION') =>
+    turns.map(({ id }) => source.findFeedbackTarget?.(`answer:${id}`, scene));
+  expect(find('RESULT')).toEqual([{ sessionId: taskId, turnId: 'one' }, undefined, undefined]);
+  expect(find('INTERRUPTION')).toEqual([
+    undefined,
+    { sessionId: taskId, turnId: 'two' },
+    undefined,
+  ]);
+});
+
 it('draws only the end of a growing answer again', async () => {
   const turn: TestTurn = { id: 'two', question: 'More', state: 'running' };
   const { conversation, show, rowsOf } = await openConversation(testSnapshot([done]));

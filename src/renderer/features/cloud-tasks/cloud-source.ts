@@ -7,6 +7,10 @@ import type {
 } from '#renderer/platform/conversation/conversation/conversation-source.ts';
 import type { OutgoingMessage } from '#renderer/platform/composer/message-parts.ts';
 import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';
+import {
+  type AnswerRecord,
+  resolveTurnFeedbackTargets,
+} from '#renderer/platform/workbench/feedback-targets.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { InteractionResponse } from '#shared/chat-session/interactions.ts';
@@ -19,7 +23,13 @@ import { createPhraseTest } from '#shared/messages/search-snippet.ts';
 import { extractSearchableTextFromParts } from '#shared/messages/searchable-text.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import type { CloudTaskCache } from './cloud-task-cache.ts';
-import { answerIdOf, questionIdOf, type Transcript, TranscriptReader } from './transcript.ts';
+import {
+  answerIdOf,
+  questionIdOf,
+  type Transcript,
+  TranscriptReader,
+  turnIdOf,
+} from './transcript.ts';
 
 interface Deps {
   cache: CloudTaskCache;
@@ -241,6 +251,13 @@ export function createCloudSource({ cache, rpc, scope, taskId, send }: Deps): Co
         }
       }
     },
+    findFeedbackTarget(messageId, scene) {
+      const answered = shown.messages.findIndex(({ id }) => id === messageId);
+      const question = shown.messages[answered - 1];
+      const records = shown.messages.map(toAnswerRecord);
+      const found = resolveTurnFeedbackTargets(taskId, records, scene).get(`turn:${question?.id}`);
+      return found && { sessionId: found.sessionId, turnId: found.turnId };
+    },
     hasOneMode: true,
     stop: () => rpc.stopTask.mutate({ scope, taskId }),
     queue: {
@@ -258,6 +275,22 @@ export function createCloudSource({ cache, rpc, scope, taskId, send }: Deps): Co
       // The task waits for as long as it takes.
       stopCountdown: async () => {},
     },
+  };
+}
+
+function toAnswerRecord({ id, role, parts, metadata }: StoredMessage): AnswerRecord {
+  if (role !== 'assistant') return { id, role: 'user' };
+  const { taskStatus } = metadata;
+  const isCancelled = taskStatus === 'cancelled';
+  const isEnded = isCancelled || taskStatus === 'completed';
+  return {
+    id,
+    role,
+    phase: isEnded ? 'completed' : taskStatus === 'failed' ? 'failed' : 'running',
+    ...(isCancelled && { stopReason: 'cancelled' }),
+    // The window adds an answer to a turn that has ended without one.
+    terminalOrigin: parts.length === 0 ? 'synthetic' : 'backend',
+    backendTurnId: turnIdOf(id),
   };
 }
 

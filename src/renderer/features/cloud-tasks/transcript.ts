@@ -146,6 +146,11 @@ export function answerIdOf(turnId: string): string {
   return `answer:${turnId}`;
 }
 
+/** Returns the turn of an answer. */
+export function turnIdOf(answerId: string): string {
+  return answerId.slice(answerIdOf('').length);
+}
+
 function statusOf(turn: CloudTurn | undefined): TaskStatus {
   if (turn?.isCancelled) return 'cancelled';
   return turn?.state ?? 'completed';

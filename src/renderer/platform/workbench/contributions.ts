@@ -7,6 +7,7 @@ import type { LabelKey } from '#shared/locale/page-texts.ts';
 import type { LazyView } from '../design/lazy-view.tsx';
 import type { FileViewer, ViewerAction } from './viewer-types.ts';
 import type { ComposerSection } from './composer-sections.ts';
+import type { AnswerTarget, FeedbackScene } from './feedback-targets.ts';
 import type { InteractionCardProps } from './interaction-card.tsx';
 import type { MainView, MainViewType } from './navigation.ts';
 import type { PanelTabType } from './panel/panel-types.ts';
@@ -29,8 +30,14 @@ export interface SlotProps {
   /** These show the workbenches on the page of the applications. `searchField` belongs above the list. */
   'workbench-intro': object;
   'workbench-list': { search: string; searchField: ReactNode };
+  /** Buttons below an answer that has ended. */
+  'answer-actions': { answer: AnswerTarget; scene: FeedbackScene; isLast: boolean };
+  /** Buttons on the card of a file or link that an answer has made. `artifact` is its path or address. */
+  'product-actions': { answer: AnswerTarget; artifact: string; artifactName: string };
   /** Rendered once, above everything else. */
   'global-dialogs': object;
+  /** Quiet buttons below the sign-in screen, where there is no session yet. */
+  'sign-in': object;
 }
 
 export type SlotName = keyof SlotProps;

@@ -2,6 +2,7 @@ import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import type { SaveUpload } from '#renderer/platform/composer/attach-files.ts';
 import type { PreviewReference } from '#renderer/platform/annotations/reference.ts';
 import type { OutgoingMessage } from '#renderer/platform/composer/message-parts.ts';
+import type { AnswerTarget, FeedbackScene } from '#renderer/platform/workbench/feedback-targets.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { InteractionResponse, PendingInteraction } from '#shared/chat-session/interactions.ts';
 import type { FollowUpMode, TurnInputQueueSnapshot } from '#shared/chat-session/turn-queue.ts';
@@ -53,6 +54,8 @@ export interface ConversationSource {
   openFile?: (path: string, focused?: PreviewReference) => Promise<void>;
   /** Saves such a file where the user chooses. */
   saveFile?: (path: string) => Promise<void>;
+  /** Returns how the feedback service names an answer, if it takes feedback on it. A local answer needs no other name. */
+  findFeedbackTarget?: (messageId: string, scene: FeedbackScene) => AnswerTarget | undefined;
   /** True if messages can carry annotations. Those of a local task always can. */
   hasAnnotations?: boolean;
   /** True if the agent has no mode in which it only plans. */

@@ -5,11 +5,15 @@ import { classNames } from '#renderer/platform/design/class-names.ts';
 import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
 import { toCopiedText } from '#renderer/platform/design/markdown/copy-markdown.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { formatTime } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { useCopyViews } from '#renderer/platform/workbench/panel/panel-state.ts';
+import { Slot } from '#renderer/platform/workbench/slot.tsx';
+import { useHiddenEntries } from '#renderer/platform/workbench/window-layout.ts';
 import { hasAgentOutput, type MessageMetadata } from '#shared/messages/message.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import type { ShownMessage } from '../conversation/shown-message.ts';
@@ -17,6 +21,7 @@ import { useConversationContext, useConversationState } from '../conversation/us
 import { useContinue, useReplay } from '../use-send.ts';
 import { RunPlanButton } from './run-plan-button.tsx';
 import { SecretToggle } from './secret-toggle.tsx';
+import { useFeedbackTarget } from './use-feedback-target.ts';
 import { useSecretDisplay } from './use-secret-display.ts';
 
 /** Shows the status and the actions of a finished answer. */
@@ -47,6 +52,7 @@ export function AnswerEnd({ message }: { message: ShownMessage }) {
     hasAgentOutput(message) &&
     (taskStatus === 'interrupted' || (taskStatus === 'failed' && canSendAgainHere));
   const text = answerText(parts);
+  const { target: feedbackTarget, scene } = useFeedbackTarget(message);
   const secrets = useSecretDisplay(message);
   return (
     <>
@@ -94,10 +100,30 @@ export function AnswerEnd({ message }: { message: ShownMessage }) {
               }}
             />
           )}
+          {feedbackTarget && (
+            <Slot name="answer-actions" answer={feedbackTarget} scene={scene} isLast={isLast} />
+          )}
+          {isLast && taskStatus === 'failed' && <ReportButton />}
           <time className="px-1.5">{formatTime(createdAt)}</time>
         </div>
       </div>
     </>
+  );
+}
+
+/** Lets the user show a failed answer to somebody who can help. */
+function ReportButton() {
+  const { FEEDBACK_OPEN } = RENDERER_COMMANDS;
+  const isHidden = useHiddenEntries('global').includes('feedback');
+  if (isHidden || !commandRegistry.has(FEEDBACK_OPEN)) return null;
+  const report = (): void => {
+    const options = { source: 'answer', isProblem: true };
+    commandRegistry.execute(FEEDBACK_OPEN, options).catch(showErrorToast);
+  };
+  return (
+    <Button kind="quiet" size="small" onClick={report}>
+      {t('feedback.category.problem')}
+    </Button>
   );
 }
 
