@@ -12,6 +12,7 @@ import type { ModelExecutionHarness } from '#shared/models/session-route.ts';
 import type { TurnPrepareHook } from '../environment/turn-prepare.ts';
 import type { PluginContributor, TurnScope } from '../turns/turn-extensions.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
+import { buildSafeHarnessPluginRuntimeLogContext } from './safe-log-contexts.ts';
 
 interface Deps {
   runtime: Pick<PluginRuntime, 'prepare'>;
@@ -35,16 +36,28 @@ export class TurnPlugins {
     turn: RunningTurn,
     harness: ModelExecutionHarness,
   ): Promise<PreparedPlugins | undefined> {
+    const log = conversationLogger(this.#deps.log, turn.subChatId, turn.hostTurnId);
+    const startedAt = Date.now();
     try {
       const prepared = await this.#deps.runtime.prepare(harness);
       if (turn.signal.aborted) await prepared.preparation.snapshotLease.release();
       turn.signal.throwIfAborted();
       this.#prepared.set(turn, prepared);
+      log.info(
+        'Skills and plugins prepared',
+        buildSafeHarnessPluginRuntimeLogContext({
+          turnId: turn.hostTurnId,
+          preparation: prepared.preparation,
+          pluginCount: prepared.contributions.plugins.length,
+          turnStartedAt: turn.startedAt.getTime(),
+          startedAt,
+          endedAt: Date.now(),
+        }),
+      );
       return prepared;
     } catch (error) {
       turn.signal.throwIfAborted();
       if (error instanceof LocalIdentityError) throw error;
-      const log = conversationLogger(this.#deps.log, turn.subChatId, turn.hostTurnId);
       log.warn('Failed to prepare skills and plugins', { error: errorMessage(error) });
       this.#failed.add(turn);
       return undefined;

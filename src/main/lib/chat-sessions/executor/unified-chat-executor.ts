@@ -37,6 +37,7 @@ import type { ExecutionLease, TurnExecutionOptions } from '../turns/execution-op
 import { PersistedPromptBlockError } from '../turns/prompt-approval.ts';
 import { PromptSubmissionCoordinator } from './prompt-submission-coordinator.ts';
 import { readAnswer } from './read-answer.ts';
+import { buildSafeModelExecutionRouteLogContext } from './safe-log-contexts.ts';
 import type { TurnAnswer } from './turn-answer.ts';
 import type {
   EngineTurn,
@@ -174,6 +175,17 @@ export class UnifiedChatExecutor {
     answer.trace.harness = route.harness;
     answer.trace.modelKey = route.modeKey;
     answer.trace.launchKind = session.launchKind;
+    answer.log.info(
+      'Model route resolved',
+      buildSafeModelExecutionRouteLogContext({
+        chatId: turn.chatId,
+        subChatId: turn.subChatId,
+        turnId: turn.hostTurnId,
+        sessionId: session.sessionId,
+        route,
+        hadPersistedExecutionRoute: Date.parse(route.resolvedAt) < turn.startedAt.getTime(),
+      }),
+    );
     answer.debug.updateTurnContext(turn.subChatId, {
       traceId: turn.assistantMessageId,
       sessionId: session.sessionId,
@@ -370,7 +382,10 @@ function listenerOf(
   const { hostTurnId } = turn;
   return {
     hostTurnId,
-    onRetry: (retry) => answer.stream.broadcastStreamRetry(retry),
+    onRetry(retry) {
+      turn.lastRetry = retry;
+      answer.stream.broadcastStreamRetry(retry);
+    },
     onContextRetry() {
       const { trace } = answer;
       trace.attempt = 'compaction-retry';
