@@ -12,6 +12,7 @@ import { getLanguage } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { getDesktopGrowthSource } from '#main/lib/observability/usage/desktop-growth.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { setTrackingUserSource } from '#main/lib/observability/tracking-user.ts';
 import { type AsyncDispose, DisposableStore } from '#shared/async/disposable.ts';
@@ -162,7 +163,12 @@ function createAuthManager(): AuthManager {
       readsPlaintext: !IS_LOCAL_IDENTITY_PHASE1A,
       log,
     }),
-    services: { deployment, premiumDeployment, fetch },
+    services: {
+      deployment,
+      premiumDeployment,
+      readGrowthSource: getDesktopGrowthSource,
+      fetch,
+    },
     accounts: new AccountService({
       deployment,
       replacementPaths: premiumAccountPaths,

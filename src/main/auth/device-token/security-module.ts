@@ -7,7 +7,15 @@ export interface SecurityModule {
   /** Returns a status code; 0 means success. */
   initZuvo(flag: number): number;
   getZuvoToken(flag: number): { token?: string };
+  /** Returns the values, by header, that tell a service which device calls. */
+  getFactors(request: {
+    api: string;
+    data: string;
+    reportFailure?: boolean;
+  }): SecurityFactors | Promise<SecurityFactors>;
 }
+
+type SecurityFactors = Readonly<Record<string, string | undefined>>;
 
 const supportedPlatforms = new Set(['win32', 'darwin', 'openharmony']);
 
@@ -16,6 +24,8 @@ const supportedPlatforms = new Set(['win32', 'darwin', 'openharmony']);
  * kept in `tokenFile`: it tells installations apart but attests nothing about the device.
  */
 export function createSecurityModule(platform: string, tokenFile: string): SecurityModule {
+  const readToken = (): string | undefined =>
+    existsSync(tokenFile) ? readFileSync(tokenFile, 'utf8') : undefined;
   return {
     isAvailable: () => supportedPlatforms.has(platform),
     initZuvo() {
@@ -23,6 +33,7 @@ export function createSecurityModule(platform: string, tokenFile: string): Secur
       writeFileSync(tokenFile, randomBytes(32).toString('base64url'), { mode: 0o600 });
       return 0;
     },
-    getZuvoToken: () => (existsSync(tokenFile) ? { token: readFileSync(tokenFile, 'utf8') } : {}),
+    getZuvoToken: () => ({ token: readToken() }),
+    getFactors: () => ({ 'x-zvt': readToken() }),
   };
 }

@@ -1,9 +1,10 @@
+import { isDesktopGrowthTrackingParameter } from '#main/lib/observability/usage/growth-source.ts';
+
 type Attribution = Readonly<Record<string, string | undefined>>;
 
 const signInPath = '/users/sign-in';
 /** An `attribution_id` stands for these, and for the desktop's growth tracking parameters. */
 const replacedByAttributionId = ['origin_client_type', 'bd_vid', 'gclid', 'msclkid'];
-const growthTrackingPrefix = 'desktop_growth_';
 
 /**
  * Returns the website's sign-in page that continues to `address`, with fresh attribution and none that is stale.
@@ -33,7 +34,7 @@ function clearDevizOvevLoginParams(
   searchParams.delete('biz_variant');
   if (!hasParameters) return;
   const isReplaced = (name: string): boolean =>
-    replacedByAttributionId.includes(name) || name.startsWith(growthTrackingPrefix);
+    replacedByAttributionId.includes(name) || isDesktopGrowthTrackingParameter(name);
   const isStale = (name: string): boolean =>
     name.startsWith('utm_') ||
     parameters.has(name) ||

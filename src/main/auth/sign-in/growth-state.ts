@@ -1,8 +1,4 @@
-/** Says under which campaign this installation was distributed. */
-export interface GrowthSource {
-  attributionId: string;
-  trackingParams: Readonly<Record<string, string>>;
-}
+import type { GrowthSource } from '#main/lib/observability/usage/growth-source.ts';
 
 /** The state travels in two URLs, which some proxies cut off at 4 KiB. */
 const maxStateLength = 2048;

@@ -1,7 +1,7 @@
 import { AuthError } from '#main/auth/auth-error.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import type { BrowserLoginDeployment } from '#shared/profile/deployments.ts';
-import type { GrowthSource } from './growth-state.ts';
+import type { GrowthSource } from '#main/lib/observability/usage/growth-source.ts';
 
 /** The identity service and the API of the premium edition. */
 interface PremiumLoginDeployment {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { GrowthSource } from '#main/auth/sign-in/growth-state.ts';
+import type { GrowthSource } from '#main/lib/observability/usage/growth-source.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { type DesktopGrowth, ExternalLinkOpener } from './external-link-opener.ts';
 import { type ResolutionContext, resolveExternalUrl } from './resolve-external-url.ts';

@@ -1,6 +1,6 @@
 import type { AuthManager } from '#main/auth/auth-manager.ts';
 import type { AuthUser } from '#main/auth/credential/credential.ts';
-import type { GrowthSource } from '#main/auth/sign-in/growth-state.ts';
+import type { GrowthSource } from '#main/lib/observability/usage/growth-source.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { PendingOrganizationTarget } from '#shared/in-app-browser/pending-organization.ts';
 import {
@@ -38,19 +38,13 @@ interface Deps {
 /** Opens links in the user's browser. Those to the product's own sites tell who the user is. */
 export class ExternalLinkOpener {
   readonly #deps: Deps;
-  #growth: DesktopGrowth | undefined;
 
   constructor(deps: Deps) {
     this.#deps = deps;
-    this.#growth = deps.growth;
-  }
-
-  setGrowth(growth: DesktopGrowth): void {
-    this.#growth = growth;
   }
 
   getResolutionContext(identity = this.#currentIdentity()): ResolutionContext {
-    const { getAuthManager, getCustomDomain, publicWebsiteUrl } = this.#deps;
+    const { getAuthManager, getCustomDomain, publicWebsiteUrl, growth } = this.#deps;
     const { hostname } = new URL(publicWebsiteUrl);
     const customDomain = getCustomDomain();
     return {
@@ -61,8 +55,8 @@ export class ExternalLinkOpener {
       nuvikWork: {
         publicWebsiteDomain: hostname,
         identity,
-        growthTargetOrigins: this.#growth?.getGrowthTargetOrigins(publicWebsiteUrl),
-        growthSource: this.#growth?.getDesktopGrowthSource(),
+        growthTargetOrigins: growth?.getGrowthTargetOrigins(publicWebsiteUrl),
+        growthSource: growth?.getDesktopGrowthSource(),
       },
     };
   }
@@ -72,7 +66,7 @@ export class ExternalLinkOpener {
     link: string,
     getContext = (): ResolutionContext => this.getResolutionContext(),
   ): Promise<void> {
-    const growth = this.#growth;
+    const { growth } = this.#deps;
     let context = getContext();
     const source = context.nuvikWork?.growthSource;
     if (growth && source && this.#acceptsGrowth(link, context, growth)) {

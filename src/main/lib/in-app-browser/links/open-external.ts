@@ -2,6 +2,7 @@ import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { resolveWebsiteDomain } from '#main/lib/config/endpoints/domains.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
+import { desktopGrowth } from '#main/lib/observability/usage/desktop-growth.ts';
 import { PUBLIC_WEBSITE_URL } from '#shared/profile/product-links.ts';
 import { ExternalLinkOpener } from './external-link-opener.ts';
 
@@ -16,5 +17,6 @@ export function getExternalLinkOpener(): ExternalLinkOpener {
       return custom && { raw: custom.raw, website: resolveWebsiteDomain() };
     },
     openExternal: (url) => getShell().app.openExternal(url),
+    growth: desktopGrowth,
   }));
 }

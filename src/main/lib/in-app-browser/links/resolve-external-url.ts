@@ -1,4 +1,4 @@
-import type { GrowthSource } from '#main/auth/sign-in/growth-state.ts';
+import type { GrowthSource } from '#main/lib/observability/usage/growth-source.ts';
 
 /** The user and organisation that links to the public website name. */
 export interface SourceIdentity {

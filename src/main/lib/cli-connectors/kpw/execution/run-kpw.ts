@@ -1,4 +1,8 @@
 import { mkdir } from 'node:fs/promises';
+import {
+  type ClientSecurityContext,
+  collectClientSecurityContext,
+} from '#main/auth/device-token/client-security-context.ts';
 import { buildEngineProcessEnv } from '#main/lib/agent-engines/environment/runtime-environment.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
@@ -49,19 +53,12 @@ export async function buildKpwEnv(
   return {
     ...Object.fromEntries(others),
     ...buildKpwRuntimeEnv(),
-    ...buildKpwAgentMetadataEnv(),
+    ...buildKpwAgentMetadataEnv(await collectClientSecurityContext()),
     ...operation.env,
   };
 }
 
 const KPW_AGENT_EXT_MAX_BYTES = 8 * 1024;
-
-/** What the service may know about the device that calls it. Each value is empty if this build cannot tell. */
-interface ClientSecurityContext {
-  zuvoToken?: string;
-  miniYoxa?: string;
-  userAgent?: string;
-}
 
 /** Returns the variable with which the tool tells its service about the device. */
 export function buildKpwAgentMetadataEnv({
