@@ -74,13 +74,13 @@ export const appProcedures = router({
   checkDmgMount: publicProcedure.query(checkDmgMount),
   trackPageEvent: publicProcedure
     .input(pageEventSchema)
-    .mutation(({ input }) => trackingService.track(input)),
+    .mutation(({ input }) => trackingService.track({ ...input, tracking_kind: 'ui' })),
   trackMarketEvent: publicProcedure
     .input(marketEventSchema)
-    .mutation(({ input }) => trackingService.track(input)),
+    .mutation(({ input }) => trackingService.track({ ...input, tracking_kind: 'ui' })),
   trackChannelEvent: publicProcedure
     .input(imChannelScreenEventSchema)
-    .mutation(({ input }) => trackingService.track(input)),
+    .mutation(({ input }) => trackingService.track({ ...input, tracking_kind: 'ui' })),
   listUsedPackages: publicProcedure.query(() => listUsedPackages()),
 
   /** Emits the names of the running services, and again after each change. */

@@ -13,11 +13,13 @@ import {
   getSkillSuggestionsBySubChat,
   updateSuggestionStatus,
 } from '#main/lib/memory/review-sink/skill-suggestions.ts';
+import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { errorMessage, hasErrorCode } from '#shared/errors.ts';
 import {
   awarenessSettingsPatchSchema,
   suggestionStatusSchema,
 } from '#shared/memory/awareness-records.ts';
+import { AWARENESS_EVENTS } from '#shared/tracking-events/tools.ts';
 import { identityProcedure } from './trpc.ts';
 
 const id = z.string().min(1);
@@ -33,9 +35,16 @@ const suggestionProcedure = identityProcedure.use(async ({ next }) => {
 /** The procedures of the router `awareness` for its settings, reflections and skill suggestions. */
 export const awarenessSuggestionProcedures = {
   getSettings: identityProcedure.query(readAwarenessSettingsSnapshot),
-  updateSettings: identityProcedure
-    .input(awarenessSettingsPatchSchema)
-    .mutation(({ input }) => updateAwarenessSettings(input)),
+  updateSettings: identityProcedure.input(awarenessSettingsPatchSchema).mutation(({ input }) => {
+    const { awarenessEnabled: previous } = readAwarenessSettingsSnapshot();
+    const settings = updateAwarenessSettings(input);
+    const { awarenessEnabled: enabled } = settings;
+    if (enabled !== previous) {
+      const event_type = AWARENESS_EVENTS.MODE_TOGGLED;
+      trackingService.track({ event_type, enabled, previous_enabled: previous });
+    }
+    return settings;
+  }),
   runReflection: identityProcedure.mutation(runReflection),
 
   getSkillSuggestions: suggestionProcedure

@@ -1,3 +1,4 @@
+import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { createExtensionPoint, type ExtensionPoint } from '#shared/profile/extension-point.ts';
@@ -89,17 +90,38 @@ const logTransport: TrackingTransport = {
   async shutdown() {},
 };
 
-const transports = new TrackingTransports(
-  createExtensionPoint(
+/** The transports that send events. There are none until somebody has named an address for them. */
+let senders: ExtensionPoint<TrackingTransport> | undefined;
+
+const transports = new TrackingTransports({
+  resolve: () => senders?.resolve() ?? logTransport,
+  get defaultId() {
+    return senders?.defaultId ?? logTransport.id;
+  },
+});
+
+/** Lets the profile choose one of the given transports, until disposed. */
+export function installTrackingTransports(
+  strategies: Readonly<Record<string, TrackingTransport>>,
+  defaultId: string,
+): Dispose {
+  const installed = createExtensionPoint(
     {
       key: 'tracking.transport',
       configPath: 'tracking.policy.transport',
-      strategies: { log: logTransport },
-      defaultId: 'log',
+      strategies,
+      defaultId,
     },
     AppProfile,
-  ),
-);
+  );
+  senders = installed;
+  transports.init(true);
+  return () => {
+    if (senders !== installed) return;
+    senders = undefined;
+    transports.init(true);
+  };
+}
 
 export const initTrackingTransport = (force?: boolean): void => void transports.init(force);
 export const getActiveTrackingTransport = (): TrackingTransport => transports.active;
