@@ -16,6 +16,7 @@ import {
 } from './adapters/profile-override.ts';
 import { recommendedPromptsClientConfigAdapter } from './adapters/recommended-prompts.ts';
 import { sensitiveWordsClientConfigAdapter } from './adapters/sensitive-words.ts';
+import { standardAuditModule } from './adapters/standard-audit.ts';
 import { enterpriseWebPublishingModule } from './adapters/web-publishing.ts';
 import { webSignOn } from './adapters/web-sign-on.ts';
 import { ClientConfigService } from './client-config-service.ts';
@@ -59,5 +60,6 @@ export function createAdapterRegistry(
   registry.registerModule(createStandardSecurityPolicyModule(overrides));
   registry.registerModule(industryAccessModule);
   registry.registerModule(availableEditionsModule);
+  registry.registerModule(standardAuditModule);
   return registry;
 }

@@ -6,6 +6,7 @@ export const STANDARD_AUDIT_SOURCE_ID = 'standard-audit';
 export const SECURITY_POLICY_MODULE_KEY = 'security-policy';
 export const ENTERPRISE_IM_CHANNEL_MODULE_KEY = 'im-channel';
 export const WEB_PUBLISHING_MODULE_KEY = 'web-publishing';
+export const STANDARD_AUDIT_MODULE_KEY = 'standard-audit';
 
 /** The modules of the primary source's document. */
 export const CLIENT_CONFIG_MODULES = [
