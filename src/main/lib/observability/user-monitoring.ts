@@ -1,8 +1,9 @@
+import type { Dispose } from '#shared/async/disposable.ts';
 import type { RenderCrash } from '#shared/desktop-api/system-requests.ts';
 
 /** The service that collects what real users experience. */
 export interface UserMonitoring {
-  captureReactCrash: (crash: RenderCrash) => void | Promise<void>;
+  captureRenderCrash: (crash: RenderCrash) => void | Promise<void>;
   sendCustomBusinessEvent: (
     name: string,
     properties: Record<string, unknown>,
@@ -11,12 +12,17 @@ export interface UserMonitoring {
 }
 
 /** Without a monitoring service nothing leaves the computer. Pages write their failures to the log themselves. */
-let monitoring: UserMonitoring = { captureReactCrash() {}, sendCustomBusinessEvent() {} };
+const noMonitoring: UserMonitoring = { captureRenderCrash() {}, sendCustomBusinessEvent() {} };
+let monitoring = noMonitoring;
 
 export function getUserMonitoring(): UserMonitoring {
   return monitoring;
 }
 
-export function installUserMonitoring(service: UserMonitoring): void {
+/** Reports to the service until disposed. */
+export function installUserMonitoring(service: UserMonitoring): Dispose {
   monitoring = service;
+  return () => {
+    if (monitoring === service) monitoring = noMonitoring;
+  };
 }

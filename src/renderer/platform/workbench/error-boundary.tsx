@@ -1,12 +1,15 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { errorMessage } from '#shared/errors.ts';
 import { ErrorState } from '../design/states.tsx';
+import { reportRenderCrash } from '../desktop/render-crash.ts';
 import { createPageLogger } from '../logging/page-logger.ts';
 
 const log = createPageLogger('ErrorBoundary');
 
 interface Props {
   children: ReactNode;
+  /** Names the part of the screen in crash reports. */
+  name?: string;
   /** Identifies what the children show. When it changes, the error is cleared. */
   subject?: unknown;
   /** Renders a replacement for the default error message. `retry` renders the children again. */
@@ -23,6 +26,7 @@ export class ErrorBoundary extends Component<Props, { failure?: { error: unknown
 
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo): void {
     log.error('A part of the page failed', { error: errorMessage(error), componentStack });
+    reportRenderCrash(error, { boundaryName: this.props.name ?? 'page', componentStack });
   }
 
   override componentDidUpdate({ subject }: Props): void {

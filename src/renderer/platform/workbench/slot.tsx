@@ -7,7 +7,7 @@ export function Slot<Name extends SlotName>({ name, ...props }: { name: Name } &
   return contributionRegistry.slot(name).map(({ id, component }) => {
     const Component = component as ComponentType<object>;
     return (
-      <ErrorBoundary key={id}>
+      <ErrorBoundary key={id} name={id}>
         <Suspense>
           <Component {...props} />
         </Suspense>
