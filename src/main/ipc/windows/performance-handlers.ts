@@ -4,6 +4,10 @@ import { getShell } from '#main/lib/desktop/shell.ts';
 import { DesktopPerformanceMonitor } from '#main/lib/desktop/window-services/performance.ts';
 import type { Windows } from '#platform/shell/api.ts';
 import { DESKTOP_PERFORMANCE_IPC } from '#shared/desktop-api/channels.ts';
+import {
+  getDesktopPerformanceWorker,
+  onDesktopPerformanceWorkerStarted,
+} from '#main/lib/observability/usage/performance/current-worker.ts';
 import { desktopPerformanceReportSchema } from '#shared/desktop-api/window-services.ts';
 
 interface Deps {
@@ -20,6 +24,12 @@ export function registerDesktopPerformanceHandlers(deps: Deps = createDeps()): v
     const context = monitor.getContext(page.id);
     if (context !== undefined && isCurrent) page.send(DESKTOP_PERFORMANCE_IPC.context, context);
   });
+  // The windows that are open have asked in vain.
+  onDesktopPerformanceWorkerStarted(() => {
+    for (const { page } of monitor.windows) {
+      page.send(DESKTOP_PERFORMANCE_IPC.context, monitor.getContext(page.id));
+    }
+  });
   ipc.on(
     DESKTOP_PERFORMANCE_IPC.report,
     z.tuple([desktopPerformanceReportSchema]),
@@ -28,7 +38,6 @@ export function registerDesktopPerformanceHandlers(deps: Deps = createDeps()): v
 }
 
 function createDeps(): Deps {
-  // Nothing collects the figures until the metrics worker exists.
-  const monitor = new DesktopPerformanceMonitor({ getWorker: () => undefined });
+  const monitor = new DesktopPerformanceMonitor({ getWorker: getDesktopPerformanceWorker });
   return { ipc: desktopApiIpc, windows: getShell().windows, monitor };
 }

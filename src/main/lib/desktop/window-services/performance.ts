@@ -1,12 +1,11 @@
 import path from 'node:path';
+import { isMetricsEndpoint } from '#main/lib/observability/usage/performance/export-config.ts';
+import type { PerformanceMessage } from '#main/lib/observability/usage/performance/run-indicators.ts';
 import type { ShellWindow } from '#platform/shell/api.ts';
 import { desktopPerformanceReportSchema } from '#shared/desktop-api/window-services.ts';
 
 const maxWindows = 16;
 const shortestInterval = 1000;
-
-/** What the worker that condenses the reports is told. */
-type PerformanceMessage = { kind: 'ready' } | { kind: 'interaction'; durationMs: number };
 
 interface Deps {
   /** Returns undefined while nothing collects the figures. */
@@ -66,9 +65,14 @@ export class DesktopPerformanceMonitor {
     window.onClosed(() => this.#records.delete(page.id));
   }
 
-  /** Returns the number with which the page's current document marks its reports. */
+  /** Returns the number with which the page's current document marks its reports, if anybody collects them. */
   getContext(pageId: number): number | undefined {
-    return this.#records.get(pageId)?.probeGeneration;
+    return this.#deps.getWorker() && this.#records.get(pageId)?.probeGeneration;
+  }
+
+  /** Returns the windows whose pages may report. */
+  get windows(): ShellWindow[] {
+    return Array.from(this.#records.values(), ({ window }) => window);
   }
 
   receiveDesktopPerformanceReport(pageId: number, value: unknown): void {
@@ -99,7 +103,7 @@ interface MetricsTarget {
   tenant?: string;
 }
 
-export interface MetricsDestination {
+interface MetricsDestination {
   endpoint: string;
   tenant: string;
   tokenFile?: string;
@@ -113,12 +117,9 @@ export function readDestination(
   const endpoint = override.endpoint ?? builtIn.endpoint;
   const tenant = override.tenant ?? builtIn.tenant;
   const { tokenFile } = override;
-  if (!endpoint || !tenant || !/^[\w-]{1,64}$/.test(tenant) || !URL.canParse(endpoint))
-    return undefined;
-  const url = new URL(endpoint);
-  const isPlain = !url.username && !url.password && !url.search && !url.hash;
-  if (url.protocol !== 'https:' || url.pathname !== '/v1/metrics' || !isPlain) return undefined;
+  if (!endpoint || !tenant || !/^[\w-]{1,64}$/.test(tenant)) return undefined;
+  if (!isMetricsEndpoint(endpoint)) return undefined;
   // The token must not go to an address that its owner has not chosen.
   if (tokenFile && !(override.endpoint && path.isAbsolute(tokenFile))) return undefined;
-  return { endpoint: url.href, tenant, tokenFile };
+  return { endpoint: new URL(endpoint).href, tenant, tokenFile };
 }
