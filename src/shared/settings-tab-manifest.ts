@@ -125,6 +125,7 @@ export const settingsPageIds: readonly string[] = [
   'recordings',
   'screen-capture',
   'usage',
+  'usage-data',
 ];
 
 export interface SettingsSectionInfo {

@@ -18,4 +18,6 @@ export * as workbenches from '#shared/workbenches/texts.ts';
 export * as standardWebTools from '#shared/standard-web/tool-texts.ts';
 export * as businessPages from '#shared/standard-web/texts.ts';
 export * as partners from '#shared/partners/texts.ts';
+export * as diagnostics from '#shared/diagnostics/texts.ts';
+export * as usageReports from '#shared/diagnostics/usage-report-texts.ts';
 export * as voice from '#shared/voice/texts.ts';

@@ -1,0 +1,66 @@
+import { isDeepStrictEqual } from 'node:util';
+import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
+import { getSetting, onSettingChanged } from '#main/lib/data/settings/settings.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import type { ReportDestination } from '#main/lib/observability/usage/report-pipe.ts';
+import { type AsyncDispose, disposeAll } from '#shared/async/disposable.ts';
+import type { UsageReportState } from '#shared/diagnostics/usage-reports.ts';
+import { errorMessage } from '#shared/errors.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import type { UsageReportConnection } from './connect.ts';
+import { readPresetAddress, readReportDestination, usageReportSetting } from './settings.ts';
+
+const log = createCategoryLogger('UsageReports');
+
+let connection: UsageReportConnection | undefined;
+
+/** Reports while the switch is on and an address is named. Until then, none of what that needs is loaded. */
+export function startUsageReports(): AsyncDispose {
+  let connected: ReportDestination | undefined;
+  let changing = Promise.resolve();
+  const apply = async (destination = readReportDestination()): Promise<void> => {
+    if (isDeepStrictEqual(destination, connected)) return;
+    connected = destination;
+    // The connection would send what waits before it ends.
+    if (!getSetting(usageReportSetting).isOn) connection?.discard();
+    await connection?.dispose();
+    connection = undefined;
+    if (!destination) return;
+    const { connectUsageReports } = await import('./connect.ts');
+    connection = connectUsageReports(destination);
+  };
+  const update = (): void => {
+    changing = changing
+      .then(() => apply())
+      .catch((error: unknown) => {
+        connected = undefined;
+        log.error('Failed to connect the usage reports', { error: errorMessage(error) });
+      });
+  };
+  update();
+  const stops = [
+    onSettingChanged((key) => {
+      if (key === usageReportSetting.key) update();
+    }),
+    AppProfile.onRuntimeChange(update),
+    getServiceEndpoints().onSessionOriginChange(update),
+  ];
+  return async () => {
+    disposeAll(stops);
+    await changing;
+    await connection?.dispose();
+    connection = undefined;
+  };
+}
+
+export function readUsageReportState(): UsageReportState {
+  const { isOn, address } = getSetting(usageReportSetting);
+  const preset = readPresetAddress();
+  return {
+    isOn,
+    address,
+    ...(preset && { presetHost: new URL(preset).host }),
+    ...connection?.status,
+    audit: connection?.audit ?? { user_log: false, agent_log: false },
+  };
+}
