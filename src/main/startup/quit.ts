@@ -45,7 +45,10 @@ export function createQuitSequence(log: CategoryLogger): QuitSequence {
       await flushLogs();
       process.exit(0);
     },
-    onQuittingChanged: notifyWindowCloseReasonChanged,
+    onQuittingChanged(isQuitting) {
+      notifyWindowCloseReasonChanged(isQuitting);
+      recordQuitting(isQuitting).catch(() => {});
+    },
     log,
   });
   const closePolicy = new ClosePolicy({
@@ -119,4 +122,10 @@ async function stopBackgroundTasks(): Promise<void> {
 /** Tells the pages why their windows close from now on. */
 function notifyWindowCloseReasonChanged(isQuitting: boolean): void {
   desktopApiIpc.broadcast(WINDOW_CLOSE_REASON_IPC.changed, isQuitting ? 'quit' : 'window');
+}
+
+/** Lets the next start know that this one did not crash. */
+async function recordQuitting(isQuitting: boolean): Promise<void> {
+  const { getSessionRecord } = await import('#main/lib/diagnostics/health/session-record.ts');
+  getSessionRecord().setQuitting(isQuitting);
 }

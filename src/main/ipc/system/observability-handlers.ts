@@ -36,7 +36,7 @@ export function registerObservabilityHandlers(deps: Deps = createDeps()): void {
       log.warn('Discarded malformed react crash payload');
       return;
     }
-    void deliver(() => monitoring().captureReactCrash(crash), 'Failed to capture react crash');
+    void deliver(() => monitoring().captureRenderCrash(crash), 'Failed to capture react crash');
   });
   ipc.on('observability:rum-send-custom', anything, (_from, value) => {
     const { data: event } = customMonitoringEventSchema.safeParse(value);

@@ -88,7 +88,7 @@ it('passes on well-formed reports and keeps failures from the page', async () =>
   registerObservabilityHandlers({
     ipc,
     monitoring: () => ({
-      captureReactCrash: (report) => void sent.push(report),
+      captureRenderCrash: (report) => void sent.push(report),
       sendCustomBusinessEvent(name, ...rest) {
         if (name === 'broken') throw new Error('offline');
         sent.push([name, ...rest]);

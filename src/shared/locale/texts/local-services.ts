@@ -39,6 +39,15 @@ export const localServicesTexts = {
     en: 'Go back to the application and sign in from there again.',
     zh: '请回到应用，重新发起登录。',
   },
+  'localFeedback.title': { en: 'Your feedback', zh: '您的反馈' },
+  'localFeedback.localOnly': {
+    en: 'Saved on this computer. Nobody else has received it.',
+    zh: '已保存在这台电脑上。没有其他人收到它。',
+  },
+  'localFeedback.forwarded': {
+    en: 'Sent to the address that was set for feedback.',
+    zh: '已发送到所设置的反馈接收地址。',
+  },
 
   'modelServer.noAddress': {
     en: 'NUVIKWORK_MODEL_URL in {file} is no web address.',

@@ -40,7 +40,9 @@ function buildMessageRows(message: ShownMessage): Row[] {
   if (role === 'system') return [];
   const rows: Row[] = buildPartRows(message);
   const sources = parts.filter(isProductSource);
-  if (sources.length > 0) rows.push({ kind: 'products', key: `${id}:products`, parts: sources });
+  if (sources.length > 0) {
+    rows.push({ kind: 'products', key: `${id}:products`, parts: sources, message });
+  }
   // An answer that ended before any output still shows its status, and can be tried again.
   const { taskStatus } = metadata;
   const hasEnd = rows.length > 0 || taskStatus === 'interrupted' || taskStatus === 'cancelled';

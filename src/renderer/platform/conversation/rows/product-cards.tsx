@@ -12,16 +12,27 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
 import { FileMenu } from '#renderer/platform/viewers/file-menu.tsx';
 import { FileThumbnail } from '#renderer/platform/viewers/file-thumbnail.tsx';
+import type { AnswerTarget } from '#renderer/platform/workbench/feedback-targets.ts';
+import { Slot } from '#renderer/platform/workbench/slot.tsx';
 import type { ConversationFile } from '#shared/files/file-records.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
+import type { ShownMessage } from '../conversation/shown-message.ts';
 import { useConversationContext } from '../conversation/use-conversation.ts';
 import { folderName, folderOf } from '../files/task-paths.ts';
 import { listProducts, type Product } from './products.ts';
+import { useFeedbackTarget } from './use-feedback-target.ts';
 
 const shownAtOnce = 12;
 
+interface ProductCardsProps {
+  sources: readonly MessagePart[];
+  /** The answer. */
+  message: ShownMessage;
+}
+
 /** Shows a card for each file or link that an answer produced. */
-export function ProductCards({ sources }: { sources: readonly MessagePart[] }) {
+export function ProductCards({ sources, message }: ProductCardsProps) {
+  const { target, scene } = useFeedbackTarget(message);
   const [isAllShown, setIsAllShown] = useState(false);
   const products = listProducts(sources);
   const shown = isAllShown ? products : products.slice(0, shownAtOnce);
@@ -33,7 +44,7 @@ export function ProductCards({ sources }: { sources: readonly MessagePart[] }) {
       >
         {shown.map((product) => (
           <li key={product.path ?? product.url}>
-            <ProductCard product={product} />
+            <ProductCard product={product} answer={scene === 'RESULT' ? target : undefined} />
           </li>
         ))}
       </ul>
@@ -46,7 +57,13 @@ export function ProductCards({ sources }: { sources: readonly MessagePart[] }) {
   );
 }
 
-function ProductCard({ product }: { product: Product }) {
+interface ProductCardProps {
+  product: Product;
+  /** Set if the user can give feedback on the product. */
+  answer?: AnswerTarget;
+}
+
+function ProductCard({ product, answer }: ProductCardProps) {
   const { name, path, url } = product;
   const { chat, subChat, source, showFile } = useConversationContext();
   const file = path && source.isLocal ? { subChatId: subChat.id, path } : undefined;
@@ -57,7 +74,7 @@ function ProductCard({ product }: { product: Product }) {
     else if (url) void openExternal(url);
   };
   return (
-    <div className="relative rounded-card border border-line bg-raised transition-colors hover:border-line-strong">
+    <div className="group relative rounded-card border border-line bg-raised transition-colors hover:border-line-strong">
       {file && !isGone && <Picture file={file} />}
       <div className="flex h-16 items-center gap-3 pr-2 pl-2">
         <span
@@ -90,6 +107,16 @@ function ProductCard({ product }: { product: Product }) {
             className="absolute inset-0 rounded-card"
             onClick={open}
           />
+        )}
+        {answer && (path ?? url) && (
+          <span className="relative hidden group-focus-within:flex group-hover:flex has-aria-expanded:flex has-aria-pressed:flex">
+            <Slot
+              name="product-actions"
+              answer={answer}
+              artifact={(path ?? url)!}
+              artifactName={name}
+            />
+          </span>
         )}
         {!file && path && source.saveFile && (
           <IconButton

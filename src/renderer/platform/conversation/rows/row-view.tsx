@@ -63,7 +63,7 @@ function drawRow(row: Row): ReactNode {
   }
 }
 
-function drawParts({ kind, parts }: PartsRow): ReactNode {
+function drawParts({ kind, parts, message }: PartsRow): ReactNode {
   switch (kind) {
     case 'steps':
       return (
@@ -84,7 +84,7 @@ function drawParts({ kind, parts }: PartsRow): ReactNode {
     case 'widget':
       return <WidgetCard part={parts[0]!} />;
     case 'products':
-      return <ProductCards sources={parts} />;
+      return <ProductCards sources={parts} message={message!} />;
   }
 }
 

@@ -28,6 +28,8 @@ export interface PartsRow {
   key: string;
   kind: 'steps' | 'refusal' | 'todos' | 'compaction' | 'failure' | 'products' | 'widget';
   parts: readonly MessagePart[];
+  /** The answer that has made the products. */
+  message?: ShownMessage;
 }
 
 /** The progress indicator below a streaming answer. */
