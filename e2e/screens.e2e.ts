@@ -20,7 +20,10 @@ async function expectMenu(name: string, button: string | RegExp): Promise<void> 
 }
 
 const openSettingsPage = (name: string): Promise<void> =>
-  person.page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name }).click();
+  person.page
+    .getByRole('navigation', { name: 'Settings' })
+    .getByRole('button', { name, exact: true })
+    .click();
 
 describe('every screen is accessible', () => {
   beforeAll(async () => {
