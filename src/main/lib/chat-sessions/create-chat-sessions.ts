@@ -267,7 +267,6 @@ function createExecution(
   engines.register('dovri-cli', mainSession);
   const executor = new UnifiedChatExecutor({
     sessions,
-    tracking,
     turns,
     dispatcher,
     inputs: deps.inputs,

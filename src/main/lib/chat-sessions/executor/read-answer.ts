@@ -38,7 +38,7 @@ export async function readAnswer(
       answer.trace.firstEventAt ??= Date.now();
       await waitForChatIdentityScope(turn.identityScope);
       if (output.type === 'usage') {
-        answer.trace.usage = output.usage;
+        turn.usage = output.usage;
       } else if (output.type === 'steer-boundary') {
         const steered = getMessageById(turn.subChatId, output.messageId);
         if (steered) answer.continueAfter(toStreamStartUserMessage(steered));

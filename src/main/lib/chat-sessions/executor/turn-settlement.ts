@@ -1,8 +1,5 @@
 import type { ModelCatalogService } from '#main/lib/agent-engines/models/model-catalog-service.ts';
-import { toUsageTrackingFields } from '#main/lib/observability/tracking-fields.ts';
-import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { CHAT_EVENTS } from '#shared/tracking-events/chat.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
 import { clearApiErrorStreak, recordTurnFailure } from '../recovery/failure-streak.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
@@ -37,25 +34,17 @@ export function refreshModelListForInvalidModelError(
   return true;
 }
 
-/** Logs and tracks the turn's status, model and token usage. It never rejects. */
-export async function reportTurnMetrics(
-  { subChatId, finalStatus, startedAt }: RunningTurn,
-  { log, trace: { usage, modelKey } }: TurnAnswer,
-  { catalog, tracking }: { catalog: TurnCatalog; tracking: Pick<TrackingService, 'track'> },
+/** Logs the turn's status, model and token usage. It never rejects. */
+export async function logTurnMetrics(
+  { finalStatus, startedAt, usage }: RunningTurn,
+  { log, trace: { modelKey } }: TurnAnswer,
+  catalog: TurnCatalog,
 ): Promise<void> {
   const durationMs = Date.now() - startedAt.getTime();
   try {
-    tracking.track({
-      event_type: CHAT_EVENTS.TASK_TERMINAL,
-      sub_chat_id: subChatId,
-      status: finalStatus,
-      duration_ms: durationMs,
-      ...(modelKey && { model_id: modelKey }),
-      ...toUsageTrackingFields(usage),
-    });
     const model = modelKey ? await resolveModelContext(modelKey, catalog, log) : {};
     log.info('Turn finished', { status: finalStatus, durationMs, ...model, usage });
   } catch (error) {
-    log.debug('Failed to report turn metrics', { error: errorMessage(error) });
+    log.debug('Failed to log turn metrics', { error: errorMessage(error) });
   }
 }

@@ -6,7 +6,6 @@ import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups
 import { deleteMessageById } from '#main/lib/data/messages/message-writes.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
-import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { turnServices } from '#main/lib/system/lifecycle/turn-services.ts';
 import { untilAborted } from '#shared/async/abort.ts';
@@ -50,7 +49,7 @@ import type { TurnPrompts } from './turn-prompts.ts';
 import { type Question, storeQuestion, toStreamStartUserMessage } from './turn-question.ts';
 import { requestSessionTitle } from './turn-title.ts';
 import {
-  reportTurnMetrics,
+  logTurnMetrics,
   refreshModelListForInvalidModelError,
   type TurnCatalog,
   updateSessionHealth,
@@ -69,7 +68,6 @@ interface Deps {
   approvals: { rejectPendingApprovalsForUserStop(subChatId: string): unknown };
   mediaStore: Pick<RuntimeMediaAssetStore, 'persist'>;
   catalog: TurnCatalog;
-  tracking: Pick<TrackingService, 'track'>;
   titles: Pick<SessionTitleService, 'nameTask'>;
   apiErrors: ApiErrorOptions;
   windows: Pick<ChatWindowBroadcast, 'broadcastChatMessagesInvalidated' | 'broadcastToAllWindows'>;
@@ -286,7 +284,7 @@ export class UnifiedChatExecutor {
           : refreshContextUsageDetailsInBackground;
         void refresh({ turn, source: engineTurn.contextUsage, log: answer.log });
       }
-      void reportTurnMetrics(turn, answer, this.#deps);
+      void logTurnMetrics(turn, answer, this.#deps.catalog);
     } catch (error) {
       // The user signed out mid-turn. The stored answer is marked as interrupted at the next sign-in.
       answer.log.warn('Failed to finish turn', { error: errorMessage(error) });

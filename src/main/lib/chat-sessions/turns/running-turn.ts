@@ -10,6 +10,7 @@ import type { ModelExecutionRouteV2 } from '#shared/models/session-route.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
 import type { EngineSteering } from './turn-engine.ts';
 import { TurnBrowserTabs } from './turn-browser-tabs.ts';
+import type { TaskMetricsUsage } from './turn-metrics.ts';
 
 export type FinalTaskStatus = Exclude<TaskStatus, 'running'>;
 
@@ -63,6 +64,8 @@ export class RunningTurn {
   route: ModelExecutionRouteV2 | undefined;
   /** The last time that a request to the model was sent again. */
   lastRetry: { nextAttempt: number; maxAttempts: number } | undefined;
+  /** The tokens that the engine has counted. */
+  usage: TaskMetricsUsage | undefined;
   /** The first error of the turn. */
   failure: TurnError | undefined;
   /** The status that was stored with the answer. A later stop does not change it. */

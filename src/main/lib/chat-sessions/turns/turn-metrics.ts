@@ -23,7 +23,6 @@ export interface TurnTrace {
   submittedAt?: number;
   firstEventAt?: number;
   firstOutputAt?: number;
-  usage?: TaskMetricsUsage;
 }
 
 /** Reads the token counts of a result message. A count that is not a finite number is 0. */

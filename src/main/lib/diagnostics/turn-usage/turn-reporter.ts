@@ -1,3 +1,4 @@
+import { toUsageTrackingFields } from '#main/lib/observability/tracking-fields.ts';
 import type { TrackingEvent } from '#main/lib/observability/tracking-transport.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ExtensionPoint } from '#shared/profile/extension-point.ts';
@@ -9,6 +10,7 @@ export interface TurnReport {
   context: Readonly<Record<string, unknown>>;
   status: string;
   durationMs: number;
+  tokens: Parameters<typeof toUsageTrackingFields>[0];
   skills: readonly string[];
   plugins: readonly string[];
   connectors: readonly string[];
@@ -43,12 +45,13 @@ export class TrackingTurnReporter implements AiTurnReporter {
     this.#options = options;
   }
 
-  report({ context, status, durationMs, ...used }: TurnReport): void {
+  report({ context, status, durationMs, tokens, ...used }: TurnReport): void {
     this.#options?.track({
       event_type: CHAT_EVENTS.TASK_TERMINAL,
       ...context,
-      result: status,
+      status,
       duration_ms: durationMs,
+      ...toUsageTrackingFields(tokens),
       skills: used.skills.join(),
       plugins: used.plugins.join(),
       connectors: used.connectors.join(),

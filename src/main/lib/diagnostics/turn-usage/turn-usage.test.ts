@@ -45,7 +45,7 @@ it('reports a turn with its calls and its end, and nothing that was written', as
   await chat.submit('Who is Ms Secret?');
   await chat.idle();
   const turnId = events[0]!.turn_id;
-  expect(events.map(({ event_type, result }) => [event_type, result])).toEqual([
+  expect(events.map(({ event_type, result, status }) => [event_type, result ?? status])).toEqual([
     ['chat_task_start', undefined],
     ['module_resource_used', undefined],
     ['tool_agent_call_start', undefined],
@@ -54,6 +54,7 @@ it('reports a turn with its calls and its end, and nothing that was written', as
     ['chat_task_terminal', 'completed'],
   ]);
   expect(events.every((event) => event.turn_id === turnId)).toBe(true);
+  expect(events.at(-1)).toMatchObject({ input_tokens: expect.any(Number), tool_call_count: 1 });
   expect(events[1]).toMatchObject({ ...kit, usage_type: 'task_context' });
   expect(events[3]).toMatchObject({
     tool_family: 'engine',

@@ -173,6 +173,7 @@ function finish(deps: Deps, turn: RunningTurn, entry: FollowedTurn): void {
     context: fields,
     status: finalStatus,
     durationMs: Date.now() - startedAt.getTime(),
+    tokens: turn.usage,
     skills: names('skill'),
     plugins: [...new Set(classified.flatMap(({ pluginNames }) => pluginNames))],
     connectors: names('connector'),
