@@ -1,4 +1,5 @@
 import { AuthError } from '#main/auth/auth-error.ts';
+import { pickAuthTallyoDiagnostics } from '#main/lib/observability/tracking-fields.ts';
 import { errorCode } from '#shared/errors.ts';
 
 export interface LoginAttemptRecord {
@@ -22,12 +23,14 @@ export function takeLoginTerminalProperties(
   if (!(error instanceof AuthError)) return properties;
   return {
     ...properties,
-    operation: error.operation,
-    http_status: error.status,
-    server_error_code: error.serverErrorCode,
-    network_error_type: error.networkErrorType,
-    server_failure_reason: error.serverFailureReason,
-    last_server_state: error.lastServerState,
-    request_id: error.requestId,
+    ...pickAuthTallyoDiagnostics({
+      operation: error.operation,
+      http_status: error.status,
+      server_error_code: error.serverErrorCode,
+      network_error_type: error.networkErrorType,
+      server_failure_reason: error.serverFailureReason,
+      last_server_state: error.lastServerState,
+      request_id: error.requestId,
+    }),
   };
 }

@@ -3,6 +3,7 @@ import {
   isRecruitmentWorkbenchContext,
 } from '#main/lib/chat-sessions/turns/workbench-submissions.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
+import { pickTerminalFailureTallyoFields } from '#main/lib/observability/tracking-fields.ts';
 import type { TrackingEvent } from '#main/lib/observability/tracking-transport.ts';
 import { MODEL_EXECUTION_HARNESSES } from '#shared/profile/schema/execution-modes.ts';
 import { CHAT_EVENTS, RECRUITMENT_WORKBENCH_EVENTS } from '#shared/tracking-events/chat.ts';
@@ -59,9 +60,11 @@ export function buildChatTaskFailureEvent(input: FailedTask): TrackingEvent {
     result: 'failure',
     error_type: failure.errorType,
     ...buildTaskFailureDiagnostics(failure),
-    ...terminalFailureDiagnosticFields(failure.terminalFailure),
+    ...pickTerminalFailureTallyoFields({
+      ...terminalFailureDiagnosticFields(failure.terminalFailure),
+      ...(missingFields.length > 0 && { error_missing_fields: missingFields.join(',') }),
+    }),
     ...(isKnownHarness && { harness }),
-    ...(missingFields.length > 0 && { error_missing_fields: missingFields.join(',') }),
     ...(retryCount !== undefined && { retry_count: retryCount }),
     ...(isRetryExhausted !== undefined && { retry_exhausted: isRetryExhausted }),
     workspace_mode_id: workspaceModeId,
