@@ -54,6 +54,20 @@ export const startupTasks: StartupTask[] = [
     start: async () => (await import('./feedback/start.ts')).startFeedbackDeliveryRecovery(),
   },
   {
+    name: 'issueReports',
+    phase: 'post-window',
+    wokenBy: 'call: another program of the user reports a problem',
+    async start() {
+      const { desktopControlExtensions } =
+        await import('#main/lib/app-connectors/desktop-control/extensions.ts');
+      const load = async () => (await import('./feedback/issue-reports.ts')).createIssueReporter();
+      return desktopControlExtensions.issueReporters.register({
+        submit: async (report) => (await load()).submit(report),
+        read: async (requestId) => (await load()).read(requestId),
+      });
+    },
+  },
+  {
     name: 'usageReports',
     phase: 'post-window',
     wokenBy: 'row: the address of a collector',

@@ -7,6 +7,7 @@ import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { followTestIdentity, runWithTestIdentity } from '#test/identity.ts';
 import type { DiagnosticArchiveOptions } from '../archive/types.ts';
+import { createIssueReporter } from './issue-reports.ts';
 import { FeedbackPackages } from './packages.ts';
 import { createFeedbackComputer } from './test/feedback-computer.ts';
 
@@ -38,7 +39,7 @@ async function openDialog(discard = async (zipPath: string) => rmSync(zipPath, {
     packages.submit(
       feedbackSubmissionSchema.parse({ accountKey: 'alex', description: 'Slow', ...fields }),
     );
-  return { collected, computer, packages, submit, scope };
+  return { collected, computer, packages, service, submit, scope };
 }
 
 it('sends the package that the user has read, and deletes it here', async () => {
@@ -65,6 +66,30 @@ it('has saved the feedback even if the package cannot be deleted', async () => {
   });
   const { packageId } = await packages.create({});
   expect(await submit({ packageId })).toMatchObject({ success: true, state: 'completed' });
+});
+
+it('sends a report of another program once, with its picture and no logs', async () => {
+  const { collected, computer, packages, service } = await openDialog();
+  await runWithTestIdentity(async () => {
+    const { chatId, subChatId: sessionId } = createTestConversation();
+    const reporter = createIssueReporter({
+      packages: () => packages,
+      deliveries: () => service,
+      getAccountKey: () => 'alex',
+    });
+    const image = path.join(computer.directory, 'window.png');
+    writeFileSync(image, Buffer.from(picture.split(',')[1]!, 'base64'));
+    const report = { requestId: 'r-1', description: 'Slow', sessionId, screenshots: [image] };
+    const issue = await reporter.submit(report);
+    expect(issue).toMatchObject({
+      submission: { requestId: 'r-1', sessionId, chatId },
+      delivery: { state: 'completed', url: expect.stringContaining('http') },
+    });
+    expect(await reporter.submit(report)).toEqual(issue);
+    expect(await computer.store.load()).toHaveLength(1);
+    expect(collected).toEqual([]);
+    await expect(reporter.read('r-2')).rejects.toThrow('There is no such report');
+  });
 });
 
 it('takes from a task only the conversation that belongs to it', async () => {

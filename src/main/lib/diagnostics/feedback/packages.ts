@@ -112,9 +112,11 @@ export class FeedbackPackages {
   }
 
   /** Saves the feedback on this computer, and waits a moment for its delivery. */
-  async submit(request: SubmissionRequest): Promise<FeedbackSubmissionResult> {
+  async submit(
+    request: SubmissionRequest,
+    requestId: string = randomUUID(),
+  ): Promise<FeedbackSubmissionResult> {
     const { diagnosticId, packageId } = request;
-    const requestId = randomUUID();
     try {
       await this.#step(diagnosticId, 'submit_rpc', () => this.#enqueue(requestId, request));
     } catch (error) {

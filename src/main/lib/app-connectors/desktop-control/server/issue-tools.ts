@@ -1,4 +1,9 @@
 import * as z from 'zod';
+import {
+  feedbackIdSchema,
+  maxFeedbackDescriptionLength,
+  maxFeedbackScreenshots,
+} from '#shared/diagnostics/feedback.ts';
 import { requireSession } from '../tasks/session-resolution.ts';
 import {
   type IssueDelivery,
@@ -25,8 +30,6 @@ export interface IssueReporter {
   read: (requestId: string) => Promise<Issue>;
 }
 
-const id = z.string().min(1).max(200);
-
 export function createIssueTools(reporter: IssueReporter): ControlTool[] {
   const view = ({ submission, delivery }: Issue) => viewIssue(submission, delivery);
   return [
@@ -34,10 +37,21 @@ export function createIssueTools(reporter: IssueReporter): ControlTool[] {
       name: 'issue_report',
       description: 'Report a problem with the application',
       input: z.strictObject({
-        request_id: id.describe('A new unique id. Repeating it does not send a second report'),
-        description: z.string().trim().min(1).max(20_000),
-        session_id: id.optional().describe('The session in which the problem appeared'),
-        screenshots: z.array(z.string()).max(10).default([]).describe('Absolute paths'),
+        request_id: feedbackIdSchema.describe(
+          'A new unique id. Repeating it does not send a second report',
+        ),
+        description: z.string().trim().min(1).max(maxFeedbackDescriptionLength),
+        session_id: z
+          .string()
+          .min(1)
+          .max(200)
+          .optional()
+          .describe('The session in which the problem appeared'),
+        screenshots: z
+          .array(z.string())
+          .max(maxFeedbackScreenshots)
+          .default([])
+          .describe('Absolute paths'),
       }),
       async run({ request_id: requestId, description, session_id: sessionId, screenshots }) {
         if (sessionId) requireSession(sessionId);
@@ -50,7 +64,7 @@ export function createIssueTools(reporter: IssueReporter): ControlTool[] {
     defineControlTool({
       name: 'issue_status',
       description: 'Read whether a report has been delivered',
-      input: z.strictObject({ issue_id: id }),
+      input: z.strictObject({ issue_id: feedbackIdSchema }),
       isReadOnly: true,
       run: async (input) => view(await reporter.read(input.issue_id)),
     }),

@@ -23,7 +23,7 @@ export interface IssueDelivery {
   updatedAt: string;
 }
 
-const terminalIssueStates: ReadonlySet<string> = new Set(['completed', 'failed', 'discarded']);
+const terminalIssueStates: ReadonlySet<string> = new Set(['completed', 'expired']);
 const screenshotExtensions: ReadonlySet<string> = new Set(['.png', '.jpg', '.gif', '.webp']);
 const maxScreenshotBytes = 10 * 1024 * 1024;
 
