@@ -6,6 +6,7 @@ import { Switch } from '#renderer/platform/design/switch.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { usePageServices } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { SettingsStatusRow } from '#renderer/platform/workbench/settings-pieces.tsx';
 import { SettingsGroup, SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
 import {
   isCollectorAddress,
@@ -51,9 +52,11 @@ export default function UsageDataPage() {
           />
         )}
         {isOn && isNamed && (
-          <SettingsRow title={t('usageReports.status')} text={describeStatus(data)}>
-            {null}
-          </SettingsRow>
+          <SettingsStatusRow
+            label={t('usageReports.status')}
+            value={describeStatus(data)}
+            status={data.failure ? 'error' : undefined}
+          />
         )}
       </SettingsGroup>
       {audited.length > 0 && (
