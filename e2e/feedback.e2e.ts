@@ -64,7 +64,7 @@ it('shows what feedback contains before it is sent, and where it has gone', asyn
 it('takes an opinion of an answer, and shows it again later', async () => {
   await device.control('answers', [{ text: 'Two and two is five.' }]);
   await person.startTask('What is two and two?');
-  await person.sees('Two and two is five.');
+  await person.sees(/^Two and two is five\.$/);
   await person.button('Bad answer').click();
   await person.page.getByRole('textbox', { name: 'What was wrong?' }).fill('It is four');
   await expectScreen('answer-opinion', { isPopup: true });
@@ -81,7 +81,7 @@ it('takes an opinion of an answer, and shows it again later', async () => {
 
   await device.control('answers', [{ text: ['Three and ', 'three'], pause: 100, end: 'hang' }]);
   await person.startTask('What is three and three?');
-  await person.sees('Three and three');
+  await person.sees(/^Three and three$/);
   await person.button('Stop').click();
   await person.button('Say what went wrong').click();
   await person.page.getByRole('textbox', { name: 'What went wrong?' }).fill('It took too long');
