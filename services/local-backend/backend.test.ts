@@ -40,7 +40,7 @@ test('a restart keeps the address, the certificates and the sessions, but no unf
   const first = await startTestBackend({ folder });
   const { accessToken } = first.signIn();
   await first.close();
-  writeFileSync(path.join(folder, 'accounts.json.1.tmp'), '{');
+  writeFileSync(path.join(folder, 'accounts.json.4999999.tmp'), '{');
   const second = await open(folder);
   expect(second.addressMap).toEqual(first.addressMap);
   expect((await readUser(second, accessToken)).status).toBe(200);
@@ -52,7 +52,8 @@ test('unfinished writes are removed only where no agent can write or lead to', a
   const work = path.join(folder, 'tasks/1/work');
   mkdirSync(work, { recursive: true });
   symlinkSync(outside, path.join(folder, 'tasks/1/link'));
-  const file = 'report.2026.tmp';
+  // No process has so high a number.
+  const file = 'report.4999999.tmp';
   for (const place of [outside, work, path.dirname(work), folder])
     writeFileSync(path.join(place, file), '');
   await removeUnfinishedWrites(folder, agentFolders);

@@ -41,7 +41,16 @@ export async function removeUnfinishedWrites(folder: string, foreign: RegExp): P
     const [, writer] = /\.(\d+)\.tmp$/.exec(entry.name) ?? [];
     if (entry.isDirectory()) {
       if (!foreign.test(file)) await removeUnfinishedWrites(file, foreign);
-    } else if (writer && Number(writer) !== process.pid) await rm(file, { force: true });
+    } else if (writer && !isProcessAlive(Number(writer))) await rm(file, { force: true });
+  }
+}
+
+/** Another process that writes to the folder may not have finished yet. */
+function isProcessAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    return errorCode(error) === 'EPERM';
   }
 }
 
