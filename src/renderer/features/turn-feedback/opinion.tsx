@@ -36,8 +36,9 @@ export function Opinion({ subject, scene, artifactName, loadsAtOnce = false }: O
   const element = useRef<HTMLSpanElement>(null);
   const load = useEffectEvent(() => void controller.loadState({ isQuiet: true }));
   useEffect(() => {
-    if (loadsAtOnce) load();
     const place = element.current?.closest(isArtifact ? 'li' : '[data-row]');
+    // The user may have pointed at it before the buttons were there.
+    if (loadsAtOnce || place?.matches(':hover, :focus-within')) load();
     const options = { once: true };
     place?.addEventListener('pointerenter', load, options);
     place?.addEventListener('focusin', load, options);
