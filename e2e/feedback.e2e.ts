@@ -12,6 +12,8 @@ const expectScreen = expectScreenOf(person);
 const readState = (file: string): string =>
   readFileSync(path.join(device.servicesFolder, file), 'utf8');
 
+const readLatestDelivery = async () => (await device.rpc.auth.feedbackDeliveries.query())[0];
+
 it('shows what feedback contains before it is sent, and where it has gone', async () => {
   await person.page.setViewportSize(wide);
   await device.control('account-settings', {
@@ -118,8 +120,9 @@ it('takes an opinion of a single file, and a report of a failed answer', async (
   await person.button('Open picture 1').waitFor();
   await person.button('Send').click();
   await person.sees('Nobody else has received it');
-  const [sent] = await device.rpc.auth.feedbackDeliveries.query();
-  expect(sent).toMatchObject({ description: 'It failed', state: 'completed' });
+  await expect
+    .poll(readLatestDelivery)
+    .toMatchObject({ description: 'It failed', state: 'completed' });
 }, 120_000);
 
 it('helps somebody who cannot sign in', async () => {
@@ -142,6 +145,7 @@ it('helps somebody who cannot sign in', async () => {
   await person.page.getByRole('textbox').fill('I cannot sign in');
   await person.button('Send').click();
   await person.sees('Saved on this computer. Nobody else has received it');
-  const [sent] = await device.rpc.auth.feedbackDeliveries.query();
-  expect(sent).toMatchObject({ description: 'I cannot sign in', state: 'completed' });
+  await expect
+    .poll(readLatestDelivery)
+    .toMatchObject({ description: 'I cannot sign in', state: 'completed' });
 }, 120_000);
