@@ -9,6 +9,7 @@ import { sha256Hex } from '#main/lib/system/digest.ts';
 import { unprivilegedHostStatus } from '#main/lib/host-tools/shell/sandbox-backend.ts';
 import { createTestBackend } from '#main/lib/host-tools/sandbox/test/test-backend.ts';
 import type { RunResult } from '#main/lib/system/run-program.ts';
+import { delay } from '#shared/async/abort.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { type CategoryLogger, silentLogger } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -162,10 +163,11 @@ test('a document of the SDK is an ordinary file that does not change', async () 
   const linked = readAppSdkDocument(path.join(directory, 'link/sdk.d.ts'), 100);
   await expect(linked).rejects.toMatchObject(refused);
 
-  writeFileSync(file, Buffer.alloc(2_000_000));
+  writeFileSync(file, Buffer.alloc(20_000_000));
   let isGrowing = true;
   const grow = async (): Promise<void> => {
-    while (isGrowing) await appendFile(file, '//');
+    // Reading takes longer than each pause, and the look before it does not.
+    for (; isGrowing; await delay(3)) await appendFile(file, '//');
   };
   const growing = grow();
   const read = (): Promise<unknown> =>
