@@ -17,6 +17,8 @@ export interface BuildValues {
   readonly isCustomerProfileBuild: boolean;
   /** The source commit that the package was built from, or empty text. */
   readonly commitId: string;
+  /** The key (PEM) that signs the product's releases. Without one, the application takes no updates. */
+  readonly updatePublicKey: string;
   /** Lets "--user-data-dir=" move the device's data. It is off in release builds. */
   readonly allowsUserDataDirArgument: boolean;
   /** Describes the packages of the collaboration SDK, in a build that has it. */
@@ -54,6 +56,7 @@ export const buildValues: BuildValues = {
   isPackaged: false,
   isCustomerProfileBuild: false,
   commitId: '',
+  updatePublicKey: '',
   allowsUserDataDirArgument: false,
   isPremiumIamPre: false,
   isCronEnabled: true,

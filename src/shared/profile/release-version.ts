@@ -30,6 +30,15 @@ export function isValidUpgradeVersion(value: unknown): value is string {
   return typeof value === 'string' && parseVersion(value) !== undefined;
 }
 
+/** Returns a positive number if the first version is newer. "1.4.2-87" is newer than "1.4.2". */
+export function compareUpgradeVersions(first: string, second: string): number {
+  const [a, b] = [first, second].map((version) => {
+    const parsed = parseVersion(version);
+    return parsed ? [...parsed.core, parsed.buildNumber] : [];
+  }) as [number[], number[]];
+  return a.map((part, index) => part - (b[index] ?? 0)).find((difference) => difference !== 0) ?? 0;
+}
+
 export function getBuildNumberFromUpgradeVersion(version: string): string {
   const parsed = version.includes('-') ? parseVersion(version) : undefined;
   return parsed ? String(parsed.buildNumber) : 'unknown';
