@@ -8,6 +8,7 @@ export default {
     'src/main/lib/network/tls-trust-bootstrap.ts!',
     'src/main/lib/agent-engines/nuvik-code/program/main.ts!',
     'src/main/lib/app-connectors/browser-relay/native-host/host.ts!',
+    'src/main/lib/updates/install/updater/main.ts!',
     'src/main/lib/app-connectors/desktop-control/client/client.ts!',
     'src/platform/app-runtime/{host/app-host,worker/worker,workbench/worker,embedded-app/native-part}.ts!',
     'src/platform/audio/worker/{browser,thread}-worker.ts!',

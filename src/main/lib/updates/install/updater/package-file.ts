@@ -1,0 +1,46 @@
+import { createReadStream } from 'node:fs';
+import { open } from 'node:fs/promises';
+import { brotliDecompressSync, createBrotliDecompress } from 'node:zlib';
+import { readSignedDocument } from '#platform/system/signed-document.ts';
+import { type VersionManifest, versionManifestSchema } from '#shared/updates/release.ts';
+
+// A package starts with the length of its manifest, as a line of text. The signed manifest follows, and then the contents
+// of the files in its order, both compressed with Brotli. A delta has only those contents that the base version lacks,
+// compressed with zstd and the base version's other files as the dictionary.
+
+export interface OpenedPackage {
+  manifest: VersionManifest;
+  /** The signed manifest, which becomes the install record. */
+  record: string;
+  /** The position of the compressed contents. */
+  start: number;
+}
+
+const maxRecordBytes = 16 * 1024 * 1024;
+
+/** Reads the manifest. Throws if its signature is wrong. */
+export async function openPackage(file: string, publicKey: string): Promise<OpenedPackage> {
+  const handle = await open(file, 'r');
+  try {
+    const { buffer: head } = await handle.read(Buffer.alloc(16), 0, 16, 0);
+    const [, digits] = /^(\d+)\n/.exec(head.toString('latin1')) ?? [];
+    const length = Number(digits);
+    if (!digits || length > maxRecordBytes) throw new Error('The package has no valid signature');
+    const position = digits.length + 1;
+    const { buffer: compressed } = await handle.read(Buffer.alloc(length), 0, length, position);
+    const options = { maxOutputLength: maxRecordBytes };
+    const record = brotliDecompressSync(compressed, options).toString();
+    const manifest = versionManifestSchema.parse(readSignedDocument(record, publicKey));
+    return { manifest, record, start: position + length };
+  } finally {
+    await handle.close();
+  }
+}
+
+/** Returns the contents of all files in the order of the manifest. */
+export function readFullContents(file: string, start: number): AsyncIterable<Buffer> {
+  const source = createReadStream(file, { start });
+  const contents = createBrotliDecompress();
+  source.once('error', (error) => contents.destroy(error));
+  return source.pipe(contents);
+}
