@@ -488,6 +488,8 @@ export interface Power {
   readonly onSuspending: Listen;
   /** Fires within seconds after the system wakes. `asleepSince` is in milliseconds since the epoch. */
   readonly onResumed: Listen<{ asleepSince: number }>;
+  /** Fires at the latest a minute after the user has locked the screen, where the system says so. */
+  readonly onLocked: Listen;
 }
 
 export interface Screen {

@@ -27,6 +27,7 @@ import { toReachable } from './native/outside.ts';
 import { PageClipboard, PageNotifications } from './native/page-services.ts';
 import { PageDialogs } from './native/page-dialogs.ts';
 import { PowerWatch } from './native/power-watch.ts';
+import { LockWatch } from './native/lock-watch.ts';
 import { SleepWatch } from './native/sleep-watch.ts';
 import { openKeyringEntry, SecretBox } from './native/secret-box.ts';
 import { createCodec } from './page/codec.ts';
@@ -182,6 +183,7 @@ export function createShell(
         systemBus: new BusConnection({ address: systemBusAddress(environment), log }),
         log,
       }),
+      lock: new LockWatch({ platform, sessionBus, log }),
       log,
     }),
     screens: { all: () => app.screens(), pointer: () => app.pointer() },

@@ -7,6 +7,7 @@ import { startDesktop, type TestDesktop } from '../test/desktop.ts';
 import { createDesktopServices, type DesktopServices } from './desktop-services.ts';
 import { BusConnection } from './dbus/bus-connection.ts';
 import { isKeyringUnlocked } from './dbus/keyring-lock.ts';
+import { LockWatch } from './lock-watch.ts';
 import { SleepWatch } from './sleep-watch.ts';
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
@@ -183,6 +184,30 @@ it('reports sleep as the system announces it, and only once', async () => {
   await eventually(() => events.at(-1)).toBe('resumed true');
   vi.advanceTimersByTime(5000);
   expect(events.filter((event) => event.startsWith('resumed'))).toHaveLength(1);
+});
+
+it('reports that the desktop has locked the screen', async () => {
+  const address = desktop.environment.DBUS_SESSION_BUS_ADDRESS!;
+  const [saver, sessionBus] = [1, 2].map(() => new BusConnection({ address, log })) as [
+    BusConnection,
+    BusConnection,
+  ];
+  onTestFinished(async () => {
+    await Promise.all([saver.close(), sessionBus.close()]);
+  });
+  const bus = (await saver.connect())!;
+  let count = 0;
+  new LockWatch({ platform: 'linux', sessionBus, log }).onLocked(() => (count += 1));
+  const announce = (isActive: boolean): void =>
+    bus.sendSignal('/ScreenSaver', 'org.gnome.ScreenSaver', 'ActiveChanged', 'b', [isActive]);
+  await eventually(() => {
+    if (count === 0) announce(true);
+    return count;
+  }).toBe(1);
+  announce(false);
+  announce(true);
+  await eventually(() => count).toBe(2);
+  expect(count).toBe(2);
 });
 
 it('tells whether the keyring is locked', async () => {

@@ -15,6 +15,7 @@ import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { InstanceLock, type Launch } from './instance-lock.ts';
 import { showInFolder, toReachable } from './outside.ts';
+import { LockWatch } from './lock-watch.ts';
 import { PowerWatch } from './power-watch.ts';
 import { type KeyringEntry, SecretBox } from './secret-box.ts';
 import { SleepWatch } from './sleep-watch.ts';
@@ -122,7 +123,13 @@ describe('stored secrets', () => {
 
 describe('power', () => {
   const watchPower = (platform: NodeJS.Platform = 'linux'): PowerWatch =>
-    new PowerWatch({ platform, id: 'test', sleep: new SleepWatch({ log }), log });
+    new PowerWatch({
+      platform,
+      id: 'test',
+      sleep: new SleepWatch({ log }),
+      lock: new LockWatch({ platform, sessionBus: { connect: async () => undefined }, log }),
+      log,
+    });
 
   it('keeps the system awake for as long as it is asked to', async () => {
     const ended = path.join(temporaryDirectory(), 'ended');
@@ -154,6 +161,29 @@ describe('power', () => {
     vi.advanceTimersByTime(5000);
     expect(resumed.mock.calls).toEqual([[{ asleepSince }]]);
     vi.useRealTimers();
+  });
+
+  it.each([
+    ['darwin', '"CGSSessionScreenIsLocked"=Yes', '"IOConsoleUsers" = ()'],
+    ['win32', 'True\r\n', 'False\r\n'],
+  ])('notices on %s that the user has locked the screen', async (platform, locked, unlocked) => {
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const answers = [unlocked, locked, locked, unlocked, locked];
+    const runProgram = vi.fn<() => Promise<string>>(async () => answers.shift() ?? '');
+    const sessionBus = { connect: async () => undefined };
+    const onLocked = vi.fn<() => void>();
+    const stop = new LockWatch({ platform, sessionBus, runProgram, log }).onLocked(onLocked);
+    const counts: number[] = [];
+    while (answers.length > 0) {
+      vi.advanceTimersByTime(60_000);
+      await new Promise(setImmediate);
+      counts.push(onLocked.mock.calls.length);
+    }
+    expect(counts).toEqual([0, 1, 1, 1, 2]);
+    stop();
+    vi.advanceTimersByTime(60_000);
+    expect(runProgram).toHaveBeenCalledTimes(5);
   });
 });
 

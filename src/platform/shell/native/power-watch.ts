@@ -5,12 +5,14 @@ import { resolvePowerShellExecutable } from '#platform/system/powershell.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { Power } from '../api.ts';
+import type { LockWatch } from './lock-watch.ts';
 import type { SleepWatch } from './sleep-watch.ts';
 
 interface Deps {
   platform: NodeJS.Platform;
   id: string;
   sleep: SleepWatch;
+  lock: LockWatch;
   log: CategoryLogger;
 }
 
@@ -28,11 +30,13 @@ export class PowerWatch implements Power {
   readonly #deps: Deps;
   readonly onSuspending: Power['onSuspending'];
   readonly onResumed: Power['onResumed'];
+  readonly onLocked: Power['onLocked'];
 
   constructor(deps: Deps) {
     this.#deps = deps;
     this.onSuspending = deps.sleep.onSuspending;
     this.onResumed = deps.sleep.onResumed;
+    this.onLocked = deps.lock.onLocked;
   }
 
   async keepAwake(reason: string): Promise<Dispose | null> {
