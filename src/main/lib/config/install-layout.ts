@@ -3,12 +3,12 @@ import path from 'node:path';
 import { isRecord } from '#shared/json.ts';
 import { isValidUpgradeVersion } from '#shared/profile/release-version.ts';
 
-// On Windows, the install root holds the launcher and the updater. Each release is in a directory below it
-// that is named after its version.
+// The install root holds the launcher and `updater.cfg`. Each release is in a directory below it that is named after its
+// version.
 
 export const WINDOWS_LANCHER_FILENAME = 'Launcher.exe';
 const WINDOWS_UPDATER_FILENAME = 'Updater.exe';
-const WINDOWS_INSTALL_ROOT_MARKERS = [
+const INSTALL_ROOT_MARKERS = [
   WINDOWS_LANCHER_FILENAME,
   WINDOWS_UPDATER_FILENAME,
   'updater.cfg',
@@ -25,9 +25,16 @@ export interface Installation {
 }
 
 /** Returns the install root, or the executable's directory where there is no separate root. */
-export function getWindowsInstallRootDir(installation: Installation): string {
+export function getInstallRootDir(installation: Installation): string {
   const directory = path.dirname(installation.executable);
   return isInVersionDirectory(installation) ? path.dirname(directory) : directory;
+}
+
+/** Returns the install root on Windows, and the executable's directory elsewhere. */
+export function getWindowsInstallRootDir(installation: Installation): string {
+  return installation.platform === 'win32'
+    ? getInstallRootDir(installation)
+    : path.dirname(installation.executable);
 }
 
 /** Returns the program that starts the newest release, if this installation has one. */
@@ -41,13 +48,26 @@ export function getWindowsLauncher(installation: Installation): string | undefin
 export function getUpdaterProgram(installation: Installation): string | undefined {
   const program =
     installation.platform === 'win32'
-      ? path.join(getWindowsInstallRootDir(installation), WINDOWS_UPDATER_FILENAME)
+      ? path.join(getInstallRootDir(installation), WINDOWS_UPDATER_FILENAME)
       : path.join(path.dirname(installation.executable), 'Updater');
   return existsSync(program) ? program : undefined;
 }
 
+/**
+ * Returns the command that starts the application together with its local services. In a packaged copy, it stays valid
+ * after updates.
+ */
+export function getStartCommand(installation: Installation): [string, ...string[]] {
+  const { platform, executable, appPath } = installation;
+  const name = platform === 'win32' ? WINDOWS_LANCHER_FILENAME : 'nuvikwork';
+  const launcher = path.join(getInstallRootDir(installation), name);
+  if (isInVersionDirectory(installation) && existsSync(launcher)) return [launcher];
+  return [executable, path.join(appPath, 'scripts/run.mjs')];
+}
+
 /** Returns the version that names the executable's directory, if it is one. */
 export function readWindowsRunningVersion(installation: Installation): string | undefined {
+  if (installation.platform !== 'win32') return undefined;
   const name = path.basename(path.dirname(installation.executable));
   return isInVersionDirectory(installation) && isValidUpgradeVersion(name) ? name : undefined;
 }
@@ -66,11 +86,7 @@ export function readPackagedUpgradeVersion(installation: Installation): string |
   }
 }
 
-function isInVersionDirectory({ isPackaged, platform, executable }: Installation): boolean {
+function isInVersionDirectory({ isPackaged, executable }: Installation): boolean {
   const parent = path.dirname(path.dirname(executable));
-  return isPackaged && platform === 'win32' && isWindowsInstallRoot(parent);
-}
-
-function isWindowsInstallRoot(directory: string): boolean {
-  return WINDOWS_INSTALL_ROOT_MARKERS.some((name) => existsSync(path.join(directory, name)));
+  return isPackaged && INSTALL_ROOT_MARKERS.some((name) => existsSync(path.join(parent, name)));
 }
