@@ -31,7 +31,12 @@ export interface Backend {
 const origins = [serviceOrigins, premiumOrigins, ...Object.values(nonProductionOrigins)];
 const hosts = origins
   .flatMap((group): string[] => Object.values(group))
-  .concat(featureOrigins.appUpdates, featureOrigins.contentNetwork, featureOrigins.mcp)
+  .concat(
+    featureOrigins.appUpdates,
+    featureOrigins.contentNetwork,
+    featureOrigins.mcp,
+    featureOrigins.upgrade,
+  )
   .map((origin) => new URL(origin).host);
 
 /** The agents of background tasks can change these, and put links there. */

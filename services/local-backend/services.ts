@@ -63,6 +63,7 @@ import { BackgroundTaskService } from './task-runner/background-task-service.ts'
 import { SpeechService } from './speech/speech-service.ts';
 import { VoiceTasks } from './speech/voice-tasks.ts';
 import { createTextRoutes } from './texts/text-service.ts';
+import { UpdateService } from './updates/update-service.ts';
 import { WorkbenchMarket } from './workbench-market/workbench-market.ts';
 
 export interface ServicesOptions extends ModelSettings, AccountsOptions {
@@ -74,6 +75,8 @@ export interface ServicesOptions extends ModelSettings, AccountsOptions {
   openConnection?: OpenConnection;
   /** Enables the control routes, which require this token, and the request log. */
   controlToken?: string;
+  /** The key (PEM) that signs releases. Defaults to that of the build. */
+  updatePublicKey?: string;
   /** Runs the tasks that go on while the application is closed. Without one, none can start. */
   taskRunner?: TaskRunner;
   /** Answers the instances that want to take this one's place. */
@@ -261,6 +264,7 @@ export function createServices(options: ServicesOptions): Services {
     ...backgroundTasks.routes,
     ...(options.lifetime ? [options.lifetime.route] : []),
     ...createTextRoutes(options),
+    ...new UpdateService({ ...options, accounts }).routes,
     ...models.routes,
   ];
   const { controlToken } = options;
