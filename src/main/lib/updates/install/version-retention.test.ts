@@ -1,0 +1,94 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, it } from 'vitest';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { resolveStagedVersion } from './staged-version.ts';
+import {
+  cleanupBrokenDirs,
+  cleanupStaleInstalling,
+  cleanUpVersions,
+  retryPendingCleanup,
+} from './version-retention.ts';
+
+/** Creates an install root. A broken version lacks one of its files. */
+function createRoot(
+  versions: Record<string, 'ready' | 'broken' | 'unrecorded'>,
+  cfg: object,
+): string {
+  const root = temporaryDirectory();
+  for (const [version, state] of Object.entries(versions)) {
+    mkdirSync(path.join(root, version));
+    const files = [{ path: 'node', size: 0, sha256: '0'.repeat(44) }];
+    const manifest = { version, releaseLine: 'x', platform: 'x', arch: 'x', files };
+    const record = { payload: JSON.stringify(manifest), signature: '' };
+    if (state !== 'unrecorded')
+      writeFileSync(path.join(root, version, 'manifest.json'), JSON.stringify(record));
+    if (state !== 'broken') writeFileSync(path.join(root, version, 'node'), '');
+  }
+  writeFileSync(path.join(root, 'updater.cfg'), JSON.stringify(cfg));
+  return root;
+}
+
+const versionsIn = (root: string): string[] => readdirSync(root).filter((name) => /^\d/.test(name));
+const readCfg = (root: string): unknown =>
+  JSON.parse(readFileSync(path.join(root, 'updater.cfg'), 'utf8'));
+
+it('deletes what is pending, except versions that are in use', async () => {
+  const root = createRoot(
+    { '1.0.0': 'ready', '1.0.1': 'ready' },
+    { pendingCleanup: ['../x', '1.0.0', '1.0.1'], other: 1 },
+  );
+  await retryPendingCleanup(root, ['1.0.1', '']);
+  expect(versionsIn(root)).toEqual(['1.0.1']);
+  expect(readCfg(root)).toMatchObject({ pendingCleanup: [], other: 1 });
+});
+
+it('deletes abandoned installations, except the one that may still run', async () => {
+  const root = createRoot(
+    { '1.0.0': 'unrecorded', '1.0.1': 'unrecorded' },
+    { installingVersions: ['1.0.0', '1.0.1'] },
+  );
+  await cleanupStaleInstalling(root, ['1.0.1']);
+  expect(versionsIn(root)).toEqual(['1.0.1']);
+  expect(readCfg(root)).toMatchObject({ installingVersions: ['1.0.1'] });
+});
+
+it('deletes broken versions, but none that is being installed', async () => {
+  const root = createRoot(
+    { '1.0.0': 'broken', '1.0.1': 'unrecorded', '1.0.2': 'ready', '1.0.3': 'unrecorded' },
+    { installingVersions: ['1.0.3'] },
+  );
+  await cleanupBrokenDirs(root, []);
+  expect(versionsIn(root)).toEqual(['1.0.2', '1.0.3']);
+});
+
+it('keeps only the running, the next and the expected version', async () => {
+  const versions = {
+    '1.0.0': 'ready',
+    '1.0.1': 'ready',
+    '1.0.2': 'ready',
+    '1.0.3': 'broken',
+  } as const;
+  const root = createRoot(versions, { currentVersion: '1.0.2' });
+  await cleanUpVersions(root, ['1.0.1', '1.0.3']);
+  expect(versionsIn(root)).toEqual(['1.0.1', '1.0.2', '1.0.3']);
+  const unknown = createRoot(versions, {});
+  await cleanUpVersions(unknown, []);
+  expect(versionsIn(unknown)).toHaveLength(4);
+  expect(existsSync(path.join(root, '.removed-1.0.0'))).toBe(false);
+});
+
+it.each([
+  ['win32', { currentVersion: '1.0.1' }, '1.0.1'],
+  ['win32', { currentVersion: '1.0.0' }, null],
+  ['win32', { currentVersion: '1.0.2' }, null],
+  ['win32', { currentVersion: '1.0.1', installingVersions: ['1.0.1'] }, null],
+  ['darwin', { currentVersion: '1.0.0', stagedVersion: '1.0.1' }, '1.0.1'],
+  ['darwin', { currentVersion: '1.0.0' }, '1.0.9'],
+  ['linux', { currentVersion: '1.0.1' }, '1.0.1'],
+  ['linux', {}, '1.0.9'],
+])('on %s, %o stages %s', (platform, cfg, staged) => {
+  const installRoot = createRoot({ '1.0.0': 'ready', '1.0.1': 'ready', '1.0.2': 'broken' }, cfg);
+  const options = { installRoot, runningVersion: '1.0.0', readyVersion: '1.0.9', platform };
+  expect(resolveStagedVersion(options)).toBe(staged);
+});
