@@ -1,6 +1,7 @@
 // Runs the built application together with the local services that it needs.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { writeSync } from 'node:fs';
 import path from 'node:path';
 import { createInterface } from 'node:readline';
 import {
@@ -19,6 +20,9 @@ const shareOption = '--share-with=';
 const isShareOption = (argument) => argument.startsWith(shareOption);
 const computer = process.argv.find(isShareOption)?.slice(shareOption.length);
 const other = computer && (await import('./other-computer.mjs')).connectToServicesOf(computer);
+const hasLauncher = 'NUVIKWORK_LAUNCHER' in process.env;
+// Programs that the application starts are no part of the packaged copy.
+delete process.env.NUVIKWORK_LAUNCHER;
 const environment = {
   ...process.env,
   ...mainProcessVariables,
@@ -64,7 +68,16 @@ async function runApplication(args) {
   application.on('message', (message) => (relaunch ??= message.relaunch));
   // Unlike "exit", this event comes only after the last message has been delivered.
   const [code] = await once(application, 'close');
-  return relaunch && !interruptedAt ? runApplication(relaunch.args) : code;
+  if (!relaunch || interruptedAt) return code;
+  if (hasLauncher) restartLauncher(relaunch.args);
+  return runApplication(relaunch.args);
+}
+
+/** Ends this process. The launcher of a packaged copy then starts the current version, which may be a new one. */
+function restartLauncher(args) {
+  const quoted = args.map((argument) => `'${argument.replaceAll("'", "'\\''")}'`);
+  writeSync(3, quoted.join(' '));
+  process.exit(75);
 }
 
 /** Forwards signals. The application quits cleanly on the first one and immediately on the second. */

@@ -2,6 +2,8 @@ export function build(): void;
 /** Returns the path of an installed program. */
 export function findProgram(name: string): string | undefined;
 export function failIfRunning(mapFile?: string): Promise<void>;
+export function howToInstall(programs: readonly string[]): string;
+export function installPrograms(programs: readonly string[]): string[];
 export const mainProcessVariables: Readonly<Record<string, string>>;
 export const nodeOptions: readonly string[];
 export function runAptGet(args: string[], pauseMs?: number): boolean;

@@ -1,0 +1,192 @@
+import { spawnSync } from 'node:child_process';
+import { createHash, type KeyObject, sign } from 'node:crypto';
+import {
+  createReadStream,
+  createWriteStream,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import path from 'node:path';
+import { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { brotliCompressSync, constants, createBrotliCompress } from 'node:zlib';
+import { compareVersions } from '#main/lib/updates/install/updater/delta.ts';
+import { openPackage, readFullContents } from '#main/lib/updates/install/updater/package-file.ts';
+import { INSTALL_RECORD_NAME } from '#main/lib/updates/install/version-directory.ts';
+import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
+import { compareUpgradeVersions } from '#shared/profile/release-version.ts';
+import {
+  type Release,
+  RELEASE_DOCUMENT_NAME,
+  releaseDirectory,
+  type VersionFile,
+  type VersionManifest,
+} from '#shared/updates/release.ts';
+
+export interface Signer {
+  privateKey: KeyObject;
+  publicKey: string;
+}
+
+type ReleasePackage = Release['packages'][number];
+
+/** So many earlier releases get a delta to the new one. */
+const maxDeltas = 5;
+const fullPackage = /^(.+)\.full$/;
+
+/** Lists the files of a version directory, signs the list and stores it there as the install record. */
+export function signVersion(
+  directory: string,
+  target: Omit<VersionManifest, 'files'>,
+  { privateKey }: Signer,
+): { manifest: VersionManifest; record: string } {
+  const files = readdirSync(directory, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry): VersionFile => {
+      const file = path.join(entry.parentPath, entry.name);
+      const name = path.relative(directory, file).replaceAll(path.sep, '/');
+      const { size, mode } = statSync(file);
+      const isExecutable = (mode & 0o100) !== 0;
+      return {
+        path: name,
+        size,
+        sha256: digest(readFileSync(file)),
+        ...(isExecutable && { isExecutable }),
+      };
+    })
+    .filter(({ path: name }) => name !== INSTALL_RECORD_NAME)
+    .toSorted((a, b) => (a.path < b.path ? -1 : 1));
+  const manifest = { ...target, files };
+  const record = signDocument(JSON.stringify(manifest), privateKey);
+  writeFileSync(path.join(directory, INSTALL_RECORD_NAME), record);
+  return { manifest, record };
+}
+
+/**
+ * Writes the packages of an installed version and the release document into the folder of an update source. The
+ * document comes last, so that it never names a package that is not there.
+ */
+export async function publishRelease(
+  source: string,
+  directory: string,
+  { manifest, record }: { manifest: VersionManifest; record: string },
+  signer: Signer,
+  details: Pick<Release, 'notes' | 'isMandatory' | 'silenceDays' | 'isRollback'> = {},
+): Promise<Release> {
+  const { files, ...target } = manifest;
+  const folder = path.join(
+    source,
+    releaseDirectory(target.releaseLine, target.platform, target.arch),
+  );
+  mkdirSync(folder, { recursive: true });
+  const full = path.join(folder, `${target.version}.full`);
+  const contents = Readable.from(
+    (function* () {
+      for (const file of files) yield readFileSync(path.join(directory, file.path));
+    })(),
+  );
+  const size = files.reduce((sum, file) => sum + file.size, 0);
+  const compress = createBrotliCompress({
+    params: {
+      [constants.BROTLI_PARAM_QUALITY]: 6,
+      [constants.BROTLI_PARAM_LGWIN]: constants.BROTLI_MAX_WINDOW_BITS,
+      [constants.BROTLI_PARAM_SIZE_HINT]: size,
+    },
+  });
+  writeFileSync(full, createPackageHead(record));
+  await pipeline(contents, compress, createWriteStream(full, { flags: 'a' }));
+  const packages = [await describe(full, { kind: 'full' })];
+  const earlier = readdirSync(folder)
+    .map((name) => fullPackage.exec(name)?.[1])
+    .filter(
+      (version) => version !== undefined && compareUpgradeVersions(version, target.version) < 0,
+    )
+    .toSorted((a, b) => compareUpgradeVersions(b!, a!))
+    .slice(0, maxDeltas);
+  for (const fromVersion of earlier as string[]) {
+    const file = path.join(folder, `${fromVersion}-to-${target.version}.delta`);
+    const base = path.join(folder, `${fromVersion}.full`);
+    await writeDelta(file, base, { directory, manifest, record }, signer);
+    const delta = await describe(file, { kind: 'delta', fromVersion });
+    // Such a delta would save nothing, and needs more memory.
+    if (delta.size < packages[0]!.size / 2) packages.push(delta);
+  }
+  const release: Release = {
+    ...target,
+    publishedAt: new Date().toISOString(),
+    ...details,
+    packages,
+  };
+  writeFileSync(
+    path.join(folder, RELEASE_DOCUMENT_NAME),
+    signDocument(JSON.stringify(release), signer.privateKey),
+  );
+  return release;
+}
+
+async function writeDelta(
+  target: string,
+  basePackage: string,
+  next: { directory: string; manifest: VersionManifest; record: string },
+  { publicKey }: Signer,
+): Promise<void> {
+  const base = await openPackage(basePackage, publicKey);
+  const { dictionary, changed } = compareVersions(base.manifest, next.manifest);
+  await withTemporaryDirectory('delta-', async (directory) => {
+    const [oldFile, newFile, patch] = ['old', 'new', 'patch'].map((name) =>
+      path.join(directory, name),
+    ) as [string, string, string];
+    const used = new Set(dictionary);
+    const chunks: Buffer[] = [];
+    for await (const chunk of readFullContents(basePackage, base.start)) chunks.push(chunk);
+    const all = Buffer.concat(chunks);
+    let position = 0;
+    const old = base.manifest.files.flatMap((file) => {
+      const content = all.subarray(position, (position += file.size));
+      return used.has(file) ? [content] : [];
+    });
+    writeFileSync(oldFile, Buffer.concat(old));
+    const read = ({ path: file }: VersionFile): Buffer =>
+      readFileSync(path.join(next.directory, file));
+    writeFileSync(newFile, Buffer.concat(changed.map(read)));
+    const dictionaryOption = old.length > 0 ? [`--patch-from=${oldFile}`] : [];
+    const args = ['-q', '-19', '--long=27', ...dictionaryOption, newFile, '-o', patch];
+    const { status, stderr, error } = spawnSync('zstd', args, { encoding: 'utf8' });
+    if (status !== 0)
+      throw new Error(`zstd could not write the delta: ${error?.message ?? stderr}`);
+    writeFileSync(target, Buffer.concat([createPackageHead(next.record), readFileSync(patch)]));
+  });
+}
+
+async function describe(
+  file: string,
+  details: Pick<ReleasePackage, 'kind' | 'fromVersion'>,
+): Promise<ReleasePackage> {
+  const hash = createHash('sha512');
+  for await (const chunk of createReadStream(file)) hash.update(chunk as Buffer);
+  return {
+    ...details,
+    file: path.basename(file),
+    size: statSync(file).size,
+    sha512: hash.digest('hex'),
+  };
+}
+
+/** Returns the text with its signature; see `signedDocumentSchema`. */
+function signDocument(payload: string, privateKey: KeyObject): string {
+  const signature = sign(null, Buffer.from(payload), privateKey).toString('base64');
+  return JSON.stringify({ payload, signature });
+}
+
+/** Returns the manifest as a package starts with it; see `openPackage`. */
+function createPackageHead(record: string): Buffer {
+  const compressed = brotliCompressSync(record);
+  return Buffer.concat([Buffer.from(`${compressed.length}\n`), compressed]);
+}
+
+function digest(content: Buffer): string {
+  return createHash('sha256').update(content).digest('base64');
+}

@@ -1,0 +1,122 @@
+import { spawnSync } from 'node:child_process';
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  realpathSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import path from 'node:path';
+import packageFile from '../../package.json' with { type: 'json' };
+
+const root = path.resolve(import.meta.dirname, '../..');
+const sources = [
+  'src',
+  'services',
+  'resources',
+  'scripts',
+  'package.json',
+  'package-lock.json',
+  'tsconfig.json',
+  'vite.config.ts',
+];
+/** The packages that the build leaves out, because they have binaries or data files or are loaded in parts. */
+const externalPackages = [
+  '@bokuweb/zstd-wasm',
+  '@napi-rs/canvas',
+  '@napi-rs/keyring',
+  '@silurus/ooxml',
+  '@vscode/ripgrep',
+  'better-sqlite3',
+  'mime-types',
+  'pdfjs-dist',
+  'sharp',
+  'undici',
+];
+/** What only the compilation or the debugging of a package needs. */
+const unusedFiles =
+  /\.(map|d\.[cm]?ts|md)$|better-sqlite3\/(deps|src|build\/(?!Release$|Release\/better_sqlite3\.node$))|pdfjs-dist\/(web|image_decoders)\//;
+
+export interface VersionOptions {
+  version: string;
+  /** The key that signs the updates of this copy (PEM). */
+  publicKey: string;
+  commitId: string;
+}
+
+/** Builds the application in a directory of its own, so that a running copy of the sources is not disturbed. */
+export function buildPackaged(directory: string, { publicKey, commitId }: VersionOptions): void {
+  for (const source of sources)
+    cpSync(path.join(root, source), path.join(directory, source), { recursive: true });
+  symlinkSync(realpathSync(path.join(root, 'node_modules')), path.join(directory, 'node_modules'));
+  const values = {
+    ...(JSON.parse(process.env.NUVIKWORK_BUILD_VALUES ?? '{}') as object),
+    isPackaged: true,
+    updatePublicKey: publicKey,
+    commitId,
+  };
+  const { status, stderr } = spawnSync('npm', ['run', '--silent', 'build'], {
+    cwd: directory,
+    env: { ...process.env, NUVIKWORK_BUILD_VALUES: JSON.stringify(values) },
+    stdio: ['ignore', 'ignore', 'pipe'],
+    encoding: 'utf8',
+  });
+  if (status !== 0) throw new Error(`${stderr}\nThe application could not be built.`);
+}
+
+/** Fills a version directory with the built application, its packages and the Node.js that runs this script. */
+export function fillVersionDirectory(
+  built: string,
+  target: string,
+  { version }: VersionOptions,
+): void {
+  mkdirSync(target, { recursive: true });
+  const copy = (from: string, to: string): void =>
+    cpSync(from, path.join(target, to), {
+      recursive: true,
+      dereference: true,
+      filter: (file) => !unusedFiles.test(file.replaceAll(path.sep, '/')),
+    });
+  cpSync(path.join(built, 'resources'), path.join(target, 'resources'), { recursive: true });
+  cpSync(path.join(built, 'dist'), path.join(target, 'dist'), {
+    recursive: true,
+    filter: (file) => !file.endsWith('.map'),
+  });
+  for (const name of ['run.mjs', 'setup.mjs', 'other-computer.mjs'])
+    copy(path.join(root, 'scripts', name), `scripts/${name}`);
+  for (const folder of findPackages(externalPackages)) copy(path.join(root, folder), folder);
+  copy(path.join(root, 'package-lock.json'), 'package-lock.json');
+  const { name, type } = packageFile;
+  const metadata = { name, version: packageFile.version, type, devizovevUpgradeVersion: version };
+  writeFileSync(path.join(target, 'package.json'), JSON.stringify(metadata, null, 2));
+  const isWindows = process.platform === 'win32';
+  copy(realpathSync(process.execPath), isWindows ? 'node.exe' : 'node');
+  copy(path.join(import.meta.dirname, 'updater.sh'), 'updater');
+  chmodSync(path.join(target, 'updater'), 0o755);
+}
+
+/** Returns the folders of the installed packages and of everything they need. */
+function findPackages(names: readonly string[]): string[] {
+  const found = new Set<string>();
+  const add = (name: string, from: string): void => {
+    // A package's own copy of a dependency is copied with it.
+    if (from && existsSync(path.join(root, from, 'node_modules', name))) return;
+    const folder = `node_modules/${name}`;
+    const file = path.join(root, folder, 'package.json');
+    // Optional packages are installed only on the platforms that they are for.
+    if (found.has(folder) || !existsSync(file)) return;
+    found.add(folder);
+    const { dependencies = {}, optionalDependencies = {} } = JSON.parse(
+      readFileSync(file, 'utf8'),
+    ) as {
+      dependencies?: Record<string, string>;
+      optionalDependencies?: Record<string, string>;
+    };
+    for (const each of Object.keys({ ...dependencies, ...optionalDependencies })) add(each, folder);
+  };
+  for (const name of names) add(name, '');
+  return [...found];
+}
