@@ -52,7 +52,7 @@ export class Device {
   readonly userData = path.join(this.home, '.config/ZevudAzevUD');
   /** Collects the programs' standard error output. */
   readonly #complaints = path.join(this.#root, 'complaints.log');
-  readonly servicesFolder = path.join(this.#root, 'services');
+  servicesFolder = path.join(this.#root, 'services');
   /** The file that holds the port through which tests drive the browser. */
   readonly debuggingPortFile = path.join(this.userData, 'shell/browser/DevToolsActivePort');
   /** Set it to false to meet the tour that greets a new user. */
@@ -170,6 +170,15 @@ export class Device {
     return this.#application;
   }
 
+  /** Spawns a packaged copy, which brings its own services. */
+  launchPackaged(launcher: string, variables?: NodeJS.ProcessEnv): ChildProcess {
+    rmSync(this.debuggingPortFile, { force: true });
+    this.servicesFolder = path.join(this.home, '.local/share/nuvikwork-local-services');
+    const env = { ...this.#environment(), ...this.variables, ...variables };
+    this.#application = spawn(launcher, [], { env, cwd: this.home, stdio: 'ignore' });
+    return this.#application;
+  }
+
   /** Lets the application use the services, which starts most of its own. */
   announceServices(): void {
     this.application.send('services-ready');
@@ -238,17 +247,7 @@ export class Device {
   }
 
   #spawn(program: string, args: string[], variables: NodeJS.ProcessEnv = {}): ChildProcess {
-    const env = {
-      PATH: process.env.PATH,
-      CHROMIUM: process.env.CHROMIUM,
-      HOME: this.home,
-      TMPDIR: this.temporary,
-      SHELL_MODE: 'headless',
-      SHELL_TEST: '1',
-      NUVIKWORK_ADDRESS_MAP: this.#services && addressMapFile(this.servicesFolder),
-      NUVIKWORK_BACKEND_CONTROL_TOKEN: controlToken,
-      ...variables,
-    };
+    const env = { ...this.#environment(), ...variables };
     const complaints = openSync(this.#complaints, 'a');
     const hasChannel = program === servicesProgram || this.announcesServices;
     const child = spawn(process.execPath, [...nodeOptions, program, ...args], {
@@ -260,6 +259,19 @@ export class Device {
     // Drain the pipe, because a full one would block the program.
     child.stdout!.resume();
     return child;
+  }
+
+  #environment(): NodeJS.ProcessEnv {
+    return {
+      PATH: process.env.PATH,
+      CHROMIUM: process.env.CHROMIUM,
+      HOME: this.home,
+      TMPDIR: this.temporary,
+      SHELL_MODE: 'headless',
+      SHELL_TEST: '1',
+      NUVIKWORK_ADDRESS_MAP: this.#services && addressMapFile(this.servicesFolder),
+      NUVIKWORK_BACKEND_CONTROL_TOKEN: controlToken,
+    };
   }
 
   async #findPage(): Promise<Page> {

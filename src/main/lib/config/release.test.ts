@@ -5,6 +5,7 @@ import { buildValues, type BuildValues } from '#shared/build-values.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { resolveChannelConstants } from './channel-constants.ts';
 import {
+  getStartCommand,
   getWindowsInstallRootDir,
   type Installation,
   readPackagedUpgradeVersion,
@@ -59,6 +60,18 @@ test('finds the install root and the version of a packaged Windows copy only', (
     expect(getWindowsInstallRootDir(other)).toBe(path.dirname(other.executable));
     expect(readWindowsRunningVersion(other)).toBeUndefined();
   }
+});
+
+test('starts a packaged copy with the launcher, which outlives the version', () => {
+  const { root, installation } = installOnWindows();
+  const script = path.join(installation.appPath, 'scripts/run.mjs');
+  expect(getStartCommand(installation)).toEqual([installation.executable, script]);
+  writeFileSync(path.join(root, 'Launcher.exe'), '');
+  expect(getStartCommand(installation)).toEqual([path.join(root, 'Launcher.exe')]);
+  expect(getStartCommand({ ...installation, isPackaged: false })).toHaveLength(2);
+  writeFileSync(path.join(root, 'nuvikwork'), '');
+  const onLinux = { ...installation, platform: 'linux' };
+  expect(getStartCommand(onLinux)).toEqual([path.join(root, 'nuvikwork')]);
 });
 
 test.each([

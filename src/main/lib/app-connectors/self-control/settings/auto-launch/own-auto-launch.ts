@@ -1,11 +1,10 @@
 import { homedir } from 'node:os';
 import path from 'node:path';
-import { getWindowsLauncher } from '#main/lib/config/install-layout.ts';
+import { getStartCommand, getWindowsLauncher } from '#main/lib/config/install-layout.ts';
 import { getInstallation } from '#main/lib/config/release.ts';
 import { setSetting } from '#main/lib/data/settings/settings.ts';
 import { deepLinks } from '#main/lib/desktop/deep-links/deep-links.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import { AutoLaunch } from './auto-launch.ts';
 import { autoLaunchSetting } from './auto-launch-setting.ts';
@@ -17,15 +16,15 @@ let autoLaunch: AutoLaunch | undefined;
 export function getAutoLaunch(): AutoLaunch {
   const home = homedir();
   const installation = getInstallation();
+  const [execPath, ...startArguments] = getStartCommand(installation);
   autoLaunch ??= new AutoLaunch({
     platform: process.platform,
     isPackaged: installation.isPackaged,
     home,
     configHome: process.env.XDG_CONFIG_HOME || path.join(home, '.config'),
     env: process.env,
-    execPath: process.execPath,
-    // This script also starts the local services.
-    startArguments: [path.join(applicationDirectory(), 'scripts/run.mjs')],
+    execPath,
+    startArguments,
     id: deepLinks.scheme,
     windowsLauncher: () => getWindowsLauncher(installation),
     windowsLoginItems: new WindowsLoginItems({
