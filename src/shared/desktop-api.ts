@@ -43,6 +43,7 @@ import {
   type VoiceWindowEvents,
   type VoiceWindowMessages,
 } from './voice/window-events.ts';
+import type { UpdateEvents, UpdateRequests } from './updates/update-requests.ts';
 
 /** A line that a page writes to the log. */
 export interface PageLogEntry {
@@ -106,6 +107,7 @@ export interface DesktopRequests
     ProfileOverrideRequests,
     SelfControlRequests,
     SystemRequests,
+    UpdateRequests,
     WindowRequests {
   /** Returns null until the service has answered. */
   'feature-announcement:get-disabled': () => boolean | null;
@@ -172,6 +174,7 @@ export interface DesktopEvents
     SelfControlEvents,
     SystemEvents,
     VoiceWindowEvents,
+    UpdateEvents,
     WindowEvents {
   'deeplink:connector-browser': { enable: boolean };
   'devizovev-connector:navigate': NavigationTarget;

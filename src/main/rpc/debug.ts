@@ -7,6 +7,10 @@ import { getDevizovevDir, getChatWorkspacePath } from '#main/lib/data/paths/path
 import { readChatDirectories } from '#main/lib/data/workspaces/chat-directories.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { openDebugProjectDataDir } from '#main/lib/desktop/task-manager/self-diagnosis.ts';
+import {
+  getAutoUpdateSetting,
+  setAutoUpdateSetting,
+} from '#main/lib/updates/service/auto-update-setting.ts';
 import { identityProcedure, publicProcedure, router } from './trpc.ts';
 
 /** Settings for troubleshooting. */
@@ -15,6 +19,10 @@ export const debugProcedures = router({
   setGpuAccelerationEnabled: publicProcedure
     .input(z.object({ enabled: z.boolean() }))
     .mutation(({ input }) => setGpuAccelerationEnabled(input.enabled)),
+  getAutoUpdateEnabled: publicProcedure.query(() => getAutoUpdateSetting()),
+  setAutoUpdateEnabled: publicProcedure
+    .input(z.object({ enabled: z.boolean() }))
+    .mutation(({ input }) => setAutoUpdateSetting(input.enabled)),
   /** Opens the folder in which the engine keeps a chat's data. */
   openProjectDataDir: identityProcedure
     .input(z.object({ chatId: z.string() }))

@@ -95,6 +95,13 @@ const basicTasks: StartupTask[] = [
     start: async () => (await import('#main/lib/desktop/sleep/start.ts')).startSleepServices(),
   },
   {
+    name: 'updates',
+    phase: 'idle',
+    wokenBy: 'time: the next check',
+    after: ['accounts', 'chatSessions'],
+    start: async () => (await import('./updates.ts')).startAppUpdates(),
+  },
+  {
     name: 'guestObservation',
     phase: 'post-window',
     wokenBy: 'event: a site that a window shows',

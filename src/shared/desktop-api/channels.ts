@@ -34,6 +34,7 @@ export const APP_UPDATE_IPC = {
   INSTALL: 'app-update:install',
   DEFER: 'app-update:defer',
   REVEAL_INSTALLER: 'app-update:reveal-installer',
+  GET_POLICY_STATE: 'app-update:get-policy-state',
   GET_SERVICE_STATE: 'app-update:get-service-state',
   DEBUG_FETCH_RELEASE_NOTES: 'app-update:debug-fetch-release-notes',
   DEBUG_SIMULATE_UPDATE: 'app-update:debug-simulate-update',

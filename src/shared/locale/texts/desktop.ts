@@ -106,6 +106,7 @@ export const desktopTexts = {
   'tray.pending': { en: 'Waiting for you', zh: '等待您处理' },
   'tray.recent': { en: 'Recent tasks', zh: '最近任务' },
   'tray.otherDevices': { en: 'On your other devices', zh: '其他设备上的任务' },
+  'tray.update': { en: 'Update to {version}', zh: '更新到 {version}' },
   'tray.quit': { en: 'Quit', zh: '退出' },
   'tray.unread': {
     en: { one: '{name} – {count} new result', other: '{name} – {count} new results' },

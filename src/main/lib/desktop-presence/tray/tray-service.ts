@@ -24,6 +24,12 @@ export interface MetadataTraySource {
   subscribe(listener: () => void): Dispose;
 }
 
+/** A new version of the application. */
+export interface AvailableUpdate {
+  version: string;
+  onClick: () => void;
+}
+
 interface Deps {
   tray: Pick<Tray, 'create'>;
   /** The icon in PNG format. */
@@ -66,6 +72,7 @@ export class TrayService {
   #recentChatsCache: DesktopRecentChat[] | undefined;
   #metadataRefresh: NodeJS.Timeout | undefined;
   #subscriptions: Dispose[] = [];
+  #update: AvailableUpdate | undefined;
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -124,7 +131,14 @@ export class TrayService {
   buildBaseTrayMenu(extra: readonly TrayMenuEntry[] = []): TrayMenuEntry[] {
     const { t, platform, requestAppQuit } = this.#deps;
     const separator = { kind: 'separator' } as const;
+    const update = this.#update;
     return [
+      ...(update
+        ? [
+            { label: t('tray.update', { version: update.version }), onClick: update.onClick },
+            separator,
+          ]
+        : []),
       { label: t('tray.showWindow'), onClick: () => void this.showOrCreateMainWindow() },
       { label: t('tray.newChat'), onClick: () => void this.#openNewChat() },
       separator,
@@ -159,6 +173,13 @@ export class TrayService {
     if (revision !== this.#menuRevision) return;
     this.#tray.update({ menu: this.buildBaseTrayMenu(entries) });
     this.refreshTitle();
+  }
+
+  /** Offers the update in the menu, or no longer. */
+  setUpdateAvailable(update: AvailableUpdate | undefined): void {
+    if (update?.version === this.#update?.version) return;
+    this.#update = update;
+    this.buildMenu();
   }
 
   /** Takes the tasks that wait for the user from a page. */
