@@ -32,6 +32,8 @@ const pageEventSchema = z.object({
   event_type: z.enum(WORKBENCH_EVENTS),
   tab_name: z.string().max(40).optional(),
   permission_count: z.int().optional(),
+  enabled: z.boolean().optional(),
+  result: z.enum(['success', 'failed']).optional(),
 });
 
 async function checkDmgMount(): Promise<DmgMount> {

@@ -48,6 +48,7 @@ import { turnRecordingsContribution } from './turn-recordings/contribution.ts';
 import { voiceContribution } from './voice/contribution.ts';
 import { workbenchesContribution } from './workbenches/contribution.ts';
 import { webSearchContribution } from './web-search/contribution.ts';
+import { updatesContribution } from './updates/contribution.ts';
 import { viewersContribution } from './viewers/contribution.ts';
 import { systemConnectorsContribution } from './system-connectors/contribution.ts';
 import { taskManagerContribution } from './task-manager/contribution.ts';
@@ -100,6 +101,7 @@ const contributions = [
   pagesContribution,
   notificationCenterContribution,
   webSearchContribution,
+  updatesContribution,
   appModesContribution,
   authContribution,
   accountContribution,

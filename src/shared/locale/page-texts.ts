@@ -40,6 +40,7 @@ import { extensionMarketTexts } from './texts/extension-market.ts';
 import { artifactSpaceTexts } from './texts/artifact-space.ts';
 import { systemConnectorsTexts } from './texts/system-connectors.ts';
 import { taskManagerTexts } from './texts/task-manager.ts';
+import { updateTexts } from './texts/updates.ts';
 import { viewerTexts } from './texts/viewers.ts';
 import { workbenchTexts } from './texts/workbench.ts';
 
@@ -89,6 +90,7 @@ export const pageTexts = {
   ...systemConnectorsTexts,
   ...taskManagerTexts,
   ...turnAidTexts,
+  ...updateTexts,
   ...viewerTexts,
   ...workbenchTexts,
 };

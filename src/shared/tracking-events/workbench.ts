@@ -6,4 +6,7 @@ export const WORKBENCH_EVENTS = Object.freeze({
   DMG_MOUNT_DETECTED: 'dmg_mount_detected',
   DMG_MOUNT_BANNER_DISMISSED: 'dmg_mount_banner_dismissed',
   MAC_PERMISSION_GRANTED: 'mac_permission_granted',
+  SETTINGS_AUTO_UPDATE_EXP: 'settings_auto_update_exp',
+  SETTINGS_AUTO_UPDATE_TOGGLE_CLK: 'settings_auto_update_toggle_clk',
+  SETTINGS_AUTO_UPDATE_RESULT: 'settings_auto_update_result',
 } as const);

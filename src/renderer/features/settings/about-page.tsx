@@ -7,6 +7,7 @@ import { usePageServices } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsGroup, SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
 import { getLocalizedDisplayName } from '#shared/profile/product.ts';
+import { GpuAccelerationRow } from './gpu-acceleration-row.tsx';
 import { LicenceDialog } from './licence-dialog.tsx';
 
 export default function AboutPage() {
@@ -36,6 +37,12 @@ export default function AboutPage() {
           <Button onClick={() => setIsLicenceShown(true)}>{t('settings.about.show')}</Button>
         </SettingsRow>
       </SettingsGroup>
+      {/* Only Windows lets the application decide. */}
+      {/^win/i.test(navigator.platform) && (
+        <SettingsGroup>
+          <GpuAccelerationRow />
+        </SettingsGroup>
+      )}
       {isLicenceShown && <LicenceDialog onClose={() => setIsLicenceShown(false)} />}
     </>
   );

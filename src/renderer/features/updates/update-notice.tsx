@@ -1,0 +1,78 @@
+import { useMutation } from '@tanstack/react-query';
+import { useAtom, useAtomValue } from 'jotai';
+import { useState } from 'react';
+import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { Card } from '#renderer/platform/design/card.tsx';
+import { Dialog } from '#renderer/platform/design/dialog.tsx';
+import { Markdown } from '#renderer/platform/design/markdown/markdown.tsx';
+import { t } from '#renderer/platform/locale/t.ts';
+import { getStateUpdate } from '#shared/updates/update-state.ts';
+import { appUpdateStateAtom, updateNoticeStateAtom } from './update-state.ts';
+
+/** Says in the sidebar that a new version is loading or ready. */
+export default function AppUpdateNoticeBar() {
+  const [notice, setNotice] = useAtom(updateNoticeStateAtom);
+  const state = useAtomValue(appUpdateStateAtom);
+  const isMandatory = state ? getStateUpdate(state)?.mandatory : false;
+  const [areNotesShown, setAreNotesShown] = useState(false);
+  const install = useMutation({
+    mutationFn: async () => getDesktopApi().installUpdate?.(),
+    meta: { showsFailure: true },
+  });
+  if (!notice) return null;
+  const { version } = notice;
+  if (notice.status === 'downloading') {
+    const text = t('updates.downloading', { version, percent: Math.floor(notice.progress) });
+    return (
+      <Card className="mb-2 px-3 py-2 text-small">
+        <p>{text}</p>
+        <progress aria-label={text} className="h-1 w-full" max={100} value={notice.progress} />
+      </Card>
+    );
+  }
+  const postpone = (): void => {
+    setNotice(null);
+    void getDesktopApi().deferCurrentUpdate?.();
+  };
+  const { releaseNotes } = notice;
+  return (
+    <Card className="mb-2 px-3 py-2 text-small">
+      <div role="status">
+        <p className="font-medium">{t('updates.ready', { version })}</p>
+        <p className="text-muted">{t('updates.ready.text')}</p>
+      </div>
+      <div className="mt-2 flex flex-wrap gap-1.5">
+        <Button
+          kind="primary"
+          size="small"
+          isBusy={install.isPending}
+          onClick={() => install.mutate()}
+        >
+          {t('updates.restart')}
+        </Button>
+        {!isMandatory && (
+          <Button size="small" onClick={postpone}>
+            {t('updates.later')}
+          </Button>
+        )}
+        {releaseNotes && (
+          <Button kind="quiet" size="small" onClick={() => setAreNotesShown(true)}>
+            {t('updates.notes')}
+          </Button>
+        )}
+      </div>
+      {releaseNotes && (
+        <Dialog
+          isOpen={areNotesShown}
+          onClose={() => setAreNotesShown(false)}
+          title={t('updates.notes.title', { version: releaseNotes.version })}
+        >
+          {releaseNotes.pages.map((page) => (
+            <Markdown key={page} text={page} />
+          ))}
+        </Dialog>
+      )}
+    </Card>
+  );
+}

@@ -1,0 +1,127 @@
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useAtomValue } from 'jotai';
+import { useEffect } from 'react';
+import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { Switch } from '#renderer/platform/design/switch.tsx';
+import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { SettingsGroup, SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
+import { WORKBENCH_EVENTS } from '#shared/tracking-events/workbench.ts';
+import { NO_UPDATE_SOURCE } from '#shared/updates/update-query.ts';
+import { type AppUpdateState, AppUpdateStateType as Type } from '#shared/updates/update-state.ts';
+import { appUpdateStateAtom } from './update-state.ts';
+
+/** Shows what the updater does, and lets the user check, restart, and switch off automatic checks. */
+export default function UpdatesSection() {
+  const state = useAtomValue(appUpdateStateAtom);
+  const act = useMutation({
+    mutationFn: async (run: () => Promise<unknown> | undefined) => run(),
+    meta: { showsFailure: true },
+  });
+  const isBusy = act.isPending || state?.type === Type.CheckingForUpdates;
+  const isReady = state?.type === Type.Ready;
+  const desktop = getDesktopApi();
+  return (
+    <SettingsGroup title={t('updates.title')}>
+      <SettingsRow title={t('updates.title')} text={describe(state)}>
+        {isReady ? (
+          <Button
+            kind="primary"
+            isBusy={isBusy}
+            onClick={() => act.mutate(() => desktop.installUpdate?.())}
+          >
+            {t('updates.restart')}
+          </Button>
+        ) : (
+          <Button
+            disabled={!state || state.type === Type.Disabled}
+            isBusy={isBusy}
+            onClick={() => act.mutate(() => desktop.runMenuStyleUpdateCheck?.())}
+          >
+            {t('updates.check')}
+          </Button>
+        )}
+      </SettingsRow>
+      <AutoUpdateSetting />
+    </SettingsGroup>
+  );
+}
+
+function AutoUpdateSetting() {
+  const { app, debug } = useRpc();
+  const queryClient = useQueryClient();
+  const query = debug.getAutoUpdateEnabled.queryOptions();
+  const { data } = useQuery(query);
+  const track = (event: Parameters<typeof app.trackPageEvent.mutate>[0]): void => {
+    app.trackPageEvent.mutate(event).catch(() => {});
+  };
+  const reportResult = (enabled: boolean, result: 'success' | 'failed'): void =>
+    track({ event_type: WORKBENCH_EVENTS.SETTINGS_AUTO_UPDATE_RESULT, enabled, result });
+  const change = useMutation({
+    ...debug.setAutoUpdateEnabled.mutationOptions(),
+    meta: { showsFailure: true },
+    onMutate: ({ enabled }) =>
+      track({ event_type: WORKBENCH_EVENTS.SETTINGS_AUTO_UPDATE_TOGGLE_CLK, enabled }),
+    onSuccess(setting, { enabled }) {
+      queryClient.setQueryData(query.queryKey, setting);
+      reportResult(enabled, 'success');
+    },
+    onError(error, { enabled }) {
+      reportResult(enabled, 'failed');
+      showErrorToast(error);
+    },
+  });
+  useEffect(() => {
+    const event_type = WORKBENCH_EVENTS.SETTINGS_AUTO_UPDATE_EXP;
+    app.trackPageEvent.mutate({ event_type }).catch(() => {});
+  }, [app]);
+  const title = t('debugAutoUpdate.label');
+  return (
+    <SettingsRow title={title} text={t('debugAutoUpdate.description')}>
+      <Switch
+        label={title}
+        isOn={data?.enabled ?? true}
+        isDisabled={!data || change.isPending}
+        onChange={(enabled) => change.mutate({ enabled })}
+      />
+    </SettingsRow>
+  );
+}
+
+function describe(state: AppUpdateState | undefined): string {
+  switch (state?.type) {
+    case undefined:
+      return t('updates.unknown');
+    case Type.Disabled:
+      return t('updates.notPackaged');
+    case Type.Idle:
+      return t(state.notAvailable || state.explicit ? 'updates.none' : 'updates.unknown');
+    case Type.CheckingForUpdates:
+      return t('updates.checking');
+    case Type.CheckUnavailable:
+      if (state.code === NO_UPDATE_SOURCE) return t('updates.noSource');
+      return t(signInCodes.has(state.code) ? 'updates.signedOut' : 'updates.unavailable');
+    case Type.CheckRejected:
+      return t('updates.rejected');
+    case Type.Error:
+      return t('updates.failed', { reason: state.message });
+    case Type.AvailableForDownload:
+      return t('updates.available', { version: state.update.version });
+    case Type.Downloading: {
+      const { version } = state.update;
+      const { percent = 0, installing } = state.progress ?? {};
+      if (installing) return t('updates.installing', { version });
+      return t('updates.downloading', { version, percent: Math.floor(percent) });
+    }
+    case Type.Ready:
+      return `${t('updates.ready', { version: state.update.version })}. ${t('updates.ready.text')}`;
+    case Type.Restarting:
+      return t('updates.restarting');
+    case Type.ReinstallRequired:
+      return t('updates.reinstall');
+  }
+}
+
+const signInCodes = new Set(['authentication_failed', 'identity_scope_unavailable']);

@@ -1,0 +1,96 @@
+import { act, fireEvent, screen } from '@testing-library/react';
+import { getDefaultStore } from 'jotai';
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
+import { renderScreen } from '#renderer/test/render-page.tsx';
+import { Emitter } from '#shared/async/emitter.ts';
+import { NO_UPDATE_SOURCE } from '#shared/updates/update-query.ts';
+import { type AppUpdateState, AppUpdateStateType as Type } from '#shared/updates/update-state.ts';
+import AppUpdateNoticeBar from './update-notice.tsx';
+import { appUpdateStateAtom, followUpdates, updateNoticeStateAtom } from './update-state.ts';
+import UpdateTools from './update-tools.tsx';
+import UpdatesSection from './updates-section.tsx';
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  getDefaultStore().set(appUpdateStateAtom, undefined);
+  getDefaultStore().set(updateNoticeStateAtom, null);
+});
+
+/** Stands in for the updater, whose state `announce` changes. */
+function connectUpdater() {
+  const changed = new Emitter<AppUpdateState>();
+  const calls: string[] = [];
+  const note = (name: string) => async () => void calls.push(name);
+  const config = { en: { pages: ['Faster **searches**'] } };
+  vi.stubGlobal('desktopApi', {
+    onUpdateStateChanged: changed.on,
+    fetchReleaseNotesDebug: async (version = '1.4.2') => ({ version, config }),
+    installUpdate: note('install'),
+    deferCurrentUpdate: note('defer'),
+    runMenuStyleUpdateCheck: note('check'),
+  });
+  onTestFinished(followUpdates());
+  const announce = (state: object) => act(async () => changed.emit(state as AppUpdateState));
+  return { announce, calls };
+}
+
+it('offers a version that is ready, with its notes, and comes back to it after a check', async () => {
+  const { announce, calls } = connectUpdater();
+  await renderScreen(<AppUpdateNoticeBar />);
+  const update = { version: '1.5.0' };
+  await announce({ type: Type.Downloading, update, progress: { percent: 41.7 } });
+  screen.getByText('Loading version 1.5.0: 41%');
+  await announce({ type: Type.Ready, update });
+  await announce({ type: Type.CheckingForUpdates });
+  fireEvent.click(await screen.findByRole('button', { name: 'What’s new' }));
+  await screen.findByText('searches');
+  fireEvent.click(screen.getByRole('button', { name: 'Close' }));
+  fireEvent.click(screen.getByRole('button', { name: 'Restart' }));
+  await expect.poll(() => calls).toEqual(['install']);
+  fireEvent.click(screen.getByRole('button', { name: 'Later' }));
+  expect(calls).toEqual(['install', 'defer']);
+  expect(screen.queryByText('Version 1.5.0 is ready')).toBeNull();
+  await announce({ type: Type.Ready, update: { ...update, showTips: false } });
+  expect(screen.queryByText('Version 1.5.0 is ready')).toBeNull();
+});
+
+it('says in the settings what the updater does', async () => {
+  const { announce, calls } = connectUpdater();
+  await renderScreen(<UpdatesSection />, {
+    'debug.getAutoUpdateEnabled': () => ({ enabled: true }),
+    'debug.setAutoUpdateEnabled': ({ enabled }) => ({ enabled }),
+    'app.trackPageEvent': () => undefined,
+  });
+  await announce({ type: Type.Idle });
+  fireEvent.click(screen.getByRole('button', { name: 'Check for updates' }));
+  await expect.poll(() => calls).toEqual(['check']);
+  for (const [state, text] of [
+    [{ type: Type.Idle, explicit: true }, /newest version/],
+    [{ type: Type.CheckUnavailable, code: NO_UPDATE_SOURCE }, /No update source is set/],
+    [{ type: Type.CheckUnavailable, code: 'service_unavailable' }, /can’t be reached/],
+    [{ type: Type.CheckRejected, code: 'package_signature_failed' }, /could not be verified/],
+    [{ type: Type.Disabled }, /runs from its source code/],
+  ] as const) {
+    await announce(state);
+    screen.getByText(text);
+  }
+  fireEvent.click(await screen.findByRole('switch', { checked: true }));
+  await screen.findByRole('switch', { checked: false });
+});
+
+it('previews release notes in a copy that does not update itself', async () => {
+  const { announce } = connectUpdater();
+  await renderScreen(
+    <>
+      <UpdateTools />
+      <AppUpdateNoticeBar />
+    </>,
+  );
+  await announce({ type: Type.Idle });
+  expect(screen.queryByText('Update tools')).toBeNull();
+  await announce({ type: Type.Disabled });
+  fireEvent.change(screen.getByLabelText('Version'), { target: { value: ' 2.0.0 ' } });
+  fireEvent.click(screen.getByRole('button', { name: 'Preview release notes' }));
+  await screen.findByText('Version 2.0.0 is ready');
+  screen.getByRole('button', { name: 'What’s new' });
+});
