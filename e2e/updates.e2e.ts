@@ -1,0 +1,90 @@
+import { spawnSync } from 'node:child_process';
+import { createPrivateKey, createPublicKey } from 'node:crypto';
+import { cpSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { isRecord } from '#shared/json.ts';
+import { publishRelease, signVersion } from '../scripts/packaging/publish.ts';
+import { Device } from './device.ts';
+
+const folder = mkdtempSync(path.join(realpathSync(tmpdir()), 'packaged-'));
+const [installation, source, keyFile] = ['installation', 'source', 'key.pem'].map((name) =>
+  path.join(folder, name),
+) as [string, string, string];
+const device = new Device();
+
+beforeAll(() => {
+  // A prepared package saves the build while you work on this journey.
+  const prepared = process.env.NUVIKWORK_TEST_PACKAGE;
+  if (prepared) {
+    cpSync(prepared, folder, { recursive: true });
+    return;
+  }
+  const options = ['--out', installation, '--version', '1.0.0', '--key', keyFile];
+  const args = ['--import', 'tsx', 'scripts/package.ts', ...options, '--publish', source];
+  // The test runner's mode would lead to a development build.
+  const env = { ...process.env, NODE_ENV: 'production' };
+  const { status, stderr } = spawnSync(process.execPath, args, { encoding: 'utf8', env });
+  if (status !== 0) throw new Error(stderr);
+}, 600_000);
+
+afterAll(async () => {
+  await device.dispose();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** Publishes a copy of the installed version under another one. */
+async function publish(version: string): Promise<void> {
+  const directory = path.join(folder, version);
+  cpSync(path.join(installation, '1.0.0'), directory, { recursive: true });
+  const packageFile = path.join(directory, 'package.json');
+  const metadata: unknown = JSON.parse(readFileSync(packageFile, 'utf8'));
+  if (!isRecord(metadata)) throw new Error('The package has no metadata');
+  writeFileSync(
+    packageFile,
+    JSON.stringify({ ...metadata, devizovevUpgradeVersion: version }, null, 2),
+  );
+  const privateKey = createPrivateKey(readFileSync(keyFile));
+  const publicKey = createPublicKey(privateKey).export({ type: 'spki', format: 'pem' }).toString();
+  const { platform, arch } = process;
+  const target = { version, releaseLine: AppProfile.updateReleaseLine, platform, arch };
+  const signer = { privateKey, publicKey };
+  const signed = signVersion(directory, target, signer);
+  await publishRelease(source, directory, signed, signer, { notes: { en: 'Faster searches' } });
+}
+
+const readVersion = () =>
+  device.page.evaluate(
+    async () => (await window.desktopApi?.getUpdateServiceState?.())?.policy.currentVersion,
+  );
+
+it('a packaged copy loads a published version, and restarts into it with everything it had', async () => {
+  device.variables = { NUVIKWORK_UPDATE_SOURCE: source };
+  device.launchPackaged(path.join(installation, 'nuvikwork'));
+  await device.connect();
+  await device.signIn();
+  const { page } = device;
+  await expect.poll(() => readVersion().catch(() => ''), { timeout: 60_000 }).toBe('1.0.0');
+  await publish('1.0.1');
+
+  await page.evaluate(() => window.desktopApi?.runMenuStyleUpdateCheck?.());
+  await page.getByText('Version 1.0.1 is ready').waitFor({ timeout: 120_000 });
+  await page.getByRole('button', { name: 'What’s new' }).click();
+  await page.getByText('Faster searches').waitFor();
+  await page.getByRole('button', { name: 'Close' }).click();
+  await page.getByRole('button', { name: 'Restart' }).click();
+
+  await expect
+    .poll(
+      async () => {
+        await device.connect();
+        return readVersion().catch(() => '');
+      },
+      { timeout: 120_000 },
+    )
+    .toBe('1.0.1');
+  expect(await device.rpc.auth.status.query()).toMatchObject({ loggedIn: true });
+  expect(await device.page.getByText('Version 1.0.1 is ready').count()).toBe(0);
+}, 400_000);
