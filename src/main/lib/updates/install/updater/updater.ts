@@ -44,6 +44,8 @@ export interface UpdaterDeps {
 /** The largest package that is downloaded when the update service names no size. */
 const maxPackageBytes = 2 * 1024 ** 3;
 const progressIntervalMs = 200;
+/** An updater that still works may be loading the same version for an earlier run of the application. */
+const installationMs = 60 * 60_000;
 const stagingName = '.staging';
 const downloadsName = '.downloads';
 
@@ -70,16 +72,21 @@ export class Updater {
     const { report, log } = this.#deps;
     const { mode, direct_install_version: version = '' } = this.#configuration;
     try {
-      const done = await runExclusively(this.#root, log, async () => {
-        getVersionDirectory(this.#root, version);
-        if (mode === UpdaterMode.DirectInstall || mode === UpdaterMode.DirectInstallDelta)
-          await this.#install(version);
+      getVersionDirectory(this.#root, version);
+      const isInstallation =
+        mode === UpdaterMode.DirectInstall || mode === UpdaterMode.DirectInstallDelta;
+      const work = async (): Promise<true> => {
+        if (isInstallation) await this.#install(version);
         else await this.#finalize(version);
-        this.#writeCompletionMarker('success');
         return true;
-      });
+      };
+      // A restart need not wait for the updater that loads a still newer version.
+      const done =
+        (!isInstallation && this.#isCurrent(version)) ||
+        (await runExclusively(this.#root, log, work, isInstallation ? installationMs : undefined));
       // The other updater answers for its own attempt.
       if (!done) throw new Error('Another updater is already installing');
+      this.#writeCompletionMarker('success');
       report({ type: 'installed', version });
       return true;
     } catch (error) {
@@ -92,15 +99,14 @@ export class Updater {
 
   async #install(version: string): Promise<void> {
     const { current_version: running, is_rollback: isRollback } = this.#configuration;
-    const cfg = readUpdaterCfg(this.#root);
     if (version === running) throw new Error(`Version ${version} is already running`);
     if (!isRollback && compareUpgradeVersions(version, running) < 0)
       throw new Error(`Version ${version} is older than the running one`);
-    const isInstalled =
-      !cfg?.installingVersions?.includes(version) && isVersionReady(this.#root, version);
-    if (!isInstalled) {
+    if (!this.#isInstalled(version)) {
       await this.#changeCfg((old) => ({
         ...old,
+        // The launcher must not look for a version that is being replaced.
+        currentVersion: old.currentVersion === version ? running : (old.currentVersion ?? running),
         installingVersions: [...without(old.installingVersions, version), version],
       }));
       try {
@@ -121,10 +127,7 @@ export class Updater {
   }
 
   async #finalize(version: string): Promise<void> {
-    const isReady =
-      !readUpdaterCfg(this.#root)?.installingVersions?.includes(version) &&
-      isVersionReady(this.#root, version);
-    if (!isReady) {
+    if (!this.#isInstalled(version)) {
       if (this.#configuration.mode === UpdaterMode.DirectInstallFinalizeStagedOnly)
         throw new Error(`Failed to activate: version ${version} is not staged`);
       await this.#install(version);
@@ -134,6 +137,18 @@ export class Updater {
       currentVersion: version,
       stagedVersion: undefined,
     }));
+  }
+
+  #isInstalled(version: string): boolean {
+    return (
+      !readUpdaterCfg(this.#root)?.installingVersions?.includes(version) &&
+      isVersionReady(this.#root, version)
+    );
+  }
+
+  /** Returns whether the next start runs the version. */
+  #isCurrent(version: string): boolean {
+    return readUpdaterCfg(this.#root)?.currentVersion === version && this.#isInstalled(version);
   }
 
   /** Creates the version directory, from the delta if there is one that can be used. */
@@ -185,7 +200,8 @@ export class Updater {
 
   #download(phase: 'delta' | 'full', download: Download): Promise<string> {
     return downloadPackage(download, {
-      directory: path.join(this.#root, downloadsName),
+      // Each keeps its broken download.
+      directory: path.join(this.#root, downloadsName, phase),
       onProgress: (transferred, total) => this.#reportProgress(phase, transferred, total),
       retryDelaysMs: this.#deps.retryDelaysMs,
     });
