@@ -11,6 +11,7 @@ import {
 } from 'node:fs';
 import path from 'node:path';
 import packageFile from '../../package.json' with { type: 'json' };
+import { parseVersion } from '#shared/profile/release-version.ts';
 
 const root = path.resolve(import.meta.dirname, '../..');
 const sources = [
@@ -48,9 +49,14 @@ export interface VersionOptions {
 }
 
 /** Builds the application in a directory of its own, so that a running copy of the sources is not disturbed. */
-export function buildPackaged(directory: string, { publicKey, commitId }: VersionOptions): void {
+export function buildPackaged(
+  directory: string,
+  { version, publicKey, commitId }: VersionOptions,
+): void {
   for (const source of sources)
     cpSync(path.join(root, source), path.join(directory, source), { recursive: true });
+  const metadata = { ...packageFile, version: toProductVersion(version) };
+  writeFileSync(path.join(directory, 'package.json'), JSON.stringify(metadata));
   symlinkSync(realpathSync(path.join(root, 'node_modules')), path.join(directory, 'node_modules'));
   const values = {
     ...(JSON.parse(process.env.NUVIKWORK_BUILD_VALUES ?? '{}') as object),
@@ -90,12 +96,22 @@ export function fillVersionDirectory(
   for (const folder of findPackages(externalPackages)) copy(path.join(root, folder), folder);
   copy(path.join(root, 'package-lock.json'), 'package-lock.json');
   const { name, type } = packageFile;
-  const metadata = { name, version: packageFile.version, type, devizovevUpgradeVersion: version };
+  const metadata = {
+    name,
+    version: toProductVersion(version),
+    type,
+    devizovevUpgradeVersion: version,
+  };
   writeFileSync(path.join(target, 'package.json'), JSON.stringify(metadata, null, 2));
   const isWindows = process.platform === 'win32';
   copy(realpathSync(process.execPath), isWindows ? 'node.exe' : 'node');
   copy(path.join(import.meta.dirname, 'updater.sh'), 'updater');
   chmodSync(path.join(target, 'updater'), 0o755);
+}
+
+/** Returns what users see of the version: "1.4.2-87" is 1.4.2. */
+function toProductVersion(version: string): string {
+  return parseVersion(version)?.core.join('.') ?? packageFile.version;
 }
 
 /** Returns the folders of the installed packages and of everything they need. */
