@@ -39,6 +39,7 @@ export default {
     'src/platform/confined-worker/test/worker-program.ts',
     'src/renderer/platform/*/test/view-*-page.ts',
     'src/main/lib/agent-engines/acp/test/scripted-agent.mjs',
+    'src/main/lib/agent-engines/local-inference/test/llama-server.mjs',
     'scripts/run.mjs',
     // The bench loads its chapters by name.
     'bench/*.ts',
