@@ -1,0 +1,7 @@
+declare module '#shared/errors.ts' {
+  interface ErrorCodesByArea {
+    localInferenceHost: 'WINDOWS_COMMAND_FAILED';
+  }
+}
+
+export {};
