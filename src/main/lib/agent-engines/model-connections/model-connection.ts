@@ -94,7 +94,7 @@ export interface RuntimeModelConnectionService {
 }
 
 export class RuntimeModelConnectionUnavailableError extends CodedError {
-  constructor(message: string) {
-    super('MODEL_CONNECTION_UNAVAILABLE', { message });
+  constructor(message: string, options: { cause?: unknown } = {}) {
+    super('MODEL_CONNECTION_UNAVAILABLE', { ...options, message });
   }
 }

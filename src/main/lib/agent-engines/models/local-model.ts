@@ -1,4 +1,5 @@
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
+import { LOCAL_MODEL_KEY } from '#shared/local-inference/session.ts';
 import { deepFreeze } from '#shared/profile/merge.ts';
 import { getLocalInferenceProductModelBridge } from '../model-connections/local-inference.ts';
 import { LOCAL_INFERENCE_MODEL_CONNECTION_STRATEGY_ID } from '../model-connections/model-connection.ts';
@@ -6,10 +7,8 @@ import { type CatalogModel, composeCatalogModel } from './catalog-model.ts';
 import type { ModelCatalogSnapshot } from './catalog-snapshot.ts';
 import { defaultScene } from './catalog-snapshots.ts';
 
-const localModelKey = 'local-inference';
-
 export function isLocalInferenceModeKey(modelKey: string | null | undefined): boolean {
-  return modelKey === localModelKey;
+  return modelKey === LOCAL_MODEL_KEY;
 }
 
 /** Returns the model that runs on this device, if the device offers one. */
@@ -24,7 +23,7 @@ export function getLocalInferenceCatalogModel(): CatalogModel | undefined {
     limits: { contextWindow, maxInputTokens: contextWindow - maxOutputTokens, maxOutputTokens },
   };
   const record = {
-    key: localModelKey,
+    key: LOCAL_MODEL_KEY,
     displayName: model.displayName,
     modelProvider: 'local',
     isReasoning: model.isReasoning,
@@ -43,7 +42,7 @@ export function localCatalogVersionFromModel(model: CatalogModel): string {
   };
   const digest = canonicalJsonDigest({
     schema: 2,
-    modeKey: localModelKey,
+    modeKey: LOCAL_MODEL_KEY,
     preferredHarness: 'opencode',
     routes: { opencode: routeOn('opencode'), vudivadaz: routeOn('vudivadaz') },
     manifest: model.rawServerModel.localManifestVersion,
@@ -62,7 +61,7 @@ export function applyLocalInferenceCatalogContribution(
   const model = snapshot.scope.scene === defaultScene && getLocalInferenceCatalogModel();
   if (!model) return snapshot;
   const append = (models: readonly CatalogModel[] = []): readonly CatalogModel[] =>
-    deepFreeze([...models.filter(({ key }) => key !== localModelKey), model]);
+    deepFreeze([...models.filter(({ key }) => key !== LOCAL_MODEL_KEY), model]);
   const { composition, scenes } = snapshot;
   const local = localCatalogVersionFromModel(model);
   const catalogVersion = canonicalJsonDigest({ base: composition.effectiveCatalogVersion, local });

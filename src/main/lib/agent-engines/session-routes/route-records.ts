@@ -48,7 +48,6 @@ interface UpgradeSeed {
   versionFrom: 0 | 1 | 2;
   /** True if the conversation is older than stored routes. */
   legacy: boolean;
-  catalogSource?: ModelExecutionRouteV2['catalogSource'];
 }
 
 /** Uses the newest valid form. Throws if a route is stored but invalid, because its engine is then unknown. */
@@ -57,8 +56,8 @@ export function selectUpgradeSeed(
   fallbackModeKey: string | null,
 ): UpgradeSeed {
   if (v2) {
-    const { modeKey, harness, catalogSource } = v2;
-    return { modeKey, harness, versionFrom: 2, legacy: false, catalogSource };
+    const { modeKey, harness } = v2;
+    return { modeKey, harness, versionFrom: 2, legacy: false };
   }
   if (v1) {
     const { modeKey, harness, source } = v1;

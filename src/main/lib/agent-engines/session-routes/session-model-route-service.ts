@@ -209,11 +209,10 @@ export class SessionModelRouteService {
     const { subChatId, targetModeKey, autoFallback = false } = request;
     const snapshot = await catalog.getSnapshot();
     const { routes, modelLevel, thinking, sessionId, stored } = requireState(subChatId);
-    const { modeKey, harness, catalogSource } = selectUpgradeSeed(
-      routes,
-      modelLevel ?? targetModeKey,
-    );
-    if (catalogSource === 'local-inference' && targetModeKey !== modelLevel) {
+    const seed = selectUpgradeSeed(routes, modelLevel ?? targetModeKey);
+    const { modeKey, harness } = seed;
+    const isLocalSession = seed.versionFrom > 0 && isLocalInferenceModeKey(modeKey);
+    if (isLocalSession && targetModeKey !== modelLevel) {
       throw new CodedError('LOCAL_MODEL_SESSION_MODEL_LOCKED');
     }
     const candidate = resolveFrozenCatalogCandidate({

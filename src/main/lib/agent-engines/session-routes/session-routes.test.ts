@@ -218,7 +218,7 @@ test('the stored state decides on pending routes, thinking levels, providers and
   const providers = states.map((each) => sessionCatalogProvider(each, 'dovri-cli', policy));
   expect(providers).toEqual([undefined, 'zezezizi', 'zezezizi', undefined]);
 
-  stateWith({ modelExecutionRouteV2: { ...route, catalogSource: 'local-inference' } });
+  stateWith({ modelExecutionRouteV2: { ...route, modeKey: 'local-inference' } });
   const switching = asUser(() => routes.switchModel({ subChatId: 'sub-chat', targetModeKey: 'a' }));
   await expect(switching).rejects.toThrow('LOCAL_MODEL_SESSION_MODEL_LOCKED');
 });
