@@ -38,6 +38,18 @@ export const startupTasks: StartupTask[] = [
     start: async () => (await import('./start.ts')).startChatCleanup(),
   },
   {
+    name: 'localModelTurns',
+    phase: 'turn',
+    wokenBy: 'call: a turn on the model of this device',
+    start: async () => (await import('./local-model/start.ts')).startLocalModelTurns(),
+  },
+  {
+    name: 'localModelRelease',
+    phase: 'post-window',
+    wokenBy: 'event: an archived or deleted task',
+    start: async () => (await import('./local-model/start.ts')).releaseLocalModelOfRemovedChats(),
+  },
+  {
     name: 'waitingInputs',
     phase: 'post-window',
     wokenBy: 'row: a waiting input',

@@ -1,4 +1,5 @@
 import { HarnessSafetyAdmissionError } from '#main/lib/agent-engines/admission/compatibility.ts';
+import { LocalRuntimeUnavailableError } from '#main/lib/agent-engines/local-inference/sessions/local-model-runtime.ts';
 import {
   getInitializationNetworkFailureReason,
   getInitializationNetworkFailureSummary,
@@ -55,6 +56,17 @@ export function describeTurnFailure(error: unknown, options: ApiErrorOptions = {
   }
   if (hasErrorCode(error, 'RUNTIME_LIMIT_REACHED', 'ACTIVE_TURN_LIMIT_REACHED')) {
     return { type: 'error', errorText: t('chatSession.tooManyEngines') };
+  }
+  if (hasErrorCode(error, 'LOCAL_MODEL_SESSION_OCCUPIED')) {
+    return { type: 'error', errorText: t('localModel.failure.occupied') };
+  }
+  if (hasErrorCode(error, 'LOCAL_MODEL_SESSION_ENDED')) {
+    return { type: 'error', errorText: t('localModel.failure.ended') };
+  }
+  if (error instanceof LocalRuntimeUnavailableError) {
+    const isOtherModel = error.cause === 'LOCAL_MODEL_SESSION_MODEL_MISMATCH';
+    const reason = isOtherModel ? 'otherModel' : 'unavailable';
+    return { type: 'error', errorText: t(`localModel.failure.${reason}`) };
   }
   if (error instanceof HarnessSafetyAdmissionError) {
     return {
