@@ -32,6 +32,13 @@ export const startupTasks: StartupTask[] = [
     start: async () => (await import('./start.ts')).refreshModelListAfterStartup(),
   },
   {
+    name: 'localModel',
+    phase: 'delayed',
+    wokenBy: 'row: a model that the user has installed',
+    after: ['engines'],
+    start: async () => (await import('./local-inference/exposure/start.ts')).startLocalInference(),
+  },
+  {
     name: 'orphanedEngines',
     phase: 'delayed',
     wokenBy: 'time: every start',
