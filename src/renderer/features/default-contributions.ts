@@ -18,6 +18,7 @@ import { inAppBrowserContribution } from './in-app-browser/contribution.ts';
 import { knowledgeBasesContribution } from './knowledge-bases/contribution.ts';
 import { closeTabContribution } from './close-tab/contribution.ts';
 import { connectorsContribution } from './connectors/contribution.ts';
+import { hasLocalModel, localModelContribution } from './local-model/contribution.ts';
 import { mediaContribution } from './media/contribution.ts';
 import { modelsContribution } from './models/contribution.ts';
 import { memoryContribution } from './memory/contribution.ts';
@@ -85,6 +86,7 @@ const contributions = [
   partnersContribution,
   knowledgeBasesContribution,
   modelsContribution,
+  ...(hasLocalModel ? [localModelContribution] : []),
   mediaContribution,
   networkContribution,
   usageReportsContribution,

@@ -20,4 +20,6 @@ export * as businessPages from '#shared/standard-web/texts.ts';
 export * as partners from '#shared/partners/texts.ts';
 export * as diagnostics from '#shared/diagnostics/texts.ts';
 export * as usageReports from '#shared/diagnostics/usage-report-texts.ts';
+export * as localInference from '#shared/local-inference/texts.ts';
 export * as voice from '#shared/voice/texts.ts';
+export * as localModelSessions from '#shared/local-inference/session-texts.ts';

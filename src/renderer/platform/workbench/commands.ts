@@ -39,6 +39,8 @@ export const RENDERER_COMMANDS = {
   >,
   /** Opens the dialog that adds a model. The callback gets the new model's key. */
   MODEL_ADD: 'model.add' as Command<[onSaved?: (modelKey: string) => void]>,
+  /** Opens the set-up of the model on this device. */
+  LOCAL_INFERENCE_SETUP_OPEN: 'local-inference.setup.open' as Command,
   /** Leads to the phone or, without it, to the chat apps. `isCurrent` cancels what is no longer wanted. */
   OPEN_REMOTE_CONTROL: 'remote-control.open' as Command<[isCurrent?: () => boolean]>,
   /** Opens the page on which a phone is connected. */
