@@ -1,6 +1,7 @@
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { syncAddedDirectoriesToActiveMainSessions } from '#main/lib/chat-sessions/lifecycle/added-directories.ts';
 import { getChatLifecycle } from '#main/lib/chat-sessions/lifecycle/chat-lifecycle.ts';
+import { endLocalModelSessionsOf } from '#main/lib/chat-sessions/local-model/start.ts';
 import {
   archiveChatsBatch,
   restoreChatsBatch,
@@ -170,9 +171,15 @@ export const chatProcedures = router({
     return getImChannels().inbound.unbindImChat(input.id);
   }),
 
-  archive: onChats.mutation(({ input }) => void archiveChatsBatch(input.ids)),
+  archive: onChats.mutation(({ input: { ids } }) => {
+    archiveChatsBatch(ids);
+    return endLocalModelSessionsOf(ids);
+  }),
   unarchive: onChats.mutation(({ input }) => void restoreChatsBatch(input.ids)),
-  moveToTrash: onChats.mutation(({ input }) => getChatLifecycle().deletion.moveToTrash(input.ids)),
+  moveToTrash: onChats.mutation(async ({ input: { ids } }) => {
+    await getChatLifecycle().deletion.moveToTrash(ids);
+    return endLocalModelSessionsOf(ids);
+  }),
   restoreFromTrash: onChats.mutation(({ input }) => void restoreDeletedChatsBatch(input.ids)),
   /** Returns the ids of the deleted chats. Those that have been restored meanwhile are kept. */
   deletePermanently: onChats.mutation(async ({ input }) => {

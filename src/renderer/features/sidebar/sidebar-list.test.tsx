@@ -8,6 +8,7 @@ import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import { Emitter } from '#shared/async/emitter.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
+import { OneShot } from '#shared/async/one-shot.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { SidebarChange, SidebarTask } from '#shared/sidebar/sidebar-records.ts';
 import { RenameField } from '#renderer/platform/tasks/rename-field.tsx';
@@ -40,9 +41,10 @@ async function openSidebar(tasks: readonly SidebarTask[], procedures: TestProced
     },
     'chats.get': ({ id }: { id: string }) => ({ id, subChats: [{ id: `${id}-talk` }] }),
     'chats.rename': does('rename', () => {}),
-    'chats.moveToTrash': does('moveToTrash', ({ ids }: { ids: string[] }) =>
-      changes.emit({ removedTaskIds: ids }),
-    ),
+    'chats.moveToTrash': does('moveToTrash', ({ ids }: { ids: string[] }) => {
+      changes.emit({ removedTaskIds: ids });
+      return {};
+    }),
     'chats.restoreFromTrash': does('restoreFromTrash', ({ ids }: { ids: string[] }) =>
       changes.emit({ tasks: ids.map(taskOf) }),
     ),
@@ -128,14 +130,14 @@ it('stays where the user has gone while a task is being deleted', async () => {
   const views = { 'new-chat': () => null, chat: () => null };
   onTestFinished(contributionRegistry.register({ id: 'workbench.contrib.test', views }));
   onTestFinished(() => history.replaceState(null, '', '#'));
-  let finish = (): void => {};
+  const deletion = new OneShot<object>();
   const { user } = await openSidebar([testTask('Letter'), testTask('Invoice', 1)], {
-    'chats.moveToTrash': () => new Promise<void>((resolve) => (finish = resolve)),
+    'chats.moveToTrash': () => deletion.promise,
   });
   await user.click(await screen.findByRole('button', { name: 'Letter' }));
   await user.keyboard('{Delete}');
   await user.click(screen.getByRole('button', { name: 'Invoice' }));
-  finish();
+  deletion.resolve({});
   await screen.findByRole('button', { name: 'Undo' });
   expect(mainNavigation.getCurrent()).toEqual({ type: 'chat', chatId: 'Invoice' });
 });
