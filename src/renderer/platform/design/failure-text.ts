@@ -15,6 +15,7 @@ const commonTexts: FailureTexts = {
   DISK_FULL: 'failure.diskFull',
   model_route_missing: 'failure.modelMissing',
   model_route_harness_incompatible: 'failure.modelOfOtherEngine',
+  LOCAL_MODEL_SESSION_MODEL_LOCKED: 'failure.modelLocked',
   MODEL_GATEWAY_ADDRESS_INVALID: 'failure.modelAddressInvalid',
   WORKSPACE_UNAVAILABLE: 'failure.folderUnavailable',
   TASK_FOLDER_UNAVAILABLE: 'failure.taskFolderUnavailable',

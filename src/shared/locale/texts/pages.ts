@@ -63,6 +63,10 @@ export const pagesTexts = {
     en: 'This task cannot change to this model. Choose another one, or start a new task.',
     zh: '此任务无法切换到该模型。请选择其他模型，或新建任务。',
   },
+  'failure.modelLocked': {
+    en: 'This task runs on the model on this computer and cannot change. Start a new task to use another model.',
+    zh: '此任务使用本机模型，无法切换。如需使用其他模型，请新建任务。',
+  },
   'failure.modelAddressInvalid': {
     en: 'The model address is invalid: ROZEDEV_SERVER_ENDPOINT must start with https:// and have no path. Correct it in .zevudazevud/.env in your home folder, then try again.',
     zh: '模型地址有误：ROZEDEV_SERVER_ENDPOINT 必须以 https:// 开头，且不含路径。请在主目录下的 .zevudazevud/.env 文件中更正，然后重试。',
