@@ -1,5 +1,6 @@
 import path from 'node:path';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { getBackgroundTasks } from '#main/lib/agent-engines/engines.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import {
   getApplicationVersion,
@@ -13,8 +14,10 @@ import { t } from '#main/lib/desktop/language.ts';
 import { restartApplication } from '#main/lib/desktop/relaunch.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger, getLogger } from '#main/lib/logging/logger.ts';
+import { registerUpdaterDescription } from '#main/lib/diagnostics/archive/updater-description.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { getMachineId } from '#main/lib/observability/machine-id.ts';
+import { appendEntryDiagnostic } from '#main/lib/observability/start-log.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { updateMigrationGuard } from '#main/lib/product/selective-migration/update-guard.ts';
 import { isHarmony } from '#main/lib/system/entry-names.ts';
@@ -31,7 +34,6 @@ import type { AsyncDispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { CN_PRODUCT, PRODUCT } from '#shared/profile/product-identity.ts';
-import { appendEntryDiagnostic } from './entry/diagnostics.ts';
 
 /** Starts to look for updates, and answers the pages' requests about them, until disposed. */
 export async function startAppUpdates(): Promise<AsyncDispose> {
@@ -82,12 +84,14 @@ export async function startAppUpdates(): Promise<AsyncDispose> {
         isAutoUpdateEnabled,
         runGuarded: (operation, skipped, isAutomatic) =>
           updateMigrationGuard.runUpdate(operation, skipped, isAutomatic),
-        restart: (onCertain) => restartApplication('update', [], onCertain),
+        async restart(onCertain) {
+          if (await mayStopBackgroundTasks()) await restartApplication('update', [], onCertain);
+        },
         onRestartCommitted: () => updateMigrationGuard.markRestartCommitted(),
         directory: path.join(getDeviceUserDataDir(), 'updates'),
         logsDirectory: getLogger().getLogsDirectory(),
         fetch,
-        track: (event) => trackingService.track(event),
+        track: (event) => void trackingService.trackImmediate(event).catch(() => {}),
         log,
       });
       return provider;
@@ -99,7 +103,7 @@ export async function startAppUpdates(): Promise<AsyncDispose> {
         releaseLine: AppProfile.updateReleaseLine,
       }),
     setMenuUpdate: (update) => getDesktopPresence().tray.setUpdateAvailable(update),
-    // No page reports unsaved cloud drafts yet.
+    // Messages are stored as the user types them, so a restart loses none.
     preflightCloudDrafts: async () => ({ status: 'clean', release() {} }),
     isAutomaticUpdateBlocked: () => updateMigrationGuard.isAutomaticUpdateBlocked(),
     isAutoUpdateEnabled,
@@ -119,10 +123,41 @@ export async function startAppUpdates(): Promise<AsyncDispose> {
     log.warn('Failed to start the updater', { error: errorMessage(error) });
     return () => {};
   }
-  const isIdle = () => getChatSessions().sessions.getRunningTaskIds().length === 0;
+  const stopDescribing = registerUpdaterDescription(async () => ({
+    ...(await service.getAppUpdateSnapshot()),
+    diagnostics: service.updateStateService.diagnostics,
+  }));
+  const isIdle = async (): Promise<boolean> =>
+    getChatSessions().sessions.getRunningTaskIds().length === 0 && !(await hasBackgroundTasks());
   const stop = isPackaged && provider ? service.setupIdleAutoRestart(isIdle) : () => {};
   return () => {
     stop();
+    stopDescribing();
     provider?.spawnQuitFinalize();
   };
+}
+
+async function hasBackgroundTasks(): Promise<boolean> {
+  const status = await getBackgroundTasks()
+    .getStatus()
+    .catch(() => undefined);
+  return Boolean(status?.runningTasks);
+}
+
+/**
+ * Asks about tasks in the background, and stops them if the user agrees. Unlike after a plain restart they would not go
+ * on, because a new version ends the local services of the old one.
+ */
+async function mayStopBackgroundTasks(): Promise<boolean> {
+  if (!(await hasBackgroundTasks())) return true;
+  const choice = await getShell().dialogs.message(null, {
+    kind: 'question',
+    text: t('quit.confirm.tasksRunning'),
+    detail: t('quit.confirm.tasksStop'),
+    buttons: [t('quit.confirm.button.cancel'), t('quit.confirm.button.quit')],
+    cancel: 0,
+  });
+  if (choice !== 1) return false;
+  await getBackgroundTasks().stopAll();
+  return true;
 }

@@ -34,6 +34,7 @@ import type {
   DiagnosticArchiveResult,
   ListedDiagnosticFile,
 } from './types.ts';
+import { readUpdaterDescription } from './updater-description.ts';
 import { writeVersionsFile } from './versions-file.ts';
 import { generateDiagnosticArchive } from './zip-archive.ts';
 
@@ -82,11 +83,13 @@ async function collect(
   try {
     await flushLogs();
     const version = getApplicationVersion();
+    const updater = await readUpdaterDescription();
+    if (updater) collector.contents.addJson('updates/state.json', updater);
     // The agent SDK and its engine are built into the application.
     await writeVersionsFile(version, version, buildValues.commitId, buildValues.commitId, {
       userData,
       vmVersionFile: getDevizovevPath('vm', 'virtualhost', 'VERSION'),
-      getInstallType: () => 'unknown',
+      getInstallType: () => updater?.installType.installType ?? 'unknown',
     });
     const { crashDumps } = getFatalArtifactDirectories(userData);
     await archivePendingCrashDumps(getBrowserCrashDumpDirectory(userData), crashDumps, errors);
