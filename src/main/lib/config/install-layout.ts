@@ -8,11 +8,7 @@ import { isValidUpgradeVersion } from '#shared/profile/release-version.ts';
 
 export const WINDOWS_LANCHER_FILENAME = 'Launcher.exe';
 const WINDOWS_UPDATER_FILENAME = 'Updater.exe';
-const INSTALL_ROOT_MARKERS = [
-  WINDOWS_LANCHER_FILENAME,
-  WINDOWS_UPDATER_FILENAME,
-  'updater.cfg',
-];
+const INSTALL_ROOT_MARKERS = [WINDOWS_LANCHER_FILENAME, WINDOWS_UPDATER_FILENAME, 'updater.cfg'];
 const UPGRADE_VERSION_METADATA_KEY = 'devizovevUpgradeVersion';
 
 /** Describes where and how one copy of the application is installed. */
@@ -49,7 +45,7 @@ export function getUpdaterProgram(installation: Installation): string | undefine
   const program =
     installation.platform === 'win32'
       ? path.join(getInstallRootDir(installation), WINDOWS_UPDATER_FILENAME)
-      : path.join(path.dirname(installation.executable), 'Updater');
+      : path.join(path.dirname(installation.executable), 'updater');
   return existsSync(program) ? program : undefined;
 }
 

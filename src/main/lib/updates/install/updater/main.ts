@@ -1,10 +1,11 @@
-// Runs as a program of its own, so that an installation goes on when the application quits.
+// Runs as a program of its own, so that an installation goes on when the application quits. It also measures processes.
 import { EnvHttpProxyAgent, setGlobalDispatcher } from 'undici';
 import { buildValues } from '#shared/build-values.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { updaterConfigurationSchema, type UpdaterReport } from '#shared/updates/updater-program.ts';
+import { processSnapshotRequestSchema, takeProcessSnapshot } from './process-snapshot.ts';
 import { Updater } from './updater.ts';
 
 const write = (level: string, message: string, data: unknown): void => {
@@ -20,12 +21,16 @@ const log: CategoryLogger = {
 // The application may quit before this program ends, and then nobody reads the reports.
 process.stdout.on('error', () => {});
 process.stderr.on('error', () => {});
-setGlobalDispatcher(new EnvHttpProxyAgent());
-
-const configuration = updaterConfigurationSchema.parse(parseJson(process.argv[2] ?? ''));
-const updater = new Updater(configuration, {
-  publicKey: buildValues.updatePublicKey,
-  report: (report: UpdaterReport) => console.log(JSON.stringify(report)),
-  log,
-});
-process.exitCode = (await updater.run()) ? 0 : 1;
+const request = parseJson(process.argv[2] ?? '');
+const { data: snapshotRequest } = processSnapshotRequestSchema.safeParse(request);
+if (snapshotRequest) {
+  console.log(JSON.stringify(await takeProcessSnapshot(snapshotRequest)));
+} else {
+  setGlobalDispatcher(new EnvHttpProxyAgent());
+  const updater = new Updater(updaterConfigurationSchema.parse(request), {
+    publicKey: buildValues.updatePublicKey,
+    report: (report: UpdaterReport) => console.log(JSON.stringify(report)),
+    log,
+  });
+  process.exitCode = (await updater.run()) ? 0 : 1;
+}
