@@ -3,6 +3,7 @@
 //   --version VERSION  its version, by default that of package.json with the number of commits
 //   --key FILE         the private key that signs releases; it is created if the file does not exist
 //   --publish FOLDER   also adds the release to this update source
+//   --installer        also writes a Debian package, which installs the copy for all users of a computer
 //   --notes FILE       what is new, in Markdown, for example notes.en.md; can be given for each language
 import { spawnSync } from 'node:child_process';
 import {
@@ -27,11 +28,14 @@ import {
   deleteVersionDirectory,
 } from '#main/lib/updates/install/version-directory.ts';
 import { enqueueCfgWrite } from '#main/lib/updates/state/updater-cfg.ts';
+import { readSignedDocument } from '#platform/system/signed-document.ts';
 import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { buildValues } from '#shared/build-values.ts';
-import { isValidUpgradeVersion } from '#shared/profile/release-version.ts';
+import { compareUpgradeVersions, isValidUpgradeVersion } from '#shared/profile/release-version.ts';
+import { RELEASE_DOCUMENT_NAME, releaseDirectory, releaseSchema } from '#shared/updates/release.ts';
 import { failIfRunning, howToInstall, installPrograms } from './setup.mjs';
+import { writeDebianPackage } from './packaging/deb.ts';
 import { publishRelease, type Signer, signVersion } from './packaging/publish.ts';
 import { buildPackaged, fillVersionDirectory } from './packaging/version-directory.ts';
 
@@ -41,6 +45,7 @@ const { values } = parseArgs({
     version: { type: 'string' },
     key: { type: 'string' },
     publish: { type: 'string' },
+    installer: { type: 'boolean', default: false },
     notes: { type: 'string', multiple: true, default: [] },
   },
 });
@@ -50,12 +55,19 @@ if (!isValidUpgradeVersion(version))
   fail(`"${String(version)}" is not a version such as 1.4.2 or 1.4.2-87.`);
 if (process.platform === 'win32') fail('Copies can be packaged on Linux and macOS only.');
 if (values.publish && !values.key) fail('A release must be signed. Name the key with --key FILE.');
+if (values.installer && spawnSync('dpkg-deb', ['--version']).status !== 0)
+  fail('Installers can be written on Debian, Ubuntu and their relatives only.');
 const missing = values.publish ? installPrograms(['zstd']) : [];
 if (missing.length > 0) fail(`For small updates, ${howToInstall(missing)}`);
 
 const signer = values.key
   ? readSigner(values.key)
   : createSigner(generateKeyPairSync('ed25519').privateKey);
+const published = values.publish && readPublishedVersion(path.resolve(values.publish));
+if (published && compareUpgradeVersions(version, published) < 0)
+  fail(
+    `Version ${published} is published already, and copies never go back. Name a newer one with --version.`,
+  );
 const options = {
   version,
   // Without a key of its own, a copy takes no updates.
@@ -83,12 +95,20 @@ chmodSync(launcher, 0o755);
 const { distributionChannel: buildChannel } = buildValues;
 await enqueueCfgWrite(out, (cfg) => ({ ...cfg, buildChannel, currentVersion: version }));
 console.log(`Start it with ${launcher}`);
+let installer: string | undefined;
+if (values.installer) {
+  installer = path.join(out, `nuvikwork-${version}-${arch}.deb`);
+  const cfg = { buildChannel, installerKind: 'deb', currentVersion: version };
+  writeDebianPackage(directory, { version, launcher, cfg }, installer);
+  console.log(`Install it for all users with: sudo apt install ${installer}`);
+}
 
 if (values.publish) {
   console.log('Writing the packages.');
   const notes = Object.fromEntries(values.notes.map(readNotes));
   const release = await publishRelease(path.resolve(values.publish), directory, signed, signer, {
     notes,
+    installer,
   });
   for (const { file, size } of release.packages)
     console.log(`${file}: ${(size / 1_000_000).toFixed(2)} MB`);
@@ -111,6 +131,22 @@ function readSigner(file: string): Signer {
 function createSigner(privateKey: KeyObject): Signer {
   const publicKey = createPublicKey(privateKey).export({ type: 'spki', format: 'pem' }).toString();
   return { privateKey, publicKey };
+}
+
+/** Returns the newest version of an update source, if the signer has published one. */
+function readPublishedVersion(source: string): string | undefined {
+  const file = path.join(
+    source,
+    releaseDirectory(AppProfile.updateReleaseLine),
+    RELEASE_DOCUMENT_NAME,
+  );
+  if (!existsSync(file)) return undefined;
+  try {
+    return releaseSchema.parse(readSignedDocument(readFileSync(file, 'utf8'), signer.publicKey))
+      .version;
+  } catch {
+    return undefined;
+  }
 }
 
 /** Returns the language, from a name such as "notes.zh.md", and the text. */

@@ -17,10 +17,14 @@ import {
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { build } from 'rolldown';
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { startServer } from '#test/http-servers.ts';
 import { requireSystemProgram } from '#test/programs.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import {
+  type ProcessMemorySnapshot,
+  summarizeProcessMemory,
+} from '#main/lib/diagnostics/health/process-memory.ts';
 import { readUpdateCompletionMarker } from '#main/lib/updates/install/records/update-records.ts';
 import { Updater } from '#main/lib/updates/install/updater/updater.ts';
 import { silentLogger } from '#shared/logger.ts';
@@ -203,6 +207,29 @@ it.each([
   300_000,
 );
 
+it('starts a whole version at any moment while it replaces a damaged one that was to start next', async () => {
+  const outcomes = new Set<string>();
+  // The first changes only record the installation.
+  let at = 5;
+  let isDone = false;
+  const interruptNext = async (): Promise<void> => {
+    while (!isDone) {
+      const place = at;
+      at += 3;
+      const root = install();
+      const configuration = configure(root, { mode: UpdaterMode.DirectInstallFinalize });
+      await update(configure(root));
+      rmSync(path.join(root, '1.0.1/lib/deep/data'));
+      const interruption = { INTERRUPT_AS: 'kill', INTERRUPT_AT: String(place) };
+      const { isKilled } = await update(configuration, interruption);
+      isDone ||= !isKilled;
+      outcomes.add(await launch(root));
+    }
+  };
+  await Promise.all(Array.from({ length: 6 }, interruptNext));
+  expect([...outcomes].toSorted()).toEqual(['1.0.0 whole', '1.0.1 whole']);
+}, 120_000);
+
 describe('an update that must not be installed', () => {
   const file = (root: string): string => path.join(root, '../package');
   const digestOf = (content: Buffer): string => createHash('sha512').update(content).digest('hex');
@@ -284,37 +311,75 @@ describe('an update that must not be installed', () => {
   });
 });
 
-it('continues a download that breaks off, and takes the full package if the delta is of no use', async () => {
-  const ranges: (string | undefined)[] = [];
-  const port = await startServer(({ headers, url }, response) => {
-    const content = readFileSync(path.join(releases, path.basename(url!)));
-    if (url!.endsWith('.delta')) {
-      response.writeHead(404).end();
-      return;
-    }
-    ranges.push(headers.range);
-    const start = Number(/\d+/.exec(headers.range ?? '0')![0]);
-    const end = start === 0 ? content.length / 2 : content.length;
-    response.writeHead(start > 0 ? 206 : 200, { 'content-length': content.length - start });
-    response.write(content.subarray(start, end), () => {
-      if (start === 0) setTimeout(() => response.destroy(), 50);
-      else response.end();
-    });
-  });
-  const root = install();
-  const base = configure(root);
-  const serve = (url?: string): string => `http://127.0.0.1:${port}/${path.basename(url!)}`;
-  const { reports, last } = await update({
-    ...base,
-    mode: UpdaterMode.DirectInstallDelta,
-    direct_install_url: serve(base.direct_install_url),
-    delta_install_url: serve(base.delta_install_url),
-  });
-  expect(last).toEqual({ type: 'installed', version: '1.0.1' });
-  expect(reports.filter(({ type }) => type === 'fallback')).toHaveLength(1);
-  expect(ranges).toEqual([undefined, expect.stringMatching(/^bytes=[1-9]/)]);
-  expect(await launch(root)).toBe('1.0.1 whole');
+it('publishes after a release that is damaged, and one with another key', async () => {
+  const folder = temporaryDirectory();
+  const directory = path.join(folder, '1.0.1');
+  cpSync(path.join(shared, 'next/1.0.1'), directory, { recursive: true });
+  const earlier = path.join(folder, releaseDirectory('test-line'));
+  mkdirSync(earlier, { recursive: true });
+  writeFileSync(path.join(earlier, '0.9.0.full'), 'half');
+  const warn = vi.spyOn(console, 'warn').mockReturnValue();
+  const stranger = generateKeyPairSync('ed25519');
+  const lost = { ...signer, privateKey: stranger.privateKey };
+  const publish = (version: string, by: typeof signer) =>
+    publishRelease(folder, directory, signVersion(directory, { ...target, version }, by), by);
+  await publish('0.9.1', lost);
+  const { packages } = await publish('1.0.1', signer);
+  expect(packages.map(({ kind }) => kind)).toEqual(['full']);
+  expect(warn.mock.calls.flat()).toEqual([
+    expect.stringContaining('0.9.0'),
+    expect.stringContaining('0.9.1'),
+    expect.stringContaining('0.9.0'),
+  ]);
 });
+
+it.each([
+  ['in the same run', [1], 1],
+  ['in the next run', [], 2],
+])(
+  'continues a download that breaks off %s, though the delta is of no use',
+  async (_when, retryDelaysMs, runs) => {
+    const ranges: (string | undefined)[] = [];
+    const port = await startServer(({ headers, url }, response) => {
+      const content = readFileSync(path.join(releases, path.basename(url!)));
+      if (url!.endsWith('.delta')) {
+        response.writeHead(404).end();
+        return;
+      }
+      ranges.push(headers.range);
+      const start = Number(/\d+/.exec(headers.range ?? '0')![0]);
+      const end = start === 0 ? content.length / 2 : content.length;
+      response.writeHead(start > 0 ? 206 : 200, { 'content-length': content.length - start });
+      response.write(content.subarray(start, end), () => {
+        if (start === 0) setTimeout(() => response.destroy(), 50);
+        else response.end();
+      });
+    });
+    const root = install();
+    const base = configure(root, { mode: UpdaterMode.DirectInstallDelta });
+    const serve = (url?: string): string => `http://127.0.0.1:${port}/${path.basename(url!)}`;
+    const configuration = {
+      ...base,
+      direct_install_url: serve(base.direct_install_url),
+      delta_install_url: serve(base.delta_install_url),
+    };
+    const reports: UpdaterReport[] = [];
+    const report = (each: UpdaterReport) => void reports.push(each);
+    const updater = new Updater(configuration, {
+      publicKey,
+      log: silentLogger,
+      report,
+      retryDelaysMs,
+    });
+    const results: boolean[] = [];
+    for (let run = 0; run < runs; run += 1) results.push(await updater.run());
+    expect(results.at(-1)).toBe(true);
+    expect(results.filter(Boolean)).toHaveLength(1);
+    expect(reports.filter(({ type }) => type === 'fallback')).toHaveLength(runs);
+    expect(ranges).toEqual([undefined, expect.stringMatching(/^bytes=[1-9]/)]);
+    expect(await launch(root)).toBe('1.0.1 whole');
+  },
+);
 
 it('keeps the old version on a full disk, and installs once for two updaters', async () => {
   const root = install();
@@ -322,9 +387,27 @@ it('keeps the old version on a full disk, and installs once for two updaters', a
   expect(last).toMatchObject({ type: 'failed', message: expect.stringContaining('no space') });
   expect([await launch(root), remains(root)]).toEqual(['1.0.0 whole', ['.downloads']]);
   const results = await Promise.all([update(configure(root)), update(configure(root))]);
-  // The second one starts while the first one works, or after it.
-  expect(results.map((each) => each.last?.type)).toContain('installed');
+  expect(results.map((each) => each.last?.type)).toEqual(['installed', 'installed']);
   expect([await launch(root), remains(root)]).toEqual(['1.0.1 whole', []]);
+});
+
+it('measures processes', async () => {
+  const processes = [
+    { pid: process.pid, role: 'main' },
+    { pid: 2 ** 30, role: 'child' },
+  ];
+  const request = { mode: 'process_snapshot', oneshot: true, process_snapshot: { processes } };
+  const { stdout } = await run(execPath, [
+    path.join(shared, 'updater.mjs'),
+    JSON.stringify(request),
+  ]);
+  const snapshot = JSON.parse(stdout) as ProcessMemorySnapshot;
+  expect(summarizeProcessMemory(snapshot)).toMatchObject({
+    collection_status: 'partial',
+    main_process_count: 1,
+    child_process_count: 0,
+  });
+  expect(snapshot.groups.main.physical_bytes).toBeGreaterThan(10_000_000);
 });
 
 it('restarts with other arguments, and into the current version', async () => {

@@ -1,11 +1,13 @@
 import { spawnSync } from 'node:child_process';
 import { createHash, type KeyObject, sign } from 'node:crypto';
 import {
+  copyFileSync,
   createReadStream,
   createWriteStream,
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   statSync,
   writeFileSync,
 } from 'node:fs';
@@ -16,7 +18,9 @@ import { brotliCompressSync, constants, createBrotliCompress } from 'node:zlib';
 import { compareVersions } from '#main/lib/updates/install/updater/delta.ts';
 import { openPackage, readFullContents } from '#main/lib/updates/install/updater/package-file.ts';
 import { INSTALL_RECORD_NAME } from '#main/lib/updates/install/version-directory.ts';
+import { replaceFileFlushed } from '#main/lib/updates/state/flushed-files.ts';
 import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
+import { errorMessage } from '#shared/errors.ts';
 import { compareUpgradeVersions } from '#shared/profile/release-version.ts';
 import {
   type Release,
@@ -74,7 +78,13 @@ export async function publishRelease(
   directory: string,
   { manifest, record }: { manifest: VersionManifest; record: string },
   signer: Signer,
-  details: Pick<Release, 'notes' | 'isMandatory' | 'silenceDays' | 'isRollback'> = {},
+  {
+    installer,
+    ...details
+  }: Pick<Release, 'notes' | 'isMandatory' | 'silenceDays' | 'isRollback'> & {
+    /** The file of a complete installer. */
+    installer?: string;
+  } = {},
 ): Promise<Release> {
   const { files, ...target } = manifest;
   const folder = path.join(
@@ -96,8 +106,10 @@ export async function publishRelease(
       [constants.BROTLI_PARAM_SIZE_HINT]: size,
     },
   });
-  writeFileSync(full, createPackageHead(record));
-  await pipeline(contents, compress, createWriteStream(full, { flags: 'a' }));
+  // Later releases read it again, so an interruption must not leave a part of it under its name.
+  writeFileSync(`${full}.part`, createPackageHead(record));
+  await pipeline(contents, compress, createWriteStream(`${full}.part`, { flags: 'a' }));
+  renameSync(`${full}.part`, full);
   const packages = [await describe(full, { kind: 'full' })];
   const earlier = readdirSync(folder)
     .map((name) => fullPackage.exec(name)?.[1])
@@ -109,10 +121,21 @@ export async function publishRelease(
   for (const fromVersion of earlier as string[]) {
     const file = path.join(folder, `${fromVersion}-to-${target.version}.delta`);
     const base = path.join(folder, `${fromVersion}.full`);
-    await writeDelta(file, base, { directory, manifest, record }, signer);
+    try {
+      await writeDelta(file, base, { directory, manifest, record }, signer);
+    } catch (error) {
+      // It may be damaged, or signed with a key that was lost. Its copies load the full package.
+      console.warn(`No small update from ${fromVersion}: ${errorMessage(error)}`);
+      continue;
+    }
     const delta = await describe(file, { kind: 'delta', fromVersion });
     // Such a delta would save nothing, and needs more memory.
     if (delta.size < packages[0]!.size / 2) packages.push(delta);
+  }
+  if (installer) {
+    const file = path.join(folder, path.basename(installer));
+    copyFileSync(installer, file);
+    packages.push(await describe(file, { kind: 'installer' }));
   }
   const release: Release = {
     ...target,
@@ -120,7 +143,7 @@ export async function publishRelease(
     ...details,
     packages,
   };
-  writeFileSync(
+  replaceFileFlushed(
     path.join(folder, RELEASE_DOCUMENT_NAME),
     signDocument(JSON.stringify(release), signer.privateKey),
   );

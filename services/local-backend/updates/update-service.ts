@@ -97,15 +97,18 @@ export class UpdateService {
       return json({ upgradeAction, resultCode: NO_UPDATE_SOURCE, nextReqInterval });
     }
     const { release } = found;
-    const { version, releaseLine, silenceDays, isMandatory = false } = release;
+    const { version, releaseLine, silenceDays = 1, isMandatory = false } = release;
     const upgradeAction = chooseAction(release, installation.current_version);
     const resources = release.packages.map((one): DownloadResource => ({
-      resourceType: one.kind === 'full' ? UpgradeResourceType.Full : UpgradeResourceType.Delta,
+      resourceType: resourceTypes[one.kind],
       url: found.addressOf(one.file),
       sha512: one.sha512,
       size: one.size,
-      targetVersion: one.kind === 'full' ? null : (one.fromVersion ?? ''),
+      targetVersion: one.kind === 'delta' ? (one.fromVersion ?? '') : null,
     }));
+    const installer = resources.find(
+      ({ resourceType }) => resourceType === UpgradeResourceType.Reinstall,
+    );
     return json({
       upgradeAction,
       resultCode: 'ok',
@@ -117,6 +120,8 @@ export class UpdateService {
         updateTips: true,
         silenceDays,
         planRevision: version,
+        // The user can load it in the browser, too.
+        ...(installer?.url.startsWith('https:') && { reinstallUrl: installer.url }),
         releaseLine,
         ...(upgradeAction === UpgradeAction.Rollback && {
           rollbackAction: 'install',
@@ -173,6 +178,12 @@ export class UpdateService {
     return { ...file, ...environment }.NUVIKWORK_UPDATE_SOURCE?.trim() || undefined;
   }
 }
+
+const resourceTypes = {
+  full: UpgradeResourceType.Full,
+  delta: UpgradeResourceType.Delta,
+  installer: UpgradeResourceType.Reinstall,
+} as const;
 
 function chooseAction({ version, isRollback }: Release, current: string): UpgradeAction {
   const difference = compareUpgradeVersions(version, current);

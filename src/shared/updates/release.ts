@@ -24,7 +24,8 @@ const target = {
 };
 
 const releasePackageSchema = z.object({
-  kind: z.enum(['full', 'delta']),
+  /** An installer is a program or package of the system, for copies that only administrators can change. */
+  kind: z.enum(['full', 'delta', 'installer']),
   /** The name of the file beside the release document. */
   file: z.string().regex(/^[\w.-]+$/),
   size: byteCount,
@@ -40,7 +41,7 @@ export const releaseSchema = z.object({
   /** What is new, as Markdown, for each language. */
   notes: z.record(z.string(), z.string()).optional(),
   isMandatory: z.boolean().optional(),
-  /** For how many days "Later" silences the offer. */
+  /** For how many days "Later" silences the offer, 1 by default. */
   silenceDays: z.number().int().nonnegative().optional(),
   /** True if installations with a newer version shall return to this one. */
   isRollback: z.boolean().optional(),
