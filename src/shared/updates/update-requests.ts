@@ -3,7 +3,7 @@ import type { ReleaseNotes } from './update-query.ts';
 
 /** The requests of pages about updates, by channel: their arguments and replies. */
 export interface UpdateRequests {
-  /** Returns nothing if the check was skipped or found no update. `force` also asks if a check has just run. */
+  /** Returns nothing if the check was skipped or found no update. `force` also asks about deferred ones. */
   'app-update:check': (force?: boolean) => UpdateOffer | null;
   /** Checks as the application's menu does. */
   'app-update:menu-style-check': () => UpdateOffer | null;

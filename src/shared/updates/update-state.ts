@@ -83,6 +83,15 @@ export const AppUpdateStateType = {
 
 type TypeOf<Name extends keyof typeof AppUpdateStateType> = (typeof AppUpdateStateType)[Name];
 
+/** How the user gets the installer of a version that cannot be installed in place. */
+export interface ReinstallHints {
+  /** The web page or file to load it from. */
+  reinstallUrl?: string | null;
+  hasStartedInstaller?: boolean;
+  /** True if the installer is on the disk and may be shown in the file manager. */
+  canRevealInstaller?: boolean;
+}
+
 /** The fields that each type of state has. */
 export type AppUpdateStateFields =
   | { type: TypeOf<'Disabled' | 'CheckingForUpdates'> }
@@ -94,11 +103,11 @@ export type AppUpdateStateFields =
       notAvailable?: { version: string };
     }
   | { type: TypeOf<'CheckUnavailable' | 'CheckRejected'>; code: string; explicit?: boolean }
-  | { type: TypeOf<'Error'>; message: string; explicit?: boolean }
+  | { type: TypeOf<'Error'>; message: string; code?: string; explicit?: boolean }
   | { type: TypeOf<'AvailableForDownload' | 'Ready'>; update: UpdateOffer }
   | { type: TypeOf<'Downloading'>; update: UpdateOffer; progress?: UpdateProgress }
   | { type: TypeOf<'Restarting'>; update?: UpdateOffer }
-  | { type: TypeOf<'ReinstallRequired'>; reinstallUrl?: string | null };
+  | ({ type: TypeOf<'ReinstallRequired'> } & ReinstallHints);
 
 /** The update state that every window sees. */
 export type AppUpdateState = AppUpdateStateFields & { policy: UpdatePolicyState };

@@ -8,9 +8,9 @@ import { Dialog } from '#renderer/platform/design/dialog.tsx';
 import { Markdown } from '#renderer/platform/design/markdown/markdown.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { getStateUpdate } from '#shared/updates/update-state.ts';
-import { appUpdateStateAtom, updateNoticeStateAtom } from './update-state.ts';
+import { appUpdateStateAtom, offeredUpdateAtom, updateNoticeStateAtom } from './update-state.ts';
 
-/** Says in the sidebar that a new version is loading or ready. */
+/** Says in the sidebar that there is a new version, or how far it has come. */
 export default function AppUpdateNoticeBar() {
   const [notice, setNotice] = useAtom(updateNoticeStateAtom);
   const state = useAtomValue(appUpdateStateAtom);
@@ -18,16 +18,20 @@ export default function AppUpdateNoticeBar() {
   const [areNotesShown, setAreNotesShown] = useState(false);
   const install = useMutation({
     mutationFn: async () => getDesktopApi().installUpdate?.(),
-    meta: { showsFailure: true },
   });
-  if (!notice) return null;
+  if (!notice) return <UpdateOfferCard />;
   const { version } = notice;
   if (notice.status === 'downloading') {
     const text = t('updates.downloading', { version, percent: Math.floor(notice.progress) });
     return (
       <Card className="mb-2 px-3 py-2 text-small">
         <p>{text}</p>
-        <progress aria-label={text} className="h-1 w-full" max={100} value={notice.progress} />
+        <progress
+          aria-label={text}
+          className="w-full accent-accent"
+          max={100}
+          value={notice.progress}
+        />
       </Card>
     );
   }
@@ -73,6 +77,31 @@ export default function AppUpdateNoticeBar() {
           ))}
         </Dialog>
       )}
+    </Card>
+  );
+}
+
+function UpdateOfferCard() {
+  const offered = useAtomValue(offeredUpdateAtom);
+  const load = useMutation({
+    mutationFn: async () => getDesktopApi().downloadUpdate?.(),
+  });
+  if (!offered) return null;
+  return (
+    <Card className="mb-2 px-3 py-2 text-small">
+      <p role="status" className="font-medium">
+        {t('updates.available', { version: offered.version })}
+      </p>
+      <div className="mt-2 flex flex-wrap gap-1.5">
+        <Button kind="primary" size="small" isBusy={load.isPending} onClick={() => load.mutate()}>
+          {t('updates.download')}
+        </Button>
+        {!offered.mandatory && (
+          <Button size="small" onClick={() => void getDesktopApi().deferCurrentUpdate?.()}>
+            {t('updates.later')}
+          </Button>
+        )}
+      </div>
     </Card>
   );
 }

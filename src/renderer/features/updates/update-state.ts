@@ -20,6 +20,12 @@ export type UpdateNoticeState =
 /** Is undefined until the main process has answered. */
 export const appUpdateStateAtom = atom<AppUpdateState | undefined>(undefined);
 export const updateNoticeStateAtom = atom<UpdateNoticeState | null>(null);
+/** The update that waits for the user to load it, because it comes as an installer. */
+export const offeredUpdateAtom = atom((get) => {
+  const state = get(appUpdateStateAtom);
+  if (state?.type !== AppUpdateStateType.AvailableForDownload) return undefined;
+  return state.update.showTips === false ? undefined : state.update;
+});
 
 /** Follows the updater's state in this window. */
 export function followUpdates(): Dispose {

@@ -3,6 +3,7 @@ import { useAtomValue } from 'jotai';
 import { useEffect } from 'react';
 import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { openExternal } from '#renderer/platform/design/open-external.ts';
 import { Switch } from '#renderer/platform/design/switch.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
@@ -17,28 +18,23 @@ import { appUpdateStateAtom } from './update-state.ts';
 export default function UpdatesSection() {
   const state = useAtomValue(appUpdateStateAtom);
   const act = useMutation({
-    mutationFn: async (run: () => Promise<unknown> | undefined) => run(),
-    meta: { showsFailure: true },
+    mutationFn: (run: () => Promise<unknown>) => run(),
   });
   const isBusy = act.isPending || state?.type === Type.CheckingForUpdates;
-  const isReady = state?.type === Type.Ready;
   const desktop = getDesktopApi();
+  const next = nextStep(state);
   return (
     <SettingsGroup title={t('updates.title')}>
       <SettingsRow title={t('updates.title')} text={describe(state)}>
-        {isReady ? (
-          <Button
-            kind="primary"
-            isBusy={isBusy}
-            onClick={() => act.mutate(() => desktop.installUpdate?.())}
-          >
-            {t('updates.restart')}
+        {next ? (
+          <Button kind="primary" isBusy={isBusy} onClick={() => act.mutate(next.run)}>
+            {t(next.label)}
           </Button>
         ) : (
           <Button
             disabled={!state || state.type === Type.Disabled}
             isBusy={isBusy}
-            onClick={() => act.mutate(() => desktop.runMenuStyleUpdateCheck?.())}
+            onClick={() => act.mutate(async () => desktop.runMenuStyleUpdateCheck?.())}
           >
             {t('updates.check')}
           </Button>
@@ -90,6 +86,27 @@ function AutoUpdateSetting() {
   );
 }
 
+interface NextStep {
+  label: 'updates.download' | 'updates.restart' | 'updates.showInstaller';
+  run: () => Promise<unknown>;
+}
+
+/** Returns what brings the offered update on its way. Without one, the user can only look for another. */
+function nextStep(state: AppUpdateState | undefined): NextStep | undefined {
+  const desktop = getDesktopApi();
+  if (state?.type === Type.AvailableForDownload)
+    return { label: 'updates.download', run: async () => desktop.downloadUpdate?.() };
+  if (state?.type === Type.Ready)
+    return { label: 'updates.restart', run: async () => desktop.installUpdate?.() };
+  if (state?.type !== Type.ReinstallRequired) return undefined;
+  const { canRevealInstaller, reinstallUrl } = state;
+  if (canRevealInstaller)
+    return { label: 'updates.showInstaller', run: async () => desktop.revealInstallerPackage?.() };
+  return reinstallUrl
+    ? { label: 'updates.download', run: () => openExternal(reinstallUrl) }
+    : undefined;
+}
+
 function describe(state: AppUpdateState | undefined): string {
   switch (state?.type) {
     case undefined:
@@ -97,7 +114,9 @@ function describe(state: AppUpdateState | undefined): string {
     case Type.Disabled:
       return t('updates.notPackaged');
     case Type.Idle:
-      return t(state.notAvailable || state.explicit ? 'updates.none' : 'updates.unknown');
+      return state.notAvailable || state.explicit
+        ? t('updates.none', { version: state.policy.currentVersion })
+        : t('updates.unknown');
     case Type.CheckingForUpdates:
       return t('updates.checking');
     case Type.CheckUnavailable:
@@ -106,7 +125,7 @@ function describe(state: AppUpdateState | undefined): string {
     case Type.CheckRejected:
       return t('updates.rejected');
     case Type.Error:
-      return t('updates.failed', { reason: state.message });
+      return t(failures[state.code ?? ''] ?? 'updates.failed', { reason: state.message });
     case Type.AvailableForDownload:
       return t('updates.available', { version: state.update.version });
     case Type.Downloading: {
@@ -120,8 +139,18 @@ function describe(state: AppUpdateState | undefined): string {
     case Type.Restarting:
       return t('updates.restarting');
     case Type.ReinstallRequired:
-      return t('updates.reinstall');
+      return t(state.hasStartedInstaller ? 'updates.installerStarted' : 'updates.reinstall');
   }
 }
 
+const failures: Readonly<
+  Record<string, 'updates.rejected' | 'updates.diskFull' | 'updates.interrupted'>
+> = {
+  package_signature_failed: 'updates.rejected',
+  download_checksum_mismatch: 'updates.rejected',
+  download_disk_full: 'updates.diskFull',
+  download_network_error: 'updates.interrupted',
+  download_timeout: 'updates.interrupted',
+  download_http_error: 'updates.interrupted',
+};
 const signInCodes = new Set(['authentication_failed', 'identity_scope_unavailable']);

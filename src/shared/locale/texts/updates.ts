@@ -7,7 +7,10 @@ export const updateTexts = {
   'updates.check': { en: 'Check for updates', zh: '检查更新' },
   'updates.checking': { en: 'Checking for updates…', zh: '正在检查更新…' },
   'updates.unknown': { en: 'Not checked yet', zh: '尚未检查' },
-  'updates.none': { en: 'You have the newest version.', zh: '当前已是最新版本。' },
+  'updates.none': {
+    en: 'You have the newest version, {version}.',
+    zh: '当前已是最新版本 {version}。',
+  },
   'updates.notPackaged': {
     en: 'This copy runs from its source code and does not update itself.',
     zh: '当前副本从源代码运行，不会自动更新。',
@@ -26,10 +29,23 @@ export const updateTexts = {
     en: 'The update could not be installed: {reason}. Your version stays as it is.',
     zh: '无法安装更新：{reason}。当前版本保持不变。',
   },
+  'updates.diskFull': {
+    en: 'The disk has no space for the new version. Free some, and check again.',
+    zh: '磁盘空间不足，无法安装新版本。请释放空间后重新检查。',
+  },
+  'updates.interrupted': {
+    en: 'The new version could not be loaded. The next check tries again.',
+    zh: '新版本下载失败，下次检查时会重试。',
+  },
   'updates.reinstall': {
     en: 'A new version has to be installed by hand.',
     zh: '新版本需要手动安装。',
   },
+  'updates.installerStarted': {
+    en: 'The installer of the new version is open. Follow its steps, then restart the application.',
+    zh: '新版本的安装程序已打开。请按提示完成安装，然后重启应用。',
+  },
+  'updates.showInstaller': { en: 'Show installer', zh: '显示安装程序' },
   'updates.download': { en: 'Download', zh: '下载' },
   'updates.available': { en: 'Version {version} is available.', zh: '有新版本 {version}。' },
   'updates.downloading': {
@@ -55,6 +71,46 @@ export const updateTexts = {
     en: 'New versions are loaded in the background. You decide when to restart.',
     zh: '在后台下载新版本，由您决定何时重启。',
   },
+  'debugTools.title': { en: 'Troubleshooting', zh: '故障排查' },
+  'debugDeepLink.title': { en: 'Open a link of the application', zh: '打开应用链接' },
+  'debugDeepLink.open': { en: 'Enter link', zh: '输入链接' },
+  'debugDeepLink.link': { en: 'Link', zh: '链接' },
+  'debugDeepLink.run': { en: 'Open', zh: '打开' },
+  'debugDeepLink.unsupported': {
+    en: 'This is not a link of the application.',
+    zh: '这不是本应用的链接。',
+  },
+  'debugDataManagement.clearChats': { en: 'Delete all tasks', zh: '删除所有任务' },
+  'debugDataManagement.clearChats.text': {
+    en: 'Also deletes the archive, the trash and the files in the tasks’ own folders. This can’t be undone.',
+    zh: '同时删除归档、回收站以及任务自有文件夹中的文件，且无法撤销。',
+  },
+  'debugDataManagement.clearChats.action': { en: 'Delete all', zh: '全部删除' },
+  'debugDataManagement.clearChatsSuccess': {
+    en: 'All tasks have been deleted.',
+    zh: '所有任务已删除。',
+  },
+  'debugProjectMigration.title': {
+    en: 'Undo the change from groups to projects',
+    zh: '撤销分组到项目的转换',
+  },
+  'debugProjectMigration.text': {
+    en: 'Removes the projects that an older version made from groups. Their tasks stay.',
+    zh: '移除旧版本由分组生成的项目，其中的任务会保留。',
+  },
+  'debugProjectMigration.reset': { en: 'Undo', zh: '撤销' },
+  'debugProjectMigration.success': {
+    en: 'Removed projects: {projectCount}. Tasks that are outside projects again: {chatCount}.',
+    zh: '已移除 {projectCount} 个项目，{chatCount} 个任务已移出项目。',
+  },
+  'debugProjectMigration.alreadyReset': {
+    en: 'There is nothing to undo.',
+    zh: '没有可撤销的内容。',
+  },
+  'awareness.reflectionDebug': { en: 'Tidy the memory now', zh: '立即整理记忆' },
+  'awareness.reflectionDebug.run': { en: 'Tidy', zh: '整理' },
+  'awareness.reflectionDebugCompleted': { en: 'Finished: {status}', zh: '已完成：{status}' },
+  'awareness.reflectionDebugFailed': { en: 'Failed: {error}', zh: '失败：{error}' },
   'debugUpdate.title': { en: 'Update tools', zh: '更新工具' },
   'debugUpdate.text': {
     en: 'Try what users see of an update. Nothing is installed.',

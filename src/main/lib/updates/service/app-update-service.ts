@@ -41,6 +41,7 @@ interface Deps {
   log: CategoryLogger;
 }
 
+type IsIdle = () => boolean | Promise<boolean>;
 type Windows = () => Iterable<ShellWindow>;
 
 const noArguments = z.tuple([]);
@@ -192,7 +193,7 @@ export class AppUpdateService {
   }
 
   /** Restarts into a ready update whenever the screen is locked and `isIdle` says that nothing is running. */
-  setupIdleAutoRestart(isIdle: () => boolean): Dispose {
+  setupIdleAutoRestart(isIdle: IsIdle): Dispose {
     let stopWatching: Dispose | undefined;
     // Some systems have to be asked again and again, so this begins with the update.
     const follow = ({ type }: AppUpdateState): void => {
@@ -214,7 +215,7 @@ export class AppUpdateService {
   }
 
   /** Never rejects. */
-  async tryLockScreenAutoRestart(isIdle: () => boolean): Promise<void> {
+  async tryLockScreenAutoRestart(isIdle: IsIdle): Promise<void> {
     const { log, isAutoUpdateEnabled, isAutomaticUpdateBlocked } = this.#deps;
     const { nativeProvider: provider, updateStateService } = this;
     const skip = (reason: string) =>
@@ -224,12 +225,12 @@ export class AppUpdateService {
       if (!isReady || !isAutoUpdateEnabled() || isAutomaticUpdateBlocked()) return;
       if (!provider.hasInstallableArtifact()) return skip('no local installable artifact');
       if (provider.isUpdaterRestarting()) return;
-      if (!isIdle()) return skip('tasks are running');
+      if (!(await isIdle())) return skip('tasks are running');
       if (!(await provider.canActivateWithoutElevation())) {
         return skip('activation would require elevation');
       }
       // A task may have started in the meantime.
-      if (!isIdle()) return skip('tasks are running');
+      if (!(await isIdle())) return skip('tasks are running');
       log.info('[AutoUpdater] Lock-screen + idle + ready: auto-restarting to apply update');
       await this.installUpdate('automatic');
     } catch (error) {
@@ -256,13 +257,20 @@ export class AppUpdateService {
   }
 
   #applyFromMenu(): void {
-    const isReady = this.updateStateService.state.type === AppUpdateStateType.Ready;
-    const done = isReady ? this.installUpdate() : this.runMenuStyleUpdateCheck('menu');
-    done.catch((error: unknown) => {
+    this.#followUp().catch((error: unknown) => {
       this.#deps.log.warn('[AutoUpdater] Update from the menu failed', {
         error: errorMessage(error),
       });
     });
+  }
+
+  /** Does what the user expects next of the update that the menu shows. */
+  async #followUp(): Promise<void> {
+    const { type } = this.updateStateService.state;
+    if (type === AppUpdateStateType.Ready) await this.installUpdate();
+    else if (type === AppUpdateStateType.AvailableForDownload)
+      await this.nativeProvider.downloadUpdate();
+    else await this.runMenuStyleUpdateCheck('menu');
   }
 
   #describe() {

@@ -117,8 +117,10 @@ export class InstallationInfo {
 
   /** Returns whether updates can be installed without asking for an administrator. */
   async canSilentUpdate(): Promise<boolean> {
-    const { isPackaged } = this.#deps.installation;
-    return isPackaged && !this.#isStoreManaged() && (await this.getInstallType()) === 'user';
+    if (!this.#deps.installation.isPackaged || this.#isStoreManaged()) return false;
+    const type = await this.getInstallType();
+    // Copies that no installer has placed are of no known type.
+    return type === 'user' || (type !== 'system' && canWrite(this.installRoot));
   }
 
   async getUpdateStrategy(): Promise<UpdateStrategy> {

@@ -6,6 +6,7 @@ import {
   type AppUpdateState,
   type AppUpdateStateFields,
   AppUpdateStateType,
+  type ReinstallHints,
   type UpdateOffer,
   type UpdatePolicyState,
   type UpdateProgress,
@@ -86,8 +87,9 @@ export class AppUpdateStateService<Diagnostics = unknown> {
     this.#set({ type: AppUpdateStateType.CheckRejected, code, explicit });
   }
 
-  setError(error: unknown, { explicit }: { explicit?: boolean } = {}): void {
-    this.#set({ type: AppUpdateStateType.Error, message: errorMessage(error), explicit });
+  /** `code` is the class of the failure, if it has one that users understand. */
+  setError(error: unknown, options: { code?: string; explicit?: boolean } = {}): void {
+    this.#set({ type: AppUpdateStateType.Error, message: errorMessage(error), ...options });
   }
 
   setAvailableForDownload(update: UpdateOffer): void {
@@ -106,8 +108,8 @@ export class AppUpdateStateService<Diagnostics = unknown> {
     this.#set({ type: AppUpdateStateType.Restarting, update });
   }
 
-  setReinstallRequired(reinstallUrl?: string | null): void {
-    this.#set({ type: AppUpdateStateType.ReinstallRequired, reinstallUrl });
+  setReinstallRequired(installer: ReinstallHints): void {
+    this.#set({ type: AppUpdateStateType.ReinstallRequired, ...installer });
   }
 
   setDiagnostics(record: Diagnostics): void {

@@ -5,6 +5,8 @@ import { markDedicatedNotifyDeferred } from './notify-deferral.ts';
 /** How updates reach the user. The product profile selects one by its id. */
 export interface UpgradeFlowStrategy {
   readonly id: string;
+  /** False if each new version comes as a complete installer. */
+  readonly installsInPlace: boolean;
   /** Whether a failed update in place is followed by the installer. */
   readonly fallsBackToInstaller: boolean;
   createInstallerDelivery: (context: InstallerDeliveryContext) => InstallerDelivery;
@@ -17,6 +19,7 @@ const createInstallerDelivery = (context: InstallerDeliveryContext): InstallerDe
 
 const native: UpgradeFlowStrategy = {
   id: 'native',
+  installsInPlace: true,
   fallsBackToInstaller: true,
   createInstallerDelivery,
   recordNotifyCooldown() {},
@@ -24,6 +27,7 @@ const native: UpgradeFlowStrategy = {
 
 const dedicated: UpgradeFlowStrategy = {
   id: 'dedicated',
+  installsInPlace: false,
   fallsBackToInstaller: false,
   createInstallerDelivery,
   recordNotifyCooldown(userId) {

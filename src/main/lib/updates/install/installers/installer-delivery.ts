@@ -1,7 +1,9 @@
 import { renameSync } from 'node:fs';
 import path from 'node:path';
+import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { errorMessage } from '#shared/errors.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
 import { isValidUpgradeVersion } from '#shared/profile/release-version.ts';
 import type { DownloadResource } from '#shared/updates/update-query.ts';
 import type { UpdateOffer } from '#shared/updates/update-state.ts';
@@ -15,10 +17,7 @@ import { downloadPackage } from '../updater/download.ts';
 import { launchInstaller, revealDebInFileManager } from './launch-installer.ts';
 
 export interface InstallerDeliveryContext {
-  stateService: Pick<
-    AppUpdateStateService,
-    'setDownloading' | 'setReinstallRequired' | 'setError' | 'setIdle'
-  >;
+  stateService: Pick<AppUpdateStateService, 'setDownloading' | 'setReinstallRequired'>;
   setLastExplicit: (isExplicit: boolean) => void;
   setLastDecisionFlags: (flags: Partial<UpdateOffer>) => void;
   clearLastUpgradeInfo: () => void;
@@ -44,6 +43,8 @@ const log = createCategoryLogger('DedicatedInstaller');
 /** Downloads a complete installer, checks it and starts it beside the running application. */
 export class InstallerDelivery {
   readonly #context: InstallerDeliveryContext;
+  /** The version of the last installer. */
+  #version: string | undefined;
   #launched = false;
   #installer: string | undefined;
 
@@ -56,14 +57,21 @@ export class InstallerDelivery {
     return this.#launched;
   }
 
+  get hasInstaller(): boolean {
+    return this.#installer !== undefined;
+  }
+
   /** Returns whether the installer was started. If not, the state says where the user finds it. */
   async runReinstall(request: ReinstallRequest): Promise<boolean> {
     const { installerResource, version, explicit, forced, reinstallUrl } = request;
-    const { stateService, platform = process.platform, launch = launchInstaller } = this.#context;
+    const { platform = process.platform, launch = launchInstaller } = this.#context;
     const flags = { mandatory: forced, reinstallUrl };
     this.#context.setLastExplicit(explicit);
     this.#context.setLastDecisionFlags(flags);
+    this.#version = version;
     this.#launched = false;
+    // The download deletes it.
+    this.#installer = undefined;
     try {
       if (!isValidUpgradeVersion(version)) throw new Error(`"${String(version)}" is not a version`);
       const kind = extensions[platform] ?? 'deb';
@@ -75,18 +83,29 @@ export class InstallerDelivery {
         error: errorMessage(error),
       });
     }
-    if (this.#launched) {
-      this.#context.clearLastUpgradeInfo();
-      stateService.setIdle({ explicit });
-    } else {
-      stateService.setReinstallRequired(reinstallUrl);
-    }
+    if (this.#launched) this.#context.clearLastUpgradeInfo();
+    this.announce(version, reinstallUrl);
     return this.#launched;
   }
 
-  /** Shows the downloaded package in the file manager. Returns false if there is none. */
+  /** Tells the user that a new version has to be installed by hand, and how far that has come. */
+  announce(version: string, reinstallUrl: string | null): void {
+    const isKnown = version === this.#version;
+    const isOffered = AppProfile.policy.upgradeDedicatedRevealInstallerButton() !== false;
+    this.#context.stateService.setReinstallRequired({
+      reinstallUrl,
+      hasStartedInstaller: isKnown && this.#launched,
+      canRevealInstaller: isKnown && isOffered && this.#installer !== undefined,
+    });
+  }
+
+  /** Shows the downloaded installer in the file manager. Returns false if there is none, or if that fails. */
   async reveal(): Promise<boolean> {
-    return this.#installer !== undefined && revealDebInFileManager(this.#installer);
+    const { platform = process.platform } = this.#context;
+    if (this.#installer === undefined) return false;
+    if (platform === 'linux') return revealDebInFileManager(this.#installer);
+    await getShell().app.showInFolder(this.#installer);
+    return true;
   }
 
   async #download(

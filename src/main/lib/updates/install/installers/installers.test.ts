@@ -89,14 +89,11 @@ describe('delivering an installer', () => {
   ])('starts %s: %s', async (_what, served, digest, isStarted) => {
     const port = await startServer((_request, response) => response.end(served));
     const started: string[] = [];
-    const states: string[] = [];
-    const record = (name: string) => () => void states.push(name);
+    const states: object[] = [];
     const delivery = resolveUpgradeFlowStrategy('dedicated').createInstallerDelivery({
       stateService: {
         setDownloading: () => {},
-        setReinstallRequired: record('reinstall required'),
-        setError: record('error'),
-        setIdle: record('idle'),
+        setReinstallRequired: (hints) => void states.push(hints),
       },
       setLastExplicit() {},
       setLastDecisionFlags() {},
@@ -120,6 +117,8 @@ describe('delivering an installer', () => {
     expect(await delivery.runReinstall({ ...request, reinstallUrl: null })).toBe(isStarted);
     expect(delivery.hasLaunched()).toBe(isStarted);
     expect(started).toEqual(isStarted ? [content] : []);
-    expect(states).toEqual([isStarted ? 'idle' : 'reinstall required']);
+    expect(states).toEqual([
+      { reinstallUrl: null, hasStartedInstaller: isStarted, canRevealInstaller: isStarted },
+    ]);
   });
 });

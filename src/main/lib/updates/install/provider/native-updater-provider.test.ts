@@ -1,6 +1,7 @@
-import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { InstallationInfo } from '#main/lib/updates/state/install-info.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { silentLogger } from '#shared/logger.ts';
@@ -10,9 +11,13 @@ import { type AppUpdateState, AppUpdateStateType as Type } from '#shared/updates
 import { openTestDatabase } from '#test/database.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { startServer } from '#test/http-servers.ts';
+import type { UpdaterConfiguration } from '#shared/updates/updater-program.ts';
 import type { UpdateCheckResult } from '../../state/check/update-checks.ts';
+import type { UpdateDecision } from '../../state/check/update-decision.ts';
 import { createFallbackPolicyState } from '../../state/install-info.ts';
 import { AppUpdateStateService } from '../../state/update-state-service.ts';
+import { resolveAutoCheckSchedulerStrategy } from './auto-check-scheduler.ts';
 import { NativeUpdaterProvider } from './native-updater-provider.ts';
 
 /** Stands in for the updater: it installs an empty version, or fails as the file "failure" says. */
@@ -66,8 +71,38 @@ function offer(version: string): UpdateCheckResult {
   };
 }
 
-/** Creates the provider of an installed copy of version 1.4.2. The user confirms restarts if `confirms` is true. */
-function createProvider({ confirms = true } = {}) {
+/** Makes the service prescribe a reinstallation. */
+function prescribe(result: UpdateCheckResult, change: Partial<UpdateDecision>): UpdateCheckResult {
+  if (result.kind !== 'decision') return result;
+  return { ...result, decision: { ...result.decision, action: 'reinstall', ...change } };
+}
+
+/** Adds a complete installer to the offer. */
+async function addInstaller(result: UpdateCheckResult): Promise<UpdateCheckResult> {
+  const content = 'the installer';
+  const port = await startServer((_request, response) => response.end(content));
+  if (result.kind === 'decision') {
+    const { resources } = result.decision.upgradeInfo as { resources: object[] };
+    resources.push({
+      resourceType: 'reinstall',
+      url: `http://127.0.0.1:${port}/installer`,
+      sha512: createHash('sha512').update(content).digest('hex'),
+      size: content.length,
+    });
+  }
+  return result;
+}
+
+interface Options {
+  /** Whether the user confirms restarts. */
+  confirms?: boolean;
+  platform?: string;
+  /** False if only administrators can change the installation. */
+  isWritable?: boolean;
+}
+
+/** Creates the provider of an installed copy of version 1.4.2. */
+function createProvider({ confirms = true, platform = 'linux', isWritable = true }: Options = {}) {
   openTestDatabase();
   const root = temporaryDirectory();
   const appPath = path.join(root, '1.4.2');
@@ -100,13 +135,24 @@ function createProvider({ confirms = true } = {}) {
   const profile = new AppProfileFacade();
   profile.bootstrap(profileDefinition);
   const answers: UpdateCheckResult[] = [];
+  const appliedPlans: (string | undefined)[] = [];
   const events: string[] = [];
+  const running = { version: '1.4.2' };
   const provider = new NativeUpdaterProvider({
     stateService,
-    checks: { check: async () => answers.shift()! },
-    installation,
+    checks: {
+      async check(appliedPlan) {
+        appliedPlans.push(appliedPlan);
+        return answers.shift()!;
+      },
+    },
+    installation: {
+      installRoot: root,
+      resolveHelperBinaryPath: () => installation.resolveHelperBinaryPath(),
+      canSilentUpdate: async () => isWritable,
+    },
     profile,
-    getRunningVersion: () => '1.4.2',
+    getRunningVersion: () => running.version,
     getAuthContext: () => ({ accountId: 'alex', orgId: null }) as never,
     onSignedIn: new Emitter().on,
     isPackaged: true,
@@ -124,10 +170,31 @@ function createProvider({ confirms = true } = {}) {
     track: ({ event_type, error_code }) =>
       events.push(`${String(event_type)} ${String(error_code)}`),
     log: silentLogger,
-    platform: 'linux',
+    platform,
+    async launchInstaller() {
+      events.push('installer');
+      return true;
+    },
+    spawnSupervisor({ configJson }) {
+      const { mode, direct_install_version: version } = JSON.parse(
+        configJson,
+      ) as UpdaterConfiguration;
+      events.push(`${mode} ${version}`);
+      return true;
+    },
   });
   const types = () => states.map(({ type }) => type);
-  return { root, provider, states, types, answers, events, stateService };
+  return {
+    root,
+    provider,
+    states,
+    types,
+    answers,
+    appliedPlans,
+    events,
+    stateService,
+    running,
+  };
 }
 
 test('downloads an offered update in the background, and restarts into it', async () => {
@@ -149,6 +216,7 @@ test('downloads an offered update in the background, and restarts into it', asyn
     install_root: root,
   });
   expect(provider.hasInstallableArtifact()).toBe(true);
+  expect(provider.spawnQuitFinalize()).toBe(false);
 
   await provider.installUpdate();
   expect(events).toEqual(['restart', 'committed']);
@@ -174,7 +242,7 @@ test('an update that is ready survives failed checks, "Later" and a cancelled re
 });
 
 test('a failed installation is reported with its class, and can be tried again', async () => {
-  const { root, provider, types, answers, events } = createProvider();
+  const { root, provider, states, types, answers, events } = createProvider();
   writeFileSync(path.join(root, 'failure'), 'The package has a wrong signature');
   answers.push(offer('1.5.0'), offer('1.5.0'));
   await provider.checkForUpdates({ explicit: true });
@@ -185,5 +253,119 @@ test('a failed installation is reported with its class, and can be tried again',
   writeFileSync(path.join(root, 'failure'), 'ENOSPC: no space left on device');
   await provider.checkForUpdates({ explicit: true });
   await eventually(() => events.length).toBe(2);
-  expect(types().at(-1)).toBe(Type.Error);
+  expect(states.at(-1)).toMatchObject({ type: Type.Error, code: 'download_disk_full' });
+});
+
+test('a prescribed installer starts by itself only once, and the service learns when it is done', async () => {
+  const { provider, answers, appliedPlans, events, states, running } = createProvider();
+  const answer = prescribe(await addInstaller(offer('1.5.0')), {});
+  answers.push(answer, answer, answer, answer);
+  for (const explicit of [false, false, true]) await provider.checkForUpdates({ explicit });
+  expect(events).toEqual(['installer', 'installer']);
+  expect(states.at(-1)).toMatchObject({
+    type: Type.ReinstallRequired,
+    hasStartedInstaller: true,
+    canRevealInstaller: true,
+  });
+  running.version = '1.5.0';
+  await provider.init();
+  await provider.checkForUpdates({ explicit: false });
+  expect(appliedPlans).toEqual([undefined, undefined, undefined, '1.5.0']);
+});
+
+test('a reinstallation without an installer puts the named version in place, or asks the user', async () => {
+  const { root, provider, answers, types, states } = createProvider();
+  const { resources } = (offer('1.3.0') as { decision: UpdateDecision }).decision.upgradeInfo!;
+  const change = { rollBackInstallVersion: '1.3.0', rollBackInstallResources: resources };
+  answers.push(prescribe(offer('1.5.0'), change));
+  await provider.checkForUpdates({ explicit: false });
+  await eventually(() => types().at(-1)).toBe(Type.Ready);
+  const configuration: unknown = JSON.parse(readFileSync(path.join(root, 'last.json'), 'utf8'));
+  expect(configuration).toMatchObject({ direct_install_version: '1.3.0', is_rollback: true });
+
+  const reinstallUrl = 'https://updates.example/';
+  answers.push(prescribe(offer('1.5.0'), { rollBackInstallResources: [], reinstallUrl }));
+  await provider.checkForUpdates({ explicit: false });
+  expect(states.at(-1)).toMatchObject({ type: Type.ReinstallRequired, reinstallUrl });
+});
+
+test.each([
+  ['EACCES: permission denied', true, ['install_failed', 'installer']],
+  ['EACCES: permission denied', false, ['install_failed']],
+  ['The package has a wrong signature', true, ['package_signature_failed']],
+])('after "%s" (asked for: %s), it does %j', async (failure, explicit, expected) => {
+  const { root, provider, answers, events, types } = createProvider();
+  writeFileSync(path.join(root, 'failure'), failure);
+  answers.push(await addInstaller(offer('1.5.0')));
+  await provider.checkForUpdates({ explicit });
+  const last = expected.length > 1 ? Type.ReinstallRequired : Type.Error;
+  await eventually(() => types().at(-1)).toBe(last);
+  expect(events.map((event) => event.replace('upgrade_flow_failure ', ''))).toEqual(expected);
+});
+
+test('where only administrators can change the installation, the user starts the installer', async () => {
+  const { root, provider, answers, events, types } = createProvider({ isWritable: false });
+  answers.push(await addInstaller(offer('1.5.0')), offer('1.6.0'), offer('1.5.0'));
+  await provider.checkForUpdates({ explicit: true });
+  expect([types().at(-1), events]).toEqual([Type.AvailableForDownload, []]);
+  await provider.downloadUpdate();
+  expect([types().at(-1), events]).toEqual([Type.ReinstallRequired, ['installer']]);
+  await provider.checkForUpdates({ explicit: true });
+  await provider.downloadUpdate();
+  expect([types().at(-1), events.splice(0)]).toEqual([Type.ReinstallRequired, ['installer']]);
+
+  // The administrator completes the installation.
+  const manifest = { version: '1.5.0', releaseLine: 'x', platform: 'x', arch: 'x', files: [] };
+  const record = { payload: JSON.stringify(manifest), signature: '' };
+  mkdirSync(path.join(root, '1.5.0'));
+  writeFileSync(path.join(root, '1.5.0/manifest.json'), JSON.stringify(record));
+  writeFileSync(path.join(root, 'updater.cfg'), JSON.stringify({ currentVersion: '1.5.0' }));
+  await provider.checkForUpdates({ explicit: false });
+  expect([types().at(-1), await provider.canActivateWithoutElevation()]).toEqual([
+    Type.Ready,
+    true,
+  ]);
+  await provider.installUpdate();
+  expect(events).toEqual(['restart', 'committed']);
+  expect(existsSync(path.join(root, 'last.json'))).toBe(false);
+});
+
+test('on macOS, a version on the disk is activated when the application quits', async () => {
+  const { root, provider, answers, types, events } = createProvider({ platform: 'darwin' });
+  answers.push(offer('1.5.0'));
+  await provider.checkForUpdates({ explicit: false });
+  await eventually(() => types().at(-1)).toBe(Type.Ready);
+  expect(provider.spawnQuitFinalize()).toBe(false);
+  writeFileSync(path.join(root, 'updater.cfg'), JSON.stringify({ stagedVersion: '1.5.0' }));
+  expect(provider.spawnQuitFinalize()).toBe(true);
+  expect(events).toEqual(['direct_install_finalize_staged_only 1.5.0', 'committed']);
+});
+
+test('automatic checks go on after a skipped one, and never come at once', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const hourMs = 60 * 60_000;
+  let checks = 0;
+  let timing: { maxIntervalSecs: number } | undefined;
+  let isEnabled = true;
+  const scheduler = resolveAutoCheckSchedulerStrategy(undefined).create({
+    getTiming: () => timing,
+    isAutoUpdateEnabled: () => isEnabled,
+    check: async () => void (checks += 1),
+    log: silentLogger,
+  });
+  scheduler.armFirst();
+  vi.advanceTimersByTime(hourMs);
+  expect(checks).toBe(1);
+  isEnabled = false;
+  vi.advanceTimersByTime(5 * hourMs);
+  isEnabled = true;
+  vi.advanceTimersByTime(5 * hourMs);
+  expect(checks).toBe(2);
+  // Node runs a timer with such a delay immediately.
+  timing = { maxIntervalSecs: 400 * 24 * 3600 };
+  scheduler.setServiceInterval(400 * 24 * hourMs);
+  scheduler.armNextAutoPoll();
+  vi.advanceTimersByTime(20 * 24 * hourMs);
+  expect(checks).toBe(2);
 });

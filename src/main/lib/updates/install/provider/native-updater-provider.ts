@@ -6,29 +6,16 @@ import { SingleFlight } from '#shared/async/single-flight.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { AppProfileFacade } from '#shared/profile/app-profile.ts';
-import { isValidUpgradeVersion } from '#shared/profile/release-version.ts';
 import { toTrimmedText } from '#shared/json.ts';
-import {
-  type DownloadResource,
-  UpgradeAction,
-  UpgradeResourceType,
-} from '#shared/updates/update-query.ts';
-import type { UpdateOffer } from '#shared/updates/update-state.ts';
+import { UpgradeAction } from '#shared/updates/update-query.ts';
+import { AppUpdateStateType, type UpdateOffer } from '#shared/updates/update-state.ts';
 import {
   type UpdaterConfiguration,
   UpdaterMode,
   type UpdaterReport,
 } from '#shared/updates/updater-program.ts';
-import {
-  listDownloadResources,
-  pickDownloadResources,
-  type UpdateDecision,
-} from '../../state/check/update-decision.ts';
-import {
-  computePeakDelaySecs,
-  type UpdateCheckResult,
-  type UpdateChecks,
-} from '../../state/check/update-checks.ts';
+import { pickDownloadResources } from '../../state/check/update-decision.ts';
+import type { UpdateChecks } from '../../state/check/update-checks.ts';
 import type { InstallationInfo } from '../../state/install-info.ts';
 import {
   buildProgress,
@@ -36,11 +23,16 @@ import {
   classifyUpdaterFailure,
   type DownloadProgress,
   startFullFallback,
+  type UpdaterFailure,
   updateDownloadSpeed,
 } from '../../state/update-progress.ts';
 import type { UpdateProvider } from '../../state/update-provider.ts';
 import type { AppUpdateStateService } from '../../state/update-state-service.ts';
-import type { InstallerDelivery } from '../installers/installer-delivery.ts';
+import type {
+  InstallerDelivery,
+  InstallerDeliveryContext,
+  ReinstallRequest,
+} from '../installers/installer-delivery.ts';
 import { resolveUpgradeFlowStrategy } from '../installers/flow-strategy.ts';
 import {
   clearDedicatedNotifyDeferred,
@@ -65,10 +57,12 @@ import {
 } from '../records/update-records.ts';
 import { resolveStagedVersion } from '../staged-version.ts';
 import { cleanUpVersions } from '../version-retention.ts';
+import {
+  type AutoCheckScheduler,
+  resolveAutoCheckSchedulerStrategy,
+} from './auto-check-scheduler.ts';
+import { type Decided, findInstaller, type Installable, toInstallable } from './installable.ts';
 import { runUpdater } from './updater-session.ts';
-
-type InstallAction = 'upgrade' | 'rollback' | 'reinstall';
-type Decided = Extract<UpdateCheckResult, { kind: 'decision' }>;
 
 interface Deps {
   stateService: AppUpdateStateService;
@@ -98,24 +92,18 @@ interface Deps {
   directory: string;
   logsDirectory: string;
   fetch: typeof fetch;
+  /** Sends an event at once, because the application may end soon. Never rejects. */
   track: (event: { event_type: string } & Record<string, unknown>) => void;
   log: CategoryLogger;
   platform?: string;
+  launchInstaller?: InstallerDeliveryContext['launch'];
+  spawnSupervisor?: typeof spawnMacSupervisor;
 }
 
-/** An offer that can be installed in place. */
-interface Installable {
-  action: InstallAction;
-  offer: UpdateOffer;
-  resources: unknown;
-  decided: Decided;
-}
-
-const hourMs = 3_600_000;
-const defaultTiming = { interval: 4 * hourMs, min: 5 * 60_000, max: 7 * 24 * hourMs };
-/** The start of the application has to be over. */
-const firstCheckDelayMs = 60_000;
+const hindersInstallers = /ENOSPC|EDQUOT|already installing/;
 const cleanUpDelayMs = 5 * 60_000;
+/** An updater or installer that has not answered by then never will. */
+const attemptLifetimeMs = 30 * 24 * 60 * 60_000;
 
 /** Updates packaged copies on Windows, macOS and Linux by way of the updater, a program of its own. */
 export class NativeUpdaterProvider implements UpdateProvider {
@@ -128,14 +116,27 @@ export class NativeUpdaterProvider implements UpdateProvider {
   #flags: Partial<UpdateOffer> = {};
   #readyVersion: string | null = null;
   #isRestarting = false;
-  #intervalMs: number | undefined;
-  #timer: NodeJS.Timeout | undefined;
+  /** True if the user asked for the last check or for the download. */
+  #isExplicit = false;
+  readonly #schedulerId: string;
+  readonly #scheduler: AutoCheckScheduler;
   #delivery: InstallerDelivery | undefined;
   #lastCheckResult = 'none';
 
   constructor(deps: Deps) {
     this.#deps = deps;
     this.#platform = deps.platform ?? process.platform;
+    const { profile, isAutoUpdateEnabled, log } = deps;
+    const strategy = resolveAutoCheckSchedulerStrategy(
+      profile.effective?.upgrade?.policy?.autoCheckScheduler,
+    );
+    this.#schedulerId = strategy.id;
+    this.#scheduler = strategy.create({
+      getTiming: () => profile.policy.upgradeAutoCheck(),
+      isAutoUpdateEnabled,
+      check: () => this.checkForUpdates({ explicit: false }),
+      log,
+    });
   }
 
   async init(): Promise<void> {
@@ -147,12 +148,13 @@ export class NativeUpdaterProvider implements UpdateProvider {
     const running = getRunningVersion();
     const outcome = readAndResolveOutcome(running);
     if (outcome) this.#deps.log.info('[NativeUpdater] Last update', outcome);
+    // The next check names the plan that has been applied.
+    this.#settleAttempts(running);
     setTimeout(() => void this.#cleanUp(running), cleanUpDelayMs).unref();
     this.#publishDiagnostics('none');
     if (this.#findStaged()) this.#enterReady();
-    this.#arm(firstCheckDelayMs);
-    // Nobody can ask the service before.
-    onSignedIn(() => this.#arm(this.#loginDelayMs()));
+    this.#scheduler.armFirst();
+    onSignedIn(() => this.#scheduler.armAfterSignIn());
   }
 
   async checkForUpdates({ explicit }: { explicit: boolean }): Promise<UpdateOffer | null> {
@@ -165,23 +167,23 @@ export class NativeUpdaterProvider implements UpdateProvider {
   }
 
   async downloadUpdate(): Promise<void> {
-    const installable = this.#installable;
-    if (!installable) return;
-    const download = () => this.#downloads.run('download', () => this.#install(installable));
-    await this.#deps.runGuarded(download, Promise.resolve(), false);
+    this.#isExplicit = true;
+    await this.#download();
   }
 
   /** Activates the version that is ready, and restarts unless the user keeps the application open. */
   async installUpdate(): Promise<void> {
-    const { restart, runGuarded, onRestartCommitted, stateService } = this.#deps;
+    const { restart, runGuarded, onRestartCommitted, stateService, installation } = this.#deps;
     if (!this.hasInstallableArtifact()) await this.downloadUpdate();
     const version = this.#findStaged();
     if (!version || this.#isRestarting) return;
     const activate = async (): Promise<void> => {
-      const configuration = this.#configure(UpdaterMode.DirectInstallFinalize, version);
-      const outcome = await this.#run(configuration, () => {});
+      // What an administrator has installed is active already.
+      const outcome = (await installation.canSilentUpdate())
+        ? await this.#run(this.#buildFinalizeConfig(version), () => {})
+        : ({ isDone: true } as const);
       if (!outcome.isDone) {
-        this.#fail(outcome.message, version);
+        this.#markUpgradeFailure(outcome.message, version);
         throw new Error(outcome.message);
       }
       await restart(() => {
@@ -201,8 +203,10 @@ export class NativeUpdaterProvider implements UpdateProvider {
     return this.#findStaged() !== null;
   }
 
-  canActivateWithoutElevation(): Promise<boolean> {
-    return this.#deps.installation.canSilentUpdate();
+  async canActivateWithoutElevation(): Promise<boolean> {
+    // Except on macOS, a version on the disk is the one that starts next.
+    const isActive = this.#platform !== 'darwin' && this.#findStaged(null) !== null;
+    return isActive || this.#deps.installation.canSilentUpdate();
   }
 
   async deferCurrentUpdate(): Promise<void> {
@@ -219,7 +223,11 @@ export class NativeUpdaterProvider implements UpdateProvider {
     }
     resolveUpgradeFlowStrategy().recordNotifyCooldown(accountId);
     this.#flags = { ...this.#flags, showTips: false };
+    const { stateService } = this.#deps;
+    const { state } = stateService;
     if (this.#findStaged()) this.#enterReady();
+    else if (state.type === AppUpdateStateType.AvailableForDownload)
+      stateService.setAvailableForDownload({ ...state.update, showTips: false });
   }
 
   async revealInstallerPackage(): Promise<void> {
@@ -234,7 +242,7 @@ export class NativeUpdaterProvider implements UpdateProvider {
       log.info('[NativeUpdater] Skip quit-finalize: an updater session is running');
       return false;
     }
-    const stagedVersion = this.#findStaged();
+    const stagedVersion = this.#findStaged(null);
     if (!stagedVersion) return false;
     const updaterBinaryPath = installation.resolveHelperBinaryPath();
     if (!updaterBinaryPath) {
@@ -244,17 +252,17 @@ export class NativeUpdaterProvider implements UpdateProvider {
     log.info('[NativeUpdater] Spawning quit-finalize supervisor for staged update', {
       stagedVersion,
     });
-    const configuration = this.#configure(
-      UpdaterMode.DirectInstallFinalizeStagedOnly,
-      stagedVersion,
-    );
+    const configuration = {
+      ...this.#configure(UpdaterMode.DirectInstallFinalizeStagedOnly, stagedVersion),
+      ...toAttemptFields(findAttempt(stagedVersion)),
+    };
     const action = {
       kind: 'finalize',
       updaterBinaryPath,
       configJson: JSON.stringify(configuration),
     } as const;
-    const { platform } = this.#deps;
-    const hasStarted = spawnMacSupervisor(action, 'nuvikwork-finalize', {
+    const { platform, spawnSupervisor = spawnMacSupervisor } = this.#deps;
+    const hasStarted = spawnSupervisor(action, 'nuvikwork-finalize', {
       isPackaged,
       logsDirectory,
       log,
@@ -276,39 +284,45 @@ export class NativeUpdaterProvider implements UpdateProvider {
       else stateService.setCheckRejected(failure);
       // What has been downloaded can still be installed.
       if (this.#findStaged()) this.#enterReady();
-      this.#armNextAutoPoll();
+      this.#scheduler.armNextAutoPoll();
       return null;
     }
     this.#lastDecided = result;
-    this.#intervalMs = this.#limitInterval(result.decision.nextReqIntervalMs);
-    this.#armNextAutoPoll();
+    this.#scheduler.setServiceInterval(result.decision.nextReqIntervalMs);
+    this.#scheduler.armNextAutoPoll();
     return this.#follow(result, explicit);
   }
 
   async #follow(decided: Decided, explicit: boolean): Promise<UpdateOffer | null> {
-    const { stateService } = this.#deps;
     const { decision } = decided;
     const offered = toTrimmedText(decision.upgradeInfo?.version);
-    if (decision.action === UpgradeAction.Reinstall) {
-      await this.#handleInstallerRoute(decided, offered, explicit);
-      return null;
-    }
+    this.#isExplicit = explicit;
+    if (decision.action === UpgradeAction.Reinstall && findInstaller(decision))
+      return this.#handleInstallerRoute(decided, offered, explicit);
     const isDue = explicit || decision.forceUpgrade || !this.#isSilenced(decided);
     const installable = isDue ? toInstallable(decided) : undefined;
-    if (!installable) {
-      this.#preserveStagedOrSetIdle(offered, explicit);
-      return null;
-    }
+    if (installable && installable.offer.version !== this.#deps.getRunningVersion())
+      return this.#offer(installable);
+    // Neither an installer nor a package helps here, only the user.
+    if (isDue && decision.action === UpgradeAction.Reinstall)
+      this.#getDelivery().announce(offered, toTrimmedText(decision.reinstallUrl) || null);
+    else this.#preserveStagedOrSetIdle(offered, explicit);
+    return null;
+  }
+
+  async #offer(installable: Installable): Promise<UpdateOffer> {
     const { offer } = installable;
     this.#installable = installable;
     this.#flags = offer;
     if (this.#findStaged() === offer.version) {
       this.#enterReady();
-      return offer;
+    } else if (!this.#isExplicit && hasStartedInstaller(offer.version)) {
+      this.#getDelivery().announce(offer.version, offer.reinstallUrl ?? null);
+    } else {
+      this.#deps.stateService.setAvailableForDownload(offer);
+      // An installer asks the user, who therefore has to start it. The page follows the download by its states.
+      if (await this.#installsInPlace()) void this.#download();
     }
-    stateService.setAvailableForDownload(offer);
-    // The page follows the download by its states.
-    void this.downloadUpdate();
     return offer;
   }
 
@@ -341,13 +355,38 @@ export class NativeUpdaterProvider implements UpdateProvider {
     });
   }
 
+  /** Returns false if a new version needs an installer, for example because only administrators can change this one. */
+  async #installsInPlace(): Promise<boolean> {
+    return (
+      resolveUpgradeFlowStrategy().installsInPlace &&
+      (await this.#deps.installation.canSilentUpdate())
+    );
+  }
+
+  /** Never rejects: the state says what went wrong. */
+  async #download(): Promise<void> {
+    const installable = this.#installable;
+    if (!installable) return;
+    const { version } = installable.offer;
+    const install = async (): Promise<void> => {
+      try {
+        if (await this.#installsInPlace()) await this.#install(installable);
+        else await this.#installWithInstaller(installable);
+      } catch (error) {
+        this.#markUpgradeFailure(errorMessage(error), version);
+      }
+    };
+    const download = () => this.#downloads.run('download', install);
+    await this.#deps.runGuarded(download, Promise.resolve(), false);
+  }
+
   /** Downloads and installs the offered version beside the running one. */
   async #install(installable: Installable): Promise<void> {
     const { stateService, getRunningVersion } = this.#deps;
     const { offer, action } = installable;
     const configuration = this.#buildDirectInstallConfig(installable);
     if (!configuration) {
-      this.#fail('package_integrity: no usable package was offered', offer.version);
+      this.#markUpgradeFailure('package_integrity: no usable package was offered', offer.version);
       return;
     }
     const attempt = this.#createAttempt(installable);
@@ -360,7 +399,11 @@ export class NativeUpdaterProvider implements UpdateProvider {
     );
     if (!outcome.isDone) {
       if (attempt) removePendingUpdateAttempt(attempt);
-      this.#fail(outcome.message, offer.version);
+      const { stage } = this.#markUpgradeFailure(outcome.message, offer.version);
+      const isRefused = stage === 'install' || stage === 'activation';
+      // An installer would fail in the same way.
+      if (isRefused && !hindersInstallers.test(outcome.message))
+        await this.#runInstallerFallback(installable);
       return;
     }
     if (attempt) markAttemptAwaitingActivation(attempt);
@@ -396,6 +439,25 @@ export class NativeUpdaterProvider implements UpdateProvider {
         delta_install_sha512: delta.sha512,
         delta_from_version: running,
       }),
+    };
+  }
+
+  /** Describes the activation, which also repairs a version that has been damaged since. */
+  #buildFinalizeConfig(version: string): UpdaterConfiguration {
+    const mode = UpdaterMode.DirectInstallFinalize;
+    const installable =
+      this.#installable?.offer.version === version ? this.#installable : undefined;
+    const configuration = installable && this.#buildDirectInstallConfig(installable);
+    if (!configuration && this.#platform === 'darwin') {
+      this.#deps.log.info(
+        '[NativeUpdater] macOS: rebuilding minimal finalize config from disk-staged version',
+        { stagedVersion: version },
+      );
+    }
+    return {
+      ...(configuration ?? this.#configure(mode, version)),
+      ...toAttemptFields(findAttempt(version)),
+      mode,
     };
   }
 
@@ -437,44 +499,79 @@ export class NativeUpdaterProvider implements UpdateProvider {
     );
   }
 
-  async #handleInstallerRoute(decided: Decided, version: string, explicit: boolean): Promise<void> {
-    const { decision } = decided;
-    const reinstallUrl = toTrimmedText(decision.reinstallUrl) || null;
-    const installerResource = findInstaller(decision);
-    if (!installerResource) {
-      this.#deps.stateService.setReinstallRequired(reinstallUrl);
-      return;
+  /** Starts the installer that the service prescribes, by itself only once for each version. */
+  async #handleInstallerRoute(
+    decided: Decided,
+    version: string,
+    explicit: boolean,
+  ): Promise<UpdateOffer> {
+    const { forceUpgrade: mandatory, reinstallUrl: sentUrl } = decided.decision;
+    const reinstallUrl = toTrimmedText(sentUrl) || null;
+    const offer = { version, mandatory, reinstallUrl };
+    if (version && this.#findStaged() === version) {
+      // The user has completed the installation, and only the restart is missing.
+      this.#flags = offer;
+      this.#enterReady();
+      return offer;
     }
-    const hasLaunched = await this.#getDelivery().runReinstall({
-      installerResource,
-      version,
-      explicit,
-      forced: decision.forceUpgrade,
-      reinstallUrl,
-    });
-    if (!hasLaunched) return;
-    // The next start finds out whether the user has completed the installation.
-    this.#createAttempt({ action: 'reinstall', offer: { version }, resources: [], decided });
-    clearDedicatedNotifyDeferred();
+    const isSilenced = !mandatory && this.#isSilenced(decided);
+    if (explicit || !(isSilenced || hasStartedInstaller(version)))
+      await this.#runInstaller(decided, { version, explicit, forced: mandatory, reinstallUrl });
+    else this.#getDelivery().announce(version, reinstallUrl);
+    return offer;
+  }
+
+  /** Updates by way of the installer, because the user asked for a version that cannot be installed in place. */
+  async #installWithInstaller({ decided, offer }: Installable): Promise<void> {
+    const { version, mandatory: forced = false, reinstallUrl = null } = offer;
+    if (!findInstaller(decided.decision)) this.#getDelivery().announce(version, reinstallUrl);
+    await this.#runInstaller(decided, { version, explicit: true, forced, reinstallUrl });
+  }
+
+  /** Starts the installer after an update in place has failed. Nobody gets one without having asked for the update. */
+  async #runInstallerFallback({ decided, offer }: Installable): Promise<boolean> {
+    if (!this.#isExplicit || !resolveUpgradeFlowStrategy().fallsBackToInstaller) return false;
+    const { version, reinstallUrl = null } = offer;
+    return this.#runInstaller(decided, { version, explicit: true, forced: false, reinstallUrl });
+  }
+
+  /** Returns false if there is no installer, or if it does not start. */
+  async #runInstaller(
+    decided: Decided,
+    request: Omit<ReinstallRequest, 'installerResource'>,
+  ): Promise<boolean> {
+    const installerResource = findInstaller(decided.decision);
+    if (!installerResource) return false;
+    const { version } = request;
+    const delivery = this.#getDelivery();
+    const hasLaunched = await delivery.runReinstall({ ...request, installerResource });
+    // The user has the installer now. A later start finds out whether the installation was completed.
+    if (delivery.hasInstaller)
+      this.#createAttempt({ action: 'reinstall', offer: { version }, resources: [], decided });
+    if (hasLaunched) clearDedicatedNotifyDeferred();
+    return hasLaunched;
   }
 
   #getDelivery(): InstallerDelivery {
     const { stateService, directory, fetch } = this.#deps;
     this.#delivery ??= resolveUpgradeFlowStrategy().createInstallerDelivery({
       stateService,
-      setLastExplicit() {},
+      setLastExplicit: (isExplicit) => (this.#isExplicit = isExplicit),
       setLastDecisionFlags: (flags) => (this.#flags = flags),
       clearLastUpgradeInfo: () => (this.#installable = undefined),
       directory: path.join(directory, 'installers'),
       fetch,
       platform: this.#platform,
+      launch: this.#deps.launchInstaller,
     });
     return this.#delivery;
   }
 
-  #fail(message: string, toVersion: string): void {
+  /** Records and reports the failure, and returns its class. */
+  #markUpgradeFailure(message: string, toVersion: string): UpdaterFailure {
     const { getRunningVersion, stateService, track, log } = this.#deps;
-    const { code: errorCode, stage } = classifyUpdaterFailure(message);
+    const failure = classifyUpdaterFailure(message);
+    const { code: errorCode, stage } = failure;
     const action = this.#installable?.action ?? 'upgrade';
     const fromVersion = getRunningVersion();
     log.warn('[NativeUpdater] Update failed', { toVersion, errorCode, stage, message });
@@ -491,8 +588,12 @@ export class NativeUpdaterProvider implements UpdateProvider {
       error_code: errorCode,
       ...(stage === 'download' && { download_error: classifyDownloadError(message) }),
     });
-    stateService.setError(new Error(message));
-    this.#armNextAutoPoll();
+    const isSigned = errorCode !== 'package_signature_failed';
+    stateService.setError(message, { code: isSigned ? classifyDownloadError(message) : errorCode });
+    // An earlier version may still be ready.
+    if (!this.#isExplicit && this.#findStaged()) this.#enterReady();
+    this.#scheduler.armNextAutoPoll();
+    return failure;
   }
 
   #telemetryContext() {
@@ -505,6 +606,7 @@ export class NativeUpdaterProvider implements UpdateProvider {
       edition_tier: edition?.tier ?? 'unknown',
       edition_deployment: edition?.deployment ?? profile.deployment,
       auth_realm: authRealm ?? 'unknown',
+      plan_id: this.#lastDecided?.plan.planId,
       plan_revision: this.#lastDecided?.plan.planRevision,
     };
   }
@@ -520,7 +622,7 @@ export class NativeUpdaterProvider implements UpdateProvider {
       decisionSourceId: profile.updateDecisionSourceId,
       releaseLine: profile.updateReleaseLine,
       flowStrategyId: resolveUpgradeFlowStrategy().id,
-      autoCheckSchedulerId: 'default',
+      autoCheckSchedulerId: this.#schedulerId,
       profileId: profile.isReady ? profile.id : 'default',
       lastCheckResult: this.#lastCheckResult,
       planRevision: this.#lastDecided?.plan.planRevision,
@@ -548,7 +650,8 @@ export class NativeUpdaterProvider implements UpdateProvider {
           ...scope,
           sourceId: decided.sourceId,
           planRevision: toTrimmedText(decided.plan.planRevision) || undefined,
-          action,
+          // The service learns from the receipt that a reinstallation was applied, whatever it consisted of.
+          action: decided.decision.action === UpgradeAction.Reinstall ? 'reinstall' : action,
           fromVersion: getRunningVersion(),
           targetVersion: offer.version,
         },
@@ -570,16 +673,19 @@ export class NativeUpdaterProvider implements UpdateProvider {
 
   /** Forgets the attempts with a known result, and returns the others, whose updater may still be at work. */
   #settleAttempts(running: string): PendingUpdateAttempt[] {
+    const staged = this.#findStaged();
     return readPendingUpdateAttempts().filter((attempt) => {
+      const { action, planRevision, fromVersion, targetVersion, createdAt } = attempt;
       const marker = readUpdateCompletionMarker(attempt.completionMarkerPath);
       const isAnswered = marker?.attemptId === attempt.attemptId;
-      if (!isAnswered && attempt.targetVersion !== running) return true;
-      if (
-        attempt.action === 'reinstall' &&
-        attempt.planRevision &&
-        attempt.targetVersion === running
-      )
-        writeReinstallReceipt(attempt, attempt.planRevision);
+      // Installing the running version again leaves no trace.
+      const isReached = targetVersion === running && fromVersion !== running;
+      const isWaiting = isAnswered
+        ? targetVersion === staged
+        : Date.now() - createdAt < attemptLifetimeMs;
+      if (!isReached && isWaiting) return true;
+      if (isReached && action === 'reinstall' && planRevision)
+        writeReinstallReceipt(attempt, planRevision);
       removePendingUpdateAttempt(attempt);
       return false;
     });
@@ -594,12 +700,13 @@ export class NativeUpdaterProvider implements UpdateProvider {
     return { profileId, releaseLine, orgId: orgId ?? 'personal', accountId };
   }
 
-  #findStaged(): string | null {
+  /** Returns the version that the next start will run. Without `readyVersion`, only the disk counts. */
+  #findStaged(readyVersion = this.#readyVersion): string | null {
     const { installation, getRunningVersion } = this.#deps;
     return resolveStagedVersion({
       installRoot: installation.installRoot,
       runningVersion: getRunningVersion(),
-      readyVersion: this.#readyVersion,
+      readyVersion,
       platform: this.#platform,
     });
   }
@@ -608,75 +715,15 @@ export class NativeUpdaterProvider implements UpdateProvider {
     const version = this.#findStaged();
     if (version) this.#deps.stateService.setReady({ ...this.#flags, version });
   }
-
-  #armNextAutoPoll(): void {
-    const intervalMs = this.#intervalMs ?? this.#limitInterval(undefined);
-    this.#deps.log.info('[NativeUpdater] Arm next auto poll', { intervalMs });
-    this.#arm(intervalMs);
-  }
-
-  /** Schedules the next automatic check, later in the peak hours. */
-  #arm(delayMs: number): void {
-    const { profile, isPackaged, isAutoUpdateEnabled } = this.#deps;
-    clearTimeout(this.#timer);
-    if (!isPackaged) return;
-    const policy = profile.policy.upgradeAutoCheck() ?? {};
-    const random = (limit: number) => Math.floor(Math.random() * limit);
-    const due = new Date(Date.now() + delayMs);
-    const peakDelayMs = computePeakDelaySecs(policy, due, random) * 1000;
-    this.#timer = setTimeout(() => {
-      // The user may have changed the setting meanwhile, and can change it again.
-      if (isAutoUpdateEnabled()) void this.checkForUpdates({ explicit: false });
-      else this.#armNextAutoPoll();
-    }, delayMs + peakDelayMs).unref();
-  }
-
-  #loginDelayMs(): number {
-    const seconds = this.#deps.profile.policy.upgradeAutoCheck()?.loginInitialDelaySecs;
-    return seconds === undefined ? firstCheckDelayMs : seconds * 1000;
-  }
-
-  #limitInterval(sent: unknown): number {
-    const { defaultIntervalSecs, minIntervalSecs, maxIntervalSecs } =
-      this.#deps.profile.policy.upgradeAutoCheck() ?? {};
-    const toMs = (seconds: number | undefined, otherwise: number) =>
-      seconds === undefined ? otherwise : seconds * 1000;
-    const wanted =
-      typeof sent === 'number' ? sent : toMs(defaultIntervalSecs, defaultTiming.interval);
-    const min = toMs(minIntervalSecs, defaultTiming.min);
-    return Math.max(min, Math.min(wanted, toMs(maxIntervalSecs, defaultTiming.max)));
-  }
 }
 
-/** Returns undefined if the decision names nothing that can be installed in place. */
-function toInstallable(decided: Decided): Installable | undefined {
-  const { decision } = decided;
-  const { upgradeInfo, forceUpgrade, silent, showTips, forceRollback } = decision;
-  const isRollback = decision.action === UpgradeAction.Rollback;
-  if (!isRollback && decision.action !== UpgradeAction.Upgrade) return undefined;
-  const version = isRollback
-    ? (decision.rollBackInstallVersion ?? upgradeInfo?.version)
-    : upgradeInfo?.version;
-  if (!isValidUpgradeVersion(version)) return undefined;
-  const resources = isRollback
-    ? (decision.rollBackInstallResources ?? upgradeInfo?.resources)
-    : upgradeInfo?.resources;
-  const mandatory = isRollback ? (forceRollback ?? false) : forceUpgrade;
-  const offer = {
-    version,
-    silent,
-    showTips,
-    mandatory,
-    forcedKind: mandatory ? decision.action : null,
-    reinstallUrl: null,
-  };
-  return { action: isRollback ? 'rollback' : 'upgrade', offer, resources, decided };
+function findAttempt(targetVersion: string): PendingUpdateAttempt | null {
+  const attempts = readPendingUpdateAttempts();
+  return attempts.find((attempt) => attempt.targetVersion === targetVersion) ?? null;
 }
 
-function findInstaller({ upgradeInfo }: UpdateDecision): DownloadResource | undefined {
-  return listDownloadResources(upgradeInfo?.resources).find(
-    ({ resourceType }) => resourceType === UpgradeResourceType.Reinstall,
-  );
+function hasStartedInstaller(version: string): boolean {
+  return findAttempt(version)?.action === 'reinstall';
 }
 
 function toAttemptFields(attempt: PendingUpdateAttempt | null): Partial<UpdaterConfiguration> {

@@ -6,11 +6,13 @@ import { getSetting, updateSetting } from '#main/lib/data/settings/settings.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
+import { isValidUpgradeVersion } from '#shared/profile/release-version.ts';
 
 // What the application remembers about updates across restarts. It belongs to the device, because it is read before
 // anybody has signed in; the scope in the keys keeps accounts, organisations, profiles and release lines apart.
 
 const text = z.string().min(1);
+const version = z.string().refine(isValidUpgradeVersion);
 
 const scopeSchema = z.object({
   profileId: text,
@@ -28,8 +30,8 @@ const attemptSchema = scopeSchema.extend({
   planRevision: text.optional(),
   action: z.enum(['upgrade', 'rollback', 'reinstall']),
   phase: z.enum(['installing', 'awaitingActivation']),
-  fromVersion: text,
-  targetVersion: text,
+  fromVersion: version,
+  targetVersion: version,
   createdAt: z.number(),
   completionMarkerPath: text,
 });

@@ -30,6 +30,7 @@ const release = {
   packages: [
     { kind: 'full', file: 'full.pack', size: 1000, sha512 },
     { kind: 'delta', file: '1.4.2.delta', size: 10, sha512, fromVersion: '1.4.2' },
+    { kind: 'installer', file: 'full.deb', size: 900, sha512 },
   ],
 };
 
@@ -113,6 +114,9 @@ test('offers the newest release of the source, and refuses one that others have 
     delta: { url: `${url}/1.4.2.delta`, size: 10 },
   });
   expect(pickDownloadResources(resources, '1.4.1')).not.toHaveProperty('delta');
+  expect(resources).toContainEqual(
+    expect.objectContaining({ resourceType: 'reinstall', url: `${url}/full.deb` }),
+  );
 
   for (const [change, expected] of [
     [{ version: '1.4.2' }, 'idle'],

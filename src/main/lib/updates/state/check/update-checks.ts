@@ -111,8 +111,8 @@ const clientUpgradeSource: UpdateDecisionSource = {
   },
   interpret(answer) {
     const decision = interpretUpgradeResponse(answer);
-    const { silenceDays, planRevision, releaseLine } = decision.upgradeInfo ?? {};
-    return { decision, plan: { silenceDays, planRevision, releaseLine } };
+    const { planId, silenceDays, planRevision, releaseLine } = decision.upgradeInfo ?? {};
+    return { decision, plan: { planId, silenceDays, planRevision, releaseLine } };
   },
   summarize: ({ upgradeAction, resultCode, resultMessage, nextReqInterval }) => ({
     upgradeAction,
@@ -150,6 +150,7 @@ const premiumBizSource: UpdateDecisionSource = {
     return {
       decision: interpretBizUpdateResponse(answer, currentVersion),
       plan: {
+        planId: update.plan_id,
         silenceDays: update.silence_days,
         planRevision: update.plan_revision,
         releaseLine: update.release_line,

@@ -33,6 +33,7 @@ export interface UpdateDecision {
 
 /** The terms of an offer. */
 export interface UpdatePlan {
+  planId?: unknown;
   /** For how many days the user can defer the offer. */
   silenceDays?: unknown;
   /** Identifies the offer, so that the service knows which one was applied or deferred. */

@@ -1,0 +1,68 @@
+import { toTrimmedText } from '#shared/json.ts';
+import { isValidUpgradeVersion } from '#shared/profile/release-version.ts';
+import {
+  type DownloadResource,
+  UpgradeAction,
+  UpgradeResourceType,
+} from '#shared/updates/update-query.ts';
+import type { UpdateOffer } from '#shared/updates/update-state.ts';
+import type { UpdateCheckResult } from '../../state/check/update-checks.ts';
+import {
+  listDownloadResources,
+  pickDownloadResources,
+  type UpdateDecision,
+} from '../../state/check/update-decision.ts';
+import { resolveUpgradeFlowStrategy } from '../installers/flow-strategy.ts';
+
+export type Decided = Extract<UpdateCheckResult, { kind: 'decision' }>;
+
+/** An offer that the updater can install. */
+export interface Installable {
+  action: 'upgrade' | 'rollback' | 'reinstall';
+  offer: UpdateOffer;
+  resources: unknown;
+  decided: Decided;
+}
+
+/** Returns undefined if the decision names no version to install. Without an installer, a reinstallation is a rollback. */
+export function toInstallable(decided: Decided): Installable | undefined {
+  const { decision } = decided;
+  const { upgradeInfo, forceUpgrade, silent, showTips, forceRollback } = decision;
+  const { Upgrade, Rollback, Reinstall } = UpgradeAction;
+  const isRollback = decision.action === Rollback || decision.action === Reinstall;
+  if (!isRollback && decision.action !== Upgrade) return undefined;
+  const version = isRollback
+    ? (decision.rollBackInstallVersion ?? upgradeInfo?.version)
+    : upgradeInfo?.version;
+  if (!isValidUpgradeVersion(version)) return undefined;
+  const resources = isRollback
+    ? (decision.rollBackInstallResources ?? upgradeInfo?.resources)
+    : upgradeInfo?.resources;
+  if (decision.action === Reinstall && !pickDownloadResources(resources, '')) return undefined;
+  const mandatory = decision.action === Rollback ? (forceRollback ?? false) : forceUpgrade;
+  const offer = {
+    version,
+    silent,
+    showTips,
+    mandatory,
+    forcedKind: mandatory ? decision.action : null,
+    reinstallUrl: toTrimmedText(upgradeInfo?.reinstallUrl) || null,
+  };
+  return { action: isRollback ? 'rollback' : 'upgrade', offer, resources, decided };
+}
+
+/** Returns the complete installer among the packages of the offer, if it has one. */
+export function findInstaller(decision: UpdateDecision): DownloadResource | undefined {
+  const { upgradeInfo, rollBackInstallResources } = decision;
+  const resources = [upgradeInfo?.resources, rollBackInstallResources].flatMap(
+    listDownloadResources,
+  );
+  const { Reinstall, Full } = UpgradeResourceType;
+  const installer = resources.find(
+    ({ resourceType, packageKind }) => resourceType === Reinstall || packageKind === 'installer',
+  );
+  // Where nothing is installed in place, every full package is an installer.
+  return resolveUpgradeFlowStrategy().installsInPlace
+    ? installer
+    : (installer ?? resources.find(({ resourceType }) => resourceType === Full));
+}
