@@ -2,13 +2,15 @@ import { useAtomValue } from 'jotai';
 import { createElement } from 'react';
 import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
-import { followUpdates, updateNoticeStateAtom } from './update-state.ts';
+import { followUpdates, offeredUpdateAtom, updateNoticeStateAtom } from './update-state.ts';
 
 const AppUpdateNoticeBar = lazyWithTexts(() => import('./update-notice.tsx'));
 
 /** Loads the notice with the first update. */
 function UpdateNotice() {
-  return useAtomValue(updateNoticeStateAtom) && createElement(AppUpdateNoticeBar);
+  const notice = useAtomValue(updateNoticeStateAtom);
+  const offered = useAtomValue(offeredUpdateAtom);
+  return (notice || offered) && createElement(AppUpdateNoticeBar);
 }
 
 export const updatesContribution: WorkbenchContribution = {
@@ -21,6 +23,11 @@ export const updatesContribution: WorkbenchContribution = {
       page: 'about',
       settings: ['updates.check', 'debugAutoUpdate.label'],
       component: lazyWithTexts(() => import('./updates-section.tsx')),
+    },
+    {
+      id: 'debug-tools',
+      page: 'about',
+      component: lazyWithTexts(() => import('./debug-tools.tsx')),
     },
     {
       id: 'update-tools',

@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { eq } from 'drizzle-orm';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import type { NewProject } from '#shared/sidebar/project-records.ts';
@@ -8,16 +9,21 @@ import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { deleteChat } from '../chats/delete-chats.ts';
+import { getChatRow } from '../chats/read-chats.ts';
 import { getDatabase } from '../db/database.ts';
 import { scheduledTasks } from '../scheduled-tasks/schema.ts';
 import { parseGitRemote } from './git-remote.ts';
+import { getLegacySidebarProjectId } from './legacy-chat-groups.ts';
 import {
   archiveLocalProjectChats,
   createLocalProject,
   getLocalProjectArchiveActionImpact,
+  listLocalProjects,
   updateLocalProject,
 } from './local-projects.ts';
 import { normalizeRootPaths, readProjectFolders } from './project-folders.ts';
+import { resetProjectMigration } from './reset-migration.ts';
+import { localProjects } from './schema.ts';
 import { createOrTouchWorkspaceProject, deleteWorkspaceProject } from './workspace-projects.ts';
 
 const look = { name: 'Taxes', icon: 'folder', iconColor: 'gray' } satisfies Partial<NewProject>;
@@ -103,6 +109,29 @@ it('archives the tasks of a project and leaves the others', () => {
       count: 1,
     });
     expect(countTasks()).toEqual({ activeTaskCount: 0, totalAssignedCount: 3 });
+  });
+});
+
+it('removes the projects that were made from groups, and keeps their tasks', () => {
+  openTestDatabase();
+  runWithTestIdentity(() => {
+    const { id } = createLocalProject({ ...look, rootPaths: [] }).project;
+    const migratedId = getLegacySidebarProjectId('red');
+    getDatabase()
+      .update(localProjects)
+      .set({ id: migratedId })
+      .where(eq(localProjects.id, id))
+      .run();
+    const own = createLocalProject({ ...look, rootPaths: [] }).project;
+    const { chatId } = createTestConversation({ localProjectId: migratedId });
+    expect(resetProjectMigration()).toEqual({
+      status: 'rolled-back',
+      removedProjectCount: 1,
+      restoredTaskCount: 1,
+    });
+    expect(listLocalProjects().items.map((project) => project.id)).toEqual([own.id]);
+    expect(getChatRow(chatId)).toMatchObject({ localProjectId: null, deletedAt: null });
+    expect(resetProjectMigration().status).toBe('already-reset');
   });
 });
 
