@@ -1,19 +1,31 @@
 import { spawnSync } from 'node:child_process';
 import { createPrivateKey, createPublicKey } from 'node:crypto';
-import { cpSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
+import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { isRecord } from '#shared/json.ts';
 import { publishRelease, signVersion } from '../scripts/packaging/publish.ts';
-import { Device } from './device.ts';
+import { Person } from './person.ts';
+import { expectScreenOf } from './screen-check.ts';
 
 const folder = mkdtempSync(path.join(realpathSync(tmpdir()), 'packaged-'));
 const [installation, source, keyFile] = ['installation', 'source', 'key.pem'].map((name) =>
   path.join(folder, name),
 ) as [string, string, string];
-const device = new Device();
+const person = new Person();
+const { device } = person;
+const expectScreen = expectScreenOf(person);
 
 beforeAll(() => {
   // A prepared package saves the build while you work on this journey.
@@ -61,20 +73,49 @@ const readVersion = () =>
   );
 
 it('a packaged copy loads a published version, and restarts into it with everything it had', async () => {
-  device.variables = { NUVIKWORK_UPDATE_SOURCE: source };
+  const model = await startModelServer(
+    Array.from({ length: 9 }, () => ({ body }) => ({
+      text: 'One guest',
+      isSilent: body.tools !== undefined,
+    })),
+  );
+  mkdirSync(path.join(device.home, '.zevudazevud'), { recursive: true });
+  writeFileSync(
+    path.join(device.home, '.zevudazevud/.env'),
+    `NUVIKWORK_MODEL_URL=${model.baseUrl}\nNUVIKWORK_MODEL_NAME=served\nNUVIKWORK_UPDATE_SOURCE=${source}\n`,
+  );
   device.launchPackaged(path.join(installation, 'nuvikwork'));
   await device.connect();
   await device.signIn();
   const { page } = device;
   await expect.poll(() => readVersion().catch(() => ''), { timeout: 60_000 }).toBe('1.0.0');
+  await person.say('Count the guests');
+  await person.sees('One guest');
   await publish('1.0.1');
 
   await page.evaluate(() => window.desktopApi?.runMenuStyleUpdateCheck?.());
-  await page.getByText('Version 1.0.1 is ready').waitFor({ timeout: 120_000 });
-  await page.getByRole('button', { name: 'What’s new' }).click();
-  await page.getByText('Faster searches').waitFor();
-  await page.getByRole('button', { name: 'Close' }).click();
-  await page.getByRole('button', { name: 'Restart' }).click();
+  const notice = page.getByText('Version 1.0.1 is ready');
+  await notice.waitFor({ timeout: 120_000 });
+  await expectScreen('update-ready');
+  await person.button('What’s new').click();
+  await person.sees('Faster searches');
+  await expectScreen('update-notes');
+  await person.button('Close').click();
+  await person.button('Later').click();
+  await notice.waitFor({ state: 'hidden' });
+  await page.evaluate(() => window.desktopApi?.checkForUpdates?.(false));
+  expect(await notice.isVisible()).toBe(false);
+
+  // The task goes on unless the user decides otherwise.
+  await person.openSettings('About');
+  await person.button('Restart').click();
+  await person.sees('A task is still running.');
+  await expectScreen('update-restart');
+  await person.button('Keep running').click();
+  await expectScreen('update-settings');
+  expect(await readVersion()).toBe('1.0.0');
+  await person.button('Restart').click();
+  await person.button('Quit').click();
 
   await expect
     .poll(
@@ -86,5 +127,7 @@ it('a packaged copy loads a published version, and restarts into it with everyth
     )
     .toBe('1.0.1');
   expect(await device.rpc.auth.status.query()).toMatchObject({ loggedIn: true });
+  await device.page.getByText('Count the guests').first().click();
+  await person.sees('One guest');
   expect(await device.page.getByText('Version 1.0.1 is ready').count()).toBe(0);
 }, 400_000);
