@@ -20,8 +20,7 @@ if (missing.length > 0) fail(`To run the tests, ${howToInstall(missing)}`);
 // Tests that need one of these say so themselves when it is missing.
 const testDesktop = ['dbus-daemon', 'openbox', 'dunst', 'xfce4-panel', 'xdotool', 'wmctrl', 'xev'];
 const testSpeech = ['flite', 'sox', 'pocketsphinx_continuous'];
-installPrograms(['bwrap', 'socat', 'microsocks', 'soffice', ...testDesktop, ...testSpeech]);
-installPrograms(['bwrap', 'socat', 'microsocks', 'soffice', 'zstd', ...testDesktop]);
+installPrograms(['bwrap', 'socat', 'microsocks', 'soffice', 'zstd', ...testDesktop, ...testSpeech]);
 build();
 // `.ci/run` does all this while it checks the sources.
 if (process.argv.includes('--prepare')) process.exit(0);
