@@ -36,6 +36,9 @@ declare module '#shared/errors.ts' {
       | 'SERVICE_ALREADY_REGISTERED'
       | 'SERVICE_REGISTRY_SHUTTING_DOWN'
       | 'USER_DATA_NOT_WRITABLE'
-      | 'USER_DATA_PATH_INVALID';
+      | 'USER_DATA_PATH_INVALID'
+      | 'denied'
+      | 'not_found'
+      | 'too_large';
   }
 }
