@@ -1,0 +1,19 @@
+import { Gem } from 'lucide-react';
+import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
+import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
+import { ecommerceFlag } from '#shared/growth/edition.ts';
+
+export const brandMemoryContribution: WorkbenchContribution = {
+  id: 'workbench.contrib.brandMemory',
+  sidebarEntries: [
+    {
+      view: { type: 'brand-memory' },
+      // The name of the sidebar entry in profiles.
+      profileId: 'brand-dna',
+      title: 'brandMemory.title',
+      icon: Gem,
+      flag: ecommerceFlag,
+    },
+  ],
+  views: { 'brand-memory': lazyWithTexts(() => import('./brand-memory-view.tsx')) },
+};
