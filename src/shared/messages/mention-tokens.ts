@@ -11,6 +11,7 @@ const mentionKinds = [
   'task',
   'knowledge-base',
   'browser-tab',
+  'profile-ref',
   'quote',
   'diff',
   'file-selection',

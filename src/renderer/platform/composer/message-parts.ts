@@ -6,7 +6,11 @@ import {
   MAX_BROWSER_TABS,
   parseBrowserTabMentions,
 } from '#shared/messages/browser-tabs.ts';
-import { findMentionTokens, type MentionToken } from '#shared/messages/mention-tokens.ts';
+import {
+  decodePercent,
+  findMentionTokens,
+  type MentionToken,
+} from '#shared/messages/mention-tokens.ts';
 import type { MessagePart, UserMessagePart } from '#shared/messages/parts.ts';
 import { recordOf, toAnnotation, toReference } from '../annotations/reference.ts';
 import { emptyDraft, type Attachment, type Draft, type Mention, type Outgoing } from './draft.ts';
@@ -39,7 +43,7 @@ export function buildMessageParts({
   const words = pieces.map((piece, index): UserMessagePart => ({
     type: 'text',
     // Typed text is marked literal, so that it is never parsed as a mention token or other markup.
-    ...(typeof piece === 'string' ? { text: piece, literal: true } : { text: piece.token }),
+    ...(typeof piece === 'string' ? { text: piece, literal: true } : toMentionText(piece)),
     editorBody: index === 0 ? 'start' : 'continue',
   }));
   const marks = annotations.map(({ annotation }): UserMessagePart => ({
@@ -52,6 +56,10 @@ export function buildMessageParts({
   const selection: UserMessagePart[] =
     tabs.length > 0 ? [{ type: BROWSER_TAB_SELECTION_PART, data: tabs }] : [];
   return [...words, ...attachments.map(toPart), ...marks, ...requests, ...selection];
+}
+
+function toMentionText({ token, label }: Mention): { text: string; label?: string } {
+  return token.startsWith('@[profile-ref:') ? { text: token, label } : { text: token };
 }
 
 /** Splits a text into plain strings and mentions. */
@@ -119,8 +127,9 @@ function toPart(attachment: Attachment): UserMessagePart {
 /** Converts the parts of a sent message back into a draft. */
 export function draftOfMessage(parts: readonly MessagePart[]): Draft {
   const mentions: Mention[] = [];
-  const nameMention = (token: MentionToken, source: string): string => {
-    const mention = withOwnLabel({ label: labelOfToken(token), token: source }, mentions);
+  const nameMention = (token: MentionToken, source: string, given?: string): string => {
+    const label = (token.kind === 'profile-ref' && given) || labelOfToken(token);
+    const mention = withOwnLabel({ label, token: source }, mentions);
     mentions.push(mention);
     return mention.label;
   };
@@ -128,7 +137,11 @@ export function draftOfMessage(parts: readonly MessagePart[]): Draft {
     .flatMap((part) =>
       part.type === 'link' || part.literal
         ? [part.text]
-        : mapMentionTokens(part.text, (words) => words, nameMention),
+        : mapMentionTokens(
+            part.text,
+            (words) => words,
+            (token, source) => nameMention(token, source, part.label),
+          ),
     )
     .join('');
   const references = parts.flatMap(referenceOfPart);
@@ -188,6 +201,8 @@ export function labelOfToken({ kind, body }: Pick<MentionToken, 'kind' | 'body'>
       ? body.split(/[/\\:]/).findLast(Boolean)
       : kind === 'skill'
         ? body.split('#')[0]?.replace(/^host:/, '')
-        : body.split(':').at(-1);
+        : kind === 'profile-ref'
+          ? decodePercent(body.slice(body.indexOf(':') + 1))
+          : body.split(':').at(-1);
   return `@${name ?? body}`;
 }

@@ -1,4 +1,5 @@
 import { AppProfile } from '#shared/profile/app-profile.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
 import { createExtensionPoint } from '#shared/profile/extension-point.ts';
 
 export interface ProfileTurnContext {
@@ -30,7 +31,9 @@ export interface ProfileAgentExtension {
     mention: ReferenceMention,
     context: ProfileTurnContext,
     scope: unknown,
-  ): Promise<ResolvedReference>;
+  ): Promise<ResolvedReference | undefined>;
+  /** Returns whether the agent may read a file without asking, given by its real path. Guests always have to ask. */
+  canReadFile?(file: string, context: Pick<ProfileTurnContext, 'chatId' | 'subChatId'>): boolean;
   readAdditionalDirectories?(
     context: ProfileTurnContext,
     scope: unknown,
@@ -49,3 +52,15 @@ export const agentExtensions = createExtensionPoint<readonly ProfileAgentExtensi
   },
   AppProfile,
 );
+
+const registered = new Set<ProfileAgentExtension>();
+
+/** Adds an extension of a feature to those of the profile, until disposed. */
+export function registerAgentExtension(extension: ProfileAgentExtension): Dispose {
+  registered.add(extension);
+  return () => void registered.delete(extension);
+}
+
+export function listAgentExtensions(): readonly ProfileAgentExtension[] {
+  return [...agentExtensions.resolve(), ...registered];
+}

@@ -146,7 +146,7 @@ export class ProfileAgentRuntime {
       const binding = await bind();
       if (!binding) return null;
       const found = await extension.resolveReference(mention, binding.context, binding.scope);
-      if ((await bind())?.context !== turn.context || !found.content.trim()) return null;
+      if ((await bind())?.context !== turn.context || !found?.content.trim()) return null;
       const allowance = Math.min(
         MAX_REFERENCE_BYTES,
         MAX_TURN_REFERENCE_BYTES - turn.referenceBytes,

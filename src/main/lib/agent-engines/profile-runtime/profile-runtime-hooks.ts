@@ -1,7 +1,7 @@
 import { executionEnvironmentStore } from '#main/lib/host-tools/shell/execution-environment-store.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { QueryOptions } from '#platform/agent-sdk/options.ts';
-import { agentExtensions } from './agent-extension.ts';
+import { listAgentExtensions } from './agent-extension.ts';
 import { ProfileAgentRuntime, type TurnFacts } from './profile-agent-runtime.ts';
 
 type HookFactory = (facts: TurnFacts) => NonNullable<QueryOptions['hooks']>;
@@ -16,12 +16,16 @@ export interface ProfileAgentRuntimeHooks {
 }
 
 let instance: ProfileAgentRuntime | undefined;
+let served: readonly unknown[] = [];
 
-/** Returns undefined as long as the profile declares no extensions. */
+/** Returns undefined as long as neither the profile nor a feature has any extensions. */
 export function getProfileAgentRuntime(): ProfileAgentRuntime | undefined {
-  const extensions = agentExtensions.resolve();
+  const extensions = listAgentExtensions();
   if (extensions.length === 0) return undefined;
-  instance ??= new ProfileAgentRuntime(extensions, {
+  const isServed = extensions.every((each, position) => each === served[position]);
+  if (instance && isServed && extensions.length === served.length) return instance;
+  served = extensions;
+  instance = new ProfileAgentRuntime(extensions, {
     executionEnv: (subChatId) => executionEnvironmentStore.get(subChatId),
     warn: (message, details) => createCategoryLogger('ProfileAgent').warn(message, details),
   });

@@ -48,6 +48,7 @@ function describe({ kind, body }: MentionToken): string | undefined {
     case 'mcp-server':
     case 'knowledge-base':
     case 'browser-tab':
+    case 'profile-ref':
     case 'file-selection':
       return undefined;
   }
