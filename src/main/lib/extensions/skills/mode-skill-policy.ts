@@ -3,6 +3,9 @@ import type { RuntimeMode } from '#shared/profile/runtime-modes.ts';
 export type SkillPolicyMode = Pick<RuntimeMode, 'sessionNamespace' | 'agentCustomization'> &
   Partial<Pick<RuntimeMode, 'id'>>;
 
+/** These builtin skills are about tools that only the modes have that list them. */
+const skillsOfListingModes = ['reference-kit-creator'];
+
 /** Returns the builtin skills that the mode excludes. A mode that lists its skills gets no others. */
 export function resolveModeBuiltinSkillPolicy(
   modes: readonly SkillPolicyMode[],
@@ -12,7 +15,7 @@ export function resolveModeBuiltinSkillPolicy(
   const folderNames = Object.values(folderNamesBySource).flat();
   const mode = modes.find((known) => known.sessionNamespace === sessionNamespace);
   const wanted = mode?.agentCustomization?.builtinSkills;
-  return {
-    excludedSkillFolderNames: wanted ? folderNames.filter((name) => !wanted.includes(name)) : [],
-  };
+  const isExcluded = (name: string): boolean =>
+    wanted ? !wanted.includes(name) : skillsOfListingModes.includes(name);
+  return { excludedSkillFolderNames: folderNames.filter(isExcluded) };
 }
