@@ -1,0 +1,23 @@
+import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
+import { isSafeReferenceKitDownloadUrl } from '../downloads/asset-urls.ts';
+import { fetchWithSafeRedirects } from '../downloads/download-assets.ts';
+import { ReferenceKitDataError } from '../errors.ts';
+
+const maxBytes = 20 * 1024 * 1024;
+const width = 640;
+
+/** Downloads a picture of the market and returns a small version of it as a data address. */
+export async function readMarketPicture(url: string, signal?: AbortSignal): Promise<string> {
+  if (!isSafeReferenceKitDownloadUrl(url)) throw new ReferenceKitDataError('invalidInput');
+  const response = await fetchWithSafeRedirects(url, signal, () => signal?.throwIfAborted());
+  if (!response.ok) throw new ReferenceKitDataError('downloadFailed');
+  const bytes = await readBoundedBody(response, maxBytes);
+  const { default: sharp } = await import('sharp');
+  const picture = await sharp(bytes)
+    .autoOrient()
+    .resize({ width, withoutEnlargement: true })
+    .flatten({ background: 'white' })
+    .jpeg()
+    .toBuffer();
+  return `data:image/jpeg;base64,${picture.toString('base64')}`;
+}
