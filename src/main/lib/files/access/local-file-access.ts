@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import path from 'node:path';
-import { getChatWorkspacePath } from '#main/lib/data/paths/path-manager.ts';
+import { getChatWorkspacePath, getReferenceKitsPath } from '#main/lib/data/paths/path-manager.ts';
 import { authorizeExistingPath } from '#main/lib/data/workspaces/authorize-path.ts';
 import { authorizeConversationFile } from '#main/lib/data/chats/conversation-files.ts';
 import { assertIdentityFileAccess } from '#main/lib/data/workspaces/identity-file-access.ts';
@@ -56,9 +56,13 @@ export function getLocalFileAccess(): LocalFileAccess {
 }
 
 /**
- * Returns the directories whose media any page may load: the shipped resources and the identity's workspace.
+ * Returns the directories whose media any page may load: the shipped resources, and the identity's workspace and reference kits.
  * The rest of the application's data directories is left out because it holds credentials and databases.
  */
 function collectAllowedRoots(): string[] {
-  return [path.join(applicationDirectory(), 'resources'), getChatWorkspacePath()];
+  return [
+    path.join(applicationDirectory(), 'resources'),
+    getChatWorkspacePath(),
+    getReferenceKitsPath(),
+  ];
 }

@@ -3,6 +3,7 @@ import {
   getChatWorkspacePath,
   getDevizovevDir,
   getDeviceUserDataDir,
+  getReferenceKitsPath,
 } from '#main/lib/data/paths/path-manager.ts';
 import { isSensitivePath } from '#main/lib/data/workspaces/authorize-path.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
@@ -31,7 +32,7 @@ export async function isSecretFile(
 function findDirectories(): Directories {
   return {
     secret: [getDevizovevDir(), getDeviceUserDataDir()],
-    workspaces: [getChatWorkspacePath()],
+    workspaces: [getChatWorkspacePath(), getReferenceKitsPath()],
   };
 }
 

@@ -1,0 +1,28 @@
+import { Images } from 'lucide-react';
+import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
+import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
+import { ecommerceFlag } from '#shared/growth/edition.ts';
+import { useReferenceKitItems } from './use-reference-kit-items.ts';
+
+export const referenceKitsContribution: WorkbenchContribution = {
+  id: 'workbench.contrib.referenceKits',
+  sidebarEntries: [
+    {
+      view: { type: 'reference-kits' },
+      title: 'referenceKits.title',
+      icon: Images,
+      flag: ecommerceFlag,
+    },
+  ],
+  views: { 'reference-kits': lazyWithTexts(() => import('./reference-kits-view.tsx')) },
+  composerSections: [
+    {
+      // The name of this section and source in profiles.
+      id: 'brand-reference-kits',
+      title: 'referenceKits.title',
+      icon: Images,
+      menus: ['slash', 'mention', 'plus'],
+      useItems: useReferenceKitItems,
+    },
+  ],
+};

@@ -1,0 +1,98 @@
+import type { Texts } from '#shared/locale/texts.ts';
+
+export const pageTexts = {
+  'referenceKits.title': { en: 'Reference kits', zh: '参考素材包' },
+  'referenceKits.text': {
+    en: 'Pictures, documents and notes that the agent works from, such as the look of a product. Mention a kit with “/” in a message.',
+    zh: '供智能体参考的图片、文档和说明，例如商品的视觉风格。在消息中输入“/”即可引用素材包。',
+  },
+  'referenceKits.tabs': { en: 'Reference kits', zh: '参考素材包' },
+  'referenceKits.mine': { en: 'Your kits', zh: '我的素材包' },
+  'referenceKits.market': { en: 'Market', zh: '市场' },
+  'referenceKits.create': { en: 'Make a kit', zh: '制作素材包' },
+  'referenceKits.create.prompt': {
+    en: 'Make a reference kit from these files',
+    zh: '用这些文件制作一个参考素材包',
+  },
+  'referenceKits.empty': { en: 'No reference kits yet', zh: '还没有参考素材包' },
+  'referenceKits.empty.text': {
+    en: 'Choose “Make a kit” and pick pictures and documents. The agent sorts them and writes notes on them.',
+    zh: '点击“制作素材包”，选择图片和文档，智能体会整理并撰写说明。',
+  },
+  'referenceKits.files': {
+    en: { one: '{count} file', other: '{count} files' },
+    zh: '{count} 个文件',
+  },
+  'referenceKits.fromMarket': { en: 'From the market', zh: '来自市场' },
+  'referenceKits.actions': { en: 'Actions for “{name}”', zh: '“{name}”的操作' },
+  'referenceKits.use': { en: 'Use in a task', zh: '在任务中使用' },
+  'referenceKits.change': { en: 'Change with the agent', zh: '让智能体修改' },
+  'referenceKits.change.prompt': { en: 'Change {kit}: ', zh: '修改 {kit}：' },
+  'referenceKits.rename': { en: 'Rename', zh: '重命名' },
+  'referenceKits.rename.title': { en: 'Rename the reference kit', zh: '重命名参考素材包' },
+  'referenceKits.name': { en: 'Name', zh: '名称' },
+  'referenceKits.description': { en: 'Description', zh: '描述' },
+  'referenceKits.save': { en: 'Save', zh: '保存' },
+  'referenceKits.delete': { en: 'Delete', zh: '删除' },
+  'referenceKits.delete.title': { en: 'Delete “{name}”?', zh: '删除“{name}”？' },
+  'referenceKits.delete.text': {
+    en: 'The kit and its copies of your files are deleted. Your own files stay where they are.',
+    zh: '素材包及其中的文件副本将被删除，您的原始文件不受影响。',
+  },
+  'referenceKits.contents': { en: 'Files', zh: '文件' },
+  'referenceKits.notes': { en: 'Notes for the agent', zh: '给智能体的说明' },
+  'referenceKits.prompt': { en: 'Suggested request', zh: '推荐用法' },
+  'referenceKits.inputs': { en: 'What to provide', zh: '建议提供的素材' },
+  'referenceKits.search': { en: 'Search the market', zh: '搜索市场' },
+  'referenceKits.categories': { en: 'Categories', zh: '分类' },
+  'referenceKits.allCategories': { en: 'All', zh: '全部' },
+  'referenceKits.add': { en: 'Add', zh: '添加' },
+  'referenceKits.addNamed': { en: 'Add “{name}”', zh: '添加“{name}”' },
+  'referenceKits.added': { en: 'Added', zh: '已添加' },
+  'referenceKits.market.empty': { en: 'The market has no kits', zh: '市场中没有素材包' },
+  'referenceKits.market.emptyText': {
+    en: 'Kits that your organisation offers appear here.',
+    zh: '您的组织提供的素材包会显示在这里。',
+  },
+  'referenceKits.market.nothingFound': { en: 'No kits found', zh: '未找到素材包' },
+  'referenceKits.nameTaken': {
+    en: 'Another kit has this name. Choose a different one.',
+    zh: '已有同名素材包，请使用其他名称。',
+  },
+  'referenceKits.gone': { en: 'This kit no longer exists.', zh: '该素材包已不存在。' },
+  'referenceKits.readFailed': {
+    en: 'The files of this kit cannot be read.',
+    zh: '无法读取此素材包的文件。',
+  },
+  'referenceKits.saveFailed': {
+    en: 'The change could not be saved. Check whether the disk is full, and try again.',
+    zh: '无法保存更改。请检查磁盘空间是否已满，然后重试。',
+  },
+  'referenceKits.downloadFailed': {
+    en: 'The files of this kit could not be downloaded. Try again later.',
+    zh: '无法下载此素材包的文件，请稍后重试。',
+  },
+  'referenceKits.unavailable': {
+    en: 'The market cannot be reached. Try again later.',
+    zh: '无法连接市场，请稍后重试。',
+  },
+  'referenceKits.invalidResponse': {
+    en: 'This kit cannot be added: it is damaged, or another kit has its name.',
+    zh: '无法添加此素材包：内容已损坏，或已有同名素材包。',
+  },
+  'chat.step.readReferenceKit': { en: 'Read the reference kit', zh: '已读取参考素材包' },
+  'chat.step.readReferenceKit.now': { en: 'Reading the reference kit', zh: '正在读取参考素材包' },
+  'chat.step.readReferenceKit.request': { en: 'Read a reference kit', zh: '读取参考素材包' },
+  'chat.step.createReferenceKit': { en: 'Made the reference kit', zh: '已制作参考素材包' },
+  'chat.step.createReferenceKit.now': {
+    en: 'Making the reference kit',
+    zh: '正在制作参考素材包',
+  },
+  'chat.step.createReferenceKit.request': { en: 'Make a reference kit', zh: '制作参考素材包' },
+  'chat.step.editReferenceKit': { en: 'Changed the reference kit', zh: '已修改参考素材包' },
+  'chat.step.editReferenceKit.now': {
+    en: 'Changing the reference kit',
+    zh: '正在修改参考素材包',
+  },
+  'chat.step.editReferenceKit.request': { en: 'Change a reference kit', zh: '修改参考素材包' },
+} satisfies Texts;
