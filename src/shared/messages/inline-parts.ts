@@ -24,6 +24,8 @@ export const textPartSchema = z.object({
   literal: z.optional(z.boolean()),
   /** Marks what somebody else has written, and the sender of the message only quotes or forwards. */
   quoted: z.optional(z.boolean()),
+  /** How people read a reference whose token holds only a technical name. The text is that token. */
+  label: z.optional(z.string()),
   editorBody,
   /** The streamed block that an assistant's text came from. */
   id: z.optional(z.string()),

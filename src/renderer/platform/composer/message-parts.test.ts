@@ -54,6 +54,11 @@ it('selects the browser tabs that a message mentions', () => {
 
 it('gets a sent message back as it was written', () => {
   expect(draftOfMessage(buildMessageParts(draft))).toEqual(draft);
+  // The token of this mention has only a technical name.
+  const mentions = [{ label: '@Summer look', token: '@[profile-ref:reference-kit:summer-look]' }];
+  const named = { ...draft, text: 'Use @Summer look here', mentions };
+  const parts = buildMessageParts(named);
+  expect(draftOfMessage(userMessagePartsSchema.parse(parts))).toEqual(named);
 });
 
 it('keeps files of the same name apart when a message is written again', () => {
