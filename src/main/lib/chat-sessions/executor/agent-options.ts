@@ -3,6 +3,7 @@ import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getCommandEnvironment } from '#main/lib/agent-engines/environment/runtime-environment.ts';
 import { withGatewayEnvironment } from '#main/lib/agent-engines/gateway-environment.ts';
 import type { MainSessionStart } from '#main/lib/agent-engines/main-session/open-runtime.ts';
+import { listAgentExtensions } from '#main/lib/agent-engines/profile-runtime/agent-extension.ts';
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import { hasCommittedLocalFileAttachmentPath } from '#main/lib/files/attachments/local-file-attachments.ts';
 import { getAgentToolOptions } from '#main/lib/host-tools/host-tools.ts';
@@ -31,8 +32,13 @@ export function buildAgentOptions(session: AgentSession): AgentOptions {
   const isAttached = (filePath: string): boolean => {
     const turn = getRunningTurn();
     if (!turn) return false;
-    return runWithChatIdentityScope(turn.identityScope, () =>
-      hasCommittedLocalFileAttachmentPath({ subChatId, filePath }),
+    const { chatId, identityScope, policy: current } = turn;
+    const isOffered = (): boolean =>
+      current.requester !== 'guest' &&
+      listAgentExtensions().some((each) => each.canReadFile?.(filePath, { chatId, subChatId }));
+    return runWithChatIdentityScope(
+      identityScope,
+      () => hasCommittedLocalFileAttachmentPath({ subChatId, filePath }) || isOffered(),
     );
   };
   return {
