@@ -1,0 +1,13 @@
+import type { DashboardStorageCode } from './types.ts';
+
+declare module '#shared/errors.ts' {
+  interface ErrorCodesByArea {
+    dashboards:
+      | DashboardStorageCode
+      | 'conflict'
+      | 'disabled'
+      | 'invalidArtifact'
+      | 'notFound'
+      | 'readFailed';
+  }
+}
