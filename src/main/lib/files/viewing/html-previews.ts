@@ -44,8 +44,9 @@ const reporter = `<script>{
 
 interface Session {
   scope: LocalIdentityScope;
-  subChatId: string;
   folder: string;
+  /** Returns the path to read from, or throws. */
+  authorize: (path: string) => Promise<string>;
   /** The files that the page has loaded, with the time of their last change. */
   loaded: Map<string, number>;
 }
@@ -67,14 +68,19 @@ export class HtmlPreviews {
   }
 
   /** Returns the page's logical address, which answers until `close` is called. */
-  async open(file: ConversationFile): Promise<HtmlPreview> {
+  open({ subChatId, path: file }: ConversationFile): Promise<HtmlPreview> {
+    return this.openOwn(file, (member) => this.#authorize({ subChatId, path: member }));
+  }
+
+  /** Opens a page that no conversation holds. `authorize` decides about it and about each file beside it. */
+  async openOwn(file: string, authorize: Session['authorize']): Promise<HtmlPreview> {
     const scope = captureLocalIdentityScope();
-    const target = await this.#authorize(file);
+    const target = await authorize(file);
     if ((await stat(target)).size > maxFileSize) throw new CodedError('FILE_TOO_LARGE');
     const token = randomBytes(16).toString('hex');
     const loaded = new Map<string, number>();
     const folder = path.dirname(target);
-    this.#sessions.set(token, { scope, subChatId: file.subChatId, folder, loaded });
+    this.#sessions.set(token, { scope, folder, authorize, loaded });
     return {
       address: `html-preview://${token}/${encodeURIComponent(path.basename(target))}`,
       whenOutdated: (signal) => waitForChange(loaded, signal),
@@ -100,9 +106,9 @@ export class HtmlPreviews {
     }
   }
 
-  async #read({ subChatId, folder, loaded }: Session, member: string): Promise<Response> {
+  async #read({ authorize, folder, loaded }: Session, member: string): Promise<Response> {
     const inside = await authorizeExistingPath(path.join(folder, member), [folder]);
-    const file = await this.#authorize({ subChatId, path: inside });
+    const file = await authorize(inside);
     const type = mimeTypes.lookup(file) || '';
     const isHidden = /(?:^|[/\\])\./.test(path.relative(folder, file));
     const stats = await stat(file);
