@@ -31,7 +31,7 @@ export const toolIcons = [
 export type ToolIcon = (typeof toolIcons)[number];
 
 /** What a finished step leads to, such as the task that it has started. */
-export type ToolLink = 'memory' | 'page' | 'sources' | 'task';
+export type ToolLink = 'dashboard' | 'memory' | 'page' | 'sources' | 'task';
 
 /** Says how to show a tool call, as a step of an answer and on a request for approval. */
 export const toolDisplaySchema = z.object({

@@ -1,10 +1,11 @@
 import { useMutation } from '@tanstack/react-query';
-import { FileText, Globe, ListTodo, type LucideIcon } from 'lucide-react';
+import { ChartColumn, FileText, Globe, ListTodo, type LucideIcon } from 'lucide-react';
 import type { MouseEvent, ReactNode } from 'react';
 import * as z from 'zod';
 import { openLink } from '#renderer/platform/workbench/open-link.ts';
 import { useOpenPage } from '#renderer/platform/workbench/use-open-page.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { parsePorts } from '#shared/chat-session/shell-notice.ts';
@@ -25,6 +26,7 @@ const sourcesSchema = z.object({
     results: z.array(z.object({ title: z.string(), url: z.string() })),
   }),
 });
+const dashboardSchema = z.object({ dashboard_id: z.string(), name: z.string() });
 const taskSchema = z.object({ chatId: z.string(), name: z.string() });
 
 /** Shows what a finished step leads to: its sources, its task, its server or its whole output. */
@@ -43,6 +45,8 @@ export function StepLinks({ part }: { part: Step['part'] }) {
       return <TaskLink output={output} />;
     case 'page':
       return <PageLink output={output} />;
+    case 'dashboard':
+      return <DashboardLink output={output} />;
     case 'memory':
       return <MemoryLink />;
     case undefined:
@@ -78,6 +82,22 @@ function TaskLink({ output }: { output: unknown }) {
         onClick={() => mainNavigation.navigate({ type: 'chat', chatId: task.chatId })}
       >
         <span className="truncate">{t('agentTools.openTask', { name: task.name })}</span>
+      </Chip>
+    </Chips>
+  );
+}
+
+function DashboardLink({ output }: { output: unknown }) {
+  const panel = useTaskPanel(useConversationContext().chat.id);
+  const { data: dashboard } = dashboardSchema.safeParse(
+    isRecord(output) && 'dashboard_id' in output ? output : parseJson(asText(output)),
+  );
+  if (!dashboard) return null;
+  const { dashboard_id: id, name } = dashboard;
+  return (
+    <Chips>
+      <Chip icon={ChartColumn} onClick={() => panel.open({ kind: 'dashboard', id, title: name })}>
+        {t('dashboards.open')}
       </Chip>
     </Chips>
   );
