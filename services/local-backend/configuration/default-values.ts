@@ -1,4 +1,5 @@
 import { featureGateNamespace } from '#shared/feature-gate.ts';
+import { homeContent } from './home-content.ts';
 
 /**
  * Switches on every capability that works with the local back end. A new gate adds its line here.
@@ -39,4 +40,5 @@ const featureGates: Record<string, unknown> = {
 /** The values that apply until the state file or a test replaces them. */
 export const defaultValues: Record<string, Record<string, unknown>> = {
   [featureGateNamespace]: featureGates,
+  operation: homeContent,
 };

@@ -1,6 +1,7 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import { usePermissionMode } from '#renderer/platform/composer/use-permission-mode.ts';
+import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { TextArea, TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
@@ -11,11 +12,13 @@ import { useCurrentModel } from '#renderer/platform/models/use-current-model.ts'
 import { useSidebarContent } from '#renderer/platform/tasks/use-sidebar.ts';
 import type { CloudScheduledTask } from '#shared/cloud-schedules/records.ts';
 import { toSchedule, toSchedulerTrigger } from '#shared/cloud-schedules/trigger.ts';
+import type { ScheduleTemplate } from '#shared/growth/home/content.ts';
 import type { ScheduledTask, UserTaskDefinition } from '#shared/scheduled-tasks/records.ts';
 import type { Schedule } from '#shared/scheduled-tasks/schedule.ts';
 import { BackgroundFields, PlaceSelect, useSaveInBackground } from './background-fields.tsx';
 import { describeScheduleProblem, ScheduleFields } from './schedule-fields.tsx';
 import { getOwnTimeZone, toSchedule as readForm, toScheduleForm } from './schedule-form.ts';
+import { ScheduleTemplates, toTemplateSchedule } from './schedule-templates.tsx';
 import {
   cloudFailureTexts,
   type CloudSchedules,
@@ -58,6 +61,7 @@ export function TaskDialog({ task, edited, cloud, onClose }: TaskDialogProps) {
   });
   const [chosenModel, setModel] = useState(task?.payload.model);
   const [isChecked, setIsChecked] = useState(false);
+  const [template, setTemplate] = useState<ScheduleTemplate>();
   const { models, current } = useCurrentModel(undefined);
   const model = chosenModel ?? current?.key;
   const [access, setAccess] = useState<Access>(task ? (task.agreedAccess ?? 'ask') : 'folder');
@@ -88,6 +92,20 @@ export function TaskDialog({ task, edited, cloud, onClose }: TaskDialogProps) {
     const payload = { message, model, cwd };
     save.mutate({ name, schedule, localProjectId, agreedAccess, payload }, { onSuccess: onClose });
   };
+  const fillFrom = async (chosen: ScheduleTemplate): Promise<void> => {
+    const isOwn = (value: string, proposed = ''): boolean =>
+      value.trim() !== '' && value !== proposed;
+    const question = {
+      title: t('cron.templates.replace'),
+      action: t('cron.templates.replace.action'),
+    };
+    const isWritten = isOwn(name, template?.title) || isOwn(message, template?.prompt);
+    if (isWritten && !(await confirm(question))) return;
+    setTemplate(chosen);
+    setName(chosen.title);
+    setMessage(chosen.prompt);
+    setScheduleForm(toTemplateSchedule(chosen));
+  };
   const modelOptions = models.map(({ key, displayName }) => ({ value: key, label: displayName }));
   if (model && !models.some(({ key }) => key === model)) {
     modelOptions.push({ value: model, label: t('cron.form.model.gone') });
@@ -101,6 +119,9 @@ export function TaskDialog({ task, edited, cloud, onClose }: TaskDialogProps) {
       onSubmit={submit}
       onClose={onClose}
     >
+      {isNew && (
+        <ScheduleTemplates chosenId={template?.id} onChoose={(chosen) => void fillFrom(chosen)} />
+      )}
       <TextField
         label={t('cron.form.name')}
         maxLength={200}
@@ -135,7 +156,11 @@ export function TaskDialog({ task, edited, cloud, onClose }: TaskDialogProps) {
       )}
       {!isBackground && (
         <div className="grid gap-4 sm:grid-cols-2">
-          <WorkplaceSelect workplace={workplace} onChange={setWorkplace} />
+          <WorkplaceSelect
+            workplace={workplace}
+            isNeeded={template?.needsFolder === true && message === template.prompt}
+            onChange={setWorkplace}
+          />
           {model && (
             <Select
               label={t('cron.form.model')}
@@ -179,9 +204,12 @@ function AccessSelect({ access, onChange }: { access: Access; onChange: (next: A
 
 function WorkplaceSelect({
   workplace,
+  isNeeded,
   onChange,
 }: {
   workplace: Workplace;
+  /** True if the instructions speak of the folder. */
+  isNeeded: boolean;
   onChange: (next: Workplace) => void;
 }) {
   const { localProjectId, cwd } = workplace;
@@ -199,6 +227,7 @@ function WorkplaceSelect({
   return (
     <Select
       label={t('cron.form.folder')}
+      hint={isNeeded && !cwd && !localProjectId ? t('cron.templates.chooseFolder') : undefined}
       value={cwd ? 'folder' : (localProjectId ?? 'new')}
       options={[
         { value: 'new', label: t('cron.form.folder.new') },

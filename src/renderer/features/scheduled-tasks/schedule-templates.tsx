@@ -1,0 +1,63 @@
+import { useQuery } from '@tanstack/react-query';
+import { useState } from 'react';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import type { ScheduleTemplate } from '#shared/growth/home/content.ts';
+import { type ScheduleForm, toScheduleForm } from './schedule-form.ts';
+
+const firstShown = 5;
+
+interface ScheduleTemplatesProps {
+  chosenId: string | undefined;
+  onChoose: (template: ScheduleTemplate) => void;
+}
+
+/** Offers templates of scheduled tasks. Without any, it shows nothing. */
+export function ScheduleTemplates({ chosenId, onChoose }: ScheduleTemplatesProps) {
+  const { data: templates = [] } = useQuery(
+    useRpc().homeContent.listScheduleTemplates.queryOptions(),
+  );
+  const [isExpanded, setIsExpanded] = useState(false);
+  if (templates.length === 0) return null;
+  const hasMore = !isExpanded && templates.length > firstShown + 1;
+  return (
+    <div role="group" aria-label={t('cron.templates')}>
+      <p className="mb-1.5 font-medium" aria-hidden>
+        {t('cron.templates')}
+      </p>
+      <div className="flex flex-wrap gap-1.5">
+        {(hasMore ? templates.slice(0, firstShown) : templates).map((template) => (
+          <button
+            key={template.id}
+            type="button"
+            title={template.scheduleLabel}
+            aria-pressed={template.id === chosenId}
+            className="flex min-h-7 items-center gap-1.5 rounded-full border border-line px-3 text-small transition-colors hover:border-line-strong aria-pressed:border-accent aria-pressed:bg-accent-soft"
+            onClick={() => onChoose(template)}
+          >
+            {template.iconUrl && <img src={template.iconUrl} alt="" className="size-4" />}
+            {template.title}
+          </button>
+        ))}
+        {hasMore && (
+          <Button size="small" kind="quiet" onClick={() => setIsExpanded(true)}>
+            {t('cron.templates.more')}
+          </Button>
+        )}
+      </div>
+    </div>
+  );
+}
+
+/** Returns the fields of the form for the schedule that a template proposes. */
+export function toTemplateSchedule({
+  schedulePreset: { frequency, time, weekdays = [1] },
+}: Pick<ScheduleTemplate, 'schedulePreset'>): ScheduleForm {
+  const days = weekdays.map((day) => day % 7);
+  const form = { ...toScheduleForm(undefined), time };
+  if (frequency !== 'weekly') return { ...form, repeat: frequency };
+  if (days.length === 1) return { ...form, repeat: 'weekly', weekday: String(days[0]) };
+  const [hour, minute] = time.split(':').map(Number);
+  return { ...form, repeat: 'cron', expr: `${minute} ${hour} * * ${days.join(',')}` };
+}
