@@ -124,6 +124,7 @@ export const settingsPageIds: readonly string[] = [
   'quick-pick',
   'recordings',
   'screen-capture',
+  'slides-templates',
   'usage',
   'usage-data',
 ];

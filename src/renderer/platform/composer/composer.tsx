@@ -230,6 +230,7 @@ export function Composer(props: ComposerProps) {
         ) : (
           <>
             <PlusMenu
+              conversation={conversation}
               directory={props.directory}
               box={box}
               onAttach={props.onUpload && (() => picker.current?.click())}

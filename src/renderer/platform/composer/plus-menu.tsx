@@ -7,6 +7,8 @@ import { useComposerSections } from '../workbench/use-composer-sections.ts';
 import type { Mention } from './draft.ts';
 
 interface PlusMenuProps {
+  /** The key of the message's draft. */
+  conversation: string;
   directory: string | undefined;
   /** The message box, which gets the focus back when the menu closes. */
   box: RefObject<HTMLElement | null>;
@@ -16,9 +18,16 @@ interface PlusMenuProps {
 }
 
 /** Offers what can be added to a message or its task: files, folders, and one submenu per contributed section. */
-export function PlusMenu({ directory, box, onAttach, onAddFolder, onMention }: PlusMenuProps) {
+export function PlusMenu({
+  conversation,
+  directory,
+  box,
+  onAttach,
+  onAddFolder,
+  onMention,
+}: PlusMenuProps) {
   const [isOpen, setIsOpen] = useState(false);
-  const sections = useComposerSections('plus', { isOpen, directory });
+  const sections = useComposerSections('plus', { isOpen, directory, conversation });
   return (
     <Menu
       focusAfter={box}

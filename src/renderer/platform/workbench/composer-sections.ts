@@ -12,6 +12,8 @@ export interface ComposerMenuContext {
   isOpen: boolean;
   /** The folder that the task works in, if it has one. */
   directory?: string;
+  /** The key of the message's draft. Only the plus menu passes it. */
+  conversation?: string;
 }
 
 interface ItemPresentation {

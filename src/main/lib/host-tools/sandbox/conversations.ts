@@ -8,6 +8,7 @@ import {
   getDevizovevPath,
   getManagedSkillsDir,
   getPersonalSkillsDir,
+  getSlidesTemplatesPath,
 } from '#main/lib/data/paths/path-manager.ts';
 import { readChatDirectories } from '#main/lib/data/workspaces/chat-directories.ts';
 import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
@@ -61,6 +62,7 @@ export class SandboxConversations {
       turn &&
       runWithChatIdentityScope(turn.identityScope, () => ({
         skills: getPersonalSkillsDir(),
+        slidesTemplates: getSlidesTemplatesPath(),
         uploads: chatWorkspaces.getChatUploadsDirectoryById(turn.chatId),
         ...readChatDirectories(turn.chatId),
       }));
@@ -83,9 +85,11 @@ export class SandboxConversations {
         path.dirname(process.execPath),
         // The PDF skill renders pages with a native library.
         path.join(applicationDirectory(), 'node_modules'),
+        path.join(applicationDirectory(), 'resources/builtin-templates'),
         // Node programs read the organisation's certificates from here.
         getCaCertDir(),
         own?.skills,
+        own?.slidesTemplates,
         toolOutputs,
         this.#storedResults.get(subChatId),
         ...activeSkillDirectoryStore.getDirectories(subChatId),
