@@ -13,6 +13,7 @@ import {
 } from './floating-surface-handlers.ts';
 import { registerHarmonyShareHandlers } from './harmony-share-handlers.ts';
 import { registerHarmonyWindowHandlers } from './harmony-window-handlers.ts';
+import { registerOperationalContentHandlers } from './operational-content-handlers.ts';
 import { registerProfileOverrideHandlers } from './profile-override-handlers.ts';
 import { registerStartupAuthorizationHandlers } from './startup-authorization-handlers.ts';
 import { registerClipboardHandlers } from './system/clipboard-handlers.ts';
@@ -65,7 +66,10 @@ const handlerModules: HandlerModules = {
     registerQuickPickHandlers();
     registerWorkbenchCloseHandlers();
   },
-  profileOverride: registerProfileOverrideHandlers,
+  profileOverride() {
+    registerProfileOverrideHandlers();
+    registerOperationalContentHandlers();
+  },
   harmonyShare() {
     registerHarmonyShareHandlers();
     registerHarmonyWindowHandlers();

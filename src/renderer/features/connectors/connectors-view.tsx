@@ -4,7 +4,6 @@ import { ChevronDown, FileJson, KeyRound, Plus, SquareTerminal } from 'lucide-re
 import { Suspense, useEffect, useEffectEvent, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Menu } from '#renderer/platform/design/menu.tsx';
-import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
 import { SearchField } from '#renderer/platform/design/search-field.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { Tabs } from '#renderer/platform/design/tabs.tsx';
@@ -21,6 +20,8 @@ import {
 } from '#renderer/platform/market/enterprise-tab.ts';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
+import { Slot } from '#renderer/platform/workbench/slot.tsx';
+import { ExtensionIntro } from '#renderer/platform/market/extension-intro.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
 import {
@@ -142,9 +143,10 @@ export default function ConnectorsView({ view }: { view: MainView<'connectors'> 
         )}
         {/* The lists stay mounted behind a connector's page, so that they keep their search. */}
         <div className="mx-auto w-full max-w-4xl px-6 pt-2 pb-8" hidden={page !== undefined}>
-          <PageIntro text={t('connectors.text')}>
+          <Slot name="extension-page-banner" page="connectors" />
+          <ExtensionIntro page="connectors" text={t('connectors.text')}>
             {isAllowed('custom') && enterprise.canUpload && <AddButtons onOpen={setDialog} />}
-          </PageIntro>
+          </ExtensionIntro>
           <Tabs
             label={t('connectors.title')}
             value={current}

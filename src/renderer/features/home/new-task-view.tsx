@@ -45,7 +45,7 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
   // A project that was just created is missing from the cached list until that has reloaded.
   const isLoadingProject =
     workplace.localProjectId !== undefined && !project && projectList.isFetching;
-  const [{ modelLevel, workbenchId }, setDraft] = useDraft(newTaskDraft);
+  const [{ modelLevel, workbenchId, marketingTask }, setDraft] = useDraft(newTaskDraft);
   const chooseModel = (next: string): void => setDraft((now) => ({ ...now, modelLevel: next }));
   const composer = useRef<HTMLTextAreaElement>(null);
   const suggest = useSuggestedText(composer);
@@ -53,7 +53,10 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
     setWorkplace({ folder: chosen });
     composer.current?.focus();
   });
-  const start = useStartTask(workplace, modelLevel, { workbenchId });
+  const start = useStartTask(workplace, modelLevel, {
+    workbenchId,
+    marketingTaskId: marketingTask?.id,
+  });
   const background = useLateCloudCapabilities();
   const isInBackground = workplace.isInBackground ?? false;
   const startInBackground = useStartBackgroundTask({ modeId: modelLevel, startHere: start });
@@ -74,6 +77,7 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
           {background?.ready && (
             <UndeliveredMessages scope={background.scope} onRestore={suggest} />
           )}
+          <Slot name="home-notices" />
           {isInBackground && background?.ready && <BackgroundModelAlert scope={background.scope} />}
           <Composer
             ref={composer}
@@ -124,7 +128,7 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
               />
             )}
           </div>
-          <div className="mt-6 min-h-25">
+          <div className="mt-6 min-h-36">
             <Starters
               modelKey={modelLevel}
               onUpload={saveUpload}

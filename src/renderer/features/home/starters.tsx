@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
+import { lazy, Suspense, useState } from 'react';
 import {
   Cpu,
   FileChartColumn,
@@ -11,6 +12,7 @@ import {
   Mail,
   type LucideIcon,
 } from 'lucide-react';
+import { useIsDue } from '#renderer/platform/cloud-tasks/use-is-due.ts';
 import type { SaveUpload } from '#renderer/platform/composer/attach-files.ts';
 import { useFeatureFlag } from '#renderer/platform/configuration/feature-flags.ts';
 import { ActionCard, CardGrid } from '#renderer/platform/design/card.tsx';
@@ -43,6 +45,13 @@ const practiceStarters: readonly Starter[] = [
   { id: 'sampleReport', icon: FileChartColumn, needsFolder: true },
 ];
 
+/** The subject of the suggestions that need no service. */
+const everyday = 'everyday';
+/** The subject that shows what the market features. */
+const featuredGroup = 'featured';
+
+const FeaturedItems = lazy(() => import('./featured-items.tsx'));
+
 interface StartersProps {
   modelKey: string | undefined;
   onChoose: (prompt: string, options: { needsFolder: boolean }) => void;
@@ -56,6 +65,13 @@ export function Starters({ modelKey, onChoose, onUpload }: StartersProps) {
   const language = useAtomValue(languageAtom);
   const served = useQuery(useRpc().industryEditions.listHomePrompts.queryOptions({ language }));
   const home = useQuery(useRpc().industryEditions.getHome.queryOptions()).data;
+  const { homeContent } = useRpc();
+  // The start screen does without them, so that nothing loads for them before it is drawn.
+  const late = { enabled: useIsDue(false) };
+  const groups = useQuery({ ...homeContent.listSuggestions.queryOptions(), ...late }).data ?? [];
+  const featured =
+    useQuery({ ...homeContent.listFeaturedItems.queryOptions(), ...late }).data ?? [];
+  const [chosenGroup, chooseGroup] = useState<string>(everyday);
   if (isPending) return null;
   if (current && !isPractice && home?.tags.some(({ items }) => items.length > 0)) {
     const choose = (prompt: string): void => onChoose(prompt, { needsFolder: false });
@@ -67,8 +83,16 @@ export function Starters({ modelKey, onChoose, onUpload }: StartersProps) {
     needsFolder: false,
   }));
   const forRealWork = recommended?.length ? recommended : starters.map(localize);
-  const offered = current && (isPractice ? practiceStarters.map(localize) : forRealWork);
-  return (
+  const offersGroups = current && !isPractice && groups.length + featured.length > 0;
+  const isFeatured = offersGroups && featured.length > 0 && chosenGroup === featuredGroup;
+  const group = offersGroups ? groups.find(({ id }) => id === chosenGroup) : undefined;
+  const suggested = group?.items.map((item) => ({ ...item, icon: Lightbulb })) ?? forRealWork;
+  const offered = current && (isPractice ? practiceStarters.map(localize) : suggested);
+  const cards = isFeatured ? (
+    <Suspense>
+      <FeaturedItems items={featured} />
+    </Suspense>
+  ) : (
     <CardGrid label={t('home.starters')}>
       {canAddModels && (isPractice || !current) && (
         <ActionCard
@@ -86,6 +110,32 @@ export function Starters({ modelKey, onChoose, onUpload }: StartersProps) {
         />
       ))}
     </CardGrid>
+  );
+  if (!offersGroups) return cards;
+  const subjects = [
+    { id: everyday, name: t('home.subject.everyday') },
+    ...groups.map(({ id, name }) => ({ id, name: name ?? t(`home.subject.${id}`) })),
+    ...(featured.length > 0 ? [{ id: featuredGroup, name: t('home.subject.featured') }] : []),
+  ];
+  const shownGroup = isFeatured ? featuredGroup : (group?.id ?? everyday);
+  return (
+    <>
+      {cards}
+      {/* Below the cards, so that nothing moves when the subjects arrive. */}
+      <div role="group" aria-label={t('home.subjects')} className="mt-3 flex flex-wrap gap-1">
+        {subjects.map(({ id, name }) => (
+          <button
+            key={id}
+            type="button"
+            aria-pressed={id === shownGroup}
+            className="min-h-7 rounded-full px-3 text-small text-muted transition-colors hover:text-ink aria-pressed:bg-hover aria-pressed:text-ink"
+            onClick={() => chooseGroup(id)}
+          >
+            {name}
+          </button>
+        ))}
+      </div>
+    </>
   );
 }
 

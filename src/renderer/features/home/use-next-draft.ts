@@ -20,6 +20,7 @@ export function useNextDraft() {
           modelLevel: undefined,
           workplace: undefined,
           workbenchId: undefined,
+          marketingTask: undefined,
         };
       });
     });

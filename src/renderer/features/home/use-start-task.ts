@@ -30,13 +30,15 @@ interface StartOptions {
   isDraft?: boolean;
   /** The workbench that the user has chosen for the task. */
   workbenchId?: string;
+  /** The campaign's task that it carries out. */
+  marketingTaskId?: string;
 }
 
 /** Returns a function that creates a task from its first message and opens it. */
 export function useStartTask(
   workplace: Workplace,
   modelLevel: string | undefined,
-  { isDraft = true, workbenchId }: StartOptions = {},
+  { isDraft = true, workbenchId, marketingTaskId }: StartOptions = {},
 ): (message: OutgoingMessage) => Promise<void> {
   const session = usePageSession();
   const queryClient = useQueryClient();
@@ -65,6 +67,7 @@ export function useStartTask(
       ...message,
       modelLevel,
       ...(vadavorId !== undefined && { vadavorId }),
+      ...(marketingTaskId !== undefined && { marketingTaskId }),
     });
     if (vadavorId !== undefined) setWorkbenchTask(target.chatId);
     // Load the task and its screen first, so that the message box is there without a loading state.

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
-import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
 import { SearchField } from '#renderer/platform/design/search-field.tsx';
 import { Tabs } from '#renderer/platform/design/tabs.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
+import { Slot } from '#renderer/platform/workbench/slot.tsx';
 import {
   type EnterpriseEntry,
   useEnterpriseEntry,
@@ -10,6 +10,7 @@ import {
   useSettledRef,
 } from '#renderer/platform/market/enterprise-tab.ts';
 import { ExtensionScreen } from '#renderer/platform/market/extension-screen.tsx';
+import { ExtensionIntro } from '#renderer/platform/market/extension-intro.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
 import { AddPluginMenu } from './add/add-plugin-menu.tsx';
@@ -133,11 +134,12 @@ function PluginLists({ tab: wantedTab, organisation, onShared }: PluginListsProp
   };
   return (
     <>
-      <PageIntro text={t('plugins.text')}>
+      <Slot name="extension-page-banner" page="plugins" />
+      <ExtensionIntro page="plugins" text={t('plugins.text')}>
         {organisation.canUpload && (
           <AddPluginMenu onInstalled={openInstalled} onShared={onShared} />
         )}
-      </PageIntro>
+      </ExtensionIntro>
       <Tabs
         label={t('plugins.tabs')}
         value={current}
