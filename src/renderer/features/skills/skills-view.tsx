@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
 import { SearchField } from '#renderer/platform/design/search-field.tsx';
 import { Tabs } from '#renderer/platform/design/tabs.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -11,6 +10,7 @@ import {
 } from '#renderer/platform/market/enterprise-tab.ts';
 import { ExtensionScreen } from '#renderer/platform/market/extension-screen.tsx';
 import type { PendingShare } from '#shared/market-bridge/bridge-host.ts';
+import { ExtensionIntro } from '#renderer/platform/market/extension-intro.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
 import { AddSkillMenu } from './add/add-skill-menu.tsx';
@@ -152,9 +152,9 @@ function SkillLists({ tab: wantedTab, organisation, market, ...share }: SkillLis
   return (
     <>
       <AnnouncementBanner />
-      <PageIntro text={t('skills.text')}>
+      <ExtensionIntro page="skills" text={t('skills.text')}>
         <AddSkillMenu canUpload={organisation.canUpload} onInstalled={openInstalled} />
-      </PageIntro>
+      </ExtensionIntro>
       <Tabs
         label={t('skills.tabs')}
         value={current}
