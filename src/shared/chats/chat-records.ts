@@ -28,6 +28,8 @@ export interface ChatRecord {
   channel: { channelId: string; isGroup: boolean; boundToChatId: string | null } | null;
   /** The application whose agent works in this task. */
   appId: string | null;
+  /** True for an example whose making the user has not watched yet. */
+  hasReplay?: boolean;
   createdAt: Date;
   updatedAt: Date;
   archivedAt: Date | null;

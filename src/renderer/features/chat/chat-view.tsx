@@ -9,6 +9,7 @@ import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
+import { Slot } from '#renderer/platform/workbench/slot.tsx';
 import { PanelLayout, PanelToggle } from '#renderer/platform/tasks/panel-layout.tsx';
 import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
 import { TaskFolderButton } from './task-folder-button.tsx';
@@ -53,13 +54,17 @@ export default function ChatView({ view }: { view: MainView<'chat'> }) {
             <PanelToggle chatId={chat.id} />
           </TaskHeader>
         </ErrorBoundary>
-        <LocalConversationView
-          key={subChat.id}
-          chat={chat}
-          subChat={subChat}
-          messageId={view.messageId}
-          match={view.match}
-        />
+        {chat.hasReplay && view.messageId === undefined ? (
+          <Slot name="task-replay" chat={chat} subChat={subChat} />
+        ) : (
+          <LocalConversationView
+            key={subChat.id}
+            chat={chat}
+            subChat={subChat}
+            messageId={view.messageId}
+            match={view.match}
+          />
+        )}
       </PanelLayout>
     </div>
   );

@@ -1,6 +1,6 @@
 import type { ChatRecord, SubChatRecord } from '#shared/chats/chat-records.ts';
 import { isTaskDirectory } from '../workspaces/private-workspaces.ts';
-import { agentExecutionOwner, channelFields } from './core/chat-fields.ts';
+import { agentExecutionOwner, channelFields, demoReceiptKey } from './core/chat-fields.ts';
 import { ChatFields } from './core/define-chat-field.ts';
 import { forkLineage } from './fork-lineage.ts';
 import {
@@ -38,6 +38,7 @@ export function getChatRecord(chatId: string): ChatRecord | null {
           }
         : null,
     appId: typeof appId === 'string' ? appId : null,
+    ...(demoReceiptKey.read(chat) && { hasReplay: true }),
     createdAt: chat.createdAt,
     updatedAt: chat.updatedAt,
     archivedAt: chat.archivedAt,

@@ -51,6 +51,16 @@ export const startedForGuest = defineChatField({
   sync: false,
 });
 
+/** The receipt of an imported example, until the user has watched how it was made. */
+export const demoReceiptKey = defineChatField({ name: 'demoReceiptKey', schema: id, sync: false });
+
+/** The task of a campaign that the chat carries out, for which the user may get points. */
+export const marketingTask = defineChatField({
+  name: 'marketingTaskId',
+  schema: id,
+  sync: false,
+});
+
 const taskStatuses = ['running', 'completed', 'cancelled', 'failed', 'interrupted'] as const;
 
 /** How the chat's latest turn stands. */
