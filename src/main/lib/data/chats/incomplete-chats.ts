@@ -27,13 +27,27 @@ export function asIncomplete(fields = new ChatFields()): { ext: string; deletedA
 
 /** Makes a fully copied chat visible to its owner. */
 export function completeChat(chatId: string): void {
+  completeChats(new Map([[chatId, null]]));
+}
+
+/**
+ * Makes all of the chats visible or none. A chat with a time has been in the trash since then. What `alsoWrite` writes is
+ * committed with them.
+ */
+export function completeChats(
+  deletionTimes: ReadonlyMap<string, Date | null>,
+  alsoWrite?: () => void,
+): void {
   identityTransaction(() => {
-    assertChatIdentityAccess(chatId);
-    isIncompleteField.write(chatId, undefined);
-    const complete = getDatabase().update(chats).set({ deletedAt: null });
-    runMetadataWrite(getDatabase(), 'chats', complete.where(eq(chats.id, chatId)));
+    for (const [chatId, deletedAt] of deletionTimes) {
+      assertChatIdentityAccess(chatId);
+      isIncompleteField.write(chatId, undefined);
+      const complete = getDatabase().update(chats).set({ deletedAt });
+      runMetadataWrite(getDatabase(), 'chats', complete.where(eq(chats.id, chatId)));
+    }
+    alsoWrite?.();
   });
-  notifyManagedConversationChanged(chatId, 'updated');
+  for (const chatId of deletionTimes.keys()) notifyManagedConversationChanged(chatId, 'updated');
 }
 
 export function listIncompleteChats(): string[] {
