@@ -34,6 +34,7 @@ const hosts = origins
   .concat(
     featureOrigins.appUpdates,
     featureOrigins.contentNetwork,
+    featureOrigins.growth,
     featureOrigins.mcp,
     featureOrigins.upgrade,
   )

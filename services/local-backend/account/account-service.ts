@@ -33,7 +33,10 @@ export class AccountService {
       readAdapter('account-context', (identity) => this.#describeContext(identity)),
       read('/user/account-context', (identity) => ({ data: this.#describeContext(identity) })),
       readAdapter('wallets', () => ({})),
-      readAdapter('sorvel-account-binding', () => ({ is_bind: false, status: null })),
+      readAdapter('sorvel-account-binding', ({ id }) => {
+        const isLinked = settings.get(id).hasCloudAccount;
+        return { is_bind: isLinked, status: isLinked ? 'authenticated' : null };
+      }),
       readAdapter('token-plan', () => ({
         binding: { bound: false },
         availability: { state: 'unsupported' },

@@ -15,6 +15,10 @@ const settingsSchema = z.strictObject({
   /** The gateway refuses requests once this many tokens were counted in a calendar month. */
   monthlyTokenLimit: z.int().positive().optional(),
   hasSeat: z.boolean().default(true),
+  /** Whether the user has linked their cloud account. */
+  hasCloudAccount: z.boolean().default(false),
+  /** Whether they have allowed rewards to go there. */
+  isCloudAccountAuthorized: z.boolean().default(false),
   seatRequest: z.object({ id: z.string(), requestedAt: z.string() }).optional(),
   /** Asks the user after each feedback how satisfied they are. */
   asksAfterFeedback: z.boolean().default(false),

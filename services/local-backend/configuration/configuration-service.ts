@@ -4,7 +4,7 @@ import { featureGateNamespace } from '#shared/feature-gate.ts';
 import { type Call, HttpError, json, type Route } from '../core/call.ts';
 import type { Accounts } from '../sign-in/accounts.ts';
 import type { Identity } from '../sign-in/identities.ts';
-import { ConfigurationStore } from './configuration-store.ts';
+import { type ConfiguredValues, ConfigurationStore } from './configuration-store.ts';
 
 const keepAliveIntervalMs = 20_000;
 
@@ -21,9 +21,9 @@ export class ConfigurationService {
   readonly #accounts: Accounts;
   readonly #store: ConfigurationStore;
 
-  constructor(options: { folder: string; accounts: Accounts }) {
+  constructor(options: { folder: string; accounts: Accounts; values?: ConfiguredValues }) {
     this.#accounts = options.accounts;
-    this.#store = new ConfigurationStore(options.folder);
+    this.#store = new ConfigurationStore(options.folder, options.values);
   }
 
   get routes(): Route[] {

@@ -11,6 +11,9 @@ import { defaultValues } from './default-values.ts';
 
 /** Maps a namespace and a key to a value. The state file has the same shape and can be edited by hand. */
 const valuesSchema = z.record(z.string(), z.record(z.string(), z.unknown()));
+
+export type ConfiguredValues = z.infer<typeof valuesSchema>;
+
 const versionSchema = z.object({ digest: z.string(), version: z.number() });
 
 /** Names what changed. It is empty if the state file was edited. */
@@ -25,8 +28,14 @@ export class ConfigurationStore {
   readonly #values: StateFile<z.infer<typeof valuesSchema>>;
   readonly #version: StateFile<z.infer<typeof versionSchema>>;
   readonly #changed = new Emitter<Change>();
+  readonly #defaults: ConfiguredValues;
 
-  constructor(folder: string) {
+  /** `values` of another service are laid over the defaults. */
+  constructor(folder: string, values: ConfiguredValues = {}) {
+    this.#defaults = { ...defaultValues };
+    for (const [namespace, added] of Object.entries(values)) {
+      this.#defaults[namespace] = { ...defaultValues[namespace], ...added };
+    }
     this.#file = path.join(folder, 'configuration.json');
     this.#values = new StateFile({ file: this.#file, schema: valuesSchema, initial: () => ({}) });
     this.#version = new StateFile({
@@ -41,7 +50,7 @@ export class ConfigurationStore {
     const stored = this.#values.read();
     const owners = [identity?.organization?.id, identity?.userId].filter(Boolean);
     const layers = [namespace, ...owners.map((id) => `${namespace}@${id}`)];
-    const entries = [defaultValues[namespace], ...layers.map((name) => stored[name])].flatMap(
+    const entries = [this.#defaults[namespace], ...layers.map((name) => stored[name])].flatMap(
       (layer) => Object.entries(layer ?? {}),
     );
     return Object.fromEntries([...new Map(entries)].filter(([, value]) => value !== null));
@@ -58,7 +67,7 @@ export class ConfigurationStore {
 
   /** Returns a number that increases with every change, whether by `set`, by hand or by new defaults. */
   get version(): number {
-    const content = canonicalJson([defaultValues, this.#values.read()]);
+    const content = canonicalJson([this.#defaults, this.#values.read()]);
     const digest = createHash('sha256').update(content).digest('hex');
     const known = this.#version.read();
     if (known.digest === digest) return known.version;
