@@ -59,13 +59,15 @@ export function resolveRuntimeModeDefaults(
       desktopPromotion: {
         policy: {
           allowed: true,
-          bundledRollout: true,
+          // The service announces campaigns. An operator's own profile may bring one.
+          bundledRollout: false,
           test: CN_TEST_DESKTOP_PROMOTION,
           production: CN_PRODUCTION_DESKTOP_PROMOTION,
         },
       },
     }),
-    growth: { sources: { baseUrl: featureOrigins.growth } },
+    // Installations report to a growth service only if their operator names one.
+    growth: { sources: {} },
   };
 }
 
