@@ -26,8 +26,11 @@ export interface TestAccount {
 }
 
 /** Starts a local back end and signs in to it until the test ends. `identity` is a choice on the sign-in page. */
-export async function signInTestAccount(identity = 'local'): Promise<TestAccount> {
-  const backend = await startTestBackend();
+export async function signInTestAccount(
+  identity = 'local',
+  options: Parameters<typeof startTestBackend>[0] = {},
+): Promise<TestAccount> {
+  const backend = await startTestBackend(options);
   onTestFinished(() => backend.close());
   let chosen = identity;
   const manager = createTestAuthManager({
