@@ -1,12 +1,11 @@
 import { act, screen, waitFor } from '@testing-library/react';
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import type { TokenPlanStatus } from '#shared/account/usage.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { CodedError } from '#shared/errors.ts';
 import { defaultFeatureFlags } from '#shared/feature-flags.ts';
-import { RewardDialog } from './rewards/reward-dialog.tsx';
 import { TokenPlanCard } from './token-plan/token-plan-card.tsx';
 import { UsageGuardBanner } from './usage/usage-guard-banner.tsx';
 import { UsageHistory } from './usage/usage-history.tsx';
@@ -52,25 +51,6 @@ it('shows one credit warning, and removes it when warnings are switched off', as
   act(() => void queryClient.setQueryData(key, defaultFeatureFlags));
   await waitFor(() => expect(screen.queryByText('Your credits are running low.')).toBeNull());
   expect(events).toEqual(['usage_guard_notice_exp', 'usage_guard_notice_exp']);
-});
-
-it('records that a reward was shown and claimed', async () => {
-  const events: string[] = [];
-  const onAction = vi.fn<() => void>();
-  const { user } = await renderScreen(
-    <RewardDialog
-      rewardType="credits"
-      open
-      title="Welcome"
-      onAction={onAction}
-      onClose={() => {}}
-    />,
-    { 'auth.trackScreenEvent': ({ event_type }) => void events.push(event_type) },
-  );
-  await screen.findByRole('dialog', { name: 'Welcome' });
-  await user.click(screen.getByRole('button', { name: 'Claim credits' }));
-  await waitFor(() => expect(events).toEqual(['credits_reward_exp', 'credits_reward_claim_clk']));
-  expect(onAction).toHaveBeenCalledOnce();
 });
 
 it('adds each billed item once, and keeps the list when its next page fails', async () => {

@@ -8,7 +8,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { ACCOUNT_SCREEN_EVENTS } from '#shared/tracking-events/account.ts';
-import { useScreenTracking } from '../use-screen-tracking.ts';
+import { useScreenTracking } from '#renderer/platform/identity/use-screen-tracking.ts';
 
 const { USAGE_GUARD_NOTICE_EXP, USAGE_GUARD_ACTION_CLK } = ACCOUNT_SCREEN_EVENTS;
 

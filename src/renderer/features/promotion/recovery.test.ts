@@ -1,13 +1,10 @@
 import { createStore } from 'jotai';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { testIdentityScope } from '#test/identity.ts';
-import {
-  isOnboardingResumedAtom,
-  recoverOnboarding,
-  resumedStartupScreenAtom,
-} from './recovery.ts';
+import type { StartupScreenHandle } from '#shared/growth/promotion/records.ts';
+import { recoverOnboarding, resumedStartupScreenAtom } from './recovery.ts';
 
-function createWindow(answer: () => Promise<{ state: string; screen?: object }>) {
+function createWindow(answer: () => Promise<{ state: string; screen?: StartupScreenHandle }>) {
   const store = createStore();
   const scope = testIdentityScope('ann');
   const window = { isCurrent: true, requests: 0 };
@@ -27,7 +24,7 @@ function createWindow(answer: () => Promise<{ state: string; screen?: object }>)
   return { store, scope, window, visit };
 }
 
-const screen = { id: 'welcome' };
+const screen = { id: 'welcome', token: 'one' };
 const offer = async () => ({ state: 'continue', screen });
 
 it('resumes the onboarding once, when the window has switched to another identity', async () => {
@@ -38,12 +35,13 @@ it('resumes the onboarding once, when the window has switched to another identit
   visit('cara');
   visit('cara');
   expect(window.requests).toBe(1);
-  await vi.waitFor(() => expect(store.get(isOnboardingResumedAtom)).toBe(true));
-  expect(store.get(resumedStartupScreenAtom)).toEqual({
-    screen,
-    bundledRollout: true,
-    owner: { activationId: scope.activationId },
-  });
+  await vi.waitFor(() =>
+    expect(store.get(resumedStartupScreenAtom)).toEqual({
+      screen,
+      bundledRollout: true,
+      owner: { activationId: scope.activationId },
+    }),
+  );
 });
 
 it.each(['cancelled', 'late', 'for another identity', 'skip', 'failed'])(

@@ -5,9 +5,8 @@ import { Dialog } from '#renderer/platform/design/dialog.tsx';
 import { openExternal } from '#renderer/platform/design/open-external.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useScreenTracking } from '#renderer/platform/identity/use-screen-tracking.ts';
 import { ACCOUNT_SCREEN_EVENTS as EVENTS } from '#shared/tracking-events/account.ts';
-import { renderBadge } from '../usage/card-values.tsx';
-import { useScreenTracking } from '../use-screen-tracking.ts';
 
 type RewardKind = 'membership' | 'credits';
 
@@ -120,7 +119,11 @@ function RewardFrame(props: KindProps & { children: ReactNode }) {
       <p className="flex items-center gap-2 font-medium">
         {brand}
         {planTitle}
-        {showLimitedTime && renderBadge({ badge: t('desktopOnboarding.rewards.limitedTime') })}
+        {showLimitedTime && (
+          <span className="rounded-full bg-sunken px-2 py-0.5 text-small font-normal text-muted">
+            {t('desktopOnboarding.rewards.limitedTime')}
+          </span>
+        )}
       </p>
       <ul className="mt-2 list-disc pl-5">
         {benefits.map((benefit) => (

@@ -2,11 +2,12 @@ import { atom, getDefaultStore } from 'jotai';
 import type { PageIdentityScope } from '#renderer/platform/identity/page-identity-scope.ts';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
+import type { StartupScreenHandle } from '#shared/growth/promotion/records.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 
 /** The screen that greets an account at its first start, as the promotion service returned it. */
 export interface ResumedStartupScreen {
-  screen: object;
+  screen: StartupScreenHandle;
   bundledRollout: true;
   owner: { activationId: string } | { userId: string };
 }
@@ -22,14 +23,13 @@ interface RecoveryDeps {
   identity: Pick<PageIdentityScope, 'capture' | 'isCurrent'>;
   beginStartupScreen: (
     request: StartupScreenRequest,
-  ) => Promise<{ state: string; screen?: object }>;
+  ) => Promise<{ state: string; screen?: StartupScreenHandle }>;
 }
 
 const recoveryTimeoutMs = 3000;
 const log = createPageLogger('Onboarding');
 
 export const resumedStartupScreenAtom = atom<ResumedStartupScreen | undefined>(undefined);
-export const isOnboardingResumedAtom = atom(false);
 const lastIdentityKeyAtom = atom<string | undefined>(undefined);
 
 /**
@@ -61,7 +61,6 @@ export function recoverOnboarding(
       if (!identity.isCurrent(captured) || Date.now() > deadline) return;
       const owner = scope ? { activationId: scope.activationId } : { userId };
       store.set(resumedStartupScreenAtom, { screen, bundledRollout: true, owner });
-      store.set(isOnboardingResumedAtom, true);
     },
     (error: unknown) => {
       const errorType = error instanceof Error ? error.name : 'unknown';
