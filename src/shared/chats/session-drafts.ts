@@ -34,6 +34,8 @@ export const firstTurnSchema = submitMessageSchema.safeExtend({
   localProjectId: z.string().min(1).optional(),
   /** The workbench package that the user has chosen for the task. */
   vadavorId: z.string().min(1).max(128).optional(),
+  /** The task of a campaign that the message carries out. */
+  marketingTaskId: z.string().min(1).max(200).optional(),
 });
 
 export const firstTurnTargetSchema = z.object({

@@ -1,3 +1,4 @@
+import { marketingTask } from '#main/lib/data/chats/core/chat-fields.ts';
 import { ChatFields } from '#main/lib/data/chats/core/define-chat-field.ts';
 import { activeVadavorId } from '#main/lib/data/chats/managed-conversations.ts';
 import type { DraftWindow } from '#main/lib/data/drafts/draft-leases.ts';
@@ -46,7 +47,10 @@ interface PreparedFirstTurn {
 }
 
 /** The options that a new task gets along with its first message. */
-interface TaskChoices extends Pick<FirstTurnInput, 'modelLevel' | 'localProjectId' | 'vadavorId'> {
+interface TaskChoices extends Pick<
+  FirstTurnInput,
+  'modelLevel' | 'localProjectId' | 'vadavorId' | 'marketingTaskId'
+> {
   window: DraftWindow;
 }
 
@@ -71,7 +75,7 @@ export class SessionDraftFirstTurns {
 
   /** Creates the task and resolves once it and its message are stored. */
   async submitSessionDraftFirstTurn(
-    { modelLevel, localProjectId, vadavorId, ...message }: FirstTurnInput,
+    { modelLevel, localProjectId, vadavorId, marketingTaskId, ...message }: FirstTurnInput,
     window: DraftWindow,
   ): Promise<SubmittedFirstTurn> {
     businessAdmission.assertAvailable();
@@ -87,7 +91,13 @@ export class SessionDraftFirstTurns {
       { submitWithSensitiveCheck: createComposerCheck() },
       async (checked) => {
         if (!(await this.#resumeAcceptedSessionDraftFirstTurn(checked, prepared))) {
-          const choices = { modelLevel, localProjectId, vadavorId, window };
+          const choices = {
+            modelLevel,
+            localProjectId,
+            vadavorId,
+            marketingTaskId,
+            window,
+          };
           await this.#createTask(checked, prepared, choices);
         }
         return this.#deps.sessions.submitPersistentInput(checked, submission);
@@ -170,11 +180,13 @@ export class SessionDraftFirstTurns {
   async #createTask(
     params: TurnInputParams,
     { requestDigest, beforeCommit }: PreparedFirstTurn,
-    { modelLevel, localProjectId, vadavorId, window }: TaskChoices,
+    { modelLevel, localProjectId, vadavorId, marketingTaskId, window }: TaskChoices,
   ): Promise<void> {
     const { creation, inputs } = this.#deps;
     const { subChatId, userMessageId: submissionId, cwd, outputDirectory, mode, prompt } = params;
-    const fields = vadavorId && new ChatFields().set(activeVadavorId, vadavorId);
+    const fields = new ChatFields()
+      .set(activeVadavorId, vadavorId)
+      .set(marketingTask, marketingTaskId);
     await creation.createChat(
       {
         mode,
@@ -183,7 +195,7 @@ export class SessionDraftFirstTurns {
         cwd,
         outputDirectory,
         prompt,
-        ...(fields && { fields }),
+        ...((vadavorId || marketingTaskId) && { fields }),
       },
       {
         sessionDraft: { subChatId, window, submissionId, requestHash: requestDigest },

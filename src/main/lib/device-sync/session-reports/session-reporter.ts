@@ -12,7 +12,9 @@ import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { redactSecrets } from '#main/lib/logging/log-redaction.ts';
 import { delay } from '#shared/async/abort.ts';
+import { Emitter } from '#shared/async/emitter.ts';
 import { errorMessage } from '#shared/errors.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 
@@ -60,8 +62,22 @@ const turnReportSchema = z.object({
   startedAt: z.date(),
   endedAt: z.date(),
   errorMessage: z.string().optional(),
+  /** Further facts for the services that read the reports. */
+  customContext: z.record(z.string(), z.string()).optional(),
 });
 export type TurnReport = z.input<typeof turnReportSchema>;
+
+/** The end of a turn with which a campaign's task was carried out, once the service knows of it. */
+export interface FinalTurnReport {
+  sessionId: string;
+  status: TurnReport['status'];
+  /** The account that the conversation belongs to, as `captureSharedChatIdentityOwner` returns it. */
+  owner: string;
+  marketingTaskId: string;
+  correlation: { subChatId: string; identityScope: LocalIdentityScope | undefined };
+}
+
+export const finalTurnReports = new Emitter<FinalTurnReport>();
 
 interface Deps {
   isEnabled: () => boolean;
@@ -139,6 +155,7 @@ export class DesktopSessionReporter {
       status: data.status,
       started_at: data.startedAt,
       ended_at: data.endedAt,
+      ...(data.customContext && { custom_context: data.customContext }),
       ...(data.errorMessage !== undefined && { error_message: toPreview(data.errorMessage) }),
     };
     return this.#send({ kind: 'turn', method: 'PUT', sessionId, turnId, appModeId, json });

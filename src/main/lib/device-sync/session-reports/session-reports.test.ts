@@ -1,9 +1,11 @@
 import { beforeAll, expect, onTestFinished, test } from 'vitest';
 import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
 import type { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
+import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { createTestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
 import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
-import { subChats } from '#main/lib/data/chats/schema.ts';
+import { marketingTask } from '#main/lib/data/chats/core/chat-fields.ts';
+import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { renameSubChat } from '#main/lib/data/chats/update-chats.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { silentLogger as log } from '#shared/logger.ts';
@@ -11,7 +13,12 @@ import { AppProfile } from '#shared/profile/app-profile.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
 import { eventually } from '#test/eventually.ts';
 import { reportTurns } from './report-turns.ts';
-import { DesktopSessionReporter, readDesktopSession } from './session-reporter.ts';
+import {
+  DesktopSessionReporter,
+  type FinalTurnReport,
+  finalTurnReports,
+  readDesktopSession,
+} from './session-reporter.ts';
 
 beforeAll(() => AppProfile.bootstrap(profileDefinition));
 
@@ -73,6 +80,38 @@ test('each turn is reported when it ends, and the session before its first one',
       expect.objectContaining({ code: 'IDENTITY_UNVERIFIED' }),
     );
   });
+});
+
+test('the end of a turn for a campaign is announced once the service knows of it', async () => {
+  const chat = await createTestChat();
+  const { received, failures, reporter } = createService();
+  const reports: FinalTurnReport[] = [];
+  onTestFinished(finalTurnReports.on((report) => reports.push(report)));
+  const isReported = (): boolean =>
+    marketingTask.read(getDatabase().select().from(chats).get()) === 'slides';
+  const captureOwner = () => 'ann';
+  onTestFinished(
+    reportTurns({ reporter, isReported, turnEvents: chat.turnEvents, captureOwner, log }),
+  );
+  chat.account.backend.models.arrange([{ text: 'One' }, { text: 'Two' }, { text: 'Three' }]);
+  await chat.submit('Hello');
+  await chat.idle();
+  marketingTask.write('chat', 'slides');
+  await chat.submit('Make slides');
+  await chat.idle();
+  await eventually(() => reports.length).toBe(1);
+  const { correlation, ...report } = reports[0]!;
+  expect(report).toMatchObject({ status: 'completed', owner: 'ann', marketingTaskId: 'slides' });
+  expect(correlation.subChatId).toBe('sub-chat');
+  chat.asUser(() => assertLocalIdentityScope(correlation.identityScope));
+  expect(received.map(([method]) => method)).toEqual(['PUT', 'PUT']);
+  expect(received[1]?.[2]).toMatchObject({ custom_context: { marketing_task_id: 'slides' } });
+
+  failures.push(new Error('1'), new Error('2'));
+  await chat.submit('Again');
+  await chat.idle();
+  await eventually(() => failures.length).toBe(0);
+  expect(reports).toHaveLength(1);
 });
 
 test('the log tells how the service has refused a report', async () => {

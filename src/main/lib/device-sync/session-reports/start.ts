@@ -9,7 +9,7 @@ import { DesktopSessionReporter } from './session-reporter.ts';
 const log = createCategoryLogger('SessionReports');
 
 /** Returns whether the profile names a service that manages sessions, and does not forbid the reports. */
-function isEnabled(): boolean {
+export function isSessionReportEnabled(): boolean {
   const { sessionMgmtEnabled } = runtimeServicesExtension.resolve();
   return sessionMgmtEnabled && AppProfile.agent.isDesktopSessionReportEnabled();
 }
@@ -18,10 +18,10 @@ function isEnabled(): boolean {
 export function startSessionReports(): Dispose {
   let stop: Dispose | undefined;
   const follow = (): void => {
-    if (isEnabled() === (stop !== undefined)) return;
+    if (isSessionReportEnabled() === (stop !== undefined)) return;
     stop?.();
-    const reporter = new DesktopSessionReporter({ isEnabled, log });
-    stop = isEnabled()
+    const reporter = new DesktopSessionReporter({ isEnabled: isSessionReportEnabled, log });
+    stop = isSessionReportEnabled()
       ? reportTurns({ reporter, turnEvents: agentTurnEventStream, log })
       : undefined;
   };
