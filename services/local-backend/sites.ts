@@ -7,4 +7,5 @@ export const siteHosts = [
   'www.felto.test',
   'skills.nuvikwork.test',
   'sign-on.nuvikwork.test',
+  'activities.nuvikwork.test',
 ] as const;

@@ -59,6 +59,8 @@ export const internationalOrigins = {
 export const featureOrigins = {
   admission: 'https://admission.nuvikwork.test',
   preReleaseAdmission: 'https://admission.staging.nuvikwork.test',
+  /** The pages of activities, which act for the user. */
+  activities: 'https://activities.nuvikwork.test',
   appUpdates: 'https://apps.nuvikwork.test',
   centralUpgrade: 'https://central-upgrade.nuvikwork.test',
   contentNetwork: 'https://cdn.nuvikwork.test',

@@ -87,10 +87,20 @@ const workplaceSchema = z.object({
   isInBackground: z.optional(z.boolean()),
 });
 
+/** A task of a campaign, which rewards the user for it. */
+export const marketingTaskSchema = z.object({
+  id: z.string().check(z.minLength(1)),
+  name: z.string().check(z.minLength(1)),
+  rewardPoints: z.optional(z.int()),
+});
+export type MarketingTask = z.infer<typeof marketingTaskSchema>;
+
 const draftSchema = z.extend(writtenSchema, {
   workplace: z.optional(workplaceSchema),
   /** The workbench package that the new task works with, if the user has chosen one. */
   workbenchId: z.optional(z.string()),
+  /** The campaign's task that the new task carries out. */
+  marketingTask: z.optional(marketingTaskSchema),
   /** The mode carries over to the next message. */
   mode: z.optional(interactionModeSchema),
   /** Sent messages that the main process has not acknowledged yet, oldest first. */
@@ -319,7 +329,7 @@ export function useMoveDraft(): (
   return (from, to, arrivedId, waitingIds) => {
     const source = draftAtom(identityKey, from);
     const { mode: _mode, modelLevel: _model, workplace: _place, ...draft } = store.get(source);
-    const { outgoing, workbenchId: _workbench, ...written } = draft;
+    const { outgoing, workbenchId: _workbench, marketingTask: _task, ...written } = draft;
     const others = outgoing.filter(({ userMessageId }) => userMessageId !== arrivedId);
     const isMoving = ({ userMessageId }: Outgoing): boolean =>
       waitingIds?.includes(userMessageId) ?? true;

@@ -2,6 +2,7 @@ import type { Texts } from '../texts.ts';
 
 /** Texts of the local back end: its sign-in page and the practice model. */
 export const localServicesTexts = {
+  'referralPage.link': { en: 'Your invitation link', zh: '您的邀请链接' },
   'marketPages.title': { en: 'Connectors of your organisation', zh: '企业连接器' },
   'marketPages.add': { en: 'Add {name}', zh: '添加 {name}' },
   'skillLibrary.title': { en: 'Skill library', zh: '技能库' },

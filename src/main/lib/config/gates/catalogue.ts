@@ -1,7 +1,6 @@
 import * as z from 'zod';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { buildValues } from '#shared/build-values.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { isRecord } from '#shared/json.ts';
 import { defineGate } from './gate.ts';
@@ -98,15 +97,9 @@ export const creditWarningGate = defineGate({
 });
 export const isCreditWarningEnabled = creditWarningGate.get;
 
-/** Lets developers see the entry without a rollout. */
-function localDebugDefault(): boolean {
-  return !buildValues.isPackaged && buildValues.channel !== 'stable';
-}
-
 export const referralEntryGate = defineGate({
+  ...off,
   key: 'nuvikwork.referral.entry.enabled',
-  defaultValue: localDebugDefault(),
-  rule: exactlyTrue,
   listenerFailureMessage: 'Referral entry gate broadcast failed',
 });
 export const isReferralEntryEnabled = referralEntryGate.get;

@@ -71,6 +71,8 @@ export class DeeplinkRoutes {
   requestAutoLogin: ((source: string, edition?: string) => Promise<void>) | undefined;
   /** Set by the area that connects accounts. Returns whether the link is the answer that a sign-in waits for. */
   acceptMicrosoftSignIn: ((link: URL) => boolean) | undefined;
+  /** Set by the area of the rewards. Resolves to whether the link comes from the referral programme. */
+  acceptReferral: ((link: URL) => Promise<boolean>) | undefined;
   readonly #deps: Deps;
   readonly #trackedDeeplinkWindows = new WeakSet<ShellWindow>();
   readonly #recentNotificationActivationUrls = new Set<string>();
@@ -80,6 +82,10 @@ export class DeeplinkRoutes {
   }
 
   async route(link: URL): Promise<void> {
+    if (link.host === 'referral' && (await this.acceptReferral?.(link))) {
+      await this.activateMainWindowForProfileDeeplink();
+      return;
+    }
     if (mainViews.has(link.host)) {
       const shareId = viewsWithShares.has(link.host) ? link.searchParams.get('shareId') : null;
       return this.#handleDeeplinkMainView(link.host, shareId || undefined);
