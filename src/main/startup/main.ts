@@ -116,6 +116,8 @@ function servePages(core: CoreServices): void {
   );
   deeplinkRoutes.requestAutoLogin = async (source, edition) =>
     (await import('#main/auth/auto-login.ts')).requestAutoLogin(source, edition);
+  deeplinkRoutes.acceptReferral = async (link) =>
+    (await import('#main/lib/growth/rewards/current-links.ts')).acceptReferralLink(link);
   trustApplicationWindows(shell.windows);
   desktopApiIpc.answerAccessProbe();
   registerIpcHandlers();
