@@ -45,7 +45,8 @@ export function returnToApplicationPage(language: string): Reply {
   return page(language, text, `<p>${text}</p>`);
 }
 
-function page(language: string, title: string, content: string, returnOrigin = ''): Reply {
+/** Renders a page for the user's browser in the look of the sign-in. `title` and `content` are HTML. */
+export function page(language: string, title: string, content: string, returnOrigin = ''): Reply {
   const nonce = randomBytes(16).toString('base64');
   return {
     headers: {
@@ -77,7 +78,7 @@ function initial(name: string): string {
   return (Array.from(name)[0] ?? '').toUpperCase();
 }
 
-function escapeHtml(text: string): string {
+export function escapeHtml(text: string): string {
   return text.replaceAll(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 }
 
