@@ -81,9 +81,11 @@ function useEditionChoice({ selectableModeIds, modeSelectable, snapshotRevision 
       const change = (expectedRevision: number) =>
         getDesktopApi().switchAppMode?.({ targetId, expectedRevision });
       let result = await change(snapshotRevision);
-      // Just after the start, the server's settings may arrive while the menu is open.
-      if (result && !result.ok && result.reason === 'stale-revision')
+      // Just after the start, the server's settings may arrive while the menu is open, and again during the change.
+      for (let attempt = 0; attempt < 3; attempt++) {
+        if (!result || result.ok || result.reason !== 'stale-revision') break;
         result = await change(result.currentRevision);
+      }
       if (result?.ok) return;
       toast.error(t(result?.reason === 'not-selectable' ? 'modes.closed' : 'modes.failed'));
     },
