@@ -86,6 +86,7 @@ export const folderOrder: Readonly<Record<string, readonly string[]>> = {
     'projects',
     'messages',
     'chats',
+    'imports',
     'drafts',
     'turn-inputs',
     'session-history',

@@ -29,6 +29,7 @@ import { createSidebarOrderRoutes } from './directory/sidebar-order.ts';
 import { ConnectorGateway } from './connector-gateway/connector-gateway.ts';
 import { SkillLibrary } from './embedded-pages/skill-library.ts';
 import { ExtensionMarket } from './extension-market/extension-market.ts';
+import { createFeaturedListRoutes } from './extension-market/featured-lists.ts';
 import { FeedbackService } from './feedback/feedback-service.ts';
 import { FileStoreService } from './file-store/file-store-service.ts';
 import { HttpdnsService } from './httpdns/httpdns-service.ts';
@@ -44,6 +45,15 @@ import { NotificationService, pushedEventSchema } from './notifications/notifica
 import { OpenPlatform } from './open-platform/open-platform.ts';
 import { NotebookService } from './notebooks/notebook-service.ts';
 import { UsageService } from './usage/usage-service.ts';
+import { ReferenceKitMarket } from './reference-kits/kit-market.ts';
+import {
+  createMarketingRoutes,
+  createMarketingSiteRoutes,
+  describeCampaigns,
+} from './marketing/marketing.ts';
+import { readMarketing } from './marketing/marketing-file.ts';
+import { describeMerchants, MerchantGateway } from './merchants/merchant-gateway.ts';
+import { readMerchants } from './merchants/merchants-file.ts';
 import { MediaService } from './media/media-service.ts';
 import { QuestionnaireService } from './questionnaires/questionnaire-service.ts';
 import { OrganisationMarket } from './organisation-market/organisation-market.ts';
@@ -116,7 +126,13 @@ export interface Services {
 /** Creates the services. A new service adds its module and its routes here. */
 export function createServices(options: ServicesOptions): Services {
   const accounts = new Accounts(options);
-  const configuration = new ConfigurationService({ ...options, accounts });
+  const marketing = readMarketing(options.folder);
+  const merchants = readMerchants(options.folder);
+  const configuration = new ConfigurationService({
+    ...options,
+    accounts,
+    values: describeMerchants(merchants, marketing && describeCampaigns(marketing)),
+  });
   const settings = new AccountSettings(options);
   const usage = new UsageService({ ...options, accounts, settings });
   const appModes = new AppModeService({ ...options, accounts, configuration });
@@ -224,6 +240,7 @@ export function createServices(options: ServicesOptions): Services {
     ...appModes.routes,
     ...createModeContentRoutes(),
     createModelActivityRoute({ accounts, configuration }),
+    ...createFeaturedListRoutes({ accounts, configuration }),
     ...usage.routes,
     ...notifications.routes,
     ...trustedDevices.routes,
@@ -254,6 +271,9 @@ export function createServices(options: ServicesOptions): Services {
     ...appMarket.routes,
     ...openPlatform.routes,
     ...new WorkbenchMarket({ ...options, accounts }).routes,
+    ...new ReferenceKitMarket({ ...options, accounts }).routes,
+    ...(marketing ? createMarketingRoutes(marketing, { ...options, accounts, settings }) : []),
+    ...(merchants ? new MerchantGateway(merchants, { ...options, accounts }).routes : []),
     ...businessPages.routes,
     ...siteSignOn.routes,
     ...new SkillHub({
@@ -275,6 +295,7 @@ export function createServices(options: ServicesOptions): Services {
     ...businessPages.siteRoutes,
     ...skillLibrary.siteRoutes,
     ...siteSignOn.siteRoutes,
+    ...(marketing ? createMarketingSiteRoutes(marketing, { ...options, accounts, settings }) : []),
   ]);
   return { ...services, router, siteRouter };
 }

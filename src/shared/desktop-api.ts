@@ -24,6 +24,13 @@ import type {
   WindowRequests,
 } from './desktop-api/window-requests.ts';
 import type { FeatureFlags } from './feature-flags.ts';
+import type { CampaignBar } from './growth/campaign-bar.ts';
+import type {
+  CreditsGrowthCard,
+  CreditsGrowthCardRuntime,
+  DailyCheckIn,
+  InviteLink,
+} from './growth/promotion/credits-card.ts';
 import type { LocalIdentityScope } from './identity.ts';
 import {
   imChannelWindowEventMembers,
@@ -111,6 +118,11 @@ export interface DesktopRequests
     WindowRequests {
   /** Returns null until the service has answered. */
   'feature-announcement:get-disabled': () => boolean | null;
+  'operation:campaign-bar:get-current': () => CampaignBar | null;
+  'operation:credits-card:get': () => CreditsGrowthCard | null;
+  'operation:credits-card:get-runtime': () => CreditsGrowthCardRuntime;
+  'operation:credits-card:get-invite-link': () => InviteLink;
+  'operation:credits-card:claim-check-in': () => { dailyCheckIn?: DailyCheckIn };
   'shell:open-external': (url: string) => void;
   /** Refused unless exactly this member is waiting for their organisation. */
   'shell:open-external-with-pending-org': (
@@ -193,6 +205,7 @@ export interface DesktopEvents
   'vm:status': VmStatusEvent;
   'vm:boot-output': string;
   'feature-announcement:updated': { disabled: boolean | null };
+  'operation:campaign-bar:updated': CampaignBar | null;
   'plugin-market-source:updated': { mode: string; fallbackToLocalOnServerError: boolean };
   'profile-override:updated': ProfileOverridePayload;
   /** What members may do in their organisation's market has changed. */
@@ -212,6 +225,11 @@ export const desktopApiRequests = {
   writeLog: 'log:write',
   hasPhysicalKeyboard: 'keyboard:is-attached',
   getFeatureAnnouncementDisabled: 'feature-announcement:get-disabled',
+  getCampaignBar: 'operation:campaign-bar:get-current',
+  getCreditsGrowthCard: 'operation:credits-card:get',
+  getCreditsGrowthCardRuntime: 'operation:credits-card:get-runtime',
+  getCreditsGrowthCardInviteLink: 'operation:credits-card:get-invite-link',
+  claimDailyCheckIn: 'operation:credits-card:claim-check-in',
   getProfileOverride: 'profile-override:get-current',
   switchAppMode: 'profile-override:switch-mode',
   updateModePreferences: 'profile-override:update-mode-preferences',
@@ -251,6 +269,7 @@ export const desktopApiEvents = {
   onVmStatus: 'vm:status',
   onVmBootOutput: 'vm:boot-output',
   onFeatureAnnouncementUpdated: 'feature-announcement:updated',
+  onCampaignBarChanged: 'operation:campaign-bar:updated',
   onPluginMarketSourceUpdated: 'plugin-market-source:updated',
   onProfileOverrideUpdated: 'profile-override:updated',
   onMainWindowNavigate: 'main-window:navigate',

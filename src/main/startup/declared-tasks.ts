@@ -23,3 +23,4 @@ export { startupTasks as pages } from '#main/lib/pages/startup.ts';
 export { startupTasks as cloudTasks } from '#main/lib/cloud-tasks/startup.ts';
 export { startupTasks as diagnostics } from '#main/lib/diagnostics/startup.ts';
 export { startupTasks as voice } from '#main/lib/voice/startup.ts';
+export { startupTasks as growth } from '#main/lib/growth/startup.ts';

@@ -7,8 +7,11 @@ import { appViewsContribution } from './app-views/contribution.ts';
 import { artifactSpaceContribution } from './artifact-space/contribution.ts';
 import { authContribution } from './auth/contribution.ts';
 import { chatContribution } from './chat/contribution.ts';
+import { dashboardsContribution } from './dashboards/contribution.ts';
+import { demoTasksContribution } from './demo-tasks/contribution.ts';
 import { desktopPresenceContribution } from './desktop-presence/contribution.ts';
 import { embeddedAppsContribution } from './embedded-apps/contribution.ts';
+import { featureAnnouncementsContribution } from './feature-announcements/contribution.ts';
 import { feedbackContribution } from './feedback/contribution.ts';
 import { fileActionsContribution } from './file-actions/contribution.ts';
 import { frameContribution } from './frame/contribution.ts';
@@ -29,9 +32,15 @@ import { pagesContribution } from './pages/contribution.ts';
 import { partnersContribution } from './partners/contribution.ts';
 import { phoneContribution } from './phone/contribution.ts';
 import { pluginsContribution } from './plugins/contribution.ts';
+import { promotionContribution } from './promotion/contribution.ts';
 import { projectsContribution } from './projects/contribution.ts';
+import { campaignBarContribution } from './campaign-bar/contribution.ts';
+import { rewardsContribution } from './rewards/contribution.ts';
 import { cloudTasksContribution } from './cloud-tasks/contribution.ts';
 import { scheduledTasksContribution } from './scheduled-tasks/contribution.ts';
+import { brandMemoryContribution } from './brand-memory/contribution.ts';
+import { shopsContribution } from './shops/contribution.ts';
+import { referenceKitsContribution } from './reference-kits/contribution.ts';
 import { screenCaptureContribution } from './screen-capture/contribution.ts';
 import { searchContribution } from './search/contribution.ts';
 import { securityContribution } from './security/contribution.ts';
@@ -42,6 +51,7 @@ import { sidebarContribution } from './sidebar/contribution.ts';
 import { skillsContribution } from './skills/contribution.ts';
 import { sleepContribution } from './sleep/contribution.ts';
 import { standardWebContribution } from './standard-web/contribution.ts';
+import { slidesTemplatesContribution } from './slides-templates/contribution.ts';
 import { soundsContribution } from './sounds/contribution.ts';
 import { turnFeedbackContribution } from './turn-feedback/contribution.ts';
 import { usageReportsContribution } from './usage-reports/contribution.ts';
@@ -70,6 +80,10 @@ const contributions = [
   embeddedAppsContribution,
   fileActionsContribution,
   scheduledTasksContribution,
+  dashboardsContribution,
+  referenceKitsContribution,
+  brandMemoryContribution,
+  shopsContribution,
   cloudTasksContribution,
   skillsContribution,
   pluginsContribution,
@@ -88,6 +102,7 @@ const contributions = [
   modelsContribution,
   ...(hasLocalModel ? [localModelContribution] : []),
   mediaContribution,
+  slidesTemplatesContribution,
   networkContribution,
   usageReportsContribution,
   turnRecordingsContribution,
@@ -103,11 +118,16 @@ const contributions = [
   pagesContribution,
   notificationCenterContribution,
   webSearchContribution,
+  featureAnnouncementsContribution,
   updatesContribution,
   appModesContribution,
   authContribution,
   accountContribution,
   onboardingContribution,
+  promotionContribution,
+  rewardsContribution,
+  campaignBarContribution,
+  demoTasksContribution,
   feedbackContribution,
   turnFeedbackContribution,
 ];

@@ -1,7 +1,7 @@
 import type { LucideIcon } from 'lucide-react';
 import type { ComponentType, ReactNode } from 'react';
 import type { Dispose } from '#shared/async/disposable.ts';
-import type { ChatRecord } from '#shared/chats/chat-records.ts';
+import type { ChatRecord, SubChatRecord } from '#shared/chats/chat-records.ts';
 import type { FeatureFlag, FeatureFlags } from '#shared/feature-flags.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 import type { LazyView } from '../design/lazy-view.tsx';
@@ -21,8 +21,14 @@ export interface SlotProps {
   'sidebar-footer': object;
   /** The header of an open task. `children` are the buttons at its right end. */
   'task-header': { chat: ChatRecord; children?: ReactNode };
+  /** Shows how an example was made, in place of its conversation. */
+  'task-replay': { chat: ChatRecord; subChat: SubChatRecord };
   /** Quiet offers and notices that concern one conversation. */
   'above-composer': { subChatId: string };
+  /** Quiet announcements above the message box of a new task. */
+  'home-notices': object;
+  /** Announcements at the top of the page of the plugins or connectors. */
+  'extension-page-banner': { page: 'plugins' | 'connectors' };
   /** Menus below the message box of a new task, which keep their choice in its draft. */
   'new-task-menus': object;
   /** Menus in the message box of an open task. */

@@ -19,6 +19,18 @@ export interface MainViews {
   cron: { tab?: string; taskId?: string };
   /** Lists the messages of the service. */
   notifications: object;
+  /** Lists the business dashboards, or shows one. */
+  dashboards: { id?: string };
+  /** Lists the reference kits on a tab, "mine" or "market", or shows the one of the tab whose id is given. */
+  'reference-kits': { tab?: string; id?: string };
+  /** Shows what is known of the user's brand. */
+  'brand-memory': object;
+  /** Lists the shops that the user runs on e-commerce platforms. */
+  shops: object;
+  /** Invites others. */
+  referral: object;
+  /** Lists the tasks for which users get points. */
+  'task-center': object;
   /** Lists the published pages. */
   pages: object;
   /** Lists the user's artifacts, or shows the one that is named. */

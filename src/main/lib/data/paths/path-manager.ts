@@ -279,3 +279,13 @@ export function getPersonalSkillsDir(): string {
 export function getChatWorkspacePath(chatId?: string): string {
   return pathManager.getChatWorkspacePath(getChatIdentityScope()?.identityKey, chatId);
 }
+
+/** Returns the directory that holds the current identity's reference kits. */
+export function getReferenceKitsPath(): string {
+  return pathManager.getProfileResourceDir('reference-kits', getChatIdentityScope()?.identityKey);
+}
+
+/** Returns the directory that holds the current identity's slides templates. */
+export function getSlidesTemplatesPath(): string {
+  return pathManager.getSdkResourceDir('slides-templates', getChatIdentityScope()?.identityKey);
+}
