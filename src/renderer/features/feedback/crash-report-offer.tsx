@@ -7,6 +7,8 @@ import { feedbackDialogAtom } from './dialog-state.ts';
 
 /** The start belongs to the user's work. */
 const quietMs = 5000;
+/** Pages that crash come back by themselves, so the question about them must not stay in the way. */
+const partOfferMs = 15_000;
 const toastId = 'crash-report';
 
 /** Asks after a crash whether it may be reported. Nothing is sent without an answer. */
@@ -16,19 +18,21 @@ export function CrashReportOffer(): null {
   const ask = useEffectEvent(async (isMounted: () => boolean): Promise<void> => {
     const crash = await auth.crashReportOffer.query();
     if (!crash || !isMounted()) return;
+    // The toast also reports its removal with the page.
+    const dismiss = (): void => {
+      if (isMounted()) auth.crashReportDismiss.mutate().catch(() => {});
+    };
     toast.info(t(`crashReport.offer.${crash.crashed}`), {
       id: toastId,
-      duration: Infinity,
+      duration: crash.crashed === 'part' ? partOfferMs : Infinity,
       closeButton: true,
       classNames: { closeButton: 'order-last mt-1 text-muted' },
       action: {
         label: t('crashReport.look'),
         onClick: () => setDialog({ isOpen: true, view: 'crash', source: 'crash', crash }),
       },
-      onDismiss() {
-        // The toast also reports its removal with the page.
-        if (isMounted()) auth.crashReportDismiss.mutate().catch(() => {});
-      },
+      onDismiss: dismiss,
+      onAutoClose: dismiss,
     });
   });
   useEffect(() => {
