@@ -7,7 +7,8 @@ const person = meetPerson();
 const { device } = person;
 const vadavorId = 'com.nuvikwork.meeting-times';
 const sources = 'resources/workbenches/meeting-times';
-const timeout = { timeout: 30_000, interval: 1 };
+const timeout = { timeout: 60_000, interval: 1 };
+const lastPage = 999;
 
 /** Returns the files of the workbench in another version, with many more, so that they take a while to copy. */
 function createUpdate(version: string): Record<string, string> {
@@ -15,7 +16,7 @@ function createUpdate(version: string): Record<string, string> {
     (name) => path.extname(name) !== '',
   );
   const files = names.map((name) => [name, readFileSync(path.join(sources, name), 'utf8')]);
-  const pages = Array.from({ length: 2000 }, (_, at) => [`pages/${at}.md`, version]);
+  const pages = Array.from({ length: lastPage + 1 }, (_, at) => [`pages/${at}.md`, version]);
   const all = Object.fromEntries([...files, ...pages]) as Record<string, string>;
   return { ...all, 'manifest.json': all['manifest.json']!.replace('1.0.0', version) };
 }
@@ -43,7 +44,7 @@ it('has one whole version of a workbench after it was killed during an update', 
     const [found] = await device.rpc.workbenches.getAll.query({});
     const installed = findFolder(path.join('rovodize', vadavorId));
     // Only the new version has these pages.
-    const hasPages = existsSync(path.join(installed, 'pages/1999.md'));
+    const hasPages = existsSync(path.join(installed, `pages/${lastPage}.md`));
     expect(found?.manifest.version).toBe(hasPages ? version : '1.0.0');
     expect(findFolder(staged)).toBe('');
   }

@@ -68,8 +68,9 @@ it('plays the work of the agent, and remembers when the user has seen the result
 
   await user.click(screen.getByRole('button', { name: 'Skip to the result' }));
   await waitFor(() => expect(container.textContent).toContain('word last'));
+  const retry = await screen.findByRole('button', { name: 'Try again' });
   isDown = false;
-  await user.click(await screen.findByRole('button', { name: 'Try again' }));
+  await user.click(retry);
   await waitFor(() => expect(completed).toEqual([{ chatId: 'chat', instanceId: 'one' }]));
 });
 

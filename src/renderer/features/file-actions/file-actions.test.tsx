@@ -25,7 +25,7 @@ const editor: FileViewerCandidate = {
 };
 
 function OpenTabs() {
-  return <output>{usePanelLayout('chat').tabs.map(({ title }) => title)}</output>;
+  return <output>{usePanelLayout('tables-task').tabs.map(({ title }) => title)}</output>;
 }
 
 test('a file opens in a view of an application that shows such files', async () => {
@@ -35,7 +35,8 @@ test('a file opens in a view of an application that shows such files', async () 
     panelTabs: [{ kind: 'app-view', title: 'chat.openFile', icon: AppWindow, component: OpenTabs }],
   });
   onTestFinished(stop);
-  mainNavigation.navigate({ type: 'chat', chatId: 'chat' });
+  // Other tests leave their tabs in their own task.
+  mainNavigation.navigate({ type: 'chat', chatId: 'tables-task' });
   const opened: unknown[] = [];
   const file = { subChatId: 'sub', path: '/work/a.csv', name: 'a.csv' };
   const { user } = await renderScreen(
@@ -62,7 +63,7 @@ test('a file opens in a view of an application that shows such files', async () 
     {
       candidate: { id: editor.id },
       file: { subChatId: 'sub', path: '/work/a.csv' },
-      contentInstanceId: expect.stringMatching(/^panel:chat:tables\/editor\//),
+      contentInstanceId: expect.stringMatching(/^panel:tables-task:tables\/editor\//),
     },
   ]);
   expect(screen.queryByText('Other')).toBeNull();
