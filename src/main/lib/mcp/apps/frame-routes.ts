@@ -25,6 +25,8 @@ export interface FrameRoute {
   resourceUri: string;
   /** Set for the view of an application. An update replaces the client, and ends the view. */
   application?: PoolClient;
+  /** Set for the view of a connector. A changed configuration, or another connector of that name, ends the view. */
+  connector?: PoolClient['identityBinding'];
   file?: ViewedFile;
   /** Aborts when the frame is released. */
   signal: AbortSignal;

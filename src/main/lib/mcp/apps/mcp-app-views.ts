@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import type { CallToolResult, ReadResourceResult, Tool } from '@modelcontextprotocol/client';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
@@ -146,8 +147,10 @@ export class McpAppViews {
     tool: Tool,
     call: Pick<McpAppFrame, 'toolInput' | 'toolResult'>,
   ): McpAppFrame {
-    const application = client.runtimeOwner ? client : undefined;
-    const route = this.#deps.routes.register({ ...view, ...(application && { application }) });
+    const publisher = client.runtimeOwner
+      ? { application: client }
+      : { connector: client.identityBinding };
+    const route = this.#deps.routes.register({ ...view, ...publisher });
     return {
       routeId: route.routeId,
       address: getDocumentAddress(route),
@@ -297,12 +300,15 @@ export class McpAppViews {
     const route = this.#deps.routes.find(routeId);
     if (!route || route.scope.identityKey !== scope.identityKey) throw new CodedError('REVOKED');
     assertLocalIdentityScope(route.scope);
-    const { application, file, serverName } = route;
+    const { application, connector, file, serverName } = route;
     try {
       file?.assertCurrent();
-      if (application && this.#deps.pool.get(scope, serverName) !== application) {
-        throw new CodedError('REVOKED');
-      }
+      const client = this.#deps.pool.get(scope, serverName);
+      // A connector that is switched off has no client. Its view works again once it is back as it was.
+      const isReplaced = application
+        ? client !== application
+        : connector && client && !isDeepStrictEqual(client.identityBinding, connector);
+      if (isReplaced) throw new CodedError('REVOKED');
     } catch (cause) {
       this.release(routeId);
       throw new CodedError('REVOKED', { message: 'Local MCP App mount is stale', cause });

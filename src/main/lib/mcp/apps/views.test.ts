@@ -11,14 +11,15 @@ import { FrameRoutes } from './frame-routes.ts';
 import { McpAppViews } from './mcp-app-views.ts';
 
 const subChatId = 'sub-chat';
+const program = path.resolve(import.meta.dirname, '../test/view-server.mjs');
 
 /** Connects the sample server, and opens the view of a call of its tool. */
 async function openView(toolName = 'mcp__nk-builtin__Fruit__show_basket') {
   const test = await startTestRuntime();
   const { runtime, service, waitFor } = test;
   const scope = test.scope!;
-  const file = path.resolve(import.meta.dirname, '../test/view-server.mjs');
-  await service.createCustomMcpServer(scope, 'Fruit', { command: process.execPath, args: [file] });
+  const config = { command: process.execPath, args: [program] };
+  await service.createCustomMcpServer(scope, 'Fruit', config);
   await waitFor('Fruit', 'connected');
   const routes = new FrameRoutes();
   const views = new McpAppViews({
@@ -119,6 +120,23 @@ test('opens nothing for a tool without a view', async () => {
   await expect(views.callTool(scope, 'unknown', { name: 'count_stock' })).rejects.toThrow(
     'REVOKED',
   );
+});
+
+test('a view never reaches the server that has replaced its own under the same name', async () => {
+  const { frame, open, scope, service, views, waitFor } = await openView();
+  const call = (view = frame) => views.callTool(scope, view!.routeId, { name: 'count_stock' });
+  const answer = { content: [{ text: '12 in stock' }] };
+  await service.setServerEnabled(scope, 'Fruit', false);
+  await expect(call()).rejects.toThrow('REVOKED');
+  await service.setServerEnabled(scope, 'Fruit', true);
+  await waitFor('Fruit', 'connected');
+  expect(await call()).toMatchObject(answer);
+
+  const other = { command: process.execPath, args: [program, 'Another shop'] };
+  await service.updateCustomMcpServer(scope, 'Fruit', other);
+  await waitFor('Fruit', 'connected');
+  await expect(call()).rejects.toThrow('stale');
+  expect(await call(open())).toMatchObject(answer);
 });
 
 test('an application shows a file, until it is updated', async () => {
