@@ -8,6 +8,7 @@ import {
   restoreDeletedChatsBatch,
 } from '#main/lib/data/chats/archive-chats.ts';
 import { clearChatGroup, setChatGroupColor } from '#main/lib/data/chats/chat-groups.ts';
+import { removeUnusedUpload } from '#main/lib/data/chats/conversation-files.ts';
 import { getChatRecord, getSubChatRecord } from '#main/lib/data/chats/page-records.ts';
 import { listArchivedChats, listDeletedChats } from '#main/lib/data/chats/read-chats.ts';
 import {
@@ -47,6 +48,7 @@ import {
   messageFeedbackSchema,
   messageSchema,
   messageSearchSchema,
+  storedUploadSchema,
   uploadSchema,
 } from '#shared/chats/chat-requests.ts';
 import {
@@ -136,9 +138,14 @@ export const chatProcedures = router({
     .input(stoppedFirstTurnSchema)
     .mutation(({ input }) => acknowledgeStoppedFirstTurn(input)),
   saveUpload: identityProcedure.input(uploadSchema).mutation(async ({ ctx, input }) => {
+    const { subChatId } = input;
+    const chatId = getChatLifecycle().drafts.getReservedChatId(subChatId, windowOf(ctx));
+    return { path: await chatWorkspaces.saveUpload(chatId, input), subChatId };
+  }),
+  /** Deletes what `saveUpload` stored, when the user removes it from a message before sending that. */
+  removeUpload: identityProcedure.input(storedUploadSchema).mutation(({ ctx, input }) => {
     const { drafts } = getChatLifecycle();
-    const chatId = drafts.getReservedChatId(input.subChatId, windowOf(ctx));
-    return { path: await chatWorkspaces.saveUpload(chatId, input) };
+    return removeUnusedUpload(drafts.getReservedChatId(input.subChatId, windowOf(ctx)), input.path);
   }),
 
   rename: identityProcedure.input(chatRenameSchema).mutation(({ input }) => {

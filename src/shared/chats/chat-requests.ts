@@ -48,6 +48,9 @@ export const uploadSchema = z.object({
   bytes: z.instanceof(Uint8Array).refine(({ length }) => length <= 100 * 1024 * 1024),
 });
 
+/** Names a file that was stored for a draft. */
+export const storedUploadSchema = z.object({ subChatId: id, path: z.string().min(1).max(4096) });
+
 /** An absolute path, or null for the default folder. */
 export const taskFolderSchema = z.object({ folder: z.string().min(1).nullable() });
 

@@ -1,11 +1,14 @@
 import { pathOfFile } from '../desktop/local-file.ts';
 import type { Attachment } from './draft.ts';
 
-/** Saves a file that has no path, such as a pasted image, and returns where it was saved. */
+/**
+ * Saves a file that has no path, such as a pasted image, and returns where it was saved. `subChatId` names the
+ * conversation whose upload it is.
+ */
 export type SaveUpload = (upload: {
   name: string;
   bytes: Uint8Array<ArrayBuffer>;
-}) => Promise<{ path: string }>;
+}) => Promise<{ path: string; subChatId?: string }>;
 
 /** Turns chosen, dropped or pasted files into attachments. */
 export function readFiles(files: readonly File[], save: SaveUpload): Promise<Attachment[]> {
@@ -14,7 +17,9 @@ export function readFiles(files: readonly File[], save: SaveUpload): Promise<Att
 
 async function readFile(file: File, save: SaveUpload): Promise<Attachment> {
   const { name, type: mediaType, size } = file;
+  const attachment = { id: crypto.randomUUID(), name, mediaType, size };
   const own = await pathOfFile(file);
-  const path = own ?? (await save({ name, bytes: new Uint8Array(await file.arrayBuffer()) })).path;
-  return { id: crypto.randomUUID(), name, mediaType, size, path, isOwnFile: own !== undefined };
+  if (own !== undefined) return { ...attachment, path: own, isOwnFile: true };
+  const { path, subChatId } = await save({ name, bytes: new Uint8Array(await file.arrayBuffer()) });
+  return { ...attachment, path, isOwnFile: false, uploadedTo: subChatId };
 }

@@ -313,6 +313,38 @@ it('attaches pasted images and long texts', async () => {
   ]);
 });
 
+it('deletes the upload of a removed picture, unless it may be part of a message', async () => {
+  const removeUpload = vi.fn<(upload: { path: string }) => void>();
+  let failToSend = (_error: Error): void => {};
+  const { user } = await renderScreen(
+    <Composer
+      conversation="pictures"
+      placeholder=""
+      onSend={() => new Promise((_resolve, reject) => (failToSend = reject))}
+      onUpload={async ({ name }) => ({ path: `/uploads/${name}`, subChatId: 's' })}
+    />,
+    { 'chats.removeUpload': removeUpload },
+  );
+  const box = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
+  const paste = (name: string) => {
+    const files = [new File(['x'], name, { type: 'image/png' })];
+    fireEvent.paste(box, { clipboardData: { files, getData: () => '' } });
+    return screen.findByRole('button', { name: `Remove ${name}` });
+  };
+  await user.click(await paste('wrong.png'));
+  await waitFor(() =>
+    expect(removeUpload.mock.calls[0]?.[0]).toEqual({ subChatId: 's', path: '/uploads/wrong.png' }),
+  );
+  await paste('sent.png');
+  await user.type(box, '{Enter}');
+  expect(screen.queryByText('sent.png')).toBeNull();
+  failToSend(new Error('The connection was lost'));
+  await user.click(await screen.findByRole('button', { name: 'Remove sent.png' }));
+  await user.click(await paste('last.png'));
+  await waitFor(() => expect(removeUpload).toHaveBeenCalledTimes(2));
+  expect(removeUpload.mock.calls.map(([{ path }]) => path)).not.toContain('/uploads/sent.png');
+});
+
 it('attaches files that were copied in a file manager, but not the picture of copied cells', async () => {
   const { box } = await openComposer();
   const paste = (name: string, text: string) =>

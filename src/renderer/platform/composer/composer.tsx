@@ -15,6 +15,7 @@ import { classNames } from '../design/class-names.ts';
 import { focusAtEnd } from '../design/focus-at-end.ts';
 import { IconButton } from '../design/icon-button.tsx';
 import { Spinner } from '../design/spinner.tsx';
+import { useRpc } from '../identity/page-context.ts';
 import { t } from '../locale/t.ts';
 import type { SaveUpload } from './attach-files.ts';
 import { AttachmentChip } from './attachment-chip.tsx';
@@ -151,8 +152,14 @@ export function Composer(props: ComposerProps) {
     editText(box.current, `${separator}${mention.label} `, { start: end, end });
   };
 
+  const { chats } = useRpc();
   const removeAttachment = (attachment: Attachment): void => {
     edit({ attachments: draft.attachments.filter((other) => other !== attachment) });
+    const { uploadedTo: subChatId, path } = attachment;
+    // An annotation in the same message can refer to the picture. What stays is deleted with the task.
+    if (subChatId !== undefined && path !== undefined && !draft.annotations?.length) {
+      chats.removeUpload.mutate({ subChatId, path }).catch(() => {});
+    }
     // The button disappears, and would take the focus with it.
     box.current?.focus();
   };

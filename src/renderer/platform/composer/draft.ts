@@ -32,6 +32,8 @@ const attachmentSchema = z.object({
   path: z.optional(z.string()),
   /** True for the user's original file, false for an uploaded copy. */
   isOwnFile: z.optional(z.boolean()),
+  /** The conversation for which the copy was uploaded. It is missing once the file has been part of a message. */
+  uploadedTo: z.optional(z.string()),
   text: z.optional(z.string()),
   /** Marks a text that a view beside the conversation keeps up to date until it is sent. */
   standardAttachment: z.optional(
@@ -155,8 +157,10 @@ export function insertSuggestion(
 /** Moves the draft's content to the outgoing messages and empties the draft. */
 export function moveToOutgoing(draft: Draft, mode: InteractionMode): Draft {
   const { text, mentions, annotations, skillCreation, modelLevel } = draft;
-  // A view changes only what has not been sent.
-  const attachments = draft.attachments.map(({ standardAttachment: _source, ...each }) => each);
+  // A view changes only what has not been sent, and only such an upload may be deleted.
+  const attachments = draft.attachments.map(
+    ({ standardAttachment: _source, uploadedTo: _owner, ...each }) => each,
+  );
   const { userMessageId = crypto.randomUUID() } = draft;
   const written = { text, mentions, attachments, annotations, skillCreation, modelLevel };
   const message = { ...written, userMessageId, mode };

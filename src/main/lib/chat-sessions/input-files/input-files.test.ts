@@ -1,31 +1,8 @@
-import { readdirSync, writeFileSync } from 'node:fs';
-import path from 'node:path';
 import { expect, it } from 'vitest';
 import type { GateRegistration } from '#main/lib/config/gates/gate-registry.ts';
 import { silentLogger } from '#shared/logger.ts';
-import { temporaryDirectory } from '#test/temporary.ts';
-import { activeAttachmentIds, pruneInactiveAttachments } from './draft-attachments.ts';
 import { collectOriginalLocalFilePaths, resolveOriginalLocalFilePaths } from './original-paths.ts';
 import { SessionInputsRule } from './session-inputs-rule.ts';
-
-it('prunes the files of removed attachments and older versions of the current one', async () => {
-  const directory = temporaryDirectory();
-  for (const name of ['.keep', 'a-1', 'a-2', 'a-b-1', 'gone-1'])
-    writeFileSync(path.join(directory, name), '');
-  const ids = activeAttachmentIds({ activeAttachmentIds: ['a', 'a-b'], attachmentId: 'a' });
-  await pruneInactiveAttachments(directory, ids, path.join(directory, 'a-2'), 'a');
-  expect(readdirSync(directory).toSorted()).toEqual(['.keep', 'a-2', 'a-b-1']);
-});
-
-it.each([
-  [['a', '../b'], 'Draft attachment IDs are invalid'],
-  [Array.from({ length: 257 }, () => 'a'), 'Draft attachment IDs are invalid'],
-  [['b'], 'Current draft attachment is missing'],
-])('refuses a malformed list of attachments (%#)', (ids, message) => {
-  expect(() => activeAttachmentIds({ activeAttachmentIds: ids, attachmentId: 'a' })).toThrow(
-    message,
-  );
-});
 
 it('finds the originals that a message points at, and none of our copies', () => {
   const resourcePath = `.dovri-input-files/${'a'.repeat(64)}.pdf`;

@@ -14,6 +14,7 @@ import {
   resolveWorkspaceMemberPath,
 } from '../workspaces/authorize-path.ts';
 import { findChatIdOfSubChat, getWorkspaceCwdByChatId } from '../workspaces/chat-directories.ts';
+import { type ChatWorkspaces, chatWorkspaces } from '../workspaces/chat-workspaces.ts';
 import { normalizeRecord } from './file-context.ts';
 
 /**
@@ -45,6 +46,22 @@ export async function authorizeConversationFile(
   // The real path is checked too, because a link with a harmless name may point to a sensitive file.
   if (isSensitivePath(target)) throw accessDenied('Local file path is sensitive');
   return target;
+}
+
+/** Deletes an upload that has left the draft, unless a sent or queued message of the task names it. */
+export async function removeUnusedUpload(
+  chatId: string,
+  file: string,
+  workspaces: Pick<ChatWorkspaces, 'removeUpload'> = chatWorkspaces,
+): Promise<void> {
+  const user = prepared(
+    `WITH conversations AS (SELECT id FROM sub_chats WHERE chat_id = $chatId)
+     SELECT 1 FROM agent_turn_inputs WHERE sub_chat_id IN conversations AND instr(content, $quoted) > 0
+     UNION ALL
+     SELECT 1 FROM messages WHERE sub_chat_id IN conversations AND instr(${partsSql}, $quoted) > 0
+     LIMIT 1`,
+  ).get({ chatId, quoted: JSON.stringify(file) });
+  if (user === undefined) await workspaces.removeUpload(chatId, file);
 }
 
 /** A chat that was given no working directory works in its managed one. */

@@ -15,7 +15,7 @@ import {
   resolveReadableChatUploadSource,
   uploadsDirectoryOf,
 } from './managed-uploads.ts';
-import { copyToUploads, prepareUploadsDirectory, saveUpload } from './uploads.ts';
+import { copyToUploads, prepareUploadsDirectory, removeUpload, saveUpload } from './uploads.ts';
 import {
   allocateProjectlessTaskDirectory,
   getTaskFolder,
@@ -58,6 +58,11 @@ export class ChatWorkspaces {
   /** Stores an attachment and returns its path. */
   saveUpload(chatId: string, upload: { name: string; bytes: Uint8Array }): Promise<string> {
     return saveUpload(this.#deps.getRoot(), chatId, upload);
+  }
+
+  /** Deletes a stored attachment. `removeUnusedUpload` checks first whether a message has it. */
+  removeUpload(chatId: string, file: string): Promise<void> {
+    return removeUpload(this.#deps.getRoot(), chatId, file);
   }
 
   /** Stores a copy of a file as an attachment and returns its path. */

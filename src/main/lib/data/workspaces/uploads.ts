@@ -1,9 +1,10 @@
-import { constants, copyFile, mkdir } from 'node:fs/promises';
+import { constants, copyFile, mkdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { createFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { resolveInside } from '#platform/system/path-inside.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { errorCode } from '#shared/errors.ts';
+import { accessDenied } from './authorize-path.ts';
 import { resolveManagedImageUploadRoot } from './managed-uploads.ts';
 
 const maxNameLength = 120;
@@ -40,6 +41,15 @@ export async function copyToUploads(
       throw error;
     }
   });
+}
+
+/** Deletes an attachment that `saveUpload` stored. Throws `FILE_ACCESS_DENIED` for any other file. */
+export async function removeUpload(root: string, chatId: string, file: string): Promise<void> {
+  const directory = await resolveManagedImageUploadRoot(chatId, root);
+  if (file !== path.join(directory, path.basename(file))) {
+    throw accessDenied('The file is no upload of this conversation');
+  }
+  await rm(file, { force: true });
 }
 
 /** Calls `create` with one name after the other until it returns true, and returns that file's path. */

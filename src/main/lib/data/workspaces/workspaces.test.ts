@@ -10,9 +10,10 @@ import { getDatabase } from '../db/database.ts';
 import { appendMessage } from '../messages/message-writes.ts';
 import { localProjects } from '../projects/schema.ts';
 import { scheduledTasks } from '../scheduled-tasks/schema.ts';
+import { TurnInputRepository } from '../turn-inputs/turn-input-repository.ts';
 import { resolveWorkspaceMemberPath } from './authorize-path.ts';
 import { ChatWorkspaces } from './chat-workspaces.ts';
-import { authorizeConversationFile } from '../chats/conversation-files.ts';
+import { authorizeConversationFile, removeUnusedUpload } from '../chats/conversation-files.ts';
 import { normalizeRecord } from '../chats/file-context.ts';
 import { isManagedChatWorkspacePath } from './private-workspaces.ts';
 
@@ -198,6 +199,36 @@ it('stores attachments with the longest names that file systems allow', async ()
   }
   const emoji = { ...upload, name: `${'a'.repeat(119)}😀.docx` };
   expect(path.basename(await workspaces.saveUpload(chatId, emoji))).toBe(`${'a'.repeat(119)}.docx`);
+});
+
+it('deletes an upload only while no message has it, and never another file', async () => {
+  openTestDatabase();
+  const { home, workspaces } = createWorkspaces();
+  const conversation = createTestConversation();
+  const { chatId } = conversation;
+  const save = (owner = chatId) =>
+    workspaces.saveUpload(owner, { name: 'a.png', bytes: Buffer.from('a') });
+  const [removed, sent, queued] = [await save(), await save(), await save()];
+  const foreign = await save(createTestConversation().chatId);
+  const own = path.join(home, 'own.png');
+  writeFileSync(own, 'a');
+  const imageOf = (filePath: string) => [{ type: 'data-image' as const, data: { filePath } }];
+  await runWithTestIdentity(async () => {
+    appendMessage({ ...conversation, message: { id: 'm', role: 'user', parts: imageOf(sent) } });
+    const message = { prompt: '', userMessageId: 'q', userMessageParts: imageOf(queued) };
+    new TurnInputRepository().submit({
+      params: { ...conversation, ...message, cwd: '', mode: 'agent' },
+      requestDigest: 'q',
+      source: 'desktop',
+    });
+    for (const file of [removed, sent, queued]) await removeUnusedUpload(chatId, file, workspaces);
+    for (const file of [foreign, own, `${path.dirname(sent)}/../../../../own.png`]) {
+      const removal = removeUnusedUpload(chatId, file, workspaces);
+      await expect(removal).rejects.toThrow('no upload of this conversation');
+    }
+  });
+  const files = [removed, sent, queued, foreign, own];
+  expect(files.map((file) => existsSync(file))).toEqual([false, true, true, true, true]);
 });
 
 it('trusts the uploads directory only while it is not a link', async () => {
