@@ -1,11 +1,12 @@
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { APP_VIEW_METHODS } from '#shared/apps/views.ts';
 import {
+  assertAnnotationMessageSupported,
   getAnnotationMessageLimit,
   hasAnnotationRepresentation,
 } from '#shared/embedded-apps/annotation-rules.ts';
 import type { RequestOptions } from '#shared/embedded-apps/options.ts';
-import { NAVIGATE_METHOD } from '#shared/embedded-apps/protocol.ts';
+import { ANNOTATIONS_EXTENSION, NAVIGATE_METHOD } from '#shared/embedded-apps/protocol.ts';
 import { hasOnlyKeys } from '#shared/embedded-apps/json-data.ts';
 import { isRecord } from '#shared/json.ts';
 import { bindAgentEventSource } from '../embedded-apps/agent-events/bind-agent-event-source.ts';
@@ -14,12 +15,7 @@ import type { MethodCodec } from '../embedded-apps/connection/types.ts';
 import type { HostContext } from '../embedded-apps/host-context/host-context.ts';
 import type { AppTransport } from '../embedded-apps/transports/app-transport.ts';
 import { type AuthorizationCodeOptions, AuthorizationCodeOwner } from './authorization-code.ts';
-import {
-  ANNOTATION_METHODS,
-  capabilitiesOf,
-  REFERENCE_METHODS,
-  serveDocument,
-} from './document-methods.ts';
+import { capabilitiesOf, REFERENCE_METHODS, serveDocument } from './document-methods.ts';
 import type { DocumentOwners } from './document-owners.ts';
 import { viewError } from './errors.ts';
 import type { ReferencesSnapshot } from './input-material.ts';
@@ -393,16 +389,26 @@ export class StandardAppDocumentHost {
       context,
       (change) => {
         if (!hasAnnotationRepresentation(this.#bridge.getPeerCapabilities())) return;
-        this.#tell(ANNOTATION_METHODS.changed, change, context);
+        this.#tellAnnotations('changed', change, context);
       },
       (annotation) => {
         const registrationVersion = this.#activationRegistration;
         if (registrationVersion === 0) return;
         const { annotationId } = annotation;
         const message = { registrationVersion, annotationId, annotation };
-        this.#tell(ANNOTATION_METHODS.activate, message, context);
+        this.#tellAnnotations('activate', message, context);
       },
     );
+  }
+
+  #tellAnnotations(operation: 'changed' | 'activate', params: object, context: ViewContext): void {
+    try {
+      assertAnnotationMessageSupported(this.#bridge, operation, 'params', params);
+    } catch (error) {
+      this.#options.report(error);
+      return;
+    }
+    this.#tell(`${ANNOTATIONS_EXTENSION}/${operation}`, params, context);
   }
 
   #tell(method: string, params: object, { signal }: ViewContext): void {

@@ -1,5 +1,6 @@
 import { APP_VIEW_METHODS } from '#shared/apps/views.ts';
 import { annotationOperations } from '#shared/embedded-apps/annotation-messages.ts';
+import { assertAnnotationMessageSupported } from '#shared/embedded-apps/annotation-rules.ts';
 import {
   ADD_ATTACHMENT_METHOD,
   ANNOTATIONS_EXTENSION,
@@ -35,14 +36,7 @@ export const REFERENCE_METHODS = {
   activate: 'nuvikwork/app-view-references/v1/activate',
 } as const;
 
-export const ANNOTATION_METHODS = {
-  snapshot: `${ANNOTATIONS_EXTENSION}/snapshot`,
-  update: `${ANNOTATIONS_EXTENSION}/update`,
-  remove: `${ANNOTATIONS_EXTENSION}/remove`,
-  registration: `${ANNOTATIONS_EXTENSION}/activation-registration`,
-  changed: `${ANNOTATIONS_EXTENSION}/changed`,
-  activate: `${ANNOTATIONS_EXTENSION}/activate`,
-} as const;
+type ServedAnnotationOperation = 'snapshot' | 'update' | 'remove' | 'activation-registration';
 
 const maxAnnotationMessageBytes = 2 ** 20;
 
@@ -228,35 +222,38 @@ function serveReferences(extend: Serve, host: StandardAppDocumentHost, deps: Dep
 function serveAnnotations(extend: Serve, host: StandardAppDocumentHost, deps: Deps): void {
   const { annotations } = deps.owners;
   if (!annotations) return;
-  const operation = 'input.addAttachment';
-  extend(
-    ANNOTATION_METHODS.snapshot,
-    (_params, signal) =>
-      host.run(
-        operation,
-        signal,
-        async (context) => {
-          await host.ensureAnnotationSource();
-          return annotations.snapshot(context);
-        },
-        { isBackground: true },
-      ),
-    annotationCodec('snapshot'),
+  const { bridge } = deps;
+  const serve = <Params>(operation: ServedAnnotationOperation, handler: Handler<Params>): void =>
+    extend<Params>(
+      `${ANNOTATIONS_EXTENSION}/${operation}`,
+      async (params, signal) => {
+        assertAnnotationMessageSupported(bridge, operation, 'params', params);
+        const result = await handler(params, signal);
+        assertAnnotationMessageSupported(bridge, operation, 'result', result);
+        return result;
+      },
+      annotationCodec(operation),
+    );
+  const permission = 'input.addAttachment';
+  serve('snapshot', (_params, signal) =>
+    host.run(
+      permission,
+      signal,
+      async (context) => {
+        await host.ensureAnnotationSource();
+        return annotations.snapshot(context);
+      },
+      { isBackground: true },
+    ),
   );
-  extend<Parameters<typeof annotations.update>[0]>(
-    ANNOTATION_METHODS.update,
-    (change, signal) =>
-      host.run(operation, signal, (context) => annotations.update(change, context)),
-    annotationCodec('update'),
+  serve<Parameters<typeof annotations.update>[0]>('update', (change, signal) =>
+    host.run(permission, signal, (context) => annotations.update(change, context)),
   );
-  extend<Parameters<typeof annotations.remove>[0]>(
-    ANNOTATION_METHODS.remove,
-    (target, signal) =>
-      host.run(operation, signal, (context) => annotations.remove(target, context)),
-    annotationCodec('remove'),
+  serve<Parameters<typeof annotations.remove>[0]>('remove', (target, signal) =>
+    host.run(permission, signal, (context) => annotations.remove(target, context)),
   );
-  extend<{ registrationVersion: number; enabled: boolean }>(
-    ANNOTATION_METHODS.registration,
+  serve<{ registrationVersion: number; enabled: boolean }>(
+    'activation-registration',
     ({ registrationVersion, enabled }, signal) =>
       host.run(
         'internal.ui.input.annotations.onactivate',
@@ -267,8 +264,11 @@ function serveAnnotations(extend: Serve, host: StandardAppDocumentHost, deps: De
         },
         { isBackground: true },
       ),
-    annotationCodec('activation-registration'),
   );
-  deps.bridge.registerExtensionMethod(ANNOTATION_METHODS.changed, annotationCodec('changed'));
-  deps.bridge.registerExtensionMethod(ANNOTATION_METHODS.activate, annotationCodec('activate'));
+  for (const operation of ['changed', 'activate'] as const) {
+    bridge.registerExtensionMethod(
+      `${ANNOTATIONS_EXTENSION}/${operation}`,
+      annotationCodec(operation),
+    );
+  }
 }

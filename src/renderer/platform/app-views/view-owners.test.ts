@@ -1,12 +1,18 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { AppViewAuthorization } from '#shared/apps/views.ts';
+import { ANNOTATIONS_EXTENSION } from '#shared/embedded-apps/protocol.ts';
 import { errorMessage } from '#shared/errors.ts';
+import { eventually } from '#test/eventually.ts';
 import {
   mcpAppModelContextStore,
   ViewModelContextSource,
 } from '../conversation/mcp-apps/model-context-store.ts';
+import { AppHostConnection } from '../embedded-apps/app-connection/app-host-connection.ts';
+import { MessagePortTransport } from '../embedded-apps/transports/message-port-transport.ts';
 import { AuthorizationCodeOwner } from './authorization-code.ts';
 import { createStandardAppConversationProduct } from './conversation-product.ts';
+import { StandardAppDocumentHost } from './document-host.ts';
+import type { DocumentOwners } from './document-owners.ts';
 import { classifyFailure, viewError } from './errors.ts';
 import { StandardAppReleaseRegistry } from './release-registry.ts';
 import { digestStandardAppBinding, type ViewContext } from './view-binding.ts';
@@ -141,4 +147,53 @@ test('a digest tells conversations apart', async () => {
   for (const change of others) {
     expect(await digestStandardAppBinding('draft', { ...binding, ...change })).not.toBe(first);
   }
+});
+
+test('a view gets no annotations that it cannot read, and learns why', async () => {
+  const source = { id: 's', value: null };
+  const ids = { key: 'k', annotationId: 'a', version: 1, number: 1 };
+  const plain = { type: 'annotation', quote: 'Total', source, ...ids };
+  const image = { type: 'image', mimeType: 'image/png', data: 'QQ==' };
+  const illustrated = { ...plain, images: [{ id: 'i', image }] };
+  let items: object[] = [plain];
+  let tell = (_change: object): void => {};
+  const annotations = {
+    snapshot: () => ({ items }),
+    bindSource(_context: unknown, changed: typeof tell) {
+      tell = changed;
+      return () => undefined;
+    },
+  } as unknown as DocumentOwners['annotations'];
+  const report = vi.fn<(error: unknown) => void>();
+  const owners = { isCurrent: () => true, authorize: () => true, annotations };
+  const host = new StandardAppDocumentHost({ binding, owners, hostContext: {}, report });
+  const entry = { representation: { version: 1 }, receive: { maxMessageBytes: 10_000 } };
+  const capabilities = { experimental: { [ANNOTATIONS_EXTENSION]: entry } };
+  const view = new AppHostConnection('app', { name: 'View', version: '1' }, capabilities);
+  onTestFinished(() => host.close());
+  const check = async (value: unknown) => ({ valid: true as const, value });
+  const [snapshot, changed] = ['snapshot', 'changed'].map((name) => {
+    const method = `${ANNOTATIONS_EXTENSION}/${name}`;
+    view.registerExtensionMethod(method, { params: check, result: check });
+    return method;
+  });
+  const received: unknown[] = [];
+  view.setHandler(changed!, (change) => {
+    received.push(change);
+    return {};
+  });
+  const { port1, port2 } = new MessageChannel();
+  await host.connect(new MessagePortTransport(port1));
+  await view.connect(new MessagePortTransport(port2));
+
+  const read = (params = {}) => view.requestExtension(snapshot!, params);
+  const refusal = (code: string) => expect.objectContaining({ data: { code } }) as Error;
+  expect(await read()).toEqual({ items: [plain] });
+  await expect(read({ sourceId: 's' })).rejects.toEqual(refusal('CAPABILITY_UNSUPPORTED'));
+  items = [illustrated];
+  await expect(read()).rejects.toEqual(refusal('CONTENT_UNSUPPORTED'));
+  tell({ revision: 1, items });
+  expect(report).toHaveBeenCalledWith(refusal('CONTENT_UNSUPPORTED'));
+  tell({ revision: 2, items: [plain] });
+  await eventually(() => received).toEqual([{ revision: 2, items: [plain] }]);
 });
