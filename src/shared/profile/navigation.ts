@@ -2,7 +2,9 @@ import type { LocaleGroup } from './product.ts';
 import type { Consultation, NavigationItem, ProfileNavigation } from './schema/navigation.ts';
 import { parseUrl } from './urls.ts';
 
-type SystemView = 'skills' | 'connectors' | 'plugins';
+/** The market views that an organisation can replace. */
+export const systemViews = ['skills', 'connectors', 'plugins'] as const;
+export type SystemView = (typeof systemViews)[number];
 
 /** The target that replaces one of the built-in market views. */
 export type SystemViewTarget =
@@ -52,8 +54,15 @@ export function resolveProfileSystemViewTarget(request: {
   if (item.openMode !== 'embedded' || !(item.url ?? item.embeddedApp)) {
     return { kind: 'unavailable', reason: 'node-not-embedded' };
   }
-  const embeddedAppId = item.embeddedApp?.route ?? deriveNavigationEmbeddedAppId(item.id);
-  return { kind: 'embedded-app', embeddedAppId };
+  return { kind: 'embedded-app', embeddedAppId: getNavigationEmbeddedAppId(item) };
+}
+
+/** Returns the id under which an entry's page opens inside the window. */
+export function getNavigationEmbeddedAppId({
+  id,
+  embeddedApp,
+}: Pick<NavigationItem, 'id' | 'embeddedApp'>): string {
+  return embeddedApp?.route ?? deriveNavigationEmbeddedAppId(id);
 }
 
 /** Derives a readable id for an entry's embedded application. Similar entry ids give different results. */

@@ -9,6 +9,7 @@ import { GuestView } from '#renderer/platform/guests/guest-view.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { ExtensionSwitch } from '#renderer/platform/market/extension-screen.tsx';
 import { resolvedThemeAtom } from '#renderer/platform/theme/theme.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
@@ -26,11 +27,11 @@ const openingFailures: FailureTexts = {
 };
 
 /** Shows a web application of the organisation. It stays open, and rests, while another view is shown. */
-export default function EmbeddedAppView({ view: { route } }: { view: MainView<'embedded-app'> }) {
-  return <EmbeddedApp key={route} route={route} />;
+export default function EmbeddedAppView({ view }: { view: MainView<'embedded-app'> }) {
+  return <EmbeddedApp key={view.route} {...view} />;
 }
 
-function EmbeddedApp({ route }: { route: string }) {
+function EmbeddedApp({ route, replacedView }: Omit<MainView<'embedded-app'>, 'type'>) {
   const { embeddedApps } = useRpc();
   const theme = useAtomValue(resolvedThemeAtom);
   const language = useAtomValue(languageAtom);
@@ -52,7 +53,9 @@ function EmbeddedApp({ route }: { route: string }) {
   const { data: app, error } = opening;
   return (
     <>
-      <MainHeader title={app?.title} />
+      <MainHeader title={app?.title}>
+        <ExtensionSwitch kind={replacedView} />
+      </MainHeader>
       {isWithdrawn ? (
         <BridgeFrameClosedNotice onReopen={open} />
       ) : error ? (

@@ -1,6 +1,7 @@
 import { screen } from '@testing-library/react';
 import { Archive } from 'lucide-react';
 import { expect, it, onTestFinished } from 'vitest';
+import { ExtensionSwitch } from '#renderer/platform/market/extension-screen.tsx';
 import {
   contributionRegistry,
   type SidebarEntry,
@@ -39,4 +40,46 @@ it('links to contributed views, and moves those that do not fit into a menu', as
   await user.click(screen.getByRole('menuitem', { name: 'Trash' }));
   expect(mainNavigation.getCurrent().type).toBe('trash');
   expect(screen.getByRole('button', { current: 'page' }).textContent).toBe('More');
+});
+
+it('opens the page with which the organisation replaces the skills, and still leads to the plugins', async () => {
+  onTestFinished(
+    contributionRegistry.register({
+      id: 'workbench.contrib.test',
+      views: { 'embedded-app': Blank, plugins: Blank },
+      sidebarEntries: [
+        {
+          view: { type: 'skills' },
+          title: 'extensions.title',
+          icon: Archive,
+          relatedViews: ['plugins'],
+        },
+      ],
+    }),
+  );
+  onTestFinished(() => history.replaceState(null, '', '#'));
+  const link = { name: 'Our skills', url: '', embeddedAppId: 'own' };
+  const { user } = await renderScreen(
+    <>
+      <SidebarEntries />
+      <ExtensionSwitch kind="skills" />
+    </>,
+    {
+      'industryEditions.getWindowLayout': () => ({
+        links: [link],
+        systemViewApps: { skills: link.embeddedAppId },
+      }),
+    },
+  );
+  await screen.findByRole('button', { name: 'Our skills' });
+  const entry = screen.getByRole('button', { name: 'Skills and plugins' });
+  await user.click(entry);
+  const page = { type: 'embedded-app', route: 'own', replacedView: 'skills' };
+  expect(mainNavigation.getCurrent()).toEqual(page);
+  expect(entry.getAttribute('aria-current')).toBe('page');
+  await user.click(screen.getByRole('button', { name: 'Plugins' }));
+  expect(mainNavigation.getCurrent()).toEqual({ type: 'plugins' });
+  expect(entry.getAttribute('aria-current')).toBe('page');
+  await user.click(screen.getByRole('button', { name: 'Skills' }));
+  expect(mainNavigation.getCurrent()).toEqual(page);
 });

@@ -27,7 +27,9 @@ export function SidebarEntries() {
           icon={icon}
           label={label}
           badge={Badge && <Badge />}
-          isActive={keyOf(view) === keyOf(current) || relatedViews.includes(current.type)}
+          isActive={
+            keyOf(view) === keyOf(current) || relatedViews.some((type) => type === keyOf(current))
+          }
           onClick={() => mainNavigation.navigate(view)}
         />
       ))}
@@ -64,5 +66,6 @@ export function SidebarEntries() {
 
 /** Only web applications have several entries that lead to the same type of view. */
 function keyOf(view: MainView): string {
-  return view.type === 'embedded-app' ? `${view.type} ${view.route}` : view.type;
+  if (view.type !== 'embedded-app') return view.type;
+  return view.replacedView ?? `${view.type} ${view.route}`;
 }

@@ -29,6 +29,8 @@ export function followDeepLinks({ desktop, commands, navigation, log }: Deps): D
       commands
         .execute(RENDERER_COMMANDS.FEEDBACK_OPEN, { source: 'link', prefillContent })
         .catch(report);
+    } else if ('embeddedAppId' in target) {
+      navigation.navigate({ type: 'embedded-app', route: target.embeddedAppId });
     } else {
       const { mainView: type, ...values } = target;
       const isShown = navigation.navigate({ type, ...values } as MainView);

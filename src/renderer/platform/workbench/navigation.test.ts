@@ -7,7 +7,8 @@ import { CommandRegistry } from './commands.ts';
 import { followDeepLinks } from './deep-links.ts';
 import { MainNavigation } from './navigation.ts';
 
-const canShow = (type: string): boolean => ['new-chat', 'chat', 'settings'].includes(type);
+const canShow = (type: string): boolean =>
+  ['new-chat', 'chat', 'settings', 'embedded-app'].includes(type);
 
 beforeEach(() => window.history.replaceState(null, '', '#'));
 
@@ -55,6 +56,8 @@ it('follows links and notifications from outside', () => {
   links.emit({ mainView: 'unheard-of' });
   links.emit({ feedback: true });
   expect(navigation.getCurrent()).toMatchObject({ type: 'settings' });
+  links.emit({ mainView: 'embedded-app', embeddedAppId: 'wiki' });
+  expect(navigation.getCurrent()).toEqual({ type: 'embedded-app', route: 'wiki' });
   clicks.emit({ chatId: '7', subChatId: '8' });
   expect(navigation.getCurrent()).toEqual({ type: 'chat', chatId: '7', subChatId: '8' });
   routes.emit({ view: 'new-chat', newChatLocalProjectId: '9' });

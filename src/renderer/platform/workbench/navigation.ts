@@ -57,8 +57,11 @@ export interface MainViews {
    * `use`, which may be empty, a new task with that application begins.
    */
   'office-apps': { tab?: string; id?: string; use?: string };
-  /** Shows a web application that the organisation has added to the window. */
-  'embedded-app': { route: string };
+  /**
+   * Shows a web application that the organisation has added to the window. `replacedView` names the market view in
+   * whose place it is shown, if any.
+   */
+  'embedded-app': { route: string; replacedView?: string };
   /** Lists the workbenches, where there are no other applications. */
   'workbench-market': object;
   /** Shows an application, at its main view unless another one is named, beside a conversation with its agent. */

@@ -1,7 +1,7 @@
 import { AppWindow } from 'lucide-react';
 import { readFeatureFlag } from '#shared/feature-flags.ts';
 import { useFeatureFlags } from '../configuration/feature-flags.ts';
-import { useWindowLayout } from './window-layout.ts';
+import { useSystemViews, useWindowLayout } from './window-layout.ts';
 import { t } from '../locale/t.ts';
 import { contributionRegistry, type SidebarEntry } from './contributions.ts';
 
@@ -14,6 +14,7 @@ type ShownEntry = Omit<SidebarEntry, 'title'> & { label: string };
 export function useSidebarEntries(): ShownEntry[] {
   const { order = [], hiddenIds = [], names = {}, links = [] } = useWindowLayout() ?? {};
   const flags = useFeatureFlags();
+  const resolveView = useSystemViews();
   const rankOf = ({ view, profileId = view.type }: SidebarEntry): number =>
     order.includes(profileId) ? order.indexOf(profileId) : order.length;
   const own = contributionRegistry
@@ -23,6 +24,7 @@ export function useSidebarEntries(): ShownEntry[] {
     .toSorted((a, b) => rankOf(a) - rankOf(b))
     .map((entry) => ({
       ...entry,
+      view: resolveView(entry.view),
       label: names[entry.profileId ?? entry.view.type] ?? t(entry.title),
     }));
   const apps = links.flatMap(({ name, embeddedAppId: route }): ShownEntry[] =>

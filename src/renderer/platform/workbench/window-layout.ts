@@ -1,12 +1,22 @@
 import { useQuery } from '@tanstack/react-query';
 import { useRpc } from '../identity/page-context.ts';
 import { contributionRegistry, type SettingsPage } from './contributions.ts';
+import type { MainView } from './navigation.ts';
 
 const none: readonly string[] = [];
 
 /** Returns how the active mode and the user's organisation arrange the window, once that is known. */
 export function useWindowLayout() {
   return useQuery(useRpc().industryEditions.getWindowLayout.queryOptions()).data;
+}
+
+/** Returns a function that resolves a view to the organisation's page that replaces it, or else to itself. */
+export function useSystemViews(): (view: MainView) => MainView {
+  const apps: Partial<Record<string, string>> = useWindowLayout()?.systemViewApps ?? {};
+  return (view) => {
+    const route = apps[view.type];
+    return route ? { type: 'embedded-app', route, replacedView: view.type } : view;
+  };
 }
 
 type HiddenEntries = NonNullable<ReturnType<typeof useWindowLayout>>['hiddenEntries'];

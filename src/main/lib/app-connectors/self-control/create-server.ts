@@ -13,12 +13,14 @@ import {
   setPreventSleepEnabled,
 } from '#main/lib/desktop/sleep/prevent-sleep.ts';
 import { desktopNotificationsEnabledSetting } from '#main/lib/desktop-presence/notifications/notification-setting.ts';
+import { resolveSystemView } from '#main/lib/remote-config/app-modes/window-layout.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { systemViews } from '#shared/profile/navigation.ts';
 import { Confirmations } from './confirmations/confirmations.ts';
 import type { RunningServer } from './connector.ts';
 import { registerMacPermissionCapability } from './mac-permissions/mac-permission-capability.ts';
-import { CapabilityDeeplinks } from './navigation/deep-links.ts';
+import { CapabilityDeeplinks, type SystemViewOverride } from './navigation/deep-links.ts';
 import { CapabilityNavigator } from './navigation/navigator.ts';
 import type { MainWindowPage } from './main-window-page.ts';
 import { registerAllResourceCapabilities } from './resource-capabilities.ts';
@@ -56,7 +58,10 @@ export async function createServer(
   registerMacPermissionCapability(context, log);
   const stopAdding = await addCapabilityFamilies(context, log);
 
-  const deeplinks = new CapabilityDeeplinks({ scheme: deepLinks.scheme });
+  const deeplinks = new CapabilityDeeplinks({
+    scheme: deepLinks.scheme,
+    resolveSystemViewOverride: (_key, mainView) => resolveSystemViewOverride(mainView),
+  });
   const server = new DevizOvevConnectorServer({
     registry,
     confirmations,
@@ -77,6 +82,16 @@ export async function createServer(
       stopAnswers();
     },
   };
+}
+
+/** Returns what the organisation shows in place of the view, if anything. */
+function resolveSystemViewOverride(mainView: string): SystemViewOverride | undefined {
+  const view = systemViews.find((known) => known === mainView);
+  const target = view && resolveSystemView(view);
+  if (!target || target.kind === 'native') return undefined;
+  return target.kind === 'embedded-app'
+    ? { type: 'embedded-app', embeddedAppId: target.embeddedAppId }
+    : { type: 'unavailable' };
 }
 
 function createSystemSettings(page: MainWindowPage): SystemSettingDeps {

@@ -16,7 +16,7 @@ import {
 } from '../client-config/adapters/embedded-apps.ts';
 import { listMenuLinks } from './menu-links.ts';
 import { AppModeRemote, unwrapAppModeRemoteResponse } from './remote-profile.ts';
-import { readWindowLayout } from './window-layout.ts';
+import { readWindowLayout, resolveSystemView } from './window-layout.ts';
 
 const edition = { tier: 'enterpriseStandard', deployment: 'saas' } as const;
 const scope = { sourceId: 'any', accountId: 'ann', orgId: 'harbour', sourceAuthorityKey: 'key' };
@@ -65,6 +65,17 @@ describe('the layout of the window', () => {
     return profile;
   };
 
+  const configureApps = (config: Record<string, unknown>): void => {
+    const options = {
+      payloadKind: 'module-config',
+      generation: 1,
+      edition: { tier: 'personal', deployment: 'saas' },
+    } as const;
+    const prepared = embeddedAppsClientConfigAdapter.prepare(config, options);
+    onTestFinished(() => embeddedAppsClientConfigAdapter.reset?.());
+    embeddedAppsClientConfigAdapter.apply(prepared.ok ? prepared.value : null, options);
+  };
+
   it('offers the known links that an organisation has set, and none that it hides', () => {
     const items = [
       { id: 'custom-menu-1', visible: true, name: 'Handbook', url: 'https://desk.test/' },
@@ -94,16 +105,31 @@ describe('the layout of the window', () => {
       );
     };
     expect(read()).toEqual([undefined, undefined, undefined]);
-    const config = { navigation: { items: [wiki] }, personalization: { userMenu } };
-    const options = {
-      payloadKind: 'module-config',
-      generation: 1,
-      edition: { tier: 'personal', deployment: 'saas' },
+    configureApps({ navigation: { items: [wiki] }, personalization: { userMenu } });
+    const wikiId = expect.stringMatching(/^nav-wiki-/) as string;
+    expect(read()).toEqual([wikiId, undefined, userMenuEmbeddedAppId(handbook.id)]);
+  });
+
+  it('replaces the market views for which the organisation has a page of its own', () => {
+    const page = {
+      kind: 'item',
+      icon: 'book',
+      openMode: 'embedded',
+      embeddedApp: undefined,
     } as const;
-    const prepared = embeddedAppsClientConfigAdapter.prepare(config, options);
-    onTestFinished(() => embeddedAppsClientConfigAdapter.reset?.());
-    embeddedAppsClientConfigAdapter.apply(prepared.ok ? prepared.value : null, options);
-    expect(read()).toEqual(['wiki', undefined, userMenuEmbeddedAppId(handbook.id)]);
+    const toPage = (name: string) => ({ ...page, id: name, name, url: 'https://own.test/' });
+    const navigation = { items: [toPage('Our skills'), toPage('Withdrawn')] };
+    const sidebar = {
+      navigation,
+      policy: { systemViewOverridesEnabled: true },
+      systemViewOverrides: { skills: ['gone', 'Our skills'], plugins: 'Withdrawn' },
+    };
+    configureApps({ navigation: { items: navigation.items.slice(0, 1) } });
+    const profile = withRuntime({ sidebar });
+    const { links, systemViewApps } = readWindowLayout('en', profile);
+    expect(systemViewApps).toEqual({ skills: links[0]!.embeddedAppId });
+    expect(systemViewApps.skills).toMatch(/^nav-our-skills-/);
+    expect(resolveSystemView('plugins', profile).kind).toBe('unavailable');
   });
 
   it('follows what the package sets, not only what the account’s server sends', () => {

@@ -1,8 +1,18 @@
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { AppProfile, type AppProfileFacade } from '#shared/profile/app-profile.ts';
-import { localizeProfileText } from '#shared/profile/navigation.ts';
+import {
+  getNavigationEmbeddedAppId,
+  localizeProfileText,
+  resolveProfileSystemViewTarget,
+  type SystemView,
+  type SystemViewTarget,
+  systemViews,
+} from '#shared/profile/navigation.ts';
 import { resolveLocaleGroup } from '#shared/profile/product.ts';
 import type { NavigationItem } from '#shared/profile/schema/navigation.ts';
 import { getDynamicEmbeddedAppState } from '../client-config/adapters/embedded-apps.ts';
+
+const log = createCategoryLogger('WindowLayout');
 
 interface NavigationLink {
   name: string;
@@ -23,8 +33,9 @@ function listNavigationLinks(profile: AppProfileFacade, language: string): Navig
   const toLinks = (item: NavigationItem, group?: string): NavigationLink[] => {
     const web = item.embeddedApp?.web;
     const url = item.url ?? (web?.kind === 'online' ? web.url : '');
-    const route = item.embeddedApp?.route ?? (item.openMode === 'embedded' ? item.id : '');
-    const embeddedAppId = Object.hasOwn(embeddedApps, route) ? route : undefined;
+    const isEmbedded = item.embeddedApp !== undefined || item.openMode === 'embedded';
+    const route = getNavigationEmbeddedAppId(item);
+    const embeddedAppId = isEmbedded && Object.hasOwn(embeddedApps, route) ? route : undefined;
     return url || embeddedAppId ? [{ name: nameOf(item), url, embeddedAppId, group }] : [];
   };
   return (profile.sidebar.navigation()?.items ?? []).flatMap((node) =>
@@ -32,6 +43,34 @@ function listNavigationLinks(profile: AppProfileFacade, language: string): Navig
       ? node.children.flatMap((item) => toLinks(item, nameOf(node)))
       : toLinks(node),
   );
+}
+
+/** Returns what the account's organisation shows in place of a market view. */
+export function resolveSystemView(view: SystemView, profile = AppProfile): SystemViewTarget {
+  const { sidebar } = profile;
+  const target = resolveProfileSystemViewTarget({
+    enabled: sidebar.systemViewOverridesEnabled(),
+    view,
+    overrides: sidebar.systemViewOverrides(),
+    navigation: sidebar.navigation(),
+  });
+  // A package can name an application that the account's server does not offer.
+  const isKnown =
+    target.kind !== 'embedded-app' ||
+    Object.hasOwn(getDynamicEmbeddedAppState().configs, target.embeddedAppId);
+  return isKnown ? target : { kind: 'unavailable', reason: 'node-not-embedded' };
+}
+
+/** Returns the web applications that replace market views. A view without a usable one stays as it is. */
+function listSystemViewApps(profile: AppProfileFacade): Partial<Record<SystemView, string>> {
+  const apps: Partial<Record<SystemView, string>> = {};
+  for (const view of systemViews) {
+    const target = resolveSystemView(view, profile);
+    if (target.kind === 'embedded-app') apps[view] = target.embeddedAppId;
+    if (target.kind !== 'unavailable') continue;
+    log.warn('The page that replaces a view is unavailable', { view, reason: target.reason });
+  }
+  return apps;
 }
 
 /** Returns the sidebar's names by entry. A text for one language has "ZhCN" or "En" behind its entry. */
@@ -52,6 +91,7 @@ export function readWindowLayout(language: string, profile = AppProfile) {
     names: readEntryNames(profile, language),
     hiddenIds: ui.listHidden('sidebar'),
     links: listNavigationLinks(profile, language),
+    systemViewApps: listSystemViewApps(profile),
     /** The entries that other screens hide. */
     hiddenEntries: {
       /** Only products that were made for a customer hide these. */

@@ -4,6 +4,7 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { isRecord } from '#shared/json.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
+import { deriveNavigationEmbeddedAppId } from '#shared/profile/navigation.ts';
 import { siteOrigins } from '#shared/profile/origins.ts';
 import { getDocUrl, PUBLIC_WEBSITE_URL } from '#shared/profile/product-links.ts';
 import { schemaKit } from '#shared/profile/schema/kit.ts';
@@ -97,10 +98,10 @@ function readUserMenuEntries(config: ClientConfig): object[] {
   return items
     .filter(({ visible }) => visible)
     .slice(0, maxUserMenuItems)
-    .flatMap(({ id, name = id, url: ownUrl, openMode }) => {
-      const isEmbedded = openMode === 'embedded';
-      const url = ownUrl ?? (isEmbedded ? resolveDefaultUserMenuUrl(id, getLanguage()) : undefined);
-      return url ? [{ id: userMenuEmbeddedAppId(id), name, url, openMode }] : [];
+    .filter(({ openMode }) => openMode === 'embedded')
+    .flatMap(({ id, name = id, url = resolveDefaultUserMenuUrl(id, getLanguage()) }) => {
+      const route = userMenuEmbeddedAppId(id);
+      return url ? [{ name, embeddedApp: { route, web: { kind: 'online', url } } }] : [];
     });
 }
 
@@ -114,7 +115,11 @@ function parseDynamicEmbeddedAppsFromNavigation(payload: unknown): DynamicEmbedd
 
 function parseEntry(entry: Record<string, unknown>): DynamicEmbeddedAppConfigs[string][] {
   const { id, name, url, openMode, embeddedApp, webPlugin } = entry;
-  const byUrl = openMode === 'embedded' && { route: id, web: { kind: 'online', url } };
+  const byUrl = openMode === 'embedded' &&
+    typeof id === 'string' && {
+      route: deriveNavigationEmbeddedAppId(id.trim()),
+      web: { kind: 'online', url },
+    };
   const declared = embeddedApp ?? webPlugin ?? byUrl;
   if (!declared) return [];
   const { data } = declarationSchema.safeParse(declared);
