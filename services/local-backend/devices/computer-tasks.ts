@@ -36,7 +36,7 @@ export class ComputerTasks {
     return this.#devices.sessions
       .list(identityId)
       .filter(({ deviceId, record }) => deviceIds.includes(deviceId) && !record.archived)
-      .map(toItem);
+      .map((session) => this.#toItem(identityId, session));
   }
 
   has(identityId: string, sessionId: string | undefined): boolean {
@@ -44,7 +44,32 @@ export class ComputerTasks {
   }
 
   get(identityId: string, sessionId: string | undefined): SessionItem {
-    return toItem(this.#require(identityId, sessionId));
+    return this.#toItem(identityId, this.#require(identityId, sessionId));
+  }
+
+  /** Lists the tasks of a computer that have a result which the user has not seen. */
+  listUnread(identityId: string, computerId: string): object[] {
+    return this.#devices.sessions.list(identityId).flatMap(({ deviceId, record }) => {
+      if (deviceId !== computerId || !record.unread) return [];
+      const { sessionId, eventStreamId, lastEventSeq } = record;
+      return {
+        device_id: deviceId,
+        session_id: sessionId,
+        unread_count: 1,
+        event_stream_id: eventStreamId,
+        revision: lastEventSeq,
+        last_event_seq: lastEventSeq,
+      };
+    });
+  }
+
+  /** Has the computer mark the task as read. */
+  async markRead(identityId: string, sessionId: string): Promise<void> {
+    const { lastEventSeq: afterSeq } = this.#require(identityId, sessionId).record;
+    // It does so whenever another device reads the log.
+    await translateErrors(() =>
+      this.#devices.sessions.readPage(identityId, sessionId, { afterSeq }),
+    );
   }
 
   /** Returns the events after a position. Long texts come as one event. */
@@ -60,7 +85,7 @@ export class ComputerTasks {
     const session = this.#require(identityId, sessionId);
     const eventStreamId = this.#devices.sessions.nameLog(identityId, sessionId);
     const isSameLog = (known.eventStreamId ?? eventStreamId) === eventStreamId;
-    const isOnline = this.#devices.find(identityId, session.deviceId)?.presence === 'online';
+    const isOnline = this.#isOnline(identityId, session);
     return {
       sessionStatus: toStatus(session),
       eventStreamId,
@@ -120,6 +145,30 @@ export class ComputerTasks {
     );
   }
 
+  #isOnline(identityId: string, { deviceId }: DeviceSession): boolean {
+    return this.#devices.find(identityId, deviceId)?.presence === 'online';
+  }
+
+  #toItem(identityId: string, session: DeviceSession): SessionItem {
+    const { deviceId, record } = session;
+    return {
+      id: record.sessionId,
+      name: record.title ?? '',
+      session_status: toStatus(session),
+      agent_id: typeof record.agentId === 'string' ? record.agentId : '',
+      pinned: record.pinned,
+      // A computer that is off could not mark the task as read.
+      unread_count: record.unread && this.#isOnline(identityId, session) ? 1 : 0,
+      created_at: record.createdAt,
+      updated_at: record.updatedAt,
+      extra_data: {
+        execute_env: 'desktop_local',
+        desktop_device_id: deviceId,
+        desktop_event_stream_id: record.eventStreamId,
+      },
+    };
+  }
+
   #require(identityId: string, sessionId: string | undefined): DeviceSession {
     const session = this.#devices.sessions.find(identityId, sessionId ?? '');
     if (!session) throw new SessionError('SESSION_NOT_FOUND');
@@ -129,25 +178,6 @@ export class ComputerTasks {
 
 function toStatus({ record }: DeviceSession): SessionItem['session_status'] {
   return sessionStatusSchema.safeParse(record.runtimeState).data ?? 'idle';
-}
-
-function toItem(session: DeviceSession): SessionItem {
-  const { deviceId, record } = session;
-  return {
-    id: record.sessionId,
-    name: record.title ?? '',
-    session_status: toStatus(session),
-    agent_id: typeof record.agentId === 'string' ? record.agentId : '',
-    pinned: record.pinned,
-    unread_count: 0,
-    created_at: record.createdAt,
-    updated_at: record.updatedAt,
-    extra_data: {
-      execute_env: 'desktop_local',
-      desktop_device_id: deviceId,
-      desktop_event_stream_id: record.eventStreamId,
-    },
-  };
 }
 
 const passedOn = ['SESSION_NOT_FOUND', 'SESSION_BUSY', 'QUESTION_CLOSED'] as const;

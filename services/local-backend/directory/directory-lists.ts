@@ -75,7 +75,7 @@ export class DirectoryLists {
         ...row,
         // A project that is not known yet may still be reported.
         session_project_id: projectIds.has(projectId) ? projectId : null,
-        ...(live && { session_status: String(live.record.runtimeState) }),
+        ...(live && { session_status: live.record.runtimeState, unread: live.record.unread }),
       };
     });
   }

@@ -269,11 +269,12 @@ export class DirectoryService {
     return { session_id: sessionId, session_project_id: projectId, updated_at: updatedAt };
   }
 
-  /** Lists show whether a task is working. */
+  /** Lists show whether a task is working, and whether it is unread. */
   #noteState(identityId: string, sessionId: string): void {
     const session = this.#options.devices.sessions.find(identityId, sessionId);
     const key = JSON.stringify([identityId, sessionId]);
-    const state = session?.record.runtimeState;
+    const { runtimeState, unread = false } = session?.record ?? {};
+    const state = runtimeState && `${runtimeState} ${unread}`;
     if (this.#states.get(key) === state) return;
     if (state === undefined) this.#states.delete(key);
     else this.#states.set(key, state);

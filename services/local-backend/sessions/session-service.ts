@@ -67,6 +67,7 @@ interface Options {
 }
 
 const sessionIdsSchema = z.object({ session_ids: z.array(z.string()).max(100) });
+const remoteReadSchema = z.object({ session_id: z.string(), revision: z.int().nonnegative() });
 
 /** Holds the sessions in which tasks run in the background, and leads messages to their runner. */
 export class SessionService {
@@ -350,13 +351,26 @@ export class SessionService {
         }));
         return { version: this.#unreadVersion, items };
       }),
-      // Nobody counts what is unread on another computer.
-      route('GET', '/api/sessions/remote-unread', () => ({ version: 0, items: [] })),
-      route('POST', '/api/sessions/read-batch', (identityId, call) => {
-        for (const id of readBody(call, sessionIdsSchema).session_ids) {
+      route('GET', '/api/sessions/remote-unread', (identityId, { url }) => {
+        const deviceId = url.searchParams.get('device_id') ?? '';
+        return { version: 0, items: this.#computerTasks?.listUnread(identityId, deviceId) ?? [] };
+      }),
+      route('POST', '/api/sessions/remote-unread/read', async (identityId, call) => {
+        const { session_id: id, revision } = readBody(call, remoteReadSchema);
+        await this.#computerTasks?.markRead(identityId, id);
+        return { status: 'ok', read_version: revision };
+      }),
+      route('POST', '/api/sessions/read-batch', async (identityId, call) => {
+        const { session_ids: ids } = readBody(call, sessionIdsSchema);
+        for (const id of ids) {
           const session = this.#store.find(identityId, id);
           if (session?.record.unreadCount) session.update({ unreadCount: 0 });
         }
+        await Promise.all(
+          ids.flatMap(
+            (id) => this.#findComputerTasks(identityId, id)?.markRead(identityId, id) ?? [],
+          ),
+        );
         return { status: 'ok', version: this.#unreadVersion };
       }),
     ];

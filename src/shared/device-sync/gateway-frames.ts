@@ -172,6 +172,8 @@ export const sessionRecordSchema = z.looseObject({
   title: z.string().optional(),
   runtimeState: z.string(),
   pinned: z.boolean(),
+  /** Whether the task has a result that the user has not seen. */
+  unread: z.boolean().optional(),
   archived: z.boolean(),
   createdAt: z.iso.datetime(),
   updatedAt: z.iso.datetime(),

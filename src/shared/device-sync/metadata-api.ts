@@ -100,6 +100,7 @@ export const directoryRowSchema = z.looseObject({
   updated_at: z.string(),
   session_type: z.string().optional(),
   session_status: z.string().optional(),
+  unread: z.boolean().optional(),
   extra_data: z.record(z.string(), z.unknown()).optional(),
 });
 export type DirectoryRow = z.infer<typeof directoryRowSchema>;

@@ -12,6 +12,7 @@ import {
 } from '#main/lib/data/chats/sub-chat-sessions.ts';
 import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
+import { getSessionUnread } from '#main/lib/desktop/unread/session-unread.ts';
 import { artifactDeliveryChanges } from '#main/lib/files/artifacts/turn-presentation.ts';
 import type { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { DisposableStore } from '#shared/async/disposable.ts';
@@ -148,7 +149,7 @@ export function assembleMobileRemote(deps: MobileRemoteDeps): MobileRemote {
 
   const host = new LocalSessionHost({
     runtimeId,
-    states: { sessions, interactions, unread: { getUnreadChatIds: () => new Set() } },
+    states: { sessions, interactions, unread: getSessionUnread() },
     sessions,
     closeIdleAgent: deps.closeIdleAgent,
     hasAgent: deps.hasAgent,

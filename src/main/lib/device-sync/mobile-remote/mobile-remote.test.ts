@@ -22,7 +22,10 @@ test('a phone reads a task, and continues it', async () => {
   await chat.idle();
 
   const phone = await connectPhone(chat);
+  const isUnread = async () => (await phone.sdk.getSession(phone.request())).session.unread;
+  expect(await isUnread()).toBe(true);
   expect(await phone.read()).toEqual(['> Hi', 'Hello.', 'end_turn']);
+  expect(await isUnread()).toBeUndefined();
   const operationId = randomUUID();
   const answer = { turnId: operationId, queued: false };
   for (let attempt = 0; attempt < 2; attempt++) {

@@ -116,7 +116,10 @@ export function toSdkSessions(rows: readonly ChatRow[], context: SessionContext)
     };
   });
   const getRuntimeState = (id: string): SidebarTask['state'] => tasks.get(id)?.state ?? 'idle';
-  return projectSessions(sessionRows, { ...context, getRuntimeState }).map(toSdkSession);
+  return projectSessions(sessionRows, { ...context, getRuntimeState }).map((summary) => ({
+    ...toSdkSession(summary),
+    ...(tasks.get(summary.sessionId)?.isUnread && { unread: true as const }),
+  }));
 }
 
 /** Returns the folder in which the task works. It may not exist yet. */

@@ -46,6 +46,8 @@ export interface SdkSession {
   workspace: { workspaceId: string; displayName: string };
   runtimeState: SessionState;
   pinned: boolean;
+  /** Set if the task has a result that the user has not seen. */
+  unread?: true;
   archived: boolean;
   archivedAt?: string;
   createdAt: string;

@@ -22,7 +22,7 @@ export class DesktopMetadataDirectoryCacheRepository {
   ): void {
     const parameters = this.#toParameters(list);
     const key = JSON.stringify(parameters);
-    const entries = rows.map(({ session_status: _status, ...row }) => ({
+    const entries = rows.map(({ session_status: _status, unread: _unread, ...row }) => ({
       ...row,
       device_name: computers.get(row.device_id ?? '')?.name,
     }));

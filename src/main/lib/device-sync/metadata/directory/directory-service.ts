@@ -194,7 +194,7 @@ function toTask(row: DirectoryRow, computer: OtherComputer): CloudTaskItem {
     // Nobody knows what a task does while its computer is off.
     status: (computer.isOnline && sessionStatusSchema.safeParse(row.session_status).data) || 'idle',
     isPinned: pinned,
-    unreadCount: 0,
+    unreadCount: row.unread ? 1 : 0,
     createdAt: created_at,
     updatedAt: activityOf(row),
     ...(typeof schedulerTaskId === 'string' && { schedulerTaskId }),

@@ -1,14 +1,21 @@
 import { expect, onTestFinished, test } from 'vitest';
 import {
+  createCloudDirectoryProvider,
+  createDirectoryCall,
+} from '#main/lib/cloud-tasks/directory/directory-provider.ts';
+import { createRemoteTaskDirectoryProvider } from '#main/lib/cloud-tasks/directory/remote-directory-provider.ts';
+import {
   METADATA_PATH,
   METADATA_STREAM,
   type ReportItem,
 } from '#shared/device-sync/metadata-api.ts';
 import { silentLogger as log } from '#shared/logger.ts';
+import { serviceOrigins } from '#shared/profile/origins.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { eventually } from '#test/eventually.ts';
 import { DeviceManagement } from '../../gateway/device-management.ts';
 import { onGatewaySyncEvent } from '../../gateway/push-dispatch.ts';
+import { session } from '../../gateway/test/session-log.ts';
 import { connectComputer, createGateway, setUpGateway } from '../../gateway/test/test-gateway.ts';
 import { MetadataClient } from '../metadata-client.ts';
 import { DesktopMetadataDirectoryCacheRepository } from './directory-cache.ts';
@@ -52,7 +59,16 @@ async function setUp() {
     const request = { deviceId: 'desk', sourceInstanceId: 'one', items };
     return client.report(request, new AbortController().signal);
   };
+  const publish = (unread: boolean) =>
+    desk.publishSessionRecords({
+      records: [{ ...session, sessionId: 'task', lastEventSeq: 1, unread }],
+      isComplete: true,
+    });
   const stopServing = desk.serveRequests(async (method, request) => {
+    if (method === 'listSessionEvents') {
+      void publish(false);
+      return { eventStreamId: session.eventStreamId, events: [], nextSeq: 1, hasMore: false };
+    }
     const archived = method === 'archiveSession';
     if (!archived) ({ title } = (request as { patch: { title: string } }).patch);
     void report(archived ? time : null);
@@ -73,7 +89,7 @@ async function setUp() {
     log,
   };
   const directory = new DesktopMetadataDirectoryService(options);
-  return { directory, disconnect, desk, account, options };
+  return { directory, disconnect, desk, account, options, publish };
 }
 
 test('lists the tasks of another computer, and has it rename them', async () => {
@@ -128,4 +144,30 @@ test('has another computer archive a task, and hides those of a computer that do
   const remote = { deviceId: 'desk', operationId: crypto.randomUUID() };
   await directory.command({ kind: 'archive-session', id: 'task', remote });
   await eventually(readTasks).toEqual([]);
+});
+
+test('a task that has ended on another computer is unread until the user has seen it', async () => {
+  const { account, directory, publish } = await setUp();
+  const listener = (): void => directory.changed('entries');
+  onTestFinished(onGatewaySyncEvent(METADATA_STREAM, { listener }));
+  const readCounts = async () =>
+    (await directory.load({ kind: 'sessions', offset: 0, limit: 10 })).tasks.map(
+      ({ unreadCount }) => unreadCount,
+    );
+  expect(await readCounts()).toEqual([0]);
+
+  const call = createDirectoryCall({
+    apiBaseUrl: serviceOrigins.api,
+    createSession: () => account.api,
+  });
+  const scope = () => ({ runtimeId: 'test', generation: 1 });
+  const computer = createRemoteTaskDirectoryProvider({ call, deviceId: 'desk', scope, log });
+  const request = { signal: new AbortController().signal, isCurrent: () => true };
+  for (const provider of [createCloudDirectoryProvider(call), computer]) {
+    await publish(true);
+    await eventually(readCounts).toEqual([1]);
+    expect(await computer.unread(request)).toMatchObject([{ taskId: 'task', count: 1 }]);
+    await provider.markRead(request, ['task']);
+    await eventually(readCounts).toEqual([0]);
+  }
 });

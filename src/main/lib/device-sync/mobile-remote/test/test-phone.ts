@@ -4,6 +4,8 @@ import { createTestLifecycle } from '#main/lib/chat-sessions/lifecycle/test/test
 import type { TestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
+import { markLocalContentRead } from '#main/lib/desktop-presence/unread/read-content.ts';
+import { createDesktopUnreadRepository } from '#main/lib/desktop/unread/unread-repository.ts';
 import { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import { isRecord } from '#shared/json.ts';
 import { silentLogger } from '#shared/logger.ts';
@@ -32,7 +34,11 @@ export async function connectPhone(chat: TestChat) {
       closeIdleAgent: async () => true,
       getMemoryDirectory: () => '',
       explainCommand: async () => 'Lists the files',
-      markRead: ({ messageIds }) => read.push(...messageIds),
+      markRead(answers) {
+        read.push(...answers.messageIds);
+        const repository = createDesktopUnreadRepository();
+        markLocalContentRead(answers, { repository, captureOwner: () => 'owner' });
+      },
       publish: (publication) => real!.sdk.publishSessionEvent(publication),
       log: silentLogger,
     }),
