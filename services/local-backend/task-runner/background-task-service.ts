@@ -63,6 +63,7 @@ export class BackgroundTaskService {
       ...options,
       openCatalogue: (identityId) => new FileCatalogue(options.folder, identityId),
       selectModel: (session) => this.#selectModel(session),
+      hasOwnModel: (session) => 'own' in this.#findModel(session),
       findResources: (mentions) => findTaskResources(mentions, options),
       answerRequest: (...request) => this.#answerRequest(...request),
     });

@@ -14,6 +14,7 @@ import {
 import { SESSION_METHOD } from '#shared/cloud-sessions/protocol.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
+import { OWN_MODEL_FAILURE_NAMESPACE } from '#shared/messages/agent-error-codes.ts';
 import type { SessionLog, TaskRunner } from '../sessions/runner.ts';
 import type { SessionRecord } from '../sessions/session-record.ts';
 import {
@@ -131,7 +132,9 @@ export class BackgroundTask {
       const work = this.#logResults(session, turn, () => this.#work(session, turn, prompt));
       const outcome = await work.then(
         (result) => ({ result }),
-        (error: unknown) => ({ error: toRpcError(turn.failure ?? error) }),
+        (error: unknown) => ({
+          error: toRpcError(turn.failure ?? error, this.#options.hasOwnModel(session)),
+        }),
       );
       this.#closeQuestions(turn);
       const { aborted, reason } = turn.cancellation.signal;
@@ -431,9 +434,20 @@ function toHostUpdate(update: AgentUpdate): AgentUpdate {
   return call ? { ...update, ...toHostToolCall(call) } : update;
 }
 
-function toRpcError(error: unknown): object {
+/** In this form, the agent describes a failure of its model in the data of an error. */
+const modelFailureSchema = z.looseObject({
+  nuvikwork: z.looseObject({
+    failure: z.looseObject({ source: z.looseObject({ namespace: z.string() }) }),
+  }),
+});
+
+function toRpcError(error: unknown, hasOwnModel: boolean): object {
   const code = errorCode(error) === 'ENOSPC' ? 'STORAGE_FULL' : errorCode(error);
-  // The agent describes the failures of its model in "data".
   const data = error instanceof RequestError ? error.data : code && { code };
-  return { code: internalError, message: errorMessage(error), ...(isRecord(data) && { data }) };
+  const modelFailure = modelFailureSchema.safeParse(data).data;
+  // The agent cannot know whose server it is. A refused key must not look like an expired sign-in.
+  if (modelFailure && hasOwnModel)
+    modelFailure.nuvikwork.failure.source.namespace = OWN_MODEL_FAILURE_NAMESPACE;
+  const details = isRecord(data) && { data: modelFailure ?? data };
+  return { code: internalError, message: errorMessage(error), ...details };
 }

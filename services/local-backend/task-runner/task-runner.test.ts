@@ -445,7 +445,8 @@ describe.skipIf(obstacle)('in a sandbox', () => {
     const { ended } = prompt('Hello', [], 'daily');
     const end = JSON.stringify(await ended());
     expect(seen[0]).toBe('POST /v1/chat/completions Bearer the-secret-key');
-    expect(end).toContain('error');
+    // Its failures are explained as those of the user's own server.
+    expect(end).toContain('"namespace":"own-model-server"');
     expect(end).not.toContain('the-secret-key');
     const file = path.join(folder, 'background-models.json');
     expect(statSync(file).mode & 0o777).toBe(0o600);

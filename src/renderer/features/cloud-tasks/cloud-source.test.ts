@@ -109,20 +109,33 @@ it('draws only the end of a growing answer again', async () => {
   ]);
 });
 
+const explanation = {
+  type: 'api-error' as const,
+  errorCode: 429,
+  errorKey: '429',
+  errorMessage: 'Slow down',
+  retryable: true as const,
+  primaryAction: { type: 'retry' as const },
+  conversationDisposition: 'keep' as const,
+  failureFingerprint: '',
+};
+
 it.each([
-  [{ message: 'No model', data: { code: 'MODEL_REQUIRED' } }, /^Add a model first/],
-  [{ message: 'interrupted' }, /^The task was interrupted/],
-])('says why a turn has failed that had no answer: %j', async (fields, errorText) => {
+  [
+    { message: 'No model', data: { code: 'MODEL_REQUIRED' }, explanation },
+    { errorText: expect.stringMatching(/^Add a model first/) as string },
+  ],
+  [
+    { message: 'interrupted' },
+    { errorText: expect.stringMatching(/^The task was interrupted/) as string },
+  ],
+  [{ message: 'Slow down', explanation }, explanation],
+])('says why a turn has failed that had no answer: %j', async (fields, part) => {
   const turn: TestTurn = { id: 'two', question: 'More', state: 'running' };
   const { show, rowsOf } = await openConversation(testSnapshot([done, turn]));
   const error = { code: -32603, ...fields };
   await show(testSnapshot([done, { ...turn, state: 'failed', error }]));
-  await vi.waitFor(() =>
-    expect(rowsOf().at(-2)).toMatchObject({
-      kind: 'failure',
-      parts: [{ errorText: expect.stringMatching(errorText) as string }],
-    }),
-  );
+  await vi.waitFor(() => expect(rowsOf().at(-2)).toMatchObject({ kind: 'failure', parts: [part] }));
 });
 
 it('shows a message while it is delivered, and takes it back if it is refused', async () => {

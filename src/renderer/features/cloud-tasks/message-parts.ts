@@ -160,7 +160,8 @@ const failureTexts: Partial<Record<string, LabelKey>> = {
 };
 
 /** Says why a turn has failed. The service's own words are in English. */
-export function toFailurePart({ message, data }: TurnError): MessagePart {
+export function toFailurePart({ message, data, explanation }: TurnError): MessagePart {
   const key = failureTexts[isRecord(data) ? String(data.code) : message];
+  if (!key && explanation) return explanation;
   return { type: 'error', errorText: key ? t(key) : message };
 }

@@ -2,6 +2,7 @@ import { JsonRpcError } from '#main/lib/agent-engines/failures/acp-errors.ts';
 import { createAcpFailureDecoder } from '#main/lib/agent-engines/failures/acp-failures.ts';
 import { SESSION_METHOD } from '#shared/cloud-sessions/protocol.ts';
 import { isRecord } from '#shared/json.ts';
+import { MODEL_SERVER_SETUP_ERROR_CODE } from '#shared/messages/agent-error-codes.ts';
 import type { EngineFailure, EngineFailureKind } from '#shared/messages/engine-failure.ts';
 import type { CloudSessionEvent } from './session-events.ts';
 
@@ -34,6 +35,9 @@ export function classifySessionError({
     protocol: 'acp',
     cause: new JsonRpcError(SESSION_METHOD.prompt, error),
   });
+  // The agent passes on the status of a server that is not set up, but not our code for it.
+  if (failure.source?.httpStatus === MODEL_SERVER_SETUP_ERROR_CODE)
+    failure.stableCode = { namespace: 'nuvikwork-client', value: MODEL_SERVER_SETUP_ERROR_CODE };
   const { code: ownCode, retryAfter } = isRecord(error.data) ? error.data : {};
   const { httpStatus, code = error.code } = failure.source ?? {};
   const kind = failure.kind === 'unknown' ? 'unknown_error' : failure.kind;

@@ -145,6 +145,18 @@ test('no computer cannot be listed beside others', () => {
 const limited = { schemaVersion: 1, source: { namespace: 'provider', httpStatus: 429 } };
 test.each([
   [{ nuvikwork: { providerFailure: limited } }, { kind: 'rate-limited', httpStatus: 429 }],
+  [
+    {
+      nuvikwork: {
+        failure: {
+          ...limited,
+          kind: 'dependency-unavailable',
+          source: { ...limited.source, httpStatus: 428 },
+        },
+      },
+    },
+    { httpStatus: 428, failure: { stableCode: { value: 428 } } },
+  ],
   [{ code: 'SIGNED_OUT' }, { kind: 'authentication-required', code: 'SIGNED_OUT' }],
   [{ retryAfter: 5 }, { kind: 'unknown_error', code: -32603, retryAfter: 5 }],
   [undefined, { kind: 'unknown_error', failure: { safeMessage: 'interrupted' } }],

@@ -4,9 +4,12 @@ import {
   readEach,
   textOf,
 } from '#main/lib/agent-engines/events/wire-values.ts';
+import { projectEngineFailureToApiError } from '#main/lib/chat-sessions/sdk-events/api-error-projection.ts';
 import { type PromptBlock, promptSchema, SESSION_METHOD } from '#shared/cloud-sessions/protocol.ts';
 import type { TurnViewPart } from '#shared/cloud-tasks/turn-view-parts.ts';
 import type { AgentEvent } from '#shared/embedded-apps/agent-event-records.ts';
+import type { SessionEventOf } from '#shared/messages/session-events.ts';
+import { classifySessionError } from '../connection/session-error.ts';
 import { remoteArtifactUri } from './artifact-uris.ts';
 import {
   type CloudConfirmation,
@@ -51,7 +54,10 @@ export interface InteractionRecord {
   answerOptionId?: string;
 }
 
-export type TurnError = NonNullable<CloudEvent['error']>;
+export type TurnError = NonNullable<CloudEvent['error']> & {
+  /** Explains the failure as in other tasks. Absent if only the service's own message says what happened. */
+  explanation?: SessionEventOf<'api-error'>;
+};
 
 type Content =
   | { kind: 'prompt'; prompt: readonly PromptBlock[] }
@@ -118,7 +124,15 @@ function decode({ method, update, result, error, raw }: CloudEvent): Content | u
     return prompt ? { kind: 'prompt', prompt } : { kind: 'unsupported' };
   }
   if (method !== null || requestId === '') return undefined;
-  return { kind: 'response', requestId, result: fieldsOf(result), ...(error && { error }) };
+  const response = { kind: 'response' as const, requestId, result: fieldsOf(result) };
+  return error ? { ...response, error: explainError(error) } : response;
+}
+
+function explainError(error: TurnError): TurnError {
+  const { failure } = classifySessionError({ type: 'error', error }) ?? {};
+  if (!failure || failure.kind === 'unknown') return error;
+  const explanation = projectEngineFailureToApiError(failure);
+  return explanation.errorKey === 'unknown' ? error : { ...error, explanation };
 }
 
 /** A file lies in the file store, which has paths, or on another computer. */

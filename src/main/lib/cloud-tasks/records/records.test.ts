@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { createTranslator } from '#shared/locale/translate.ts';
+import { describeApiError } from '#shared/messages/api-error-texts.ts';
 import { isArtifactCatalogUri, remoteArtifactUri } from './artifact-uris.ts';
 import {
   decodeCloudConfirmation,
@@ -177,6 +179,22 @@ test('a to-do list is shown only as a whole', () => {
     { text: 'two', state: 'unknown' },
   ]);
   expect(projectRemoteTodoEntries({ todos: [...todos, { content: ' ' }] })).toBeUndefined();
+});
+
+test.each([
+  ['authentication-required', 'own-model-server', 401, 'Your model’s server refused the API key'],
+  ['credit-exhausted', 'zezezizi-result', 402, 'You’re out of credits'],
+  ['rate-limited', 'zezezizi-result', 429, 'Too many requests'],
+  ['protocol-error', 'zezezizi-result', undefined, undefined],
+  ['unknown', 'zezezizi-result', undefined, undefined],
+])('explains a turn that failed with "%s" of "%s"', (kind, namespace, httpStatus, title) => {
+  const failure = { schemaVersion: 1, kind, message: 'No', source: { namespace, httpStatus } };
+  const error = { code: -32603, message: 'No', data: { nuvikwork: { failure } } };
+  const response = { eventId: 'e', turnId: 't', method: null, error, raw: { id: 't' } };
+  const [record] = decodeCloudRecords([response]);
+  const { explanation } = record?.kind === 'response' ? record.error! : {};
+  const texts = explanation && describeApiError(createTranslator('en'), explanation);
+  expect(texts?.title).toBe(title);
 });
 
 test('an interrupted turn leaves no open question and no running tool, and says why it failed', () => {
