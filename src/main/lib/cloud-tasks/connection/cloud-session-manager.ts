@@ -1,3 +1,4 @@
+import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { PromptBlock, SessionErrorCode } from '#shared/cloud-sessions/protocol.ts';
@@ -214,6 +215,7 @@ export class CloudSessionManager extends SessionLists<Options> {
           await this.#tryLoad(current, signal);
           return;
         } catch (error) {
+          if (isSessionGone(error)) this.#getCache(current)?.clearSession(current.sessionId);
           const isOutdated = error instanceof DesktopJoinError || this.#isInvalidated;
           if (signal.aborted || !current.deviceId || !isOutdated || attempt === maxLoadAttempts)
             throw error;
@@ -273,7 +275,9 @@ export class CloudSessionManager extends SessionLists<Options> {
     const { eventStreamId } = entry.meta;
     if ((ref.eventStreamId ?? eventStreamId) !== eventStreamId) return;
     session.eventStreamId = eventStreamId;
-    this.#acceptBatch(session, entry.events);
+    // What was live then is history now.
+    const events = entry.events.map((event) => ({ ...event, source: 'http' as const }));
+    this.#acceptBatch(session, events);
   }
 
   /** Forgets the current session, and keeps the events of a joined one for the next time. */
@@ -431,6 +435,7 @@ function withoutEventStream({ eventStreamId: _outdated, ...ref }: SessionRef): S
 }
 
 function isSessionGone(error: unknown): boolean {
+  if (error instanceof ApiHttpError) return error.status === 404;
   const gone: SessionErrorCode = 'SESSION_NOT_FOUND';
   return error instanceof RpcError && isRecord(error.data) && error.data.code === gone;
 }

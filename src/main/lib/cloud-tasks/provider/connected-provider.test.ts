@@ -8,6 +8,7 @@ import { silentLogger as log } from '#shared/logger.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { eventually } from '#test/eventually.ts';
 import { CloudSessionManager } from '../connection/cloud-session-manager.ts';
+import { MemorySessionCache } from '../connection/session-cache.ts';
 import { createCloudSessionSource } from '../connection/session-source.ts';
 import { CloudSessionProvider } from './cloud-session-provider.ts';
 import type { ObservedCommand } from './command-observer.ts';
@@ -31,6 +32,7 @@ async function setUp() {
     getScopeSnapshot: () => ({ ready: true, scope }),
     subscribeContext: () => () => {},
   };
+  const cache = new MemorySessionCache();
   const createSession = (): CloudSessionManager => {
     const source = createCloudSessionSource({
       id: 'cloud',
@@ -47,7 +49,7 @@ async function setUp() {
           resolveAuthManager: () => accounts,
         }),
     });
-    return new CloudSessionManager({ sources: [source], defaultSourceId: 'cloud', log });
+    return new CloudSessionManager({ sources: [source], defaultSourceId: 'cloud', cache, log });
   };
   const commands: ObservedCommand[] = [];
   const follow = (taskId: string): CloudSessionProvider => {
@@ -104,6 +106,7 @@ test('a shell command is reported once, when it ends while the task is open', as
   expect(commands).toEqual([]);
   backend.sessions.prompt('local', taskId, 'next', text('run'));
   await eventually(() => commands).toEqual([{ text: 'ls', output: 'a.txt' }]);
+  provider.dispose();
   await follow(taskId).open();
   expect(commands).toHaveLength(1);
 });

@@ -1,6 +1,7 @@
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { CloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
+import { MemorySessionCache, type SessionCache } from '../connection/session-cache.ts';
 import type { CloudAttempt, CloudAttemptService } from './cloud-attempts.ts';
 import type { CloudSessionProvider, CloudSessionSnapshot } from './cloud-session-provider.ts';
 import { CloudProviderError } from './provider-error.ts';
@@ -37,7 +38,8 @@ export interface CloudTaskChange extends Consumer {
 
 interface Options {
   attempts: CloudAttemptService;
-  createProvider: (binding: CloudBinding) => CloudSessionProvider;
+  /** Each provider gets the cache for the sessions that it opens. */
+  createProvider: (binding: CloudBinding, cache: SessionCache) => CloudSessionProvider;
   stopTimeoutMs?: number;
 }
 
@@ -47,6 +49,8 @@ export class CloudSessionRegistry {
   readonly #entries = new Map<string, Entry>();
   readonly #changed = new Emitter<CloudTaskChange>();
   readonly #unfollowAttempts: Dispose;
+  /** Belongs to one identity and one configuration of the service. */
+  #cache = new MemorySessionCache();
   #isClosed = false;
 
   constructor(options: Options) {
@@ -148,10 +152,11 @@ export class CloudSessionRegistry {
 
   /** Replaces all providers, because the address or the policy of the service has changed. */
   reconfigure(): void {
+    this.#cache = new MemorySessionCache();
     for (const entry of this.#entries.values()) {
       const { provider: outdated } = entry;
       entry.unsubscribe();
-      entry.provider = this.#options.createProvider(entry.binding);
+      entry.provider = this.#options.createProvider(entry.binding, this.#cache);
       entry.unsubscribe = this.#follow(entry);
       outdated.retire();
       void entry.provider.open();
@@ -197,7 +202,7 @@ export class CloudSessionRegistry {
     const binding = { scope: this.#options.attempts.scope, taskId };
     const entry: Entry = {
       binding,
-      provider: this.#options.createProvider(binding),
+      provider: this.#options.createProvider(binding, this.#cache),
       unsubscribe: () => {},
       consumers: new Set(),
       leases: 0,

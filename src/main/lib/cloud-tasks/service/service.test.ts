@@ -22,6 +22,7 @@ import { openTestDatabase } from '#test/database.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { CloudSessionManager } from '../connection/cloud-session-manager.ts';
+import type { SessionCache } from '../connection/session-cache.ts';
 import { createCloudSessionSource, createSessionApi } from '../connection/session-source.ts';
 import { CloudTaskDirectoryService } from '../directory/cloud-task-directory-service.ts';
 import { CloudFileAccess } from '../files/cloud-file-access.ts';
@@ -112,17 +113,17 @@ async function setUp({ writeMs }: { writeMs?: number } = {}) {
         firstRetryMs: 5,
         writeMs,
       });
-      const createManager = () => {
+      const createManager = (cache: SessionCache) => {
         const wsUrl = socketOrigin + CHAT_SOCKET_PATH;
         const options = { id: 'cloud', apiBaseUrl, wsUrl, scope: asked, context, accounts };
         const source = createCloudSessionSource({ ...options, createSession });
-        return new CloudSessionManager({ sources: [source], defaultSourceId: 'cloud', log });
+        return new CloudSessionManager({ sources: [source], defaultSourceId: 'cloud', cache, log });
       };
       const registry = new CloudSessionRegistry({
         attempts,
-        createProvider: (binding) =>
+        createProvider: (binding, cache) =>
           new CloudSessionProvider(binding, {
-            createSession: createManager,
+            createSession: () => createManager(cache),
             context,
             occupancy: (task) => attempts.occupancy(task),
             waiting: ({ taskId }) => attempts.waiting(taskId),
@@ -360,6 +361,28 @@ test('the files of an identity that has left are dropped before its first messag
   expect(reported.at(-1)).toBe('removed');
   const next = { scope: { ...scope, generation: 2 }, taskId: 'run' };
   expect(() => service.captureTaskSource(owner, next)).toThrow('FORBIDDEN');
+});
+
+test('a task that is opened again is read from where it was left, but by another identity as a whole', async () => {
+  const { backend, open, service, switchIdentity } = await setUp();
+  const { task } = await open('one');
+  const view = { ...task, subscriptionId: 'one' };
+  const readState = () => service.getTaskSnapshot(owner, view).view.facts.turnState;
+  await eventually(readState).toBe('completed');
+  const reopen = async (asked: typeof view) => {
+    service.closeTask(owner, asked);
+    const { projection } = (await service.openTask(owner, asked)).view;
+    expect(projection.messages).toHaveLength(2);
+  };
+  await reopen(view);
+  switchIdentity();
+  const next = { ...view, scope: { ...scope, generation: 2 } };
+  await reopen(next);
+  const cursors = backend.faultInjector.received
+    .filter(({ path: asked }) => asked === `${SESSIONS_PATH}/${task.taskId}/events`)
+    .map(({ query }) => new URLSearchParams(query).get('cursor'));
+  // The log has the message, the answer and the end of the turn.
+  expect(cursors).toEqual([null, '3', null]);
 });
 
 test('a message that was sent to a working task is delivered when its turn ends', async () => {

@@ -152,13 +152,18 @@ function createScopeServices(scope: CloudScope): ScopeServices {
   });
   const registry = new CloudSessionRegistry({
     attempts,
-    createProvider: (binding) =>
+    createProvider: (binding, cache) =>
       new CloudSessionProvider(binding, {
         createSession() {
           const apiBaseUrl = requireAddress('apiBaseUrl');
           const wsUrl = requireAddress('wsUrl');
           const source = createCloudSessionSource({ id: sourceId, apiBaseUrl, wsUrl, scope });
-          return new CloudSessionManager({ sources: [source], defaultSourceId: sourceId, log });
+          return new CloudSessionManager({
+            sources: [source],
+            defaultSourceId: sourceId,
+            cache,
+            log,
+          });
         },
         async findTarget(sessionId) {
           // Only then do the services know tasks of other computers.
