@@ -51,15 +51,22 @@ export function restoreChatsBatch(chatIds: readonly string[]): ChatRow[] {
   return setChatsArchived(chatIds, false);
 }
 
-/** Archives or restores a chat on behalf of another device. Throws if the chat is not at `expectedVersion`. */
+/**
+ * Archives or restores a chat on behalf of another device. Throws `SESSION_VERSION_CONFLICT` if the chat is not at
+ * `expectedVersion`.
+ */
 export function setSessionArchived(
-  change: { sessionId: string; expectedVersion: number; archived: boolean },
+  change: { sessionId: string; expectedVersion?: number | undefined; archived: boolean },
   database: AppDatabase = getDatabase(),
 ): { sessionId: string; archived: boolean; version: number } {
   const { sessionId, expectedVersion, archived } = change;
   const patch = { archivedAt: archived ? new Date() : null };
   const { version } = withDatabase(database, () =>
-    compareAndSwapSession({ sessionId, expectedVersion, patch }),
+    compareAndSwapSession({
+      sessionId,
+      ...(expectedVersion !== undefined && { expectedVersion }),
+      patch,
+    }),
   );
   notifyManagedConversationChanged(sessionId, archived ? 'archived' : 'unarchived');
   return { sessionId, archived, version };

@@ -95,6 +95,8 @@ it('archives for another device only at the expected version', () => {
       'SESSION_VERSION_CONFLICT',
     );
     expect(listArchivedChats()).toMatchObject([{ id: sessionId }]);
+    expect(setSessionArchived({ sessionId, archived: false }).version).toBe(2);
+    expect(listArchivedChats()).toEqual([]);
   });
 });
 

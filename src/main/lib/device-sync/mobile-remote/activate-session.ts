@@ -1,5 +1,4 @@
-import { compareAndSwapSession } from '#main/lib/data/chats/chat-records.ts';
-import { notifyManagedConversationChanged } from '#main/lib/data/chats/core/conversation-changes.ts';
+import { setSessionArchived } from '#main/lib/data/chats/archive-chats.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { SdkSession, SessionActivation } from '../session-sdk/api.ts';
@@ -61,12 +60,7 @@ export function archiveSession(
   { sessionId, expectedVersion }: { sessionId: string; expectedVersion?: number | undefined },
   { readSession, publishEvent, onArchived, log }: ArchiveDeps,
 ): SdkSession {
-  compareAndSwapSession({
-    sessionId,
-    ...(expectedVersion !== undefined && { expectedVersion }),
-    patch: { archivedAt: new Date() },
-  });
-  notifyManagedConversationChanged(sessionId, 'archived');
+  setSessionArchived({ sessionId, expectedVersion, archived: true });
   try {
     onArchived?.({ chatId: sessionId });
   } catch (error) {

@@ -3,7 +3,6 @@ export const CLI_CONNECTOR_BASH_TOOL_NAME = 'cli_connector_bash';
 export const CLI_CONNECTOR_EXEC_TOOL_NAME = 'cli_connector_exec';
 export const CLI_CONNECTOR_SHIM_ROUTE = 'cli-connector';
 export const CLI_CONNECTOR_SPOOL_DIR_NAME = '.cli-spool';
-export const KIBUY_CLI_COMMAND = 'kibuy';
 
 /** The script through which every dispatcher reaches the gateway. */
 export const shimName = 'cli-shim';

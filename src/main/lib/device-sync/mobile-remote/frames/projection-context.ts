@@ -12,7 +12,6 @@ import {
 } from '#shared/artifacts/artifact-paths.ts';
 import type { RequestId } from '#shared/embedded-apps/json-rpc.ts';
 import { surrogatePattern } from '#shared/security/sensitive-checks.ts';
-import { DesktopSessionSdkError } from '../../session-sdk/errors.ts';
 
 /** What the frames of a session are made with. */
 export interface ProjectionContext {
@@ -82,19 +81,6 @@ export function hidesSecrets(text: string, context: ProjectionContext): boolean 
   // The window shows a placeholder for a protected secret too.
   return (
     count(cleanMessageBody(text, context)) !== count(text.replaceAll(surrogatePattern, redacted))
-  );
-}
-
-/** Cleans what a session reports. Throws while it is not known which workspace the session has. */
-export function sanitizeSessionOutput(
-  text: string,
-  context: ProjectionContext | undefined,
-): string {
-  if (context) return cleanMessageBody(text, context);
-  throw new DesktopSessionSdkError(
-    'UNAVAILABLE',
-    'RUNTIME_NOT_READY',
-    'Session output context unavailable',
   );
 }
 
