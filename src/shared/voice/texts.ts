@@ -32,6 +32,11 @@ export const pageTexts = {
     en: 'Send without what you said?',
     zh: '不包含您刚才说的内容就发送？',
   },
+  'voice.restart.title': {
+    en: 'Record again without what you said?',
+    zh: '放弃您刚才说的内容并重新录音？',
+  },
+  'voice.restart.action': { en: 'Record again', zh: '重新录音' },
   'voice.problem.silence': {
     en: 'Nothing was heard. Check which microphone is selected.',
     zh: '没有听到声音。请检查所选的麦克风。',

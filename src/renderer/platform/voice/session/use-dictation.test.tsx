@@ -118,6 +118,26 @@ it('asks before a message leaves without the speech that a failed server has lef
   await eventually(() => sent).toEqual(['Anna:']);
 });
 
+it('asks before a new recording replaces the speech that a failed server has left', async () => {
+  const { user, box, hear } = await speakInComposer({
+    'voice.sendAudio': () => false,
+    'voice.finish': () => ({ isComplete: false, text: '', rawText: '' }),
+    'voice.retry': () => ({ isComplete: false, text: 'Hello.', rawText: 'hello' }),
+  });
+  const answer = async (name: string): Promise<void> => {
+    await user.click(await screen.findByRole('button', { name: 'Speak instead of typing' }));
+    await user.click(within(await screen.findByRole('alertdialog')).getByRole('button', { name }));
+  };
+  hear(new Float32Array(3200));
+  await screen.findByRole('button', { name: 'Try again' });
+  await answer('Cancel');
+  await user.click(screen.getByRole('button', { name: 'Try again' }));
+  await eventually(() => (box as HTMLTextAreaElement).value).toContain('Hello.');
+  await answer('Record again');
+  await screen.findByRole('button', { name: 'Discard what was said' });
+  expect(screen.queryByRole('button', { name: 'Try again' })).toBeNull();
+});
+
 it('is cancelled with Escape wherever the focus is, and nothing else follows the key', async () => {
   const { user } = await speakInComposer();
   const pressed: string[] = [];

@@ -1,7 +1,9 @@
 import { atom, useAtomValue, useStore } from 'jotai';
 import { type RefObject, useEffect, useEffectEvent } from 'react';
 import { Emitter } from '#shared/async/emitter.ts';
+import { confirm } from '../../design/confirm.tsx';
 import { usePageSession } from '../../identity/page-context.ts';
+import { t } from '../../locale/t.ts';
 import { countOpenDialogs, hasKeyOwner } from '../../workbench/shortcuts.ts';
 import type { DictatedPassages } from './dictated-passages.ts';
 import type { VoiceRun } from './voice-run.ts';
@@ -50,6 +52,16 @@ function drop(store: Store, dictation: ActiveDictation | undefined): void {
   store.set(activeDictationAtom, undefined);
 }
 
+/** Returns false if the user keeps the speech that a failure has left, which may belong to another text. */
+async function dropFailed(store: Store): Promise<boolean> {
+  const failed = store.get(activeDictationAtom);
+  if (!failed?.retry) return true;
+  const question = { title: t('voice.restart.title'), action: t('voice.restart.action') };
+  if (!(await confirm(question)) || store.get(activeDictationAtom) !== failed) return false;
+  drop(store, failed);
+  return true;
+}
+
 /** Ends the recording. If the microphone is not open yet, it stays closed. */
 function finish(store: Store): void {
   const dictation = store.get(activeDictationAtom);
@@ -69,7 +81,7 @@ export function useDictation(target: DictationTarget) {
   const isRunning = current !== undefined && current.phase !== 'failed';
 
   const start = async (trigger?: string): Promise<void> => {
-    if (isRunning) return;
+    if (isRunning || !(await dropFailed(store))) return;
     const id = crypto.randomUUID();
     const levels = new Emitter<number>();
     store.set(activeDictationAtom, { id, owner, phase: 'starting', levels, heard: '' });
