@@ -7,7 +7,7 @@ import {
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { findMentionTokens } from '#shared/messages/mention-tokens.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
-import { cleanMentionsForTitle, cut, oneLine } from './title-text.ts';
+import { cleanMentionsForTitle, cut, oneLine, withoutSecrets } from './title-text.ts';
 
 export const SESSION_TITLE_DESCRIPTION_MAX_CHARS = 2000;
 
@@ -50,7 +50,7 @@ export function describeRequest(parts: readonly TitlePart[]): string {
   const words =
     cleanMentionsForTitle(getUserMessageText(visible), {
       maxLength: SESSION_TITLE_DESCRIPTION_MAX_CHARS,
-    }) || oneLine(cut(pasted.join('\n'), SESSION_TITLE_DESCRIPTION_MAX_CHARS));
+    }) || cut(withoutSecrets(pasted.join('\n')), SESSION_TITLE_DESCRIPTION_MAX_CHARS);
   return joinTitleContext(words, [...new Set(names)].filter(Boolean)) ?? '';
 }
 

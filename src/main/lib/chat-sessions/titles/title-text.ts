@@ -1,3 +1,4 @@
+import { redactDiagnosticText } from '#main/lib/diagnostics/redaction.ts';
 import { parseSkillReference } from '#main/lib/extensions/skill-references/skill-references.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
@@ -6,11 +7,14 @@ import { stripProfileReferenceMentions } from '../prompt/reference-mentions.ts';
 
 export const SESSION_TITLE_MAX_CHARS = 60;
 
+/** A title needs only the start of a text, which may be a whole file. */
+const maxSearchedForSecrets = 20_000;
+
 const internalMarker = /system-reminder|nk-agent-(?:content|image)|nuvikwork-\w+-context/i;
 
 /**
- * Replaces file mentions with their names and removes other mentions. If no text remains, returns the names of
- * what was mentioned.
+ * Replaces file mentions with their names, and removes other mentions and secrets. If no text remains, returns the names
+ * of what was mentioned.
  */
 export function cleanMentionsForTitle(
   prompt: string,
@@ -35,7 +39,7 @@ export function cleanMentionsForTitle(
     }
   }
   const names = [capabilities, tasks].map((found) => [...found].filter(Boolean).join(', '));
-  const title = oneLine(words + text.slice(position)) || names.find(Boolean) || '';
+  const title = withoutSecrets(words + text.slice(position)) || names.find(Boolean) || '';
   if (title.length <= maxLength) return title;
   return cut(title, maxLength) + (ellipsis ? '...' : '');
 }
@@ -49,6 +53,11 @@ export function normalizeGeneratedSessionTitle(answer: unknown): string | null {
   const start = cut(title, SESSION_TITLE_MAX_CHARS);
   const lastBlank = start.lastIndexOf(' ');
   return lastBlank > SESSION_TITLE_MAX_CHARS * 0.75 ? start.slice(0, lastBlank) : start;
+}
+
+/** Returns the start of the text on one line. Call it before `cut`, which could leave an unrecognisable part of a secret. */
+export function withoutSecrets(text: string): string {
+  return oneLine(redactDiagnosticText(cutText(text, maxSearchedForSecrets)));
 }
 
 export function oneLine(text: string): string {

@@ -51,6 +51,19 @@ test('a task is named at once with its own words, then by a model, and only once
   expect(requests).toHaveLength(1);
 });
 
+test('a secret that the user has pasted reaches neither the title nor the model that writes it', async () => {
+  const chat = await createTitles();
+  chat.account.backend.models.arrange([{ error: { status: 500, message: 'No' }, match: 'deploy' }]);
+  const key = `sk-proj-${'a1B2'.repeat(12)}`;
+  await chat.nameTask(`Please deploy the page with ${key}\npassword: hunter22\nand tell me`);
+  expect(chat.chatName()).toBe('Please deploy the page with [REDACTED] password: [...');
+  const { received } = chat.account.backend.faultInjector;
+  expect(JSON.stringify(received)).toContain('Please deploy');
+  expect(JSON.stringify(received)).not.toMatch(/a1B2|hunter/);
+  const pasted = { type: 'pasted-text-content' as const, text: `${'x '.repeat(990)}${key}` };
+  expect(describeRequest([pasted])).not.toContain('sk-proj');
+});
+
 test('a name that the user gives wins, also while the model thinks', async () => {
   const chat = await createTitles();
   chat.account.backend.models.arrange([
