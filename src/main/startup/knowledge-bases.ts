@@ -1,5 +1,5 @@
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
-import type { TurnPrepareHook } from '#main/lib/chat-sessions/environment/turn-prepare.ts';
+import type { MentionHook } from '#main/lib/chat-sessions/environment/turn-prepare.ts';
 import {
   buildKbMentionForceReminder,
   findMentionedNotebooks,
@@ -11,12 +11,12 @@ import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 export function startLinkedKnowledgeBases(): Dispose {
   const disposals = [
     startKnowledgeBases(),
-    getChatSessions().extensions.prepareHooks.register(remindOfMentionedNotebooks),
+    getChatSessions().extensions.mentionHooks.register(remindOfMentionedNotebooks),
   ];
   return () => disposeAll(disposals);
 }
 
-const remindOfMentionedNotebooks: TurnPrepareHook = async ({ parts }) => {
+const remindOfMentionedNotebooks: MentionHook = async ({ parts }) => {
   const reminderText = buildKbMentionForceReminder(findMentionedNotebooks(parts));
   return reminderText === null ? {} : { reminderText };
 };

@@ -1,6 +1,6 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
-import type { TurnPrepareHook } from '#main/lib/chat-sessions/environment/turn-prepare.ts';
+import type { MentionHook } from '#main/lib/chat-sessions/environment/turn-prepare.ts';
 import { neutralizeHostTags } from '#main/lib/chat-sessions/prompt/host-tags.ts';
 import { getIdentityExtensionStore } from '#main/lib/extensions/identity-extensions/identity-extension-store.ts';
 import { getSkillCreationService } from '#main/lib/extensions/skill-creation/skill-creation-service.ts';
@@ -49,7 +49,7 @@ export function startSkills(): AsyncDispose {
       watcher.announcePendingChange();
       return params;
     }),
-    extensions.prepareHooks.register(hintAtSelectedSkills),
+    extensions.mentionHooks.register(hintAtSelectedSkills),
     followSkillCreation(),
   ];
   return async () => {
@@ -78,7 +78,7 @@ function followSkillCreation(): Dispose {
 }
 
 /** Tells the agent to load the skills that the message mentions. Skills of plugins bring their own hint. */
-const hintAtSelectedSkills: TurnPrepareHook = async ({ parts }) => {
+const hintAtSelectedSkills: MentionHook = async ({ parts }) => {
   const texts = parts.map((part) => (part.type === 'text' && !part.literal ? part.text : ''));
   const names = findMentionTokens(texts.join('\n'))
     .filter(({ kind }) => kind === 'skill')

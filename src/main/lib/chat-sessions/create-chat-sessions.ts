@@ -126,6 +126,7 @@ export function createChatSessions(deps: ChatSessionsDeps): ChatSessions {
     inputs,
     turns,
     dispatcher,
+    mentionHooks: extensions.mentionHooks,
     presentation: new SteerPresentation({ turns, windows, log }),
     interactions,
     approvePrompt,
@@ -247,7 +248,7 @@ function createExecution(
   if (turnPlugins) {
     extensions.scopes.register(turnPlugins.scope);
     plugins.register(turnPlugins.contribute);
-    extensions.prepareHooks.register(turnPlugins.describeMentionedSkills);
+    extensions.mentionHooks.register(turnPlugins.describeMentionedSkills);
   }
   const engines = new TurnEngines();
   const { transcriptReader: reader, getAgentHome, runtimes } = deps;
@@ -281,6 +282,7 @@ function createExecution(
       contextBudget: new SessionContextBudgetService({ log }),
     }),
     prompts: new TurnPrompts({
+      mentionHooks: extensions.mentionHooks,
       prepareHooks: extensions.prepareHooks,
       approvePrompt,
       checkPrompt,

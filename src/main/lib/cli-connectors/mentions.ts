@@ -1,5 +1,5 @@
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
-import type { TurnPrepareHook } from '#main/lib/chat-sessions/environment/turn-prepare.ts';
+import type { MentionHook } from '#main/lib/chat-sessions/environment/turn-prepare.ts';
 import { neutralizeHostTags } from '#main/lib/chat-sessions/prompt/host-tags.ts';
 import { buildHostCliMentionHint } from '#main/lib/extensions/skill-references/invocation-hints.ts';
 import { notGuests } from '#main/lib/host-tools/registry/tool-declaration.ts';
@@ -12,13 +12,13 @@ import { listToolMentions, type ToolMention } from './tools.ts';
 /** Tells the agent how to use the command-line tools that a message mentions. */
 export function startToolMentions(): Dispose {
   const { extensions, sessions } = getChatSessions();
-  const hintAtTools: TurnPrepareHook = async ({ subChatId, parts, policy }) => {
+  const hintAtTools: MentionHook = async ({ subChatId, parts, policy }) => {
     // An agent that only plans runs no tools.
     if (sessions.getRunningTurn(subChatId)?.mode === 'plan') return {};
     const hints = await buildToolHints(parts, policy, listToolMentions);
     return hints.length > 0 ? { reminderText: neutralizeHostTags(hints.join('\n')) } : {};
   };
-  return extensions.prepareHooks.register(hintAtTools);
+  return extensions.mentionHooks.register(hintAtTools);
 }
 
 /** Returns a text for each tool that the message mentions. MCP servers, which are mentioned in the same way, get none. */

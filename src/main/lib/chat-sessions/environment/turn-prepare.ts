@@ -46,5 +46,13 @@ export interface TurnPreparation {
   images?: readonly ContentImage[];
 }
 
-/** Runs before a message goes to the agent, and may add to it. If it throws, the turn fails. */
+/** Runs before the message of a new turn goes to the agent, and may add to it. If it throws, the turn fails. */
 export type TurnPrepareHook = (context: TurnPrepareContext) => Promise<TurnPreparation>;
+
+/**
+ * Explains to the agent what a message mentions. It also runs for a message that joins a running turn, which stays in the
+ * queue if the hook throws.
+ */
+export type MentionHook = (
+  message: Pick<TurnPrepareContext, 'subChatId' | 'parts' | 'policy'>,
+) => Promise<Pick<TurnPreparation, 'reminderText'>>;

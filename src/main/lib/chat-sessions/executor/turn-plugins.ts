@@ -9,7 +9,7 @@ import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { findMentionTokens, parseSkillMentionReference } from '#shared/messages/mention-tokens.ts';
 import type { ModelExecutionHarness } from '#shared/models/session-route.ts';
-import type { TurnPrepareHook } from '../environment/turn-prepare.ts';
+import type { MentionHook } from '../environment/turn-prepare.ts';
 import type { PluginContributor, TurnScope } from '../turns/turn-extensions.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 import { buildSafeHarnessPluginRuntimeLogContext } from './safe-log-contexts.ts';
@@ -74,7 +74,7 @@ export class TurnPlugins {
   };
 
   /** Tells the agent under which names it has the skills of plugins that the message mentions. */
-  readonly describeMentionedSkills: TurnPrepareHook = async ({ subChatId, parts }) => {
+  readonly describeMentionedSkills: MentionHook = async ({ subChatId, parts }) => {
     const texts = parts.map((part) => (part.type === 'text' && !part.literal ? part.text : ''));
     const skillIds = findMentionTokens(texts.join('\n'))
       .filter(({ kind }) => kind === 'skill')

@@ -8,6 +8,7 @@ import { errorMessage } from '#shared/errors.ts';
 import type { SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
 import type { Contributions } from '../contributions.ts';
 import type {
+  MentionHook,
   TurnPreparation,
   TurnPrepareContext,
   TurnPrepareHook,
@@ -30,6 +31,7 @@ interface Deps {
   approvePrompt: ClientApprovals['approvePrompt'];
   /** Returns the organisation's additional context. Throws if the message may not be sent. */
   checkPrompt: ProfileHooks['checkPrompt'];
+  mentionHooks: Pick<Contributions<MentionHook>, 'all'>;
   prepareHooks: Pick<Contributions<TurnPrepareHook>, 'all'>;
   workspaces: ManagedUploads;
   windows: Pick<ChatWindowBroadcast, 'broadcastChatMessagesInvalidated'>;
@@ -53,7 +55,7 @@ export class TurnPrompts {
   }
 
   async prepare(params: TurnInputParams, context: PromptContext): Promise<SdkUserMessage> {
-    const { checkPrompt, workspaces } = this.#deps;
+    const { checkPrompt, workspaces, mentionHooks, prepareHooks } = this.#deps;
     const { session, signal } = context;
     if (params.controlAction) {
       return buildMainSessionUserMessage({ sessionId: session.sessionId, prompt: params.prompt });
@@ -61,7 +63,8 @@ export class TurnPrompts {
     try {
       const approved = await approveQuestion(params, this.#deps, signal);
       const hookContext = await dispatchUserPromptSubmit(approved, context);
-      const prepared = await runPrepareHooks(approved, this.#deps.prepareHooks.all, context);
+      const prepareAll = [...mentionHooks.all, ...prepareHooks.all];
+      const prepared = await runPrepareHooks(approved, prepareAll, context);
       const unseen = await handOverUnseenMessages(params, session, this.#deps, signal);
       const runtimeReminders = [
         ...unseen.reminders,

@@ -104,10 +104,13 @@ test('a message that the turn cannot take any more gets its own turn', async () 
   expect(chat.messages().filter(({ id }) => id === queueItemId)).toHaveLength(1);
 });
 
-test('a message that refers to a loaded skill joins the turn under the runtime name', async () => {
+test('a message that refers to a loaded skill joins the turn under the runtime name, with its hints', async () => {
   const skills = [{ name: 'docx', description: 'Writes documents', file: '/skills/docx/SKILL.md' }];
   const loadPlugins = async () => ({ plugins: [{ name: 'skills', skills }], errorCount: 0 });
   const chat = await createTestChat({ agentOptions: () => ({ loadPlugins }) });
+  chat.extensions.mentionHooks.register(async ({ parts }) => ({
+    reminderText: `Hint for: ${getUserMessageText(parts)}`,
+  }));
   const endCommand = await beginLongTurn(chat);
   const { queueItemId } = await chat.submit('Use it', {
     userMessageParts: [{ type: 'text', text: 'Use @[skill:host:docx]' }],
@@ -117,7 +120,8 @@ test('a message that refers to a loaded skill joins the turn under the runtime n
   );
   endCommand();
   await chat.idle();
-  expect(chat.lastModelRequest()).toContain('Use @[skill:docx]');
+  expect(chat.lastModelRequest()).toContain('Hint for: Use @[skill:docx]');
+  expect(chat.lastModelRequest()).toContain('Hint for: First');
 });
 
 function readTranscript({ directory }: TestChat): string {

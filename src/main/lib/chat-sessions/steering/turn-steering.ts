@@ -18,6 +18,8 @@ import type { FollowUpMode } from '#shared/chat-session/turn-queue.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
+import type { Contributions } from '../contributions.ts';
+import type { MentionHook } from '../environment/turn-prepare.ts';
 import type { EngineSteering } from '../turns/turn-engine.ts';
 import { approveMessage } from '#main/lib/permissions/hooks/approve-message.ts';
 import type { ClientApprovals } from '#main/lib/permissions/hooks/client-approvals.ts';
@@ -38,6 +40,7 @@ interface Deps {
   inputs: Pick<TurnInputRepository, 'getParams' | 'getSnapshot' | 'steerUnlessEdited'>;
   turns: Pick<RunningTurns, 'get' | 'waitForInputReady'>;
   dispatcher: Pick<TurnDispatcher, 'broadcastQueueState' | 'runSubChatSerial'>;
+  mentionHooks: Pick<Contributions<MentionHook>, 'all'>;
   presentation: Pick<SteerPresentation, 'scheduleSteerPresentation'>;
   interactions: { snapshot(subChatId: string): readonly unknown[] };
   approvePrompt: ClientApprovals['approvePrompt'];
@@ -145,7 +148,8 @@ export class TurnSteering {
       await steering.addDirectories(userSelectedDirectories.concat(outputDirectory));
       const context = { checkPrompt, workspaces, signal: turn.signal };
       const resolved = await resolveTurnSkillMentions(params, turn.policy);
-      return { params, message: await buildTurnMessage(resolved, steering.session, context) };
+      const explained = await this.#explainMentions(turn, resolved);
+      return { params, message: await buildTurnMessage(explained, steering.session, context) };
     } catch (error) {
       // The message stays queued, and its own turn will show the user what is wrong.
       this.#logOf(turn).info('Failed to prepare a steering message', {
@@ -153,6 +157,18 @@ export class TurnSteering {
       });
       return undefined;
     }
+  }
+
+  /** Adds what the agent should know about the tools, skills and sources that the message mentions. */
+  async #explainMentions(
+    { subChatId, policy }: RunningTurn,
+    params: TurnInputParams,
+  ): Promise<TurnInputParams> {
+    const { userMessageParts: parts = [], runtimeReminders = [] } = params;
+    const hooks = this.#deps.mentionHooks.all;
+    const added = await Promise.all(hooks.map((hook) => hook({ subChatId, policy, parts })));
+    const reminders = added.flatMap(({ reminderText }) => reminderText ?? []);
+    return { ...params, runtimeReminders: [...runtimeReminders, ...reminders] };
   }
 
   #handoffSteerMessage(

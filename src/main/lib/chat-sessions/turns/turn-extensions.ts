@@ -11,7 +11,7 @@ import { Contributions } from '../contributions.ts';
 import { ManagedConversationPolicies } from '../environment/managed-policies.ts';
 import type { WorkbenchPackages } from '../environment/policy-environment.ts';
 import type { DeskSessionHost } from '../environment/session-reminders.ts';
-import type { TurnPrepareHook } from '../environment/turn-prepare.ts';
+import type { MentionHook, TurnPrepareHook } from '../environment/turn-prepare.ts';
 import type { RunningTurn } from './running-turn.ts';
 
 export type TurnOperation =
@@ -81,6 +81,7 @@ export class TurnExtensions {
     ) => void
   >();
   readonly prepareHooks = new Contributions<TurnPrepareHook>();
+  readonly mentionHooks = new Contributions<MentionHook>();
   readonly managedPolicies = new ManagedConversationPolicies();
   /** Only the first registration of each of these two counts. */
   readonly workbenchPackages = new Contributions<WorkbenchPackages>();

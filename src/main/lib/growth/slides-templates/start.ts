@@ -34,7 +34,7 @@ export const onTemplateDraftsChanged = draftChanges.on;
 /** Lets agents use the templates that messages attach, and prepare new ones, until disposed. */
 export function startSlidesTemplates(): Dispose {
   const disposals = [
-    getChatSessions().extensions.prepareHooks.register(remindOfSlidesTemplate),
+    getChatSessions().extensions.mentionHooks.register(remindOfSlidesTemplate),
     registerCapabilityFamily(
       async () =>
         new SlidesTemplateCapabilities({

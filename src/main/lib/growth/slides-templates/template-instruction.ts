@@ -2,7 +2,7 @@ import path from 'node:path';
 import { prepared } from '#main/lib/data/db/database.ts';
 import { partsSql } from '#main/lib/data/messages/message-content.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
-import type { TurnPrepareHook } from '#main/lib/chat-sessions/environment/turn-prepare.ts';
+import type { MentionHook } from '#main/lib/chat-sessions/environment/turn-prepare.ts';
 import { neutralizeHostTags } from '#main/lib/chat-sessions/prompt/host-tags.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { presentationFile } from '#shared/growth/slides-templates/records.ts';
@@ -57,7 +57,7 @@ export async function findAppliedTemplate(subChatId: string): Promise<string | n
 }
 
 /** Tells the agent how to use the slides template that a message attaches. */
-export const remindOfSlidesTemplate: TurnPrepareHook = async ({ parts }) => {
+export const remindOfSlidesTemplate: MentionHook = async ({ parts }) => {
   const template = await findAttachedTemplate(parts);
   if (!template) {
     const name = await findDeletedTemplate(parts);
