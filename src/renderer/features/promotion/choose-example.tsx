@@ -33,13 +33,14 @@ interface ChooseExampleProps {
   roles: readonly Role[];
   title: string;
   description: string;
+  isUnexpected?: boolean;
   onClose: () => void;
   /** Called instead of `onClose` once the example has been imported. */
   onChosen?: () => void;
 }
 
 /** Offers the examples of each role, and opens the chosen one as a finished task. */
-export function ChooseExample({ roles, onChosen, onClose, ...texts }: ChooseExampleProps) {
+export function ChooseExample({ roles, onChosen, onClose, ...dialog }: ChooseExampleProps) {
   const { desktopPromotion } = useRpc().operation;
   const queryClient = useQueryClient();
   const [chosenRole, setChosenRole] = useState<string>();
@@ -86,7 +87,7 @@ export function ChooseExample({ roles, onChosen, onClose, ...texts }: ChooseExam
       </CardGrid>
     );
   return (
-    <Dialog isOpen width="wide" onClose={onClose} {...texts}>
+    <Dialog isOpen width="wide" onClose={onClose} {...dialog}>
       {/* Leaves room for the focus ring of the last card. */}
       <div className="pb-1">
         {choose.isPending ? (

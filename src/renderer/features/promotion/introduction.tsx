@@ -1,6 +1,6 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useAtom } from 'jotai';
-import { useEffect, useEffectEvent, useState } from 'react';
+import { type ComponentProps, useEffect, useEffectEvent, useState } from 'react';
 import {
   useIdentityReading,
   usePageServices,
@@ -29,8 +29,11 @@ export default function Introduction() {
   const queryKey = [scope.activationId, 'promotion-introduction'];
   const decision = useQuery({
     queryKey,
-    queryFn: (): Promise<StartupScreenDecision> =>
-      desktopPromotion.beginStartupScreen.mutate({ deadline: Date.now() + beginTimeoutMs }),
+    queryFn: async (): Promise<StartupScreenDecision> =>
+      // What has not begun is offered again at the next start.
+      isWriting()
+        ? { state: 'skip', bundledRollout: false }
+        : desktopPromotion.beginStartupScreen.mutate({ deadline: Date.now() + beginTimeoutMs }),
     // A new user sees the tour first.
     enabled: isTourSeen === true && !isAtWork,
     staleTime: Infinity,
@@ -53,18 +56,22 @@ export default function Introduction() {
     enabled: isShown,
   });
   if (!isShown || data?.stage !== 'choose' || !data.roles) return null;
-  const settle = (outcome: 'complete' | 'dismissed'): void => {
+  const forget = (): void => {
     // Kept in the cache, because this component begins anew whenever the configuration has been read again.
     queryClient.setQueryData<StartupScreenDecision>(
       queryKey,
       (last) => last && { state: 'skip', bundledRollout: last.bundledRollout },
     );
     setResumed(undefined);
+  };
+  const settle = (outcome: 'complete' | 'dismissed'): void => {
+    forget();
     // The screen has been begun, so that it does not come back in any case.
     desktopPromotion.settleStartupScreen.mutate({ token: screen.token, outcome }).catch(() => {});
   };
   return (
-    <ChooseExample
+    <OpenUnlessWriting
+      onMissed={forget}
       roles={data.roles}
       title={t('promotion.introduction.title')}
       description={t('promotion.introduction.text')}
@@ -72,6 +79,27 @@ export default function Introduction() {
       onChosen={() => settle('complete')}
     />
   );
+}
+
+interface OpenUnlessWritingProps extends ComponentProps<typeof ChooseExample> {
+  /** Called instead of opening the dialog over a text that the user is writing. */
+  onMissed: () => void;
+}
+
+function OpenUnlessWriting({ onMissed, ...dialog }: OpenUnlessWritingProps) {
+  const [isMissed] = useState(isWriting);
+  const miss = useEffectEvent(onMissed);
+  useEffect(() => {
+    if (isMissed) miss();
+  }, [isMissed]);
+  return isMissed ? null : <ChooseExample isUnexpected {...dialog} />;
+}
+
+/** Returns whether the user is in the middle of a text, which no dialog may interrupt. */
+function isWriting(): boolean {
+  const field = document.activeElement;
+  const isText = field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement;
+  return isText && field.value !== '';
 }
 
 /** Continues the introduction after a member of an organisation has switched to their personal identity. */

@@ -119,6 +119,48 @@ it('stays closed when the configuration is read again, or the example arrives la
   expect(mainNavigation.getCurrent()).toMatchObject({ type: 'new-chat' });
 });
 
+it('neither interrupts a user who types nor takes a key that was meant for the message', async () => {
+  let begin: (() => void) | undefined;
+  const choose = vi.fn<() => PromotionView>();
+  const open = async () => {
+    begin = undefined;
+    const introduction = createElement(promotionContribution.render!['global-dialogs']!);
+    const message = createElement('textarea', { 'aria-label': 'Message' });
+    const page = await showScreen(
+      createElement('div', null, message, introduction),
+      { desktopPromotion: true },
+      {
+        'settings.isTourSeen': () => true,
+        async 'operation.desktopPromotion.beginStartupScreen'() {
+          await new Promise<void>((resolve) => (begin = resolve));
+          return { state: 'continue', screen: { id: 'welcome', token: 'one' } };
+        },
+        'operation.desktopPromotion.inspect': () => ({ stage: 'choose', roles: [roles[0]!] }),
+        'operation.desktopPromotion.prefetch': () => {},
+        'operation.desktopPromotion.choose': choose,
+      },
+    );
+    await page.user.click(screen.getByRole('textbox', { name: 'Message' }));
+    await waitFor(() => expect(begin).toBeDefined());
+    return page;
+  };
+  const first = await open();
+  await first.user.keyboard('Hello');
+  begin!();
+  await delay(100);
+  await first.user.keyboard(' you');
+  expect(screen.getByRole('textbox', { name: 'Message' })).toHaveProperty('value', 'Hello you');
+  expect(screen.queryByRole('dialog')).toBeNull();
+  first.unmount();
+
+  const { user } = await open();
+  begin!();
+  await screen.findByRole('button', { name: 'A report' });
+  await user.keyboard('{Enter}');
+  expect(choose).not.toHaveBeenCalled();
+  expect(document.activeElement).toBe(screen.getByRole('dialog'));
+});
+
 it('does not interrupt a user who is at work when the campaign begins', async () => {
   mainNavigation.navigate({ type: 'chat', chatId: 'chat' });
   const beginStartupScreen = vi.fn<() => { state: 'skip' }>();

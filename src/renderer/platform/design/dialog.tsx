@@ -16,6 +16,8 @@ interface DialogProps {
   closeLabel?: string;
   /** Set it while a stray click beside the dialog would lose what the user has typed. */
   ignoresOutsideClicks?: boolean;
+  /** Set it if the dialog opens by itself. A key that was meant for something else must not press its first button. */
+  isUnexpected?: boolean;
   children?: ReactNode;
   /** The dialog's buttons, with the primary one last. */
   footer?: ReactNode;
@@ -23,7 +25,7 @@ interface DialogProps {
 
 export function Dialog(props: DialogProps) {
   const { isOpen, onClose, title, description, width = 'normal', children, footer } = props;
-  const { closeLabel = t('common.close'), ignoresOutsideClicks } = props;
+  const { closeLabel = t('common.close'), ignoresOutsideClicks, isUnexpected } = props;
   return (
     <Primitive.Root open={isOpen} onOpenChange={(open) => open || onClose()}>
       <Primitive.Portal>
@@ -35,6 +37,7 @@ export function Dialog(props: DialogProps) {
           )}
           {...(!description && { 'aria-describedby': undefined })}
           {...(ignoresOutsideClicks && { onInteractOutside: prevent })}
+          {...(isUnexpected && { onOpenAutoFocus: focusDialog })}
         >
           <header className="pt-4 pr-14 pb-3 pl-5">
             <Primitive.Title className="text-title font-semibold wrap-anywhere">
@@ -62,4 +65,9 @@ export function Dialog(props: DialogProps) {
 
 function prevent(event: Event): void {
   event.preventDefault();
+}
+
+function focusDialog(event: Event): void {
+  event.preventDefault();
+  (event.currentTarget as HTMLElement).focus();
 }
