@@ -122,7 +122,10 @@ export interface DesktopRequests
   'operation:credits-card:get': () => CreditsGrowthCard | null;
   'operation:credits-card:get-runtime': () => CreditsGrowthCardRuntime;
   'operation:credits-card:get-invite-link': () => InviteLink;
-  'operation:credits-card:claim-check-in': () => { dailyCheckIn?: DailyCheckIn };
+  /** Refused if the expected identity is no longer active. */
+  'operation:credits-card:claim-check-in': (expected?: LocalIdentityScope) => {
+    dailyCheckIn?: DailyCheckIn;
+  };
   'shell:open-external': (url: string) => void;
   /** Refused unless exactly this member is waiting for their organisation. */
   'shell:open-external-with-pending-org': (

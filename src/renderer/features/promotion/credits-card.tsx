@@ -24,7 +24,7 @@ export default function CreditsCard() {
     queryFn: async () => (await api.getCreditsGrowthCardInviteLink?.()) ?? {},
   });
   const checkIn = useMutation({
-    mutationFn: async () => api.claimDailyCheckIn?.(),
+    mutationFn: async () => api.claimDailyCheckIn?.(scope),
     onSuccess(answer) {
       if (answer?.dailyCheckIn?.status !== 'CLAIMED') toast.error(t('creditsCard.checkIn.failed'));
     },

@@ -2,8 +2,10 @@ import * as z from 'zod';
 import { getOpenApiBaseUrl } from '#main/auth/api/base-urls.ts';
 import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
 import { createServiceClient, type ServiceClient } from '#main/auth/api/service-client.ts';
+import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { expectedScopeSchema } from '#shared/desktop-api/window-requests.ts';
 import { errorMessage } from '#shared/errors.ts';
 import {
   CREDITS_GROWTH_CARD_KEY,
@@ -15,6 +17,7 @@ import {
   dailyCheckInStatuses,
   type InviteLink,
 } from '#shared/growth/promotion/credits-card.ts';
+import type { LocalIdentityScope } from '#shared/identity.ts';
 import { isRecord } from '#shared/json.ts';
 import { defineContentEntry } from '../home/content-entry.ts';
 
@@ -126,9 +129,12 @@ export class CreditsCardService {
     return parseInvitationCodeResponse(await this.#fetchJson(creditsCardPaths.code), card);
   }
 
+  /** Throws if `clickedBy` is no longer active, because the check-in would count for the identity that now is. */
   async claimCreditsGrowthCardDailyCheckIn(
     card: CreditsGrowthCard | null,
+    clickedBy?: LocalIdentityScope,
   ): Promise<{ dailyCheckIn?: DailyCheckIn }> {
+    if (clickedBy) assertLocalIdentityScope(clickedBy);
     if (!card?.checkinEnabled) return {};
     return this.#readCheckIn(await this.#fetchJson(creditsCardPaths.checkIn, 'POST'));
   }
@@ -172,7 +178,10 @@ export function registerCreditsGrowthCardFeature(): void {
   desktopApiIpc.handle('operation:credits-card:get-invite-link', none, () =>
     getService().fetchCreditsGrowthCardInviteLink(creditsGrowthCard.get()),
   );
-  desktopApiIpc.handle('operation:credits-card:claim-check-in', none, () =>
-    getService().claimCreditsGrowthCardDailyCheckIn(creditsGrowthCard.get()),
+  desktopApiIpc.handle(
+    'operation:credits-card:claim-check-in',
+    z.tuple([expectedScopeSchema]),
+    (_from, clickedBy) =>
+      getService().claimCreditsGrowthCardDailyCheckIn(creditsGrowthCard.get(), clickedBy),
   );
 }

@@ -334,7 +334,7 @@ it('stays silent without a configuration', async () => {
 });
 
 it('counts a daily check-in once and builds the invitation link', async () => {
-  const { client } = await start({ file: marketing });
+  const { client, manager, signInAs } = await start({ file: marketing });
   const card = creditsGrowthCard.get();
   const service = new CreditsCardService(client);
   expect(await service.fetchCreditsGrowthCardRuntime(card)).toMatchObject({
@@ -348,6 +348,14 @@ it('counts a daily check-in once and builds the invitation link', async () => {
   });
   const { invitationCode, inviteUrl } = await service.fetchCreditsGrowthCardInviteLink(card);
   expect(inviteUrl).toBe(`https://example.com/join?code=${invitationCode}`);
+
+  const { scope } = manager.getLocalIdentityStatus();
+  await signInAs('robin');
+  const late = service.claimCreditsGrowthCardDailyCheckIn(card, scope);
+  await expect(late).rejects.toThrow('IDENTITY_SCOPE_STALE');
+  expect(await service.fetchCreditsGrowthCardRuntime(card)).toMatchObject({
+    dailyCheckIn: { status: 'AVAILABLE' },
+  });
 });
 
 test('a stored record of another user or service is neither read nor replaced', () => {
