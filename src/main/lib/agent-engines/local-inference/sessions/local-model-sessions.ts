@@ -68,7 +68,7 @@ export class LocalModelSessions {
     const snapshot = this.sessionSnapshot(subChatId ? readSessionRecord(subChatId) : undefined);
     const unchecked = { occupiedByOtherIdentity: false, owner: null, occupancyChecked: false };
     if (localOnly && subChatId && !snapshot.local) return { ...snapshot, ...unchecked };
-    const found = readSessionOwner();
+    const found = this.#findOwner();
     const isOwn = found?.identityKey === getChatIdentityScope()?.identityKey;
     const owner = found && { subChatId: found.subChatId, chatId: found.chatId, name: found.name };
     return {
@@ -111,7 +111,7 @@ export class LocalModelSessions {
     assertSubChatIdentityAccess(subChatId);
     const session = readSessionRecord(subChatId);
     if (!session?.isLocal) throw new CodedError('LOCAL_MODEL_SESSION_NOT_LOCAL');
-    assertClaimable(session);
+    assertClaimable(session, this.#findOwner());
     if (!session.modelId) throw new CodedError('LOCAL_MODEL_SESSION_ROUTE_MISSING');
     return session.modelId;
   }
@@ -126,7 +126,7 @@ export class LocalModelSessions {
     return identityTransaction(() => {
       const session = readSessionRecord(subChatId);
       if (!session?.isLocal) return false;
-      assertClaimable(session);
+      assertClaimable(session, this.#findOwner());
       if (!session.state) {
         const startedAt = new Date(this.#now()).toISOString();
         this.#write(subChatId, { phase: 'active', startedAt });
@@ -198,6 +198,14 @@ export class LocalModelSessions {
     };
   }
 
+  /** Returns the conversation that holds the model. If a crash kept a session from ending, it ends now. */
+  #findOwner(): ReturnType<typeof readSessionOwner> {
+    const owner = readSessionOwner();
+    if (!owner?.isLeftOver || this.#executions.has(owner.subChatId)) return owner;
+    this.#markEnded(owner.subChatId);
+    return readSessionOwner();
+  }
+
   async #end(subChatId: string): Promise<void> {
     const stopSession = this.#deps.getStopSession();
     if (!stopSession) throw new Error('Local model session runtime is not registered');
@@ -236,7 +244,10 @@ export function getLocalModelSessions(): LocalModelSessions {
 }
 
 /** Throws unless the conversation holds the model or may take it. */
-function assertClaimable({ id, chat, state, continuation, isContinuation }: SessionRecord): void {
+function assertClaimable(
+  { id, chat, state, continuation, isContinuation }: SessionRecord,
+  owner: ReturnType<typeof readSessionOwner>,
+): void {
   if (isContinuation && !continuation?.accepted) {
     throw new CodedError('LOCAL_MODEL_CONTINUATION_NOT_ACCEPTED');
   }
@@ -244,6 +255,5 @@ function assertClaimable({ id, chat, state, continuation, isContinuation }: Sess
   if (isOver || chat.archivedAt || chat.deletedAt) {
     throw new CodedError('LOCAL_MODEL_SESSION_ENDED');
   }
-  const owner = readSessionOwner();
   if (owner && owner.subChatId !== id) throw new CodedError('LOCAL_MODEL_SESSION_OCCUPIED');
 }

@@ -81,10 +81,14 @@ export function listLocalSessionsOfChat(chatId: string): SessionRecord[] {
   return rows.map(toSessionRecord).filter(({ isLocal }) => isLocal);
 }
 
+interface SessionOwner extends LocalModelSessionOwner {
+  identityKey: string | null;
+  /** True if the task was archived or deleted before this run of the application, which ended the server. */
+  isLeftOver: boolean;
+}
+
 /** Returns the conversation that holds the model, whichever identity it belongs to. */
-export function readSessionOwner():
-  | (LocalModelSessionOwner & { identityKey: string | null })
-  | undefined {
+export function readSessionOwner(): SessionOwner | undefined {
   const phase = localModelSession.memberSql('phase');
   const endingSince = sql`coalesce(${localModelSession.memberSql('endingStartedAt')}, ${runStartedAt})`;
   const row = getDatabase()
@@ -94,6 +98,8 @@ export function readSessionOwner():
       chatName: chats.name,
       name: subChats.name,
       identityKey: chats.identityKey,
+      archivedAt: chats.archivedAt,
+      deletedAt: chats.deletedAt,
     })
     .from(subChats)
     .innerJoin(chats, eq(chats.id, subChats.chatId))
@@ -103,8 +109,10 @@ export function readSessionOwner():
     .orderBy(asc(localModelSession.memberSql('startedAt')))
     .get();
   if (!row) return undefined;
-  const { chatName, name, ...owner } = row;
-  return { ...owner, name: chatName || name || '' };
+  const { chatName, name, archivedAt, deletedAt, ...owner } = row;
+  const removedAt = archivedAt ?? deletedAt;
+  const isLeftOver = removedAt !== null && removedAt.toISOString() < runStartedAt;
+  return { ...owner, name: chatName || name || '', isLeftOver };
 }
 
 export function writeSessionState(subChatId: string, state: LocalModelSessionState): void {

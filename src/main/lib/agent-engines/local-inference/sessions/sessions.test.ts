@@ -4,7 +4,7 @@ import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { archiveChat } from '#main/lib/data/chats/archive-chats.ts';
 import { forkLineage } from '#main/lib/data/chats/fork-lineage.ts';
-import { subChats } from '#main/lib/data/chats/schema.ts';
+import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import type { RunProgram } from '#main/lib/system/run-program.ts';
 import { OneShot } from '#shared/async/one-shot.ts';
@@ -204,6 +204,27 @@ test('a session that was ending when the application ended is over', () => {
   runWithTestIdentity(() => {
     expect(sessions.readSnapshot(subChatId)).toMatchObject({ state: { phase: 'ended' } });
     expect(sessions.claimLocalModelSession(other.subChatId)).toBe(true);
+  });
+});
+
+test('a session whose task was put away before a crash is over', () => {
+  const { sessions } = createDevice();
+  const { chatId, subChatId } = createLocalConversation();
+  const other = createLocalConversation();
+  const putAway = (archivedAt: Date | null) =>
+    getDatabase().update(chats).set({ archivedAt }).where(eq(chats.id, chatId)).run();
+  runWithTestIdentity(() => {
+    sessions.claimLocalModelSession(subChatId);
+    // The server still runs until the session of a task that was archived just now has ended.
+    putAway(new Date(performance.timeOrigin + 60_000));
+    expect(sessions.readSnapshot(other.subChatId)).toMatchObject({ owner: { subChatId } });
+    putAway(new Date(performance.timeOrigin - 2000));
+    expect(sessions.claimLocalModelSession(other.subChatId)).toBe(true);
+    putAway(null);
+    expect(sessions.readSnapshot(subChatId)).toMatchObject({
+      state: { phase: 'ended' },
+      owner: { subChatId: other.subChatId },
+    });
   });
 });
 
