@@ -14,7 +14,7 @@ import { temporaryDirectory } from '#test/temporary.ts';
 import { registerFileHandlers } from './file-handlers.ts';
 import { getMaterialObservationScopeKey } from './material-observation-key.ts';
 import { registerIpcHandlers } from './register-ipc-handlers.ts';
-import { createProviderContext, createUiProvider, readCapabilityRequest } from './ui-provider.ts';
+import { createUiProvider, readCapabilityRequest } from './ui-provider.ts';
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -106,7 +106,7 @@ it.each([
   expect(() => readCapabilityRequest(value)).toThrow(`Floating Surface ${part} is invalid`);
 });
 
-it('binds surface operations to the sender and gives each call its own context', async () => {
+it('binds surface operations to the sender', async () => {
   const calls: unknown[][] = [];
   const owner = new Proxy(
     {},
@@ -125,12 +125,6 @@ it('binds surface operations to the sender and gives each call its own context',
     ['move', sender, 1],
     ['setPointerPassthrough', sender, true],
   ]);
-
-  const worker = { workerId: 'w', role: 'ui', generation: 1, processInstanceId: 'p', pid: 2 };
-  const record = { scope: { appId: 'a', installationId: 'i' }, worker: { ...worker, token: 'x' } };
-  const [first, second] = [createProviderContext(record, 5), createProviderContext(record)];
-  expect([first.worker, first.deadlineAt]).toEqual([worker, 60_005]);
-  expect(new Set([first.requestId, first.traceId, second.requestId, second.traceId]).size).toBe(4);
 });
 
 it.each([

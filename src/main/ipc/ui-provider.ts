@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import type { FloatingSurfaceOwner } from '#main/lib/desktop/floating-surfaces/floating-surface-owner.ts';
 import { invalidRequest } from '#main/lib/desktop/floating-surfaces/surface-records.ts';
 import type { Page } from '#platform/shell/api.ts';
@@ -16,8 +15,6 @@ const uiSurfaceOperations = [
   'focusMainWindow',
 ] as const;
 
-const providerCallTimeoutMs = 60_000;
-
 type UiSurfaceOperation = (typeof uiSurfaceOperations)[number];
 
 type CapabilityRequest = Readonly<{
@@ -25,17 +22,6 @@ type CapabilityRequest = Readonly<{
   operation: UiSurfaceOperation;
   payload: unknown;
 }>;
-
-interface FloatingSurfaceRecord {
-  scope: { appId: string; installationId: string };
-  worker: {
-    workerId: string;
-    role: string;
-    generation: number;
-    processInstanceId: string;
-    pid: number;
-  };
-}
 
 /** Returns the operations with which a floating surface's page controls its own surface. */
 export function createUiProvider(
@@ -56,21 +42,6 @@ export function createUiProvider(
     focusMainWindow: async () => owner.focusMainWindow(sender),
   };
   return { ui: { surface } };
-}
-
-/** Creates the context of one provider call. */
-export function createProviderContext({ scope, worker }: FloatingSurfaceRecord, now = Date.now()) {
-  const { workerId, role, generation, processInstanceId, pid } = worker;
-  return Object.freeze({
-    appId: scope.appId,
-    installationId: scope.installationId,
-    environment: 'ui',
-    worker: Object.freeze({ workerId, role, generation, processInstanceId, pid }),
-    requestId: randomUUID(),
-    traceId: randomUUID(),
-    deadlineAt: now + providerCallTimeoutMs,
-    signal: new AbortController().signal,
-  });
 }
 
 /** Validates the envelope that a floating surface's page sent. Throws `INVALID_REQUEST`. */

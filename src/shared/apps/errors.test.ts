@@ -4,7 +4,6 @@ import { NuvikWorkError } from '../nuvikwork-error.ts';
 import {
   AgentCapabilityError,
   AppRuntimeError,
-  callHostConnector,
   readExactRecord,
   serializeAppRuntimeError,
   toFailureEnvelope,
@@ -29,30 +28,6 @@ it('tells application code why a capability failed', () => {
   const expired = new AgentCapabilityError('EVENT_CURSOR_EXPIRED', 'The reason', { details });
   expect(toHostRuntimeError(expired).details).toEqual({
     capabilityError: { code: 'EVENT_CURSOR_EXPIRED', details },
-  });
-});
-
-it('hides from application code what else went wrong in a connector', async () => {
-  const { signal } = new AbortController();
-  const fail = (error: unknown, aborted = false) =>
-    callHostConnector(() => Promise.reject(error), {
-      signal: aborted ? AbortSignal.abort() : signal,
-    });
-  const capabilityError = new AgentCapabilityError('INVALID_INPUT', 'No such skill', {
-    param: 'input',
-  });
-  await expect(fail(capabilityError, true)).rejects.toMatchObject({
-    code: 'HANDLER_FAILED',
-    message: 'No such skill',
-    details: { capabilityError: { code: 'INVALID_INPUT', details: { param: 'input' } } },
-  });
-  await expect(fail(new Error('/home/ada/secret'), true)).rejects.toMatchObject({
-    message: 'Host connector call was cancelled',
-    details: { capabilityError: { code: 'INVOCATION_CANCELLED' } },
-  });
-  await expect(fail(new Error('/home/ada/secret'))).rejects.toMatchObject({
-    message: 'Host connector could not deliver a complete result',
-    details: { capabilityError: { code: 'INTERNAL_ERROR' } },
   });
 });
 

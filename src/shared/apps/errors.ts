@@ -140,31 +140,6 @@ function describeCapabilityError({ code, trpcDetails }: AgentCapabilityError): J
   return { code, ...(!isEmpty && { details: details as JsonObject }) };
 }
 
-/** Calls a host connector. Throws `HANDLER_FAILED`, which names the capability error, if the call fails. */
-export async function callHostConnector<Result>(
-  call: () => Promise<Result>,
-  { signal }: { signal?: AbortSignal },
-): Promise<Result> {
-  try {
-    return await call();
-  } catch (error) {
-    const failure = toCapabilityError(error, signal);
-    throw new AppRuntimeError('HANDLER_FAILED', failure.message, {
-      details: { capabilityError: describeCapabilityError(failure) },
-      cause: error,
-    });
-  }
-}
-
-function toCapabilityError(error: unknown, signal?: AbortSignal): AgentCapabilityError {
-  if (error instanceof AgentCapabilityError) return error;
-  if (signal?.aborted) {
-    return new AgentCapabilityError('INVOCATION_CANCELLED', 'Host connector call was cancelled');
-  }
-  const message = 'Host connector could not deliver a complete result';
-  return new AgentCapabilityError('INTERNAL_ERROR', message);
-}
-
 export interface SerializedAppRuntimeError {
   code: HostErrorCode;
   message: string;

@@ -1,4 +1,4 @@
-import type { AppActivation, AppMainRuntime, AppRetention } from './descriptors/worker-entry.ts';
+import type { AppActivation, AppMainRuntime, AppRetention } from './descriptors/main-runtime.ts';
 import type { HostSkillsPolicy } from './descriptors/host-records.ts';
 import type { LocalizedText } from './structure.ts';
 

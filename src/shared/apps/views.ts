@@ -22,7 +22,10 @@ export const APP_VIEW_PORT_OFFER = 'nuvikwork/app-view/port';
 
 /** The extension methods of the connection between a page and a view. Each result is an object. */
 export const APP_VIEW_METHODS = {
-  /** View to page: `AppViewCall` gives `{ value }`. An error has the code of the failure in `data.code`. */
+  /**
+   * View to page: `{ callId, command, input }` calls a command of the application and gives `{ value }`. An error has the
+   * code of the failure in `data.code`.
+   */
   invoke: 'nuvikwork/app-view/v1/invoke',
   /** View to page: `{ title, icons }`, how the document wants to appear in its tab. */
   present: 'nuvikwork/app-view/v1/present',
@@ -41,13 +44,6 @@ export const APP_VIEW_METHODS = {
   /** Page to view: gives `{ confirmationRequired }`, true if closing the view would lose the user's work. */
   checkBeforeClose: 'nuvikwork/app-view/v1/checkBeforeClose',
 } as const;
-
-/** A command of the application, called by its view. */
-export interface AppViewCall {
-  readonly callId: string;
-  readonly command: string;
-  readonly input: unknown;
-}
 
 /** Where the workbench shows a view: in a place of its own, or beside a conversation. */
 export type AppViewContainer =

@@ -6,19 +6,14 @@ import {
   requireMainSession,
 } from './host-records.ts';
 import { isRuntimeEntityIdentity } from './runtime-entities.ts';
-import { hostCapabilityName, listSupportedFeatures, runtimeFeatures } from './runtime-features.ts';
+import { hostCapabilityName, runtimeFeatures } from './runtime-features.ts';
 import {
-  isDenseDataArray,
   matchesDescriptor,
+  readGeneratedDenseArrayItems,
   type SchemaDescriptor,
   selectGeneratedUnionVariants,
   type UnionDescriptor,
 } from './schema-descriptors.ts';
-import {
-  normalizeAllowedHostCapabilities,
-  normalizeWorkerPackageRoot,
-  resolveAppMainEntry,
-} from './worker-entry.ts';
 
 const message = (type: string, properties: Record<string, SchemaDescriptor> = {}) =>
   ({
@@ -60,11 +55,11 @@ it('accepts a message only in the form that the runtime of the application knows
   expect(selectGeneratedUnionVariants(computed, change)).toEqual([rename, move]);
   expect(accepts(computed)).toBe(false);
   const named = Object.assign([1], { extra: 1 });
-  expect([[1], Array(1), named, { length: 0 }].map(isDenseDataArray)).toEqual([
-    true,
-    false,
-    false,
-    false,
+  expect([[1], Array(1), named, { length: 0 }].map(readGeneratedDenseArrayItems)).toEqual([
+    [1],
+    undefined,
+    undefined,
+    undefined,
   ]);
 });
 
@@ -82,45 +77,6 @@ it('knows who calls from inside an application', () => {
     [],
   ];
   for (const value of others) expect(isRuntimeEntityIdentity(value)).toBe(false);
-});
-
-it('describes the worker of an application', () => {
-  const facts = {
-    runtimeVersion: '1.0.0',
-    runtimeMinVersion: '1.0.0',
-    appVersion: '2.1.0',
-    supportedFeatures: [],
-    sdkVersion: '1.0.0',
-    globalName: 'nuvikwork',
-    applicationKind: 'nuvikwork-app',
-    sdkProfile: 'public',
-  } as const;
-  const main = { scope: 'installation', retention: 'resident' };
-  expect(resolveAppMainEntry({ ...facts, main, agentHooksEnabled: false })).toEqual({
-    kind: 'app-main-v1',
-    ...facts,
-    mainScope: 'installation',
-    activation: 'onDemand',
-    retention: 'resident',
-  });
-  expect(() => resolveAppMainEntry({ ...facts, main: { scope: 'user' } })).toThrow(
-    'runtime.main.scope must be installation',
-  );
-
-  const app = { kind: 'app-main-v1' };
-  const roots = ['/apps/a', String.raw`C:\apps\a`];
-  expect(roots.map((root) => normalizeWorkerPackageRoot('a', app, root))).toEqual(roots);
-  for (const root of [undefined, '', 'apps/a', `/${'a'.repeat(32_768)}`]) {
-    const normalize = () => normalizeWorkerPackageRoot('a', app, root);
-    expect(normalize).toThrow('Worker a packageRoot must be an absolute path');
-  }
-  expect(normalizeWorkerPackageRoot('a', { kind: 'build' }, undefined)).toBeUndefined();
-  expect(() => normalizeWorkerPackageRoot('a', { kind: 'build' }, '/a')).toThrow('only supported');
-
-  expect(normalizeAllowedHostCapabilities('a', ['b', 'a', 'b'])).toEqual(['b', 'a']);
-  for (const list of ['a', [''], Array(1), Array.from({ length: 129 }, () => 'a')]) {
-    expect(() => normalizeAllowedHostCapabilities('a', list)).toThrow('invalid Host capability');
-  }
 });
 
 it('describes the task beside which an application works', () => {
@@ -161,12 +117,11 @@ it('describes which skills of the host an agent may use', () => {
   }
 });
 
-it('does not offer features before their release', () => {
+it('names the additions to capabilities', () => {
   expect(runtimeFeatures.map(({ name }) => name)).toEqual([
     'api.internal.ui.fileHeader.setState.input.toolbar',
     'api.internal.ui.fileHeader.setState.input.toolbar.openTargetsSource',
   ]);
-  expect(listSupportedFeatures()).toEqual([]);
   expect(hostCapabilityName({ apiPath: ['ui', 'toast'], operation: 'show' })).toBe('ui.toast.show');
 });
 

@@ -49,8 +49,3 @@ function fileHeaderInput(member: string): RuntimeFeature {
     pendingRelease: true,
   };
 }
-
-/** Returns the names of the released features, which a worker's entry lists as supported. */
-export function listSupportedFeatures(): readonly string[] {
-  return runtimeFeatures.filter((feature) => !feature.pendingRelease).map(({ name }) => name);
-}

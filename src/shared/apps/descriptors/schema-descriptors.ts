@@ -110,10 +110,6 @@ export function readGeneratedDenseArrayItems(value: unknown): readonly unknown[]
   return items;
 }
 
-export function isDenseDataArray(value: unknown): value is readonly unknown[] {
-  return readGeneratedDenseArrayItems(value) !== undefined;
-}
-
 /** Deeper data could exhaust the stack, and no declaration or message needs it. */
 const maxJsonDepth = 1000;
 

@@ -13,12 +13,7 @@ import {
   isGeneratedJsonValue,
   matchesDescriptor,
 } from '#shared/apps/descriptors/schema-descriptors.ts';
-import {
-  AgentCapabilityError,
-  isSameSession,
-  readExactRecord,
-  type SessionReference,
-} from '#shared/apps/errors.ts';
+import { AgentCapabilityError, readExactRecord } from '#shared/apps/errors.ts';
 import { NUVIKWORK_RUNTIME_VERSION } from '#shared/apps/versions.ts';
 import { canonicalJson, isRecord, parseJson } from '#shared/json.ts';
 import { contentImageSchema } from '#shared/messages/agent-content-records.ts';
@@ -259,29 +254,6 @@ export function createAppSessionAgentResponseScope(context: ResponseContext): Ag
     appSessionId,
   } as const;
   return { ...scope, key: createAgentResponseResourceScopeKey(scope) };
-}
-
-/** Where the agent of a response works. */
-export interface AgentSessionExecution {
-  readonly session: SessionReference & { readonly agent?: AgentAcceptanceSnapshot };
-  readonly cwd: string;
-}
-
-export function assertAgentSessionExecution(
-  session: AgentSessionExecution['session'],
-  execution: AgentSessionExecution,
-): void {
-  const isConsistent =
-    execution.cwd !== '' &&
-    isSameSession(session, execution.session) &&
-    (session.kind !== 'agentDock' || isSameAgent(session.agent, execution.session.agent));
-  if (isConsistent) return;
-  throw new Error('App Session Agent Response execution snapshot is inconsistent');
-}
-
-function isSameAgent(a?: AgentAcceptanceSnapshot, b?: AgentAcceptanceSnapshot): boolean {
-  if (a?.source !== b?.source) return false;
-  return a?.source !== 'app' || (b?.source === 'app' && a.id === b.id);
 }
 
 export function assertResourceRef(value: unknown, path: string): void {

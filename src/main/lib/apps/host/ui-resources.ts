@@ -88,28 +88,6 @@ export function parseUiResourceUriPath(uri: string, serverName: string): string 
   return canonicalizeEntryPath(pathname.slice(1), defaultPackageLimits);
 }
 
-const mcpAppPath = '/mcp-app/';
-const maxUriLength = 8192;
-const resourceName = /^[A-Za-z][\w.-]{0,127}$/;
-
-/** Returns whether the URI names an MCP App of this server. Throws if it does so in an invalid form. */
-export function parseMcpAppResourceUri(
-  uri: string,
-  serverName: string,
-  allowQuery = false,
-): boolean {
-  const url = URL.parse(uri);
-  if (!url?.pathname.startsWith(mcpAppPath)) return false;
-  const isValid =
-    uri.length <= maxUriLength &&
-    isUrlOfServer(url, serverName) &&
-    resourceName.test(url.pathname.slice(mcpAppPath.length)) &&
-    (allowQuery || !url.search) &&
-    !url.hash;
-  if (isValid) return true;
-  throw new AppStructureError(`MCP App resource URI is invalid: ${uri}`);
-}
-
 function isUrlOfServer(url: URL, serverName: string): boolean {
   const { protocol, host, username, password, port } = url;
   const expected = URL.parse(`ui://${encodeURIComponent(serverName)}`)?.host;

@@ -3,13 +3,11 @@ import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import {
   assertLocalIdentityScope,
   captureDataOwner,
-  isIdentityPaused,
   runWithChatIdentityScope,
   waitForChatIdentityScope,
 } from '#main/auth/identity/scope.ts';
 import { pathManager } from '#main/lib/data/paths/path-manager.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
-import { hasErrorCode } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { parseJson } from '#shared/json.ts';
 import type { InstallationRecord } from '../packages/store/installation-record.ts';
@@ -64,12 +62,6 @@ export async function waitForNkappIdentity(
   if (scope) await waitForChatIdentityScope(scope, signal);
   else assertCurrent();
   signal?.throwIfAborted();
-}
-
-/** Returns whether an operation has failed only because the sign-in of its identity is paused. */
-export function isNkappIdentityPaused({ scope }: HostIdentityLease, error: unknown): boolean {
-  const isPause = hasErrorCode(error, 'IDENTITY_AUTHORIZATION_PAUSED');
-  return isPause && scope !== undefined && isIdentityPaused(scope);
 }
 
 /** Says who may see and use an application. It comes with the product profile. */

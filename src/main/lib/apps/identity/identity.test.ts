@@ -9,24 +9,20 @@ import { messages } from '#main/lib/data/messages/schema.ts';
 import type { PoolClient } from '#main/lib/mcp/servers/pool-client.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
-import { silentLogger } from '#shared/logger.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
-import { eventually } from '#test/eventually.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import type { InstallationRecord } from '../packages/store/installation-record.ts';
 import { dispatchIdentityNkappMessage } from './app-messages.ts';
 import {
   captureCurrentHostIdentityLease,
   captureHostIdentityLease,
-  isNkappIdentityPaused,
   type NkappAccessRule,
   nkappAccessForIdentity,
   resolveNkappIdentityAccess,
   runWithHostIdentityLease,
   waitForNkappIdentity,
 } from './host-identity.ts';
-import { type AppSessionHost, HostReadiness } from './host-readiness.ts';
 import { listDesktopSessionNameBackfillCandidates } from './session-names.ts';
 
 beforeAll(() => {
@@ -79,7 +75,6 @@ it('offers only what the platform and the user settings admit', () => {
 
 /** An account whose state the test changes. */
 function createAccount() {
-  const changed = new Emitter();
   const resumed = new Emitter();
   const state: { active?: LocalIdentityScope; paused?: LocalIdentityScope } = {};
   onTestFinished(
@@ -99,14 +94,13 @@ function createAccount() {
   );
   const set = (active?: LocalIdentityScope, paused?: LocalIdentityScope): void => {
     Object.assign(state, { active, paused });
-    changed.emit();
     if (active) resumed.emit();
   };
-  return { set, accounts: { onLocalIdentityStatusChanged: changed.on } };
+  return set;
 }
 
 it('a lease lasts as long as its identity, and waits while that is paused', async () => {
-  const { set } = createAccount();
+  const set = createAccount();
   const scope = testIdentityScope('ann');
   expect(captureHostIdentityLease).toThrow('IDENTITY_REQUIRED');
   set(scope);
@@ -116,56 +110,11 @@ it('a lease lasts as long as its identity, and waits while that is paused', asyn
   set(undefined, scope);
   const pause = new LocalIdentityError('IDENTITY_AUTHORIZATION_PAUSED');
   expect(lease.assertCurrent).toThrow(pause.message);
-  expect(isNkappIdentityPaused(lease, pause)).toBe(true);
   const waiting = waitForNkappIdentity(lease);
   set(scope);
   await waiting;
   set(testIdentityScope('bob'));
-  expect(isNkappIdentityPaused(lease, pause)).toBe(false);
   await expect(waitForNkappIdentity(lease)).rejects.toThrow('IDENTITY_SCOPE_STALE');
-});
-
-it('prepares sessions only for the newest identity', async () => {
-  const { set, accounts } = createAccount();
-  const hostReady = new Emitter<AppSessionHost>();
-  const events: string[] = [];
-  const host: AppSessionHost = {};
-  let isShuttingDown = false;
-  const readiness = new HostReadiness({
-    accounts,
-    isShuttingDown: () => isShuttingDown,
-    initializeSessionStore: () => {
-      events.push(`store of ${captureHostIdentityLease().scope?.activationId}`);
-    },
-    onSessionHostReady: hostReady.on,
-    waitForSessionHost: async () => host,
-    initializeAppProvider: async () => void events.push('provider'),
-    markDatabaseReady: () => void events.push('database'),
-    reportStartupFailure: (step) => void events.push(`failed ${step}`),
-    log: { ...silentLogger, error: (message) => void events.push(message) },
-  });
-  onTestFinished(() => readiness.dispose());
-  const shutdown = new Emitter();
-  const waitForShutdown = () => new Promise<void>((resolve) => void shutdown.on(resolve));
-  readiness.notifySessionHostDatabaseReady(waitForShutdown);
-  set(testIdentityScope('ann'));
-  set(testIdentityScope('bob'));
-  shutdown.emit();
-  await eventually(() => events.toSorted()).toEqual([
-    'Native Session Host initialization failed',
-    'store of activation-bob',
-  ]);
-  events.length = 0;
-  readiness.notifyNkappHostDatabaseReady(async () => {});
-  readiness.notifyNkappHostDatabaseReady();
-  await eventually(() => events).toEqual(['database']);
-  hostReady.emit(host);
-  await readiness.preparePersistentHost(({ scope }) => void events.push(scope!.activationId));
-  expect(events).toEqual(['database', 'provider', 'activation-bob']);
-  isShuttingDown = true;
-  set(testIdentityScope('ann'));
-  await readiness.preparePersistentHost(() => void events.push('late'));
-  expect(events).toHaveLength(3);
 });
 
 it('hands messages of views only to applications of the same identity', async () => {

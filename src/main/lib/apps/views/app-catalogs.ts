@@ -5,7 +5,7 @@ import type {
   InstalledAppEntry,
   InstalledAppView,
 } from '#shared/apps/views.ts';
-import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { CodedError } from '#shared/errors.ts';
 
@@ -80,45 +80,6 @@ export interface PlatformIdentity {
 export interface Platform {
   readonly admission: PlatformAdmission;
   readonly identity: PlatformIdentity;
-}
-
-const catalogTimeoutMs = 60_000;
-
-/** Waits until the catalog is known. Throws if it never will be, or if the caller's check fails. */
-export function waitForCatalog(
-  catalog: Pick<AppCatalog<unknown>, 'read' | 'subscribe'>,
-  assertCurrent: () => void,
-  { admission, identity }: Platform,
-): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const stops: Dispose[] = [];
-    const settle = (finish: () => void): void => {
-      disposeAll(stops.splice(0));
-      finish();
-    };
-    const test = (): void => {
-      try {
-        assertCurrent();
-        const { status } = catalog.read();
-        if (admission.read() === 'disabled') throw new CodedError('NKAPP_RUNTIME_UNAVAILABLE');
-        if (status === 'unsupported') throw new CodedError('NKAPP_APPLICATION_UNAVAILABLE');
-        if (status === 'ready') settle(resolve);
-      } catch (error) {
-        settle(() => reject(error));
-      }
-    };
-    const timer = setTimeout(
-      () => settle(() => reject(new CodedError('NKAPP_CATALOG_NOT_READY'))),
-      catalogTimeoutMs,
-    );
-    stops.push(
-      () => clearTimeout(timer),
-      catalog.subscribe(test),
-      admission.subscribe(test),
-      identity.subscribe(test),
-    );
-    test();
-  });
 }
 
 /** Names the view in which a part of the product shows its state. */

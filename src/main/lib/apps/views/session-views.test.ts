@@ -14,10 +14,7 @@ import { NativeViews, type SessionHostBinding } from './native-views.ts';
 import {
   captureNkappSessionContext,
   createAgentInputBoxOptions,
-  createOpenDeskSession,
   readNkappSidebarTasks,
-  resolveNativeViewOpenTarget,
-  resolveNkappChatInputSkills,
   subscribeNkappSidebarTasks,
 } from './session-views.ts';
 import { NkappViewMountRegistry } from './view-mounts.ts';
@@ -124,25 +121,6 @@ test('a file view works beside a draft until it closes', () => {
   expect(views.captureNativeMountedView(record, false).draftId).toBeUndefined();
 });
 
-test('a conversation is shown only as long as it is the same', async () => {
-  const { views: nativeViews, bindings } = createNativeViews();
-  const target = resolveNativeViewOpenTarget('s', {
-    nativeViews,
-    findDeskTarget: () => ({
-      assertCurrent: noCheck,
-      async navigate(request, _options, check) {
-        check();
-        return request;
-      },
-    }),
-    openMainView: async ({ subChatId }) => subChatId,
-  });
-  expect(await target.navigate('there', {}, noCheck)).toBe('there');
-  expect(await target.openMain({}, {})).toBe('s');
-  bindings.delete('s');
-  await expect(target.openMain({}, {})).rejects.toThrow(withCode('CAPABILITY_REVOKED'));
-});
-
 test('an update revokes an input box that is not open yet', async () => {
   const catalog = new AppCatalog<InstalledAppEntry>();
   catalog.publish([entry]);
@@ -163,21 +141,6 @@ test('an update revokes an input box that is not open yet', async () => {
   await expect(box.withSession(async () => 1)).rejects.toThrow(withCode('CAPABILITY_REVOKED'));
   admit();
   expect(await box.withSession(async () => 1)).toBe(1);
-});
-
-test('a desk session is created once for a request', async () => {
-  const created: unknown[] = [];
-  const commands = {
-    async createDeskSession(_scope: object, request: object) {
-      created.push(request);
-      return { sessionId: 'd' };
-    },
-  };
-  const create = (kind: string) =>
-    createOpenDeskSession({ kind, requestId: 'q' }, { scope, commands }, noCheck);
-  expect(await create('desk')).toBe('d');
-  expect(created).toEqual([{ clientRequestId: 'q', state: null }]);
-  await expect(create('agentDock')).rejects.toThrow(withCode('INVALID_REQUEST'));
 });
 
 const dock: SessionReference = { kind: 'agentDock', sessionId: 'a' };
@@ -201,24 +164,6 @@ test.each([
     resolveIdentity: async () => known,
   }).catch(errorCode);
   expect(captured).toEqual(expected);
-});
-
-test('skills that were picked for another session are refused', async () => {
-  let revision = 1;
-  const sources = {
-    resolveForChat: async () => ['of the chat'],
-    resolveForSession: async () => ['of the session'],
-    readActiveSession: () => ({ bindingId: 'b', revision, sessionId: 's' }),
-  };
-  const resolve = (presentationBindingId?: string) => {
-    const input = { appId: 'one', viewInstanceId: 'v', skills: [], presentationBindingId };
-    return resolveNkappChatInputSkills(input, { admission }, sources);
-  };
-  expect([await resolve(), await resolve('b')]).toEqual([['of the chat'], ['of the session']]);
-  await expect(resolve('other')).rejects.toThrow('NKAPP_STALE');
-  const late = resolve('b');
-  revision = 2;
-  await expect(late).rejects.toThrow('NKAPP_STALE');
 });
 
 test('the sidebar lists the tasks of applications that users can open', () => {

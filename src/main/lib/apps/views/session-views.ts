@@ -1,66 +1,17 @@
 import type { SessionReference } from '#shared/apps/errors.ts';
-import type { AppScope } from '#shared/apps/installed-apps.ts';
 import type { AppTaskGroup, InstalledAppEntry } from '#shared/apps/views.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
-import { CodedError } from '#shared/errors.ts';
 import {
   type AppCatalog,
   nkappInstalledDeskComponentCatalog,
   nkappSidebarCatalog,
   type Platform,
 } from './app-catalogs.ts';
-import type { NativeViews, NativeViewSource } from './native-views.ts';
 import { inputBoxRequests, type SendOptions } from './page-requests.ts';
-import { capabilityError, type ViewRequest } from './view-mounts.ts';
+import { capabilityError } from './view-mounts.ts';
 
 type Check = () => void;
 const noCheck: Check = () => undefined;
-
-/** A conversation that the window can be sent to. */
-export interface DeskSessionViewTarget {
-  readonly assertCurrent: Check;
-  navigate: (request: unknown, options: ViewRequest, check: Check) => Promise<unknown>;
-}
-
-interface OpenTargets {
-  nativeViews: Pick<NativeViews, 'requireNativeViewSource'>;
-  findDeskTarget: (sessionId: string) => DeskSessionViewTarget;
-  openMainView: (
-    source: NativeViewSource,
-    request: unknown,
-    options: ViewRequest,
-  ) => Promise<unknown>;
-}
-
-/** Returns how to show the conversation of a session, and its application's main view. */
-export function resolveNativeViewOpenTarget(
-  sessionId: string,
-  { nativeViews, findDeskTarget, openMainView }: OpenTargets,
-) {
-  const target = findDeskTarget(sessionId);
-  const {
-    source,
-    session,
-    assertCurrent: assertSource,
-  } = nativeViews.requireNativeViewSource(sessionId, false);
-  const assertCurrent = (): void => {
-    target.assertCurrent();
-    assertSource();
-  };
-  return Object.freeze({
-    session,
-    assertCurrent,
-    navigate: (request: unknown, options: ViewRequest, check: Check) =>
-      target.navigate(request, options, () => {
-        assertCurrent();
-        check();
-      }),
-    async openMain(request: unknown, options: ViewRequest): Promise<unknown> {
-      assertCurrent();
-      return openMainView(source, request, options);
-    },
-  });
-}
 
 /** Runs work that belongs to a session, one step at a time. `afterStep` runs after each. */
 type SessionWork<Value> = (afterStep: Check) => Promise<Value>;
@@ -120,34 +71,6 @@ export function createAgentInputBoxOptions(
   };
 }
 
-interface DeskSessionRequest {
-  readonly kind: string;
-  readonly requestId: string;
-}
-
-/** Creates sessions for the agents of applications. A repeated request gives the same session. */
-export interface SessionCommands {
-  createDeskSession: (
-    scope: AppScope,
-    request: { readonly clientRequestId: string; readonly state: null },
-  ) => Promise<{ readonly sessionId: string }>;
-}
-
-/** Creates the desk session for a view that is being opened. */
-export async function createOpenDeskSession(
-  { kind, requestId }: DeskSessionRequest,
-  { scope, commands }: { scope: AppScope; commands: SessionCommands },
-  assertCurrent: Check,
-): Promise<string> {
-  if (kind !== 'desk') {
-    throw capabilityError('INVALID_REQUEST', 'Desk open requires a Desk Session');
-  }
-  const request = { clientRequestId: requestId, state: null };
-  const { sessionId } = await commands.createDeskSession(scope, request);
-  assertCurrent();
-  return sessionId;
-}
-
 export interface HostCallContext {
   readonly session?: SessionReference;
   readonly chat?: { readonly id: string };
@@ -186,46 +109,6 @@ export async function captureNkappSessionContext(
     throw capabilityError('CAPABILITY_REVOKED', message);
   }
   return { ...rest, session: { kind, sessionId } };
-}
-
-interface SkillInput {
-  readonly appId: string;
-  readonly viewInstanceId: string;
-  readonly presentationBindingId?: string;
-  readonly skills: readonly unknown[];
-}
-
-interface PresentedSession {
-  readonly bindingId: string;
-  readonly revision: number;
-  readonly sessionId: string;
-}
-
-interface SkillSources<Skill> {
-  resolveForChat: (input: SkillInput, routeId: string) => Promise<Skill[]>;
-  resolveForSession: (input: SkillInput, sessionId: string) => Promise<Skill[]>;
-  readActiveSession: (appId: string, viewInstanceId: string) => PresentedSession | undefined;
-}
-
-/** Returns the skills that the user has picked in the composer of an application's view. */
-export async function resolveNkappChatInputSkills<Skill>(
-  input: SkillInput,
-  { admission }: Pick<Platform, 'admission'>,
-  { resolveForChat, resolveForSession, readActiveSession }: SkillSources<Skill>,
-): Promise<Skill[]> {
-  if (admission.read() !== 'enabled') throw new CodedError('NKAPP_RUNTIME_UNAVAILABLE');
-  const { appId, viewInstanceId, presentationBindingId } = input;
-  if (presentationBindingId === undefined) return resolveForChat(input, viewInstanceId);
-  const read = (): PresentedSession => {
-    const active = readActiveSession(appId, viewInstanceId);
-    if (active?.bindingId === presentationBindingId) return active;
-    throw new CodedError('NKAPP_STALE');
-  };
-  const before = read();
-  const skills = await resolveForSession(input, before.sessionId);
-  const after = read();
-  if (after.revision === before.revision && after.sessionId === before.sessionId) return skills;
-  throw new CodedError('NKAPP_STALE');
 }
 
 interface SidebarSessions {

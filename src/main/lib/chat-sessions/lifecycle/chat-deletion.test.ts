@@ -37,8 +37,6 @@ test('a batch counts a vanished task as deleted and stops at a task that its app
   const [first, kept, last] = ids;
   onTestFinished(
     registerManagedConversations({
-      hasComponentBinding: () => false,
-      replacePersisted: () => {},
       assertConversationDeletionReady(chatId) {
         if (chatId === kept) throw new Error('In use');
       },

@@ -9,7 +9,6 @@ import { archiveChat, archiveChatsBatch, restoreChat } from './archive-chats.ts'
 import { clearChatGroup, setChatGroupColor } from './chat-groups.ts';
 import { listRecentChats } from './chat-lists.ts';
 import { onConversationChanged } from './core/conversation-changes.ts';
-import { requiresManagedSessionProvider } from './managed-conversations.ts';
 import { getChatRow } from './read-chats.ts';
 import { renameSubChat } from './update-chats.ts';
 
@@ -86,15 +85,4 @@ it('finds a scheduled task by name through the chat of its latest remaining run'
       { id: runs[1]!.chatId, name: 'Weekly Digest', messages: [] },
     ]);
   });
-});
-
-it('recognises managed conversations and refuses damaged records', () => {
-  const exts = [null, '{}', managed(false), '{"deskComponentBinding":{}}'];
-  const isManaged = exts.map((ext) => requiresManagedSessionProvider('s', ext));
-  expect(isManaged).toEqual([false, false, true, true]);
-  for (const ext of ['[]', '{"nativeManagement":null}', managed(true)]) {
-    expect(() => requiresManagedSessionProvider('other', ext)).toThrow(
-      expect.objectContaining({ code: 'STORAGE_CORRUPTED' }),
-    );
-  }
 });

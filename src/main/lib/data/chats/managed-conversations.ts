@@ -1,11 +1,9 @@
-import { eq, isNotNull } from 'drizzle-orm';
+import { eq } from 'drizzle-orm';
 import * as z from 'zod';
-import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
-import { isRecord, parseJson } from '#shared/json.ts';
 import { getDatabase } from '../db/database.ts';
 import { captureConversationTarget } from './conversation-target.ts';
-import { ChatFields, defineChatField } from './core/define-chat-field.ts';
+import { defineChatField } from './core/define-chat-field.ts';
 import { chats } from './schema.ts';
 
 const nativeManagementSchema = z.object({
@@ -13,8 +11,6 @@ const nativeManagementSchema = z.object({
   subChatId: z.string().min(1),
   metadataRevision: z.boolean(),
 });
-
-type NativeManagement = z.infer<typeof nativeManagementSchema>;
 
 /** Set in a chat whose metadata an application owns. */
 export const nativeManagement = defineChatField({
@@ -37,16 +33,13 @@ export const activeVadavorId = defineChatField({
   sync: true,
 });
 
-/** The application platform's registry of the conversations that it manages. */
+/** Speaks for the applications that own conversations. */
 interface ManagedConversationRegistry {
-  hasComponentBinding(subChatId: string): boolean;
   /** Throws if the application that owns the conversation does not allow its deletion. */
   assertConversationDeletionReady(
     chatId: string,
     chat: { metadata: string | null; subChatIds: readonly string[] },
   ): void;
-  /** Releases all persisted conversations and registers these instead. */
-  replacePersisted(conversations: { chatId: string; management: NativeManagement }[]): void;
 }
 
 let registry: ManagedConversationRegistry | undefined;
@@ -59,7 +52,9 @@ export function registerManagedConversations(next: ManagedConversationRegistry):
 }
 
 /** Returns the chat's management record, or undefined for an ordinary chat. */
-export function readNativeManagement(chatId: string): NativeManagement | undefined {
+export function readNativeManagement(
+  chatId: string,
+): z.infer<typeof nativeManagementSchema> | undefined {
   const chat = getDatabase()
     .select({ ext: chats.ext })
     .from(chats)
@@ -73,38 +68,6 @@ export function usesManagedConversationMetadataRevision(chatId: string): boolean
   return readNativeManagement(chatId)?.metadataRevision === true;
 }
 
-/** Returns whether the conversation's turns must go through the application that manages it. */
-export function requiresManagedSessionProvider(
-  subChatId: string,
-  chatExt: string | null | undefined,
-): boolean {
-  if (chatExt && !isRecord(parseJson(chatExt))) {
-    throw new AgentCapabilityError('STORAGE_CORRUPTED', 'Native conversation metadata is invalid');
-  }
-  const fields = new ChatFields(chatExt);
-  if (fields.has(nativeManagement)) {
-    if (fields.get(nativeManagement)?.subChatId !== subChatId) throw invalidIdentity();
-    return true;
-  }
-  return fields.has(deskComponentBinding) || registry?.hasComponentBinding(subChatId) === true;
-}
-
-/** Rebuilds the registry from the stored chats. One invalid record throws before anything changes. */
-export function restoreManagedConversationResources(database = getDatabase()): void {
-  const { id, ext } = chats;
-  const conversations = database
-    .select({ id, ext })
-    .from(chats)
-    .where(isNotNull(nativeManagement.typeSql()))
-    .all()
-    .map((chat) => {
-      const management = nativeManagement.read(chat);
-      if (!management) throw invalidIdentity();
-      return { chatId: chat.id, management };
-    });
-  registry?.replacePersisted(conversations);
-}
-
 /** Throws if an application owns the chat and does not allow its deletion. A missing chat passes. */
 export function assertChatDeletionReady(chatId: string, database = getDatabase()): void {
   if (!database.select({ id: chats.id }).from(chats).where(eq(chats.id, chatId)).get()) return;
@@ -114,9 +77,4 @@ export function assertChatDeletionReady(chatId: string, database = getDatabase()
     database,
   );
   registry?.assertConversationDeletionReady(chatId, { metadata, subChatIds });
-}
-
-function invalidIdentity(): AgentCapabilityError {
-  const reason = 'Native managed conversation identity is invalid';
-  return new AgentCapabilityError('STORAGE_CORRUPTED', reason);
 }

@@ -95,7 +95,7 @@ export async function describeAgentCapabilities(
     applicationSkills: own.map(({ id, title, description }) => ({
       reference: `nkapp:${id}`,
       qualifiedRuntimeName: createSkillName(appId, id),
-      source: { id, title, description },
+      source: { title, description },
     })),
     hostSkills: await listHostSkillCatalog(selected),
     subagents: subagents.map(({ id, description }) => ({ name: id, description })),

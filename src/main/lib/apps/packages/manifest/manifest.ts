@@ -1,4 +1,4 @@
-import { normalizeAppMainRuntime } from '#shared/apps/descriptors/worker-entry.ts';
+import { normalizeAppMainRuntime } from '#shared/apps/descriptors/main-runtime.ts';
 import type {
   AppCapabilities,
   AppManifest,

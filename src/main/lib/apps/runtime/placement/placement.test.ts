@@ -5,13 +5,7 @@ import {
   resolveRuntimePolicy,
   validateRuntimePolicy,
 } from './runtime-policy.ts';
-import {
-  createCrossAppPoolKey,
-  createSharedCellKey,
-  CrossAppContextsPlacement,
-  SameInstallationThreadsPlacement,
-  type WorkerRequest,
-} from './worker-placement.ts';
+import { SameInstallationThreadsPlacement, type WorkerRequest } from './worker-placement.ts';
 
 const request: WorkerRequest = {
   workerId: 'one:main',
@@ -36,28 +30,6 @@ describe('placement', () => {
     const plan = new SameInstallationThreadsPlacement().plan([{ ...request, ...change }]);
     expect(plan.workers).toMatchObject([{ workerId: 'one:main' }]);
     expect(plan.workers[0]!.processSharing).toBe(processSharing);
-  });
-
-  test('only admitted applications share a pool, each with cells of its own', () => {
-    const policy = new CrossAppContextsPlacement({
-      poolId: 'pool',
-      admittedAppIds: ['one', 'two'],
-    });
-    const requests = ['one', 'two', 'three'].map((appId) => ({
-      ...request,
-      appId,
-      requestedIsolation: 'shared' as const,
-    }));
-    const [one, two, three] = policy.plan(requests).workers;
-    expect(createCrossAppPoolKey(one!)).toBe(createCrossAppPoolKey(two!));
-    expect(createSharedCellKey(one!)).not.toBe(createSharedCellKey(two!));
-    expect(() => createCrossAppPoolKey(three!)).toThrow('trusted App Context pool');
-    expect(() => createSharedCellKey(three!)).toThrow('standard Node entry');
-    for (const poolId of [' ', 'x'.repeat(1025)]) {
-      expect(() => new CrossAppContextsPlacement({ poolId, admittedAppIds: [] })).toThrow(
-        TypeError,
-      );
-    }
   });
 });
 

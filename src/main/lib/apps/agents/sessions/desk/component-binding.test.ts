@@ -8,7 +8,6 @@ import {
   normalizeDeskComponentConversationBinding,
   readChatWorkspace,
   resolveDeskComponentParentForSubChat,
-  resolveNkappChatInputSkillsForBinding,
   writeChatActiveVadavorId,
 } from './component-binding.ts';
 
@@ -58,33 +57,6 @@ test('a task of an application has no workbench package', () => {
       'not-found',
     ]);
   });
-});
-
-test('what a view offers is refused once the view or the application has gone', async () => {
-  const { bound } = createTasks();
-  let isInstalled = true;
-  const components = {
-    resolveExecution: async ({ appId }: { appId: string }) => ({
-      execution: appId,
-      assertCurrent() {
-        if (!isInstalled) throw new Error('replaced');
-      },
-    }),
-  };
-  const resolve = (viewId: string, resolveSkills = async () => ['skill']) =>
-    runWithTestIdentity(() =>
-      resolveNkappChatInputSkillsForBinding(
-        { ...bound, appId: 'crm', viewId, routeId: 'route', ids: ['skill'] },
-        { components, requireBoundRoute() {}, resolveSkills },
-      ),
-    );
-  expect(await resolve('main')).toEqual(['skill']);
-  await expect(resolve('other')).rejects.toThrow(expect.objectContaining({ code: 'NKAPP_STALE' }));
-  const uninstall = async (): Promise<string[]> => {
-    isInstalled = false;
-    return [];
-  };
-  await expect(resolve('main', uninstall)).rejects.toThrow('replaced');
 });
 
 test('the folders of a task are read only for a current caller', async () => {

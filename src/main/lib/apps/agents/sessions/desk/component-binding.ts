@@ -14,7 +14,6 @@ import {
   normalizeChatWorkspace,
 } from '#shared/apps/descriptors/host-records.ts';
 import { AppRuntimeError } from '#shared/apps/errors.ts';
-import { CodedError } from '#shared/errors.ts';
 
 const name = z.string().trim().min(1);
 
@@ -89,60 +88,6 @@ export function writeChatActiveVadavorId(change: {
     }
     activeVadavorId.write(chatId, vadavorId ?? undefined);
   });
-}
-
-/** Reports that a task no longer belongs to the view that acts for it. */
-export class DeskComponentConversationBindingError extends CodedError {
-  constructor() {
-    super('NKAPP_STALE', { message: 'NKAPP Chat input binding is stale' });
-  }
-}
-
-/** Finds the installed application behind a binding. `assertCurrent` throws once it was replaced or switched off. */
-interface DeskComponents<Execution> {
-  readonly resolveExecution: (
-    binding: DeskComponentBinding,
-  ) => Promise<{ readonly execution: Execution; readonly assertCurrent: () => void }>;
-}
-
-interface SkillRequest {
-  readonly chatId: string;
-  readonly subChatId: string;
-  readonly appId: string;
-  readonly viewId?: string;
-  readonly routeId: string;
-  readonly ids: readonly string[];
-}
-
-/** Returns the skills that the user has picked in a view beside the task. */
-export async function resolveNkappChatInputSkillsForBinding<Execution, Skill>(
-  { chatId, subChatId, appId, viewId, routeId, ids }: SkillRequest,
-  {
-    components,
-    requireBoundRoute,
-    resolveSkills,
-  }: {
-    readonly components: DeskComponents<Execution>;
-    /** Throws unless the view is still shown beside the conversation. */
-    readonly requireBoundRoute: (routeId: string, subChatId: string, execution: Execution) => void;
-    readonly resolveSkills: (
-      execution: Execution,
-      subChatId: string,
-      ids: readonly string[],
-    ) => Promise<Skill[]>;
-  },
-): Promise<Skill[]> {
-  const record = readChatDeskComponentBindingForSubChat(subChatId);
-  const binding = record?.chatId === chatId ? record.binding : null;
-  if (!binding || binding.appId !== appId || binding.viewId !== viewId) {
-    throw new DeskComponentConversationBindingError();
-  }
-  const { execution, assertCurrent } = await components.resolveExecution(binding);
-  requireBoundRoute(routeId, subChatId, execution);
-  const skills = await resolveSkills(execution, subChatId, ids);
-  assertCurrent();
-  requireBoundRoute(routeId, subChatId, execution);
-  return skills;
 }
 
 /** Returns the folders of the task beside which an application works, or null if there is none. */

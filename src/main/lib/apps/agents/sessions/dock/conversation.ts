@@ -2,14 +2,7 @@ import * as z from 'zod';
 import type { ExecutionIdentity } from '#main/lib/data/chats/agent-conversations/execution-conversations.ts';
 import type { SessionReference } from '#shared/apps/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
-import {
-  type AgentAcceptanceSnapshot,
-  agentAcceptanceSchema,
-  type AgentInputItem,
-  agentInputItemSchema,
-} from '../../response-model.ts';
-
-const maxAttachments = 32;
+import { type AgentAcceptanceSnapshot, agentAcceptanceSchema } from '../../response-model.ts';
 
 const ownerSchema = z.strictObject({
   appId: z.string().min(1),
@@ -44,34 +37,4 @@ export function readAgentDockChatBinding(
   } catch {
     return null;
   }
-}
-
-interface ConversationAttachment {
-  readonly kind: string;
-  readonly mediaType: string;
-  readonly base64Data: string;
-  readonly filename: string;
-}
-
-/** Adds the files that the user has attached to what an agent is asked. */
-export function appendConversationAttachments({
-  input,
-  attachments = [],
-}: {
-  readonly input: string | readonly AgentInputItem[];
-  readonly attachments?: readonly ConversationAttachment[];
-}): string | readonly AgentInputItem[] {
-  if (attachments.length === 0) return input;
-  if (attachments.length > maxAttachments) throw new Error('Too many conversation attachments');
-  const toMessage = (content: readonly object[]): AgentInputItem =>
-    agentInputItemSchema.parse({ type: 'message', role: 'user', content });
-  const files = attachments.map(({ kind, mediaType, base64Data, filename }) => ({
-    type: kind === 'image' ? 'input_image' : 'input_file',
-    source: { type: 'url', url: `data:${mediaType};base64,${base64Data}` },
-    filename,
-  }));
-  const isBlank = typeof input === 'string' && input.trim() === '';
-  const said =
-    typeof input === 'string' ? [toMessage([{ type: 'input_text', text: input }])] : input;
-  return [...(isBlank ? [] : said), toMessage(files)];
 }

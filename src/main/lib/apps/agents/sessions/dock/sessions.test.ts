@@ -3,18 +3,16 @@ import { AgentCapabilityError, type SessionReference } from '#shared/apps/errors
 import { openTestDatabase } from '#test/database.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
-import { silentLogger } from '#shared/logger.ts';
 import { TestDatabases } from '../../database/test/test-databases.ts';
 import { createAgentSpecDigest, normalizeAgentSpec } from '../../definitions/agent-spec.ts';
 import type { AssembledAgentDefinition } from '../../definitions/assemble-spec.ts';
 import { AgentSessionService } from './agent-sessions.ts';
-import { appendConversationAttachments, readAgentDockChatBinding } from './conversation.ts';
+import { readAgentDockChatBinding } from './conversation.ts';
 import {
   AppAgentSessionResetService,
   clearDebugChats,
   listDebugResetChatTargets,
 } from './reset-sessions.ts';
-import { initializePersistentAppSessionProvider } from './session-provider.ts';
 import { SessionReminderSlots } from './session-reminders.ts';
 import { SessionCreationRepository, type SessionCreationRequest } from './session-store.ts';
 
@@ -232,22 +230,6 @@ describe('The conversation of a session', () => {
     ).toBeUndefined();
     expect(readAgentDockChatBinding({ ...chat, ext: null }, () => chat)).toBeNull();
   });
-
-  it('takes attached files', () => {
-    const image = { kind: 'image', mediaType: 'image/png', base64Data: 'AA==', filename: 'a.png' };
-    const append = (input: string, attachments = [image]) =>
-      appendConversationAttachments({ input, attachments });
-    const source = { type: 'url', url: 'data:image/png;base64,AA==' };
-    const picture = { type: 'input_image', source, filename: 'a.png' };
-    const toMessage = (part: object) => ({ type: 'message', role: 'user', content: [part] });
-    expect(append(' ')).toEqual([toMessage(picture)]);
-    expect(append('Look', [{ ...image, kind: 'file' }])).toEqual([
-      toMessage({ type: 'input_text', text: 'Look' }),
-      toMessage({ ...picture, type: 'input_file' }),
-    ]);
-    expect(append('Look', [])).toBe('Look');
-    expect(() => append('Look', Array(33).fill(image))).toThrow('Too many');
-  });
 });
 
 it('keeps the newest reminder of each key', () => {
@@ -280,23 +262,6 @@ it('keeps the newest reminder of each key', () => {
   expect(() => slots.remove(owner, { session, key: 'due' })).toThrow('revision is invalid');
   forApp(appId).exec("UPDATE session_reminder_slots SET content = 'back'");
   expect(() => slots.get(owner, { session, key: 'due' })).toThrow(withCode('STORAGE_CORRUPTED'));
-});
-
-it('prepares the sessions of the other applications if one fails', async () => {
-  const databases = new TestDatabases();
-  const apps = ['com.example.a', 'com.example.b'];
-  for (const id of apps) databases.forApp(id);
-  const restored: string[] = [];
-  const failures = await initializePersistentAppSessionProvider({
-    databases,
-    startContent: () => Promise.reject(new Error('no content')),
-    restoreNativeResources(id) {
-      restored.push(id);
-      if (id === apps[0]) throw new Error('damaged');
-    },
-    log: silentLogger,
-  });
-  expect([restored, [...failures.keys()]]).toEqual([apps, [apps[0]]]);
 });
 
 describe('Deleting all sessions', () => {

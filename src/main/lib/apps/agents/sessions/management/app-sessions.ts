@@ -34,7 +34,7 @@ import {
   type ManagementUpdateResult,
   SessionManagementRepository,
 } from './session-management.ts';
-import { AppSessionIndex } from './session-ports.ts';
+import { AppSessionIndex } from './session-index.ts';
 
 interface Deps {
   readonly databases: AppAgentDatabases;

@@ -4,11 +4,7 @@ import type { AgentOutputItem, AgentResponse } from '../../response-model.ts';
 import { AgentSessionService } from '../dock/agent-sessions.ts';
 import { readDraftReferences, readListQuery, readProjectDirectories } from './requests.ts';
 import { SessionManagementRepository } from './session-management.ts';
-import {
-  AppSessionIndex,
-  decodeSessionListCursor,
-  encodeSessionListCursor,
-} from './session-ports.ts';
+import { AppSessionIndex } from './session-index.ts';
 import { readSessionSummary, type SessionSummary } from './summaries.ts';
 import { createResponse, storeResponse } from './test/stored-responses.ts';
 
@@ -182,13 +178,6 @@ describe('The sessions of an application’s agent', () => {
     expect(index.list({ limit: 1, startingAfter: 'b' })).toEqual({ ids: ['a'], hasMore: false });
     expect(() => index.list({ limit: 1, startingAfter: 'c' })).toThrow('outside this application');
     expect(() => index.list({ limit: 101 })).toThrow('Invalid Session page limit');
-    const cursor = encodeSessionListCursor('mine', 'b');
-    expect(decodeSessionListCursor(cursor, 'mine')).toBe('b');
-    expect(() => decodeSessionListCursor(cursor, 'yours')).toThrow('outside this application');
-    const spaced = Buffer.from(`${Buffer.from(cursor, 'base64url').toString()} `).toString(
-      'base64url',
-    );
-    expect(() => decodeSessionListCursor(spaced, 'mine')).toThrow(withCode('INVALID_REQUEST'));
   });
 });
 
