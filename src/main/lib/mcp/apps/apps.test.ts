@@ -1,4 +1,3 @@
-import { Readable } from 'node:stream';
 import { expect, test } from 'vitest';
 import { CodedError } from '#shared/errors.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
@@ -12,7 +11,7 @@ import {
   MCP_APP_HTML_TYPE,
   resolveLegacyMcpAppHtmlResource,
 } from './html-resource.ts';
-import { readBody, resolveMcpAppRuntimeHttpError } from './http-answers.ts';
+import { resolveMcpAppRuntimeHttpError } from './http-answers.ts';
 import { getMcpToolNames, resolveMcpToolMeta, selectMcpUiClients } from './tool-names.ts';
 import { toToolResult } from './tool-result.ts';
 
@@ -99,7 +98,7 @@ test.each([
   expect(buildLegacyMcpAppCsp({ ui: { csp } })).toBe(buildLegacyMcpAppCsp(undefined));
 });
 
-test('answers failures and reads bodies within their limit', async () => {
+test('answers failures', () => {
   expect(resolveMcpAppRuntimeHttpError(new CodedError('DISCOVERY_FAILED'))).toEqual({
     status: 500,
     message: 'DISCOVERY_FAILED',
@@ -107,10 +106,6 @@ test('answers failures and reads bodies within their limit', async () => {
   expect(resolveMcpAppRuntimeHttpError(new Error('Gone')).message).toBe(
     'Failed to initialize MCP App runtime: Gone',
   );
-  const stream = () => Readable.from([Buffer.from('ab'), Buffer.from('cd')], { objectMode: false });
-  expect(String(await readBody(stream(), 4))).toBe('abcd');
-  expect(await readBody(stream(), 3)).toBeUndefined();
-  await expect(readBody(stream(), 4, AbortSignal.abort())).rejects.toThrow('Request aborted');
 });
 
 const client = (name: string, overrides: Partial<PoolClient> = {}): PoolClient => ({

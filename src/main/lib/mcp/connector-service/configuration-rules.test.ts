@@ -1,24 +1,10 @@
 import { expect, it } from 'vitest';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
-import { getServerStatusFromConfig } from './connector-status.ts';
 import { prepareMarketApiKeyParameters } from './market-api-key.ts';
 import { resolveServerProvenance } from './provenance.ts';
 import { mergeServerConfigPreservingInternal } from './server-merge.ts';
 
 const url = 'https://crm.example/mcp';
-const headers = { authorization: 'Bearer t' };
-
-it.each<[StoredServerConfig, string]>([
-  [{ type: 'guided-setup', _setup: {} }, 'needs-setup'],
-  [{ url, authType: 'oauth', headers, _authResetByUser: true }, 'needs-auth'],
-  [{ url, authType: 'bearer', headers }, 'connected'],
-  [{ url, authType: 'bearer' }, 'needs-auth'],
-  [{ url, authType: 'none', _oauth: { accessToken: 't' } }, 'connected'],
-  [{ url, _oauth: { accessToken: 't' } }, 'needs-auth'],
-  [{ command: 'crm' }, 'connected'],
-])('the configuration %j alone means "%s"', (entry, status) => {
-  expect(getServerStatusFromConfig(entry)).toBe(status);
-});
 
 const unmanaged = { inConfigGroup: true, configurable: true, removalPath: 'custom' };
 

@@ -137,21 +137,6 @@ export class ConnectorStatusReader {
   }
 }
 
-/** Judges a connector by its configuration alone. */
-export function getServerStatusFromConfig(
-  entry: StoredServerConfig,
-): 'needs-setup' | 'needs-auth' | 'connected' {
-  const { type, authType, headers, url } = entry;
-  if (type === 'guided-setup' && entry._setup) return 'needs-setup';
-  if (isSignedOut(entry)) return 'needs-auth';
-  const hasHeader = Object.keys(headers ?? {}).some(
-    (name) => name.toLowerCase() === 'authorization',
-  );
-  if (authType === 'none' || hasHeader) return 'connected';
-  const needsToken = url !== undefined && (authType === 'oauth' || authType === 'bearer');
-  return needsToken || hasStoredToken(entry) ? 'needs-auth' : 'connected';
-}
-
 /** Returns whether the user has signed out of the connector and not signed in again. */
 export function isSignedOut({ authType, _authResetByUser }: StoredServerConfig): boolean {
   return authType === 'oauth' && _authResetByUser === true;
@@ -176,9 +161,4 @@ function getHttpCliStatus(status: string | undefined, isSignedIn: boolean): McpS
   if (status === 'failed' || status === 'unsupported-platform') return 'failed';
   if (!isSignedIn) return 'needs-auth';
   return status === 'ready' ? 'ready' : 'pending';
-}
-
-/** Older configuration files hold the token itself. */
-function hasStoredToken({ _oauth }: StoredServerConfig): boolean {
-  return typeof _oauth === 'object' && _oauth !== null && 'accessToken' in _oauth;
 }

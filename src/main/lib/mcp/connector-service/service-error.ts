@@ -23,7 +23,6 @@ export type ConnectorServiceErrorCode =
   | 'API_KEY_REJECTED'
   /** The server could not be reached, so the key could not be tested. */
   | 'API_KEY_TEST_FAILED'
-  | 'IDENTITY_WORKBENCH_SESSION_UNAVAILABLE'
   /** The conversation has no workbench of its own. */
   | 'IDENTITY_WORKBENCH_NOT_BOUND'
   /** A link must not change where an existing connector points or how it signs in. */

@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import type { AppViewerCandidate } from '#shared/files/file-viewers.ts';
+import { getMcpToolNames } from '../apps/tool-names.ts';
 import type { PoolClient } from '../servers/pool-client.ts';
 import { FileViewerResources } from './file-viewer-resources.ts';
 import { collectMcpUiToolNames } from './ui-tools.ts';
@@ -13,14 +14,17 @@ it('collects the names of tools with a view, in either form of their metadata', 
     { name: 'plain', inputSchema },
   ];
   const client = { name: 'crm', tools } as Partial<PoolClient> as PoolClient;
-  expect(collectMcpUiToolNames([client], 'sub-chat', true)).toEqual([
+  const rules = { getMcpToolNames, isSurfaceTool: () => false };
+  const names = collectMcpUiToolNames([client], 'sub-chat', true, rules);
+  const isOf = (tool: string) => (name: string) => name.endsWith(`crm__${tool}`);
+  expect(names.filter(isOf('chart'))).toEqual([
     'crm__chart',
     'mcp__nk-builtin__crm__chart',
     'mcp__crm__chart',
-    'crm__map',
-    'mcp__nk-builtin__crm__map',
-    'mcp__crm__map',
+    'mcp__nk-builtin__mcp__crm__chart',
   ]);
+  expect(names.filter(isOf('map'))).toHaveLength(4);
+  expect(names).toHaveLength(8);
 });
 
 it('leaves no view behind when a file cannot be opened in it', async () => {

@@ -52,8 +52,6 @@ export interface ToolCallOptions {
 export interface McpAppReadContext {
   resourceUri: string;
   assertCurrent: () => void | Promise<void>;
-  /** Set for a published view: the gateway address from which it must come. */
-  publishedKelvaroGatewayUrl?: string;
 }
 
 /** A message that a view sends to the code of its package. */

@@ -21,8 +21,6 @@ interface CallContext extends ToolCallOptions {
   executionScope?: ToolExecutionScope;
   /** Who makes the call: an agent (the default) or a server's view. */
   source?: 'agent' | 'mcp_app';
-  /** Set for a call of a published view: the gateway address to which it must go. */
-  mcpAppToolGatewayUrl?: string;
   /** Lets `readResource` read the view of a tool call. */
   mcpAppRead?: McpAppReadContext;
 }
@@ -39,10 +37,9 @@ export class UpstreamCalls {
     scope: LocalIdentityScope,
     { upstreamName, originalToolName }: { upstreamName: string; originalToolName: string },
     input: Record<string, unknown>,
-    { signal, executionScope, source = 'agent', mcpAppToolGatewayUrl, ...options }: CallContext,
+    { signal, executionScope, source = 'agent', ...options }: CallContext,
   ): Promise<CallToolResult> {
     const client = this.#require(scope, upstreamName);
-    assertGatewayAddress(client, mcpAppToolGatewayUrl);
     assertMcpExecutionRequest(client, executionScope, { toolName: originalToolName });
     this.#deps.log.debug('Calling an upstream tool', { upstreamName, originalToolName, source });
     try {
@@ -69,7 +66,6 @@ export class UpstreamCalls {
         ? from.readMcpAppResource(uri, mcpAppRead, signal)
         : from.readResource(uri, signal);
     const client = this.#require(scope, name);
-    assertGatewayAddress(client, mcpAppRead?.publishedKelvaroGatewayUrl);
     assertMcpExecutionRequest(client, executionScope, { resourceUri: uri });
     try {
       return await read(client);
@@ -106,15 +102,6 @@ export class UpstreamCalls {
     if (!client) throw new ConnectorError('IDENTITY_CONNECTOR_INSTANCE_STALE');
     return client;
   }
-}
-
-/** Throws if the client is connected to another address than the one that was published. */
-function assertGatewayAddress({ originalConfig }: PoolClient, published: string | undefined): void {
-  const connected = URL.parse(originalConfig?.url ?? '');
-  // A relative address belongs to the gateway itself.
-  if (published === undefined || !connected || connected.href === URL.parse(published)?.href)
-    return;
-  throw new ConnectorError('IDENTITY_CONNECTOR_INSTANCE_STALE');
 }
 
 function describeLostAuthorization(name: string): string {
