@@ -32,9 +32,7 @@ export type UserMessageAnnotationErrorCode =
   | 'resource_media_reference'
   | 'resource_shape'
   | 'resource_identity'
-  | 'resource_type'
   | 'evidence_identity'
-  | 'unused_resource'
   | 'image_mappings'
   | 'image_mapping_reference';
 

@@ -3,7 +3,7 @@ import { indexClientAttachments } from '../message-media.ts';
 import type { MessagePart } from '../parts.ts';
 import { collectAnnotationDisplayEntries } from './display.ts';
 import { getAnnotationHistoryProjection } from './history.ts';
-import { normalizeAnnotationPartsForSubmission } from './normalize.ts';
+import { normalizeUserMessageAnnotationParts } from './normalize.ts';
 import { extractAnnotationSubmission } from './submission.ts';
 import { isSafeLegacyAnnotation, partSchema } from './validate-part.ts';
 
@@ -28,12 +28,10 @@ const legacy = (annotationId: string) =>
 
 it('passes on a message whose annotations and resources fit together', () => {
   const parts = [note(), photo(), legacy('b')];
-  expect(normalizeAnnotationPartsForSubmission(parts)).toEqual(parts);
+  expect(normalizeUserMessageAnnotationParts(parts)).toEqual(parts);
 });
 
 it.each([
-  ['media_reference', [note()]],
-  ['resource_type', [note(), photo({ type: 'file' })]],
   ['resource_media_reference', [note({ source: { type: 'file', ref: '/a.txt' } })]],
   [
     'evidence_identity',
@@ -48,10 +46,9 @@ it.each([
     ],
   ],
   ['annotation_identity', [note(), photo(), legacy('a')]],
-  ['unused_resource', [note(), photo(), photo({ id: 'other' })]],
   ['annotation_shape', [note({ source: null })]],
-])('refuses a composed message with %s', (code, parts) => {
-  expect(() => normalizeAnnotationPartsForSubmission(parts)).toThrow(
+])('refuses a message with %s', (code, parts) => {
+  expect(() => normalizeUserMessageAnnotationParts(parts)).toThrow(
     expect.objectContaining({ code }),
   );
 });

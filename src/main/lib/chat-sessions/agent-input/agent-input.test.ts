@@ -1,8 +1,5 @@
 import { expect, test } from 'vitest';
-import { wrapAgentContentText } from '#shared/messages/agent-content.ts';
-import { extractVisibleText } from '#shared/messages/hidden-context.ts';
 import { normalizeAgentAttachmentInput } from './attachment-input.ts';
-import { prepareCapturedSessionContentInput } from './captured-content.ts';
 import { messagePartsToAgentResponseInput } from './response-input.ts';
 
 const source = { type: 'path', path: 'C:/a.txt' };
@@ -32,29 +29,4 @@ test('converts parts to input items in order and drops blank text', () => {
   const text = { type: 'input_text', text: 'See [this](https://a.test)' };
   expect(message?.content).toEqual([text, image, file]);
   expect(messagePartsToAgentResponseInput([])).toEqual([]);
-});
-
-test("captured content joins the turn without becoming the user's words", async () => {
-  const confirmed: string[] = [];
-  const content = [{ type: 'text', text: 'Row 1' } as const, image];
-  const service = {
-    decodeCapture: (receipt: string) => ({
-      receipt,
-      contents: receipt ? [{ title: 'T', content }] : [],
-    }),
-    confirmSubmitted: async (receipt: string) => void confirmed.push(receipt),
-  };
-  const prepared = prepareCapturedSessionContentInput(service, 'receipt', { prompt: 'Sum it' });
-  expect(prepared.prompt).toContain(`Sum it\n${wrapAgentContentText('Row 1')}`);
-  expect(prepared.userMessageParts).toContainEqual(image);
-  expect(extractVisibleText(prepared.userMessageParts ?? [])).toBe('Sum it');
-  await prepared.onSubmitted?.();
-  expect(confirmed).toEqual(['receipt']);
-
-  expect(prepareCapturedSessionContentInput(service, '', { prompt: 'Hi' })).toEqual({
-    prompt: 'Hi',
-  });
-  expect(() => prepareCapturedSessionContentInput(service, '', { prompt: '' })).toThrow(
-    expect.objectContaining({ code: 'INVALID_REQUEST' }),
-  );
 });

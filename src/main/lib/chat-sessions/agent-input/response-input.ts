@@ -1,12 +1,9 @@
-import { AgentCapabilityError } from '#shared/apps/errors.ts';
-import type { AgentContentInput } from '#shared/messages/agent-content-records.ts';
-import { blockEnd, blockStart, wrapAgentContentText } from '#shared/messages/agent-content.ts';
 import { annotationAgentInputContext } from '#shared/messages/annotations/compile.ts';
 import { normalizeUserMessageAnnotationParts } from '#shared/messages/annotations/normalize.ts';
 import { getUserMessageText, isUserMessageInlinePart } from '#shared/messages/inline-parts.ts';
 import type { ContentImage, Media } from '#shared/messages/media-parts.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
-import { type AgentAttachmentInput, normalizeAgentAttachmentInput } from './attachment-input.ts';
+import type { AgentAttachmentInput } from './attachment-input.ts';
 
 type InputItem = { type: 'input_text'; text: string } | ContentImage | AgentAttachmentInput;
 
@@ -40,39 +37,6 @@ export function messagePartsToAgentResponseInput(
   }
   closeRun();
   return items.length > 0 ? [userMessage(items)] : [];
-}
-
-/** Returns a copy of `input` followed by one message per content part, each marked as agent content. */
-export function responseInputWithContext(
-  input: readonly AgentInputMessage[],
-  contents: readonly Pick<AgentContentInput, 'content'>[],
-): AgentInputMessage[] {
-  const parts = contents.flatMap(({ content }) =>
-    typeof content === 'string' ? [{ type: 'text', text: content } as const] : content,
-  );
-  const messages = parts.map((part) => {
-    if (part.type === 'text') return userMessage(textItems(wrapAgentContentText(part.text)));
-    if (part.type !== 'image_url') {
-      throw new AgentCapabilityError('INVALID_REQUEST', 'Invalid Content part');
-    }
-    return userMessage([...textItems(blockStart), structuredClone(part), ...textItems(blockEnd)]);
-  });
-  return [...structuredClone(input), ...messages];
-}
-
-export function agentResponseInputToMessageParts(
-  input: readonly AgentInputMessage[],
-): UserMessagePart[] {
-  return input.flatMap(({ content }) => content).map(toPart);
-}
-
-function toPart(item: InputItem): UserMessagePart {
-  if (item.type === 'input_text') return { type: 'text', text: item.text };
-  if (item.type === 'image_url') return item;
-  const { type, source, filename } = normalizeAgentAttachmentInput(item);
-  const location = source.type === 'path' ? { filePath: source.path } : { url: source.url };
-  const data = { ...location, filename };
-  return type === 'input_image' ? { type: 'data-image', data } : { type: 'data-file', data };
 }
 
 function toItems(part: UserMessagePart, parts: readonly UserMessagePart[]): InputItem[] {

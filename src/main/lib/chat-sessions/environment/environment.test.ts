@@ -7,7 +7,6 @@ import { getDatabase } from '#main/lib/data/db/database.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createTestChat } from '../test/test-chat.ts';
-import { readConversationActivityContributions } from './conversation-activity.ts';
 import { ManagedConversationPolicies } from './managed-policies.ts';
 import { ModeSystemPromptSourceController } from './mode-system-prompt.ts';
 import {
@@ -62,24 +61,6 @@ test('a managed conversation runs only as long as its owner vouches for it', asy
     unregister();
     expect(assertCurrent).toThrow(expect.objectContaining({ code: 'RUNTIME_UNAVAILABLE' }));
   });
-});
-
-test("an owner's activity replaces the failure of an earlier one", async () => {
-  const chat = await createTestChat();
-  const available = { status: 'available', activity: 1 } as const;
-  const failing = {
-    markRead() {},
-    readMany: () => {
-      throw new Error('Down');
-    },
-  };
-  const working = { markRead() {}, readMany: () => new Map([['chat', available]]) };
-  const read = (...owners: (typeof working)[]) =>
-    chat.asUser(() => readConversationActivityContributions(['chat'], owners, log).get('chat'));
-  expect(read(working)).toBeUndefined();
-  chat.asUser(manage);
-  expect(read(failing)).toEqual({ status: 'unavailable', error: 'Down' });
-  expect(read(failing, working)).toEqual(available);
 });
 
 test('a discovered package applies unless the turn is bound to an agent', async () => {

@@ -5,52 +5,33 @@ import { silentLogger } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createAppSkillAliasResolver, resolveAppSkillMentionText } from './app-skill-alias.ts';
 import { listVadavorComponentSkills } from './component-skills.ts';
-import {
-  assertRegisteredAgentCapabilityMentions,
-  projectRegisteredAgentComposerCapabilities,
-  type RegisteredAgentPolicy,
-  resolveRegisteredAgentChatInputSkills,
-} from './registered-agent-skills.ts';
+import { projectRegisteredAgentComposerCapabilities } from './registered-agent-skills.ts';
 import { resolveMainSessionSkillReference } from './skill-references.ts';
 
-const agent: RegisteredAgentPolicy = {
-  applicationSkills: [
-    {
-      reference: 'nkapp:pdf',
-      qualifiedRuntimeName: 'nkapp-crm:pdf',
-      source: { id: 'export', title: 'Export', description: '' },
-    },
-  ],
-  hostSkills: [
-    { id: 'host:pdf', runtimeName: 'pdf', label: 'PDF', description: '', visibleInUi: true },
-    { id: 'host:aid', runtimeName: 'aid', label: 'Aid', description: '', visibleInUi: false },
-  ],
-  subagents: [{ name: 'checker', description: '' }],
-};
-
-it("resolves a selection against an agent's skills, where the application's own come first", () => {
-  const ids = ['other', 'pdf', ' pdf ', 'host:pdf', 'export', 7];
-  const { accepted, rejected } = resolveRegisteredAgentChatInputSkills(agent, ids);
-  expect(accepted.map(({ runtimeName }) => runtimeName)).toEqual([
+it("prefers an application's own skills to those of the product", () => {
+  const allowed = ['nkapp-crm:pdf', 'pdf'];
+  const resolve = (name: string) => resolveMainSessionSkillReference(name, allowed);
+  expect(['pdf', 'host:pdf', 'nkapp:pdf'].map(resolve)).toEqual([
     'nkapp-crm:pdf',
     'pdf',
     'nkapp-crm:pdf',
   ]);
-  expect(rejected).toEqual([
-    { id: '', reason: 'invalid-id' },
-    { id: 'other', reason: 'unavailable' },
-  ]);
-  const { skills } = projectRegisteredAgentComposerCapabilities(agent);
+  const host = { label: 'PDF', description: '', visibleInUi: true };
+  const { skills } = projectRegisteredAgentComposerCapabilities({
+    applicationSkills: [
+      {
+        reference: 'nkapp:pdf',
+        qualifiedRuntimeName: 'nkapp-crm:pdf',
+        source: { title: 'Export', description: '' },
+      },
+    ],
+    hostSkills: [
+      { ...host, id: 'host:pdf', runtimeName: 'pdf' },
+      { ...host, id: 'host:aid', runtimeName: 'aid', visibleInUi: false },
+    ],
+    subagents: [],
+  });
   expect(skills.map(({ label }) => label)).toEqual(['Export', 'PDF']);
-});
-
-it.each([
-  ['@[agent:checker] @[skill:docx]', 'Skill "docx" is not declared'],
-  ['@[skill:pdf] @[agent:other]', 'Subagent "other" is not declared'],
-  ['@[skill:pdf] @[plugin:kit:Kit]', 'Plugin mentions are not declared'],
-])('refuses %s', (text, message) => {
-  const input = [{ type: 'message', content: [{ type: 'input_text', text }] }];
-  expect(() => assertRegisteredAgentCapabilityMentions(input, agent)).toThrow(message);
 });
 
 it("lets an ordinary session use every skill but an application's", () => {

@@ -60,10 +60,8 @@ export function resolveSkillReference(
 export function resolveMainSessionSkillReference(
   reference: string,
   allowed: AllowedSkills,
-  bindings: readonly SkillReferenceBinding[] = allowed === 'all'
-    ? []
-    : createRuntimeSkillReferenceBindings(allowed),
 ): string {
+  const bindings = allowed === 'all' ? [] : createRuntimeSkillReferenceBindings(allowed);
   const bound = resolveSkillReference(reference, bindings)?.runtimeName;
   if (bound !== undefined && isSkillAllowed(allowed, bound)) return bound;
   if (allowed === 'all') {

@@ -1,17 +1,9 @@
-import { createHash } from 'node:crypto';
-import { cpSync, existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { matchesBuiltinSkillEntry, matchesBuiltinSkillFiles } from './builtin-copy.ts';
-import {
-  isPreparedDirectoryPluginCurrent,
-  isPreparedPluginCurrent,
-  linkOrCopy,
-  removeComponentSkillPlugin,
-} from './component-skill-plugin.ts';
-import { getSkillDirectorySignature } from './resource-tree.ts';
 import { scanSkillsRoot } from './scan-skills-root.ts';
 import { parseSkillMd } from './skill-document.ts';
 
@@ -61,30 +53,4 @@ test('scans that share a read context see the same skills', async () => {
   rmSync(path.join(root, 'a'), { recursive: true });
   expect(await scanSkillsRoot(root, shared)).toHaveLength(1);
   expect(await scanSkillsRoot(root, { log: silentLogger })).toEqual([]);
-});
-
-test('a component plugin is current until its manifest or a skill changes', async () => {
-  const sourceDir = createFolder({ 'SKILL.md': skill() });
-  const manifest = { name: 'component' };
-  const root = createFolder({ '.dovri-plugin/plugin.json': JSON.stringify(manifest) });
-  const entry = path.join(root, 'skills/a');
-  const contentHash = createHash('sha256').update(skill()).digest('hex');
-  const projectedContentHash = await getSkillDirectorySignature(sourceDir);
-  const skills = [{ folderName: 'a', sourceDir, contentHash, projectedContentHash }];
-  mkdirSync(path.dirname(entry));
-  await linkOrCopy(sourceDir, entry, silentLogger);
-  expect(await isPreparedPluginCurrent(root, manifest, skills)).toBe(true);
-  expect(await isPreparedPluginCurrent(root, { name: 'other' }, skills)).toBe(false);
-  expect(await isPreparedPluginCurrent(root, manifest, [])).toBe(false);
-
-  rmSync(entry);
-  cpSync(sourceDir, entry, { recursive: true });
-  expect(await isPreparedDirectoryPluginCurrent(root, manifest, skills)).toBe(true);
-  writeFileSync(path.join(entry, 'run.sh'), '');
-  expect(await isPreparedDirectoryPluginCurrent(root, manifest, skills)).toBe(false);
-
-  const remove = (target: string) => removeComponentSkillPlugin(target, (_root, work) => work());
-  await expect(remove('no-such-relative-folder')).rejects.toThrow('safe absolute path');
-  await remove(root);
-  expect(existsSync(root)).toBe(false);
 });

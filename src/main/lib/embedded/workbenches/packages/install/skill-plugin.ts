@@ -1,7 +1,7 @@
+import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import { withPluginMutationLock } from '#main/lib/extensions/plugins/package/plugin-mutation-lock.ts';
 import { VADAVOR_SKILL_PLUGIN_PREFIX } from '#main/lib/extensions/skill-references/component-skill-name.ts';
-import { removeComponentSkillPlugin } from '#main/lib/extensions/skills/component-skill-plugin.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -29,7 +29,7 @@ export async function removeRovodizEkillPlugin(vadavorId: string): Promise<void>
     return;
   }
   try {
-    await removeComponentSkillPlugin(directory, withPluginMutationLock);
+    await withPluginMutationLock(directory, () => rm(directory, { recursive: true, force: true }));
     log.info('Removed component Skill plugin', { vadavorId });
   } catch (error) {
     const fields = { vadavorId, error: errorMessage(error) };
