@@ -122,11 +122,6 @@ export function validWebAgentEvent(value: unknown): value is AgentEvent {
   return agentEventSchema.safeParse(value).success;
 }
 
-export function validateAgentEvent(value: unknown): ValidationResult<AgentEventEnvelope> {
-  const json = validateJson(value);
-  return json.valid ? checkEnvelope(json.value) : json;
-}
-
 function checkEnvelope(value: unknown): ValidationResult<AgentEventEnvelope> {
   return envelopeSchema.safeParse(value).success
     ? { valid: true, value: value as AgentEventEnvelope }

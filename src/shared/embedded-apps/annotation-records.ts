@@ -69,8 +69,3 @@ export function validateAnnotation(value: unknown, isManaged: boolean): value is
 export function validateAnnotation(value: unknown, isManaged: boolean): boolean {
   return (isManaged ? managedAnnotationSchema : annotationSchema).safeParse(value).success;
 }
-
-/** Returns whether a value is a valid image list of an annotation. An absent list is valid. */
-export function isAnnotationImageList(value: unknown): boolean {
-  return imagesSchema.safeParse(value).success;
-}

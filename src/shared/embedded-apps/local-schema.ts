@@ -1,6 +1,6 @@
 import type { Schema } from '@cfworker/json-schema';
 import { isRecord } from '#shared/json.ts';
-import { escapePointer } from './schema-builders.ts';
+import { escapePointer } from './json-pointer.ts';
 
 export const DRAFT_2020_12 = 'https://json-schema.org/draft/2020-12/schema';
 /** Relative identifiers of a schema without its own `$id` resolve against this address, which is never fetched. */

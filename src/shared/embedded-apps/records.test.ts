@@ -2,7 +2,6 @@ import { expect, test } from 'vitest';
 import { selectAgentEventProtocol, withAgentEventSelection } from './agent-event-capabilities.ts';
 import {
   AGENT_EVENT_FORMAT,
-  validateAgentEvent,
   validateAgentEventDemand,
   validateAgentEventErrorParams,
   validateAgentEventsParams,
@@ -104,7 +103,8 @@ test.each([
   ['another format', { format: { type: 'other', version: '1' } }, false],
   ['an extra member', { extra: 1 }, false],
 ])('an agent event envelope with %s', (_name, fields, isValid) => {
-  expect(validateAgentEvent({ ...envelope, ...fields }).valid).toBe(isValid);
+  const events = [{ ...envelope, ...fields }];
+  expect(validateAgentEventsParams({ events }).valid).toBe(isValid);
 });
 
 test('bounds the batches and checks the exact members of every notification', () => {

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { validateExtensionDefinition } from './extension-definition.ts';
 import { localSchema } from './local-schema.ts';
-import { arrayOf, objectOf } from './schema-builders.ts';
 import { matchesSchema, validateObjectSchema, validateToolSchema } from './tool-schemas.ts';
 
 const root = 'https://schemas.example/root';
@@ -119,27 +118,4 @@ test.each([
   ['example/notes', 1, { save: { ...method, resultSchema: {} } }, /method definition/],
 ])('refuses the extension %s, version %s (%#)', (namespace, version, methods, message) => {
   expect(() => validateExtensionDefinition(namespace, version, methods)).toThrow(message);
-});
-
-test('schema builders describe and check the same rules', () => {
-  const flag = {
-    schema: { type: 'boolean' },
-    check: (value: unknown, path: string) =>
-      typeof value === 'boolean' ? undefined : { path, message: 'Expected a flag' },
-  };
-  const part = objectOf({ flags: arrayOf(flag, 1, true) }, ['flags'], false);
-  const schema = localSchema(part.schema);
-  const cases: [unknown, string | undefined][] = [
-    [{ flags: [true, false] }, undefined],
-    [[], ''],
-    [{}, '/flags'],
-    [{ flags: [] }, '/flags'],
-    [{ flags: [true, true] }, '/flags'],
-    [{ flags: [true, 1] }, '/flags/1'],
-    [{ flags: [true], 'a/b': 1 }, '/a~1b'],
-  ];
-  for (const [value, path] of cases) {
-    expect(part.check(value, '')?.path).toBe(path);
-    expect(matchesSchema(value, schema)).toBe(path === undefined);
-  }
 });

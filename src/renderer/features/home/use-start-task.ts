@@ -15,7 +15,7 @@ import { readStored, writeStored } from '#renderer/platform/storage/page-storage
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
-import { resolveActiveVadavor } from './task-launch.ts';
+import { resolveActiveVadavor } from './workbench-choice.ts';
 import { useNextDraft } from './use-next-draft.ts';
 
 const attemptSchema = z.object({

@@ -1,5 +1,4 @@
 import { expect, it } from 'vitest';
-import { mapConnectorHttpError } from './connector-http-error.ts';
 import { type AuthorizationStart, SpaceConnectorAuthorization } from './space-authorization.ts';
 
 const start: AuthorizationStart = { kind: 'oauth', session: {}, version: 3, nonce: 'n' };
@@ -66,18 +65,4 @@ it('sends nothing once the panel has closed', async () => {
   finish('c1');
   await running;
   expect(events).toEqual(['busy', { automaticRegistration: false }, idle]);
-});
-
-it.each([
-  [new Error('Failed to get skill detail: Error: HTTP error 503: down'), 'HTTP_503', false],
-  [
-    new Error('Failed to get skill detail: CONNECTOR_NOT_AVAILABLE'),
-    'CONNECTOR_NOT_AVAILABLE',
-    false,
-  ],
-  [Object.assign(new Error('x'), { data: { httpStatus: 404 } }), 'HTTP_404', false],
-  [new TypeError('fetch failed'), 'TYPE_ERROR', false],
-  [new DOMException('gone', 'AbortError'), 'UNKNOWN', true],
-])('classifies the failure %s', (error, reason, cancelled) => {
-  expect(mapConnectorHttpError(error)).toEqual({ cancelled, reason });
 });

@@ -98,6 +98,4 @@ function parserOf<Message>(schema: z.ZodType<Message>) {
 }
 
 export const parseViewerToolbarState = parserOf(toolbarStateSchema);
-export const parseOpenTargets = parserOf(openTargetsSchema);
-export const parseExternalOpenPreparation = parserOf(preparationSchema);
 export const parseToolbarActionResult = parserOf(actionResultSchema);

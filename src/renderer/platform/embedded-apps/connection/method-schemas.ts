@@ -25,12 +25,12 @@ import {
 import * as z from 'zod';
 import { validateAgentEventDemand } from '#shared/embedded-apps/agent-event-records.ts';
 import { canonicalBase64ByteLength } from '#shared/embedded-apps/base64.ts';
+import { escapePointer } from '#shared/embedded-apps/json-pointer.ts';
 import {
   ADD_ATTACHMENT_METHOD,
   AGENT_EVENT_DEMAND_METHOD,
   PREFILL_METHOD,
 } from '#shared/embedded-apps/protocol.ts';
-import { escapePointer, type FieldError } from '#shared/embedded-apps/schema-builders.ts';
 import type { CheckedValue } from './types.ts';
 
 const mcpSchema = (name: SpecTypeName): StandardSchemaV1 => specTypeSchemas[name];
@@ -112,7 +112,7 @@ export function checkRequestParams(method: string, params: unknown): CheckedValu
 export function validateJsonRpcRequest(
   method: string,
   params: unknown,
-): { valid: true; value: unknown } | { valid: false; issues: FieldError[] } {
+): { valid: true; value: unknown } | { valid: false; issues: { path: string; message: string }[] } {
   if (!Object.hasOwn(methods, method)) {
     return { valid: false, issues: [{ path: '/method', message: 'Unknown request method' }] };
   }

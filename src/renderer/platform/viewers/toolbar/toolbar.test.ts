@@ -2,8 +2,7 @@ import { expect, it } from 'vitest';
 import { waitForViewerCatalog } from '../viewer-catalog.ts';
 import { ViewerToolbarHost, type ToolbarRequest } from '../../workbench/toolbar-host.ts';
 import {
-  parseExternalOpenPreparation,
-  parseOpenTargets,
+  parseToolbarActionResult,
   parseViewerToolbarState,
 } from '../../workbench/toolbar-messages.ts';
 
@@ -19,14 +18,26 @@ const ready = {
   diskHash: `sha256:${'a'.repeat(64)}`,
 };
 
+const answer = (fields: object) => ({
+  registrationId: 'viewer',
+  result: { operationId: 'o', documentKey: 'a', outcome: 'succeeded', ...fields },
+});
+const targets = (fields: object) => answer({ openTargets: { apps: [app], ...fields } });
+const preparation = (fields: object) =>
+  answer({ externalOpenPreparation: { ...ready, ...fields } });
+
 it.each([
   [parseViewerToolbarState, { ...toolbar, saveAsBudgetMs: 660_000 }, { saveAsBudgetMs: 660_001 }],
   [parseViewerToolbarState, toolbar, { extra: 1 }],
   [parseViewerToolbarState, toolbar, { zoom: { ...zoom, levels: [1, 1] } }],
-  [parseOpenTargets, { apps: [app] }, { defaultAppIdentifier: 'other' }],
-  [parseOpenTargets, { apps: [app] }, { apps: [app, app] }],
-  [parseExternalOpenPreparation, ready, { diskHash: undefined }],
-  [parseExternalOpenPreparation, ready, { diskHash: `sha256:${'A'.repeat(64)}` }],
+  [parseToolbarActionResult, targets({}), targets({ defaultAppIdentifier: 'other' })],
+  [parseToolbarActionResult, targets({}), targets({ apps: [app, app] })],
+  [parseToolbarActionResult, preparation({}), preparation({ diskHash: undefined })],
+  [
+    parseToolbarActionResult,
+    preparation({}),
+    preparation({ diskHash: `sha256:${'A'.repeat(64)}` }),
+  ],
 ])('rejects a whole message for one fault (%#)', (parse, valid, fault) => {
   expect(parse(valid)).toEqual(valid);
   expect(parse({ ...valid, ...fault })).toBeUndefined();

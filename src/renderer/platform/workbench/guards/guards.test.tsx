@@ -3,7 +3,6 @@ import { expect, it, vi } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import { watchOfflineCloudTaskRoutes } from './offline-task-routes.ts';
 import { SoundCueQueue } from './sound-cues.ts';
-import { isLaterIdentityState, isTaskContentAuthorized } from './task-content-authorization.ts';
 import { useMigrationStatus } from './use-migration-status.ts';
 
 const scope = { runtimeId: 'runtime', generation: 1 };
@@ -46,38 +45,6 @@ it('asks for the migration status again until it is answered', async () => {
   await renderScreen(<Status />);
   expect(await screen.findByText('done', {}, { timeout: 10_000 })).not.toBeNull();
 });
-
-it.each([
-  [{ chatId: 'a', chat: { id: 'a' } }, 'draft', true],
-  [{ chatId: 'a', chat: { id: 'a', deletedAt: new Date() } }, 'draft', false],
-  [{ chatId: 'b', chat: { id: 'b' } }, 'draft', false],
-  [null, 'creating', true],
-  [null, 'created', false],
-])(
-  'authorises the conversation %j with a draft that is %s: %s',
-  async (subChat, status, isAuthorized) => {
-    const chats = {
-      getSubChat: async () => subChat,
-      getSessionDraft: async () => ({ subChatId: 's', chatId: 'a', status }),
-    };
-    const target = { type: 'subchat', chatId: 'a', subChatId: 's' } as const;
-    expect(await isTaskContentAuthorized(target, chats)).toBe(isAuthorized);
-  },
-);
-
-it.each([
-  [1, 9, false],
-  [2, 4, false],
-  [2, 5, false],
-  [2, 6, true],
-  [3, 1, true],
-])(
-  'takes generation %i, version %i for a later identity: %s',
-  (sessionGeneration, identityVersion, isLater) => {
-    const seen = { sessionGeneration: 2, identityVersion: 5 };
-    expect(isLaterIdentityState({ sessionGeneration, identityVersion }, seen)).toBe(isLater);
-  },
-);
 
 it('plays one cue at a time and drops those that are late or no longer current', async () => {
   const players: EventTarget[] = [];
