@@ -1,21 +1,18 @@
 import { describe, expect, it } from 'vitest';
 import { prepareNativeConnectorCredentials } from './connector-credentials.ts';
 import { parseEnvironmentVariablesBlock } from './environment-variables.ts';
-import { completeNativePersonalQuotaContext, normalizeNativeUserInfo } from './native-user-info.ts';
+import { completeNativePersonalQuotaContext, readNativeUserInfo } from './native-user-info.ts';
 import { normalizeUserTags } from './user-tags.ts';
 
 describe('native user info', () => {
   const ann = { user_id: 'ann', is_biz: false, nickname: ' Ann ' };
   const biz = { org_id: 'o', team_id: 't', org_name: 'O' };
 
-  it('keeps its envelope', () => {
+  it('names the user and the organisation', () => {
     const user = { ...ann, name: 'Ann' };
-    expect(normalizeNativeUserInfo(ann)).toEqual({ ...user, user });
-    const wrapped = normalizeNativeUserInfo({ code: 0, data: { ...ann, is_biz: true, biz } });
-    expect(wrapped).toMatchObject({
-      code: 0,
-      data: { organization: biz, user: { organization: biz } },
-    });
+    expect(readNativeUserInfo(ann)).toEqual({ ...user, user });
+    const member = readNativeUserInfo({ ...ann, is_biz: true, biz });
+    expect(member).toMatchObject({ organization: biz, user: { organization: biz } });
   });
 
   it.each([
@@ -27,7 +24,7 @@ describe('native user info', () => {
       'Native enterprise user info is missing its organization or team',
     ],
   ])('is refused when incomplete: %j', (info, message) => {
-    expect(() => normalizeNativeUserInfo(info)).toThrow(message);
+    expect(() => readNativeUserInfo(info)).toThrow(message);
   });
 
   it('includes a numeric balance for personal accounts only', async () => {

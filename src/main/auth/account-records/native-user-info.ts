@@ -19,14 +19,6 @@ export interface NativeUserInfo {
 
 type NormalizedUserInfo = NativeUserInfo & { user: NativeUserInfo };
 
-/** Normalises the user info and keeps its envelope, if any. Throws if it does not identify a user. */
-export function normalizeNativeUserInfo(value: unknown): NormalizedUserInfo | { data: unknown } {
-  if (!isRecord(value)) throw malformed('Native user info is invalid');
-  const info = unwrap(value);
-  const normalized = readNativeUserInfo(info);
-  return info === value ? normalized : { ...value, data: normalized };
-}
-
 export function readNativeUserInfo(info: unknown): NormalizedUserInfo {
   if (!isRecord(info)) throw malformed('Native user info is invalid');
   const { user_id, is_biz, biz, nickname } = info;

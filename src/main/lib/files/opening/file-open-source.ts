@@ -51,7 +51,6 @@ export const fileOpenScopeSchema = z.object({
   windowId: z.int(),
 });
 
-export type ArtifactSource = z.infer<typeof artifactSourceSchema>;
 export type ChatSource = z.infer<typeof chatSourceSchema>;
 export type FileOpenSource = z.infer<typeof fileOpenSourceSchema>;
 export type FileOpenScope = z.infer<typeof fileOpenScopeSchema>;
