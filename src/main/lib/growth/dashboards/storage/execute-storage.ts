@@ -53,8 +53,8 @@ const registryRecordSchema = z.looseObject({
 });
 
 /**
- * Runs one operation on the dashboards of an identity, after those that were started before. Returns expected failures
- * for the agent to read, and throws all others.
+ * Runs one operation on the dashboards of an identity, while no other one runs. Returns expected failures for the agent
+ * to read, and throws all others.
  */
 export async function executeDashboardStorage<Name extends OperationName>(
   operation: Operation<Name>,

@@ -162,20 +162,21 @@ test('accepts one of two updates that are based on the same version', async () =
   const { dashboard_id: id, version: expectedVersion } = await create();
   const update = (dir: string) =>
     executeDashboardStorage({ operation: 'update', id, dir, expectedVersion }, guard);
-  const sources = [await writeSource('second'), await writeSource('third')];
+  const names = ['second', 'third'];
+  const sources = [await writeSource(names[0]!), await writeSource(names[1]!)];
   const results = await Promise.all(sources.map(update));
-  expect(results).toEqual([
-    expect.objectContaining({ ok: true, version: 2 }),
-    {
-      ok: false,
-      error: {
-        code: 'version_conflict',
-        message: '看板版本已变化，请重新获取最新版本后再更新',
-        recoverable: true,
-      },
+  const accepted = results.findIndex(({ ok }) => ok);
+  expect(results[accepted]).toMatchObject({ ok: true, version: 2 });
+  expect(results[1 - accepted]).toEqual({
+    ok: false,
+    error: {
+      code: 'version_conflict',
+      message: '看板版本已变化，请重新获取最新版本后再更新',
+      recoverable: true,
     },
-  ]);
-  expect(await repository.content(await repository.get(id))).toEqual(contentWith('second'));
+  });
+  const content = await repository.content(await repository.get(id));
+  expect(content).toEqual(contentWith(names[accepted]!));
 });
 
 test('finds a dashboard by any form of its id', async () => {
