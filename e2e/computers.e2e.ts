@@ -78,8 +78,15 @@ test('the tasks of one computer stand in the sidebar of the other, and go on the
     await page.keyboard.press('Alt+ArrowUp');
   };
   await seeOrder(['Buy', 'Gar']);
+  const manual = desk.page.getByRole('menuitemcheckbox', { name: 'Manual' });
   await desk.button('More options for Tasks').click();
-  await desk.page.getByRole('menuitemcheckbox', { name: 'Manual' }).click();
+  await manual.click();
+  await eventually(async () => {
+    await desk.button('More options for Tasks').click();
+    const isChecked = await manual.isChecked();
+    await desk.page.keyboard.press('Escape');
+    return isChecked;
+  }).toBe(true);
   await moveUp(desk, /^Garden party/);
   await seeOrder(['Gar', 'Buy']);
   await moveUp(laptop, /^Buy tea/);
