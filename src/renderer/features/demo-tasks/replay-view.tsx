@@ -62,7 +62,7 @@ function Player({
   const finish = useEffectEvent(() => complete.mutate());
   useEffect(() => {
     const leaving = new AbortController();
-    if (matchMedia('(prefers-reduced-motion: reduce)').matches) replay.skip();
+    if (matchMedia('(prefers-reduced-motion: reduce)').matches) replay.showRest();
     replay.play(leaving.signal).then(
       () => finish(),
       () => {},
@@ -86,7 +86,7 @@ function Player({
         ) : (
           <>
             {t('demoReplay.playing')}
-            <Button size="small" isBusy={complete.isPending} onClick={() => replay.skip()}>
+            <Button size="small" isBusy={complete.isPending} onClick={() => replay.showRest()}>
               {t('demoReplay.skip')}
             </Button>
           </>

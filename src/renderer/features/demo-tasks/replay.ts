@@ -72,11 +72,11 @@ export class Replay {
       await delay(pauseMs, signal);
       pauseMs = 0;
     }
-    this.skip();
+    this.showRest();
   }
 
   /** Shows the rest at once. */
-  skip(): void {
+  showRest(): void {
     this.#position = this.#frames.length;
     const event = { subChatIds: [this.#place.subChatId], reason: 'replay' };
     this.#events.emit({ channel: 'chat:messages-invalidated', event });
