@@ -114,7 +114,7 @@ test.skipIf(obstacle)(
   },
 );
 
-test.skipIf(obstacle)('another build takes the place of one that runs a task', async () => {
+test.skipIf(obstacle)('another build takes over once the running task has ended', async () => {
   const folder = temporaryDirectory();
   const first = await startServices(folder);
   const { start, lastEvent } = signIn(folder);
@@ -124,9 +124,11 @@ test.skipIf(obstacle)('another build takes the place of one that runs a task', a
   cpSync('dist/local-backend', path.join(build, 'local-backend'), { recursive: true });
   symlinkSync(path.resolve('node_modules'), path.join(build, '../node_modules'));
   const second = await startServices(folder, build);
+  expect(isRunning(first.pid!)).toBe(true);
+  writeFileSync(path.join(folder, 'tasks', id, 'work/go'), '');
   await eventually(() => isRunning(first.pid!)).toBe(false);
+  await lastEvent(id).toMatchObject({ id: 'one', result: { stopReason: 'end_turn' } });
   expect(isRunning(second.pid!)).toBe(true);
-  await lastEvent(id).toMatchObject({ id: 'one', error: { message: 'interrupted' } });
 });
 
 test.skipIf(obstacle)('50 kills at any moment lose and double nothing', async () => {

@@ -4,6 +4,7 @@ import {
   cpSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   realpathSync,
   rmSync,
@@ -13,9 +14,12 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
+import type { Answer } from '#platform/agent-sdk/test/scripted-answer.ts';
+import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { isRecord } from '#shared/json.ts';
 import { publishRelease, signVersion } from '../scripts/packaging/publish.ts';
+import { exitCode } from './device.ts';
 import { Person } from './person.ts';
 import { expectScreenOf } from './screen-check.ts';
 
@@ -23,9 +27,12 @@ const folder = mkdtempSync(path.join(realpathSync(tmpdir()), 'packaged-'));
 const [installation, source, keyFile] = ['installation', 'source', 'key.pem'].map((name) =>
   path.join(folder, name),
 ) as [string, string, string];
+const launcher = path.join(installation, 'nuvikwork');
 const person = new Person();
 const { device } = person;
 const expectScreen = expectScreenOf(person);
+
+const obstacle = await findConfinementObstacle();
 
 beforeAll(() => {
   // A prepared package saves the build while you work on this journey.
@@ -67,6 +74,15 @@ async function publish(version: string): Promise<void> {
   await publishRelease(source, directory, signed, signer, { notes: { en: 'Faster searches' } });
 }
 
+/** Connects the model to the services, and names the source of updates. */
+function configure(modelAddress: string): void {
+  mkdirSync(path.join(device.home, '.zevudazevud'), { recursive: true });
+  writeFileSync(
+    path.join(device.home, '.zevudazevud/.env'),
+    `NUVIKWORK_MODEL_URL=${modelAddress}\nNUVIKWORK_MODEL_NAME=served\nNUVIKWORK_UPDATE_SOURCE=${source}\n`,
+  );
+}
+
 const readVersion = () =>
   device.page.evaluate(
     async () => (await window.desktopApi?.getUpdateServiceState?.())?.policy.currentVersion,
@@ -79,12 +95,8 @@ it('a packaged copy loads a published version, and restarts into it with everyth
       isSilent: body.tools !== undefined,
     })),
   );
-  mkdirSync(path.join(device.home, '.zevudazevud'), { recursive: true });
-  writeFileSync(
-    path.join(device.home, '.zevudazevud/.env'),
-    `NUVIKWORK_MODEL_URL=${model.baseUrl}\nNUVIKWORK_MODEL_NAME=served\nNUVIKWORK_UPDATE_SOURCE=${source}\n`,
-  );
-  device.launchPackaged(path.join(installation, 'nuvikwork'));
+  configure(model.baseUrl);
+  device.launchPackaged(launcher);
   await device.connect();
   await device.signIn();
   const { page } = device;
@@ -131,3 +143,43 @@ it('a packaged copy loads a published version, and restarts into it with everyth
   await person.sees('One guest');
   expect(await device.page.getByText('Version 1.0.1 is ready').count()).toBe(0);
 }, 400_000);
+
+it.skipIf(obstacle)(
+  'the first start of a new version goes on with a task in the background',
+  async () => {
+    const run = { name: 'Bash', input: { command: 'until [ -e counted ]; do sleep 0.1; done' } };
+    const answers: Answer[] = [{ calls: [run] }, { text: 'Two guests' }];
+    const model = await startModelServer(
+      Array.from({ length: 9 }, () => ({ body }) => {
+        const answer = body.tools ? answers.shift() : undefined;
+        return answer ?? { text: 'Guests', isSilent: body.tools !== undefined };
+      }),
+    );
+    configure(model.baseUrl);
+    await device.rpc.settings.refreshModels.mutate();
+    await device.page.reload();
+    await person.button('New task').first().click();
+    await person.button(/^Where the task runs/).click();
+    await device.page.getByRole('menuitemcheckbox', { name: /^In the background/ }).click();
+    await person.say('Count the guests again');
+    await person.sees('Running a command');
+    await publish('1.0.2');
+    await device.page.evaluate(() => window.desktopApi?.runMenuStyleUpdateCheck?.());
+    await device.page.getByText('Version 1.0.2 is ready').waitFor({ timeout: 120_000 });
+
+    const starter = device.processes().find(({ command }) => command.includes('run.mjs'));
+    process.kill(starter!.pid, 'SIGTERM');
+    await exitCode(device.application);
+    device.launchPackaged(launcher);
+    await device.connect();
+    await expect.poll(() => readVersion().catch(() => ''), { timeout: 60_000 }).toBe('1.0.2');
+    const tasks = path.join(device.servicesFolder, 'tasks');
+    writeFileSync(path.join(tasks, readdirSync(tasks)[0]!, 'work/counted'), '');
+    await device.page
+      .getByRole('button', { name: /^Count the guests again/ })
+      .first()
+      .click();
+    await person.sees('Two guests');
+  },
+  400_000,
+);

@@ -117,7 +117,7 @@ export interface Services {
   faultInjector: FaultInjector;
   /** Starts tasks at set times. */
   schedules: CloudScheduler;
-  /** Returns promises that resolve when the running tasks end. */
+  /** Returns promises that resolve when the running tasks and the answers to the application end. */
   listTurns: () => readonly Promise<void>[];
   /** Ends what runs in the background. */
   close: () => Promise<void>;
@@ -219,7 +219,7 @@ export function createServices(options: ServicesOptions): Services {
     inbox,
     phones,
     schedules,
-    listTurns: () => backgroundTasks.runner.turns,
+    listTurns: () => [...backgroundTasks.runner.turns, ...models.answers],
     close: async () => {
       schedules.dispose();
       directory.close();

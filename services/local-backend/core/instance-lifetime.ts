@@ -16,19 +16,22 @@ export const handOverAnswerSchema = z.object({
 const scheduleCheckMs = 60_000;
 
 interface Work {
-  /** Returns promises that resolve when the running tasks end. */
+  /** Returns promises that resolve when the running tasks and answers end. */
   listTurns: () => readonly Promise<void>[];
   hasActiveSchedules: () => boolean;
 }
 
 /**
  * Decides how long a process without its parent goes on: while tasks run, while schedules are active, and while another
- * instance waits for its port, because that one's application uses it meanwhile.
+ * instance of the same build waits for its port, because that one's application uses it meanwhile. One of another build
+ * waits only for the tasks, so that an update never interrupts them and is complete soon after.
  */
 export class InstanceLifetime {
   /** Names the build that this instance runs. */
   readonly #build: string;
   readonly #waiting = new Set<ServerResponse>();
+  /** The waiting instances of other builds. */
+  readonly #successors = new Set<ServerResponse>();
   readonly #left = new AbortController();
   #work: Work | undefined;
 
@@ -49,13 +52,15 @@ export class InstanceLifetime {
 
   #answer({ body, response }: Call): Reply | undefined {
     const { build } = z.object({ build: z.string() }).parse(parseJson(body.toString()));
-    // Schedules go on in the new instance, and a task can continue after an interruption.
-    if (this.#work && (build !== this.#build || this.#work.listTurns().length === 0)) {
+    // Without a build, somebody is about to replace the files that this instance runs. Its tasks can continue later.
+    // Schedules go on in the new instance.
+    if (this.#work && (build === '' || this.#work.listTurns().length === 0)) {
       response.once('finish', () => this.#left.abort());
       return json({ leaves: true });
     }
-    this.#waiting.add(response);
-    response.once('close', () => this.#waiting.delete(response));
+    const waiting = build === this.#build ? this.#waiting : this.#successors;
+    waiting.add(response);
+    response.once('close', () => waiting.delete(response));
     response.writeHead(200).write(JSON.stringify({ leaves: false }));
     return undefined;
   }
@@ -65,6 +70,7 @@ export class InstanceLifetime {
       const waiting = Array.from(this.#waiting, (response) => once(response, 'close'));
       const needs = [...listTurns(), ...waiting];
       if (needs.length > 0) await Promise.all(needs);
+      else if (this.#successors.size > 0) return;
       else if (hasActiveSchedules()) await delay(scheduleCheckMs);
       else return;
     }

@@ -30,6 +30,7 @@ export class ModelGateway {
   readonly #isStrict: boolean;
   #forwarder: ModelForwarder | undefined;
   readonly #arranged: ModelAnswer[] = [];
+  readonly #answers = new Set<Promise<void>>();
 
   constructor(options: ModelGatewayOptions) {
     this.#accounts = options.accounts;
@@ -42,14 +43,30 @@ export class ModelGateway {
     return [
       { method: 'GET', path: '/models/v2/chat-modes', handle: (call) => this.#list(call) },
       { method: 'POST', path: '/models/v1/keys', handle: (call) => this.#mintKey(call) },
-      { method: 'POST', path: '/v1/messages', handle: (call) => this.#answer(call) },
-      { method: 'POST', path: '/v1/responses', handle: (call) => this.#answerResponses(call) },
+      { method: 'POST', path: '/v1/messages', handle: (call) => this.#follow(call).#answer(call) },
+      {
+        method: 'POST',
+        path: '/v1/responses',
+        handle: (call) => this.#follow(call).#answerResponses(call),
+      },
     ];
+  }
+
+  /** The answers that are being sent. Each promise resolves at the end. */
+  get answers(): Promise<void>[] {
+    return [...this.#answers];
   }
 
   /** Queues answers for the next requests. They take precedence over any connected model. */
   arrange(answers: ModelAnswerInput[]): void {
     this.#arranged.push(...answers.map((answer) => modelAnswerSchema.parse(answer)));
+  }
+
+  #follow({ response }: Call): this {
+    const answer = new Promise<void>((resolve) => response.once('close', resolve));
+    this.#answers.add(answer);
+    void answer.then(() => this.#answers.delete(answer));
+    return this;
   }
 
   #list(call: Call): Reply {

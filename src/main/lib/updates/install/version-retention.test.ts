@@ -1,6 +1,8 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { resolveStagedVersion } from './staged-version.ts';
 import {
@@ -62,19 +64,26 @@ it('deletes broken versions, but none that is being installed', async () => {
   expect(versionsIn(root)).toEqual(['1.0.2', '1.0.3']);
 });
 
-it('keeps only the running, the next and the expected version', async () => {
+it('keeps only the running, the next and the expected version, and one that still runs a task', async () => {
   const versions = {
+    '0.9.8': 'ready',
+    '0.9.9': 'ready',
     '1.0.0': 'ready',
     '1.0.1': 'ready',
     '1.0.2': 'ready',
     '1.0.3': 'broken',
   } as const;
   const root = createRoot(versions, { currentVersion: '1.0.2' });
+  const program = path.join(root, '0.9.9', 'services.js');
+  writeFileSync(program, 'setTimeout(() => {}, 60_000)');
+  const services = spawn(process.execPath, [program]);
+  onTestFinished(() => void services.kill());
+  await once(services, 'spawn');
   await cleanUpVersions(root, ['1.0.1', '1.0.3']);
-  expect(versionsIn(root)).toEqual(['1.0.1', '1.0.2', '1.0.3']);
+  expect(versionsIn(root)).toEqual(['0.9.9', '1.0.1', '1.0.2', '1.0.3']);
   const unknown = createRoot(versions, {});
   await cleanUpVersions(unknown, []);
-  expect(versionsIn(unknown)).toHaveLength(4);
+  expect(versionsIn(unknown)).toHaveLength(6);
   expect(existsSync(path.join(root, '.removed-1.0.0'))).toBe(false);
 });
 

@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { runProgram } from '#main/lib/system/run-program.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import { isValidUpgradeVersion } from '#shared/profile/release-version.ts';
@@ -8,6 +9,7 @@ import { enqueueCfgWrite, readUpdaterCfg } from '../state/updater-cfg.ts';
 import { runExclusively } from './updater-lock.ts';
 import {
   deleteVersionDirectory,
+  getVersionDirectory,
   isVersionReady,
   revokeInstallRecord,
 } from './version-directory.ts';
@@ -18,15 +20,37 @@ const log = createCategoryLogger('VersionRetention');
 
 /**
  * Deletes the versions that nobody needs any more, unless an updater is at work. It never touches those in `keep`: the
- * running version and the targets of unanswered attempts. The version that the launcher starts next stays, too.
+ * running version and the targets of unanswered attempts. The version that the launcher starts next stays, too, and so
+ * does one whose services still run a task.
  */
 export async function cleanUpVersions(installRoot: string, keep: readonly string[]): Promise<void> {
   try {
-    await runExclusively(installRoot, log, () => deleteUnused(installRoot, keep), 0);
+    const commands = await listCommandLines();
+    const running = listVersions(installRoot).filter((version) => {
+      const directory = getVersionDirectory(installRoot, version) + path.sep;
+      return commands.some((command) => command.includes(directory));
+    });
+    await runExclusively(
+      installRoot,
+      log,
+      () => deleteUnused(installRoot, [...keep, ...running]),
+      0,
+    );
   } catch (error) {
     // Users cannot change an installation that belongs to the system.
     log.warn('[VersionRetention] Failed to clean up versions', { error: errorMessage(error) });
   }
+}
+
+/** Returns the command lines of all processes. */
+async function listCommandLines(): Promise<string[]> {
+  // Windows refuses to delete a program that runs.
+  if (process.platform === 'win32') return [];
+  const { exitCode, stdout, stderr, truncated } = await runProgram('ps', ['-axwwo', 'args='], {
+    maxOutput: 16 * 1024 * 1024,
+  });
+  if (exitCode !== 0 || truncated) throw new Error(`The processes cannot be listed. ${stderr}`);
+  return stdout.split('\n');
 }
 
 async function deleteUnused(installRoot: string, keep: readonly string[]): Promise<void> {
