@@ -7,17 +7,19 @@ export interface Identity {
   organization?: { id: string; teamId: string; name: string };
 }
 
-/** Returns the user of this computer, personally and in their organisation, followed by a test account. */
+/** Returns the user of this computer, personally and in their organisation, followed by a test account in both forms. */
 export function createIdentities(
   localName: string,
   organizationName: string,
 ): [Identity, ...Identity[]] {
   const local = { userId: 'user-local', name: localName };
+  const robin = { userId: 'user-robin', name: 'Robin' };
   const organization = { id: 'org-harbour', teamId: 'team-harbour', name: organizationName };
   return [
     { id: 'local', ...local },
     { id: 'local-harbour', ...local, organization },
-    { id: 'robin', userId: 'user-robin', name: 'Robin' },
+    { id: 'robin', ...robin },
+    { id: 'robin-harbour', ...robin, organization },
   ];
 }
 
