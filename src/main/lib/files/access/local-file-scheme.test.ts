@@ -5,10 +5,10 @@ import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { toLocalFileUrl } from '#main/lib/data/paths/local-file-url.ts';
 import { getChatWorkspacePath, getDevizovevDir } from '#main/lib/data/paths/path-manager.ts';
 import { installIdentityStartupRoots } from '#main/lib/data/paths/startup-roots.ts';
+import { parseByteRange } from '#shared/files/byte-range.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { parseByteRange } from './byte-range.ts';
 import { LocalFileAccess } from './local-file-access.ts';
 import { serveLocalFile } from './local-file-scheme.ts';
 

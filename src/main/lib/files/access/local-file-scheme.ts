@@ -7,9 +7,9 @@ import {
   runWithChatIdentityScope,
 } from '#main/auth/identity/scope.ts';
 import { errorCode } from '#shared/errors.ts';
+import { parseByteRange } from '#shared/files/byte-range.ts';
 import { getLocalFilePathFromUrl } from '#shared/messages/local-paths.ts';
 import { isOversizedPicture } from '../viewing/picture-size.ts';
-import { parseByteRange } from './byte-range.ts';
 import { getLocalFileAccess, type LocalFileAccess } from './local-file-access.ts';
 
 /** Only media is served. Text goes through the preview procedure. */
