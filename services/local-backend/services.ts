@@ -70,6 +70,9 @@ import { SignInService } from './sign-in/sign-in-service.ts';
 import { SiteSignOn } from './sign-on/site-sign-on.ts';
 import { SkillHub } from './skill-hub/skill-hub.ts';
 import { BackgroundTaskService } from './task-runner/background-task-service.ts';
+import { ConversationService } from './space-conversations/conversation-service.ts';
+import { SpaceDrive } from './space-drive/space-drive.ts';
+import { SpaceService } from './spaces/space-service.ts';
 import { SpeechService } from './speech/speech-service.ts';
 import { VoiceTasks } from './speech/voice-tasks.ts';
 import { createTextRoutes } from './texts/text-service.ts';
@@ -104,6 +107,8 @@ export interface Services {
   sessions: SessionService;
   devices: DeviceService;
   phones: PhoneService;
+  spaces: SpaceService;
+  spaceDrive: SpaceDrive;
   inbox: Inbox;
   accounts: Accounts;
   accountSettings: AccountSettings;
@@ -172,6 +177,7 @@ export function createServices(options: ServicesOptions): Services {
     connectors: connectorMarket,
     handle: (request, response) => void router.handle(request, response, true),
     getSessions: () => sessions,
+    prepareSpace: (session, folders) => conversations.prepareAgent(session, folders),
     hasSchedules: (identityId) =>
       schedules.store
         .list()
@@ -196,6 +202,18 @@ export function createServices(options: ServicesOptions): Services {
   const transfers = new FileTransfers({ ...options, accounts, devices });
   const inbox = new Inbox({ ...options, accounts, devices });
   const phones = new PhoneService({ ...options, accounts, devices, sessions, transfers, inbox });
+  const spaces = new SpaceService({ ...options, accounts });
+  const spaceDrive = new SpaceDrive({ ...options, accounts, spaces });
+  const conversations = new ConversationService({
+    ...options,
+    accounts,
+    devices,
+    sessions,
+    spaces,
+    drive: spaceDrive,
+    findObstacle: () => backgroundTasks.findObstacle(),
+  });
+  conversations.resume();
   const speech = new SpeechService({ ...options, accounts });
   const voiceTasks = new VoiceTasks({ ...options, devices, speech });
   const sockets = new SocketRouter(
@@ -218,6 +236,8 @@ export function createServices(options: ServicesOptions): Services {
     devices,
     inbox,
     phones,
+    spaces,
+    spaceDrive,
     schedules,
     listTurns: () => [...backgroundTasks.runner.turns, ...models.answers],
     close: async () => {
@@ -228,7 +248,9 @@ export function createServices(options: ServicesOptions): Services {
       await sockets.close();
       speech.close();
       voiceTasks.close();
+      conversations.close();
       await sessions.dispose();
+      spaces.close();
     },
   };
   const routes: Route[] = [
@@ -262,6 +284,9 @@ export function createServices(options: ServicesOptions): Services {
     ...transfers.routes,
     ...inbox.routes,
     ...phones.routes,
+    ...spaces.routes,
+    ...spaceDrive.routes,
+    ...conversations.routes,
     ...createSchedulerRoutes(schedules, accounts),
     ...new AgentServices({ ...options, accounts }).routes,
     ...connectorGateway.routes,

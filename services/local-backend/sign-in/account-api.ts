@@ -24,6 +24,7 @@ export function accountRoutes(accounts: Accounts): Route[] {
     }),
     route('GET', '/auth/oauth/identities', listIdentities),
     route('GET', '/auth/web/identities', listIdentities),
+    route('GET', '/biz/user/v1/auth/identities', listIdentities),
     route('GET', '/auth/oauth/directory', listSiteUsers),
     route('GET', '/api/client/biz/v1/directory', listSiteUsers),
     route('POST', '/auth/oauth/session', (access) => {
