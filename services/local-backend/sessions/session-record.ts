@@ -14,6 +14,10 @@ export const sessionRecordSchema = z.object({
   modeId: z.string().optional(),
   thinkingLevel: z.string().optional(),
   schedulerTaskId: z.string().optional(),
+  /** The identity whose model and access the turns use. It is the owner unless the session belongs to a space. */
+  actorId: z.string().optional(),
+  /** Whether the user's personal assistant has started the task. */
+  isFromAssistant: z.boolean().optional(),
   /** Follows the log, so that lists need not open it. */
   status: sessionStatusSchema,
   isPinned: z.boolean(),

@@ -66,6 +66,9 @@ interface Options {
   computerTasks?: ComputerTasks;
 }
 
+/** What only services of the back end say about a prompt. */
+export type PromptOrigin = Pick<SessionRecord, 'actorId' | 'isFromAssistant'>;
+
 const sessionIdsSchema = z.object({ session_ids: z.array(z.string()).max(100) });
 const remoteReadSchema = z.object({ session_id: z.string(), revision: z.int().nonnegative() });
 
@@ -103,7 +106,12 @@ export class SessionService {
   }
 
   /** Starts a task. A repeat with the same key returns the first answer. */
-  create(identityId: string, key: string, request: CreateSession): PromptReceipt {
+  create(
+    identityId: string,
+    key: string,
+    request: CreateSession,
+    origin: PromptOrigin = {},
+  ): PromptReceipt {
     const known = this.findCreated(identityId, key);
     // The process may have ended between the creation and the prompt.
     if (known) return this.prompt(identityId, known.record.id, key, request.prompt);
@@ -115,6 +123,7 @@ export class SessionService {
       modeId: request.mode_id,
       thinkingLevel: request.thinking_level,
       schedulerTaskId: request.scheduler_task_id,
+      ...origin,
     });
     this.#announceFeed(session, 'created');
     try {
@@ -149,6 +158,7 @@ export class SessionService {
     sessionId: string,
     promptId: string,
     prompt: readonly PromptBlock[],
+    { actorId }: PromptOrigin = {},
   ): PromptReceipt {
     const session = this.require(identityId, sessionId);
     const receipt = { session_id: sessionId, turn_id: promptId };
@@ -156,6 +166,7 @@ export class SessionService {
     if (!this.#runner) throw new SessionError('TASKS_UNAVAILABLE');
     this.#recover(session);
     if (session.turn.turnId !== undefined) throw new SessionError('SESSION_BUSY');
+    if (actorId !== undefined) session.update({ actorId });
     session.append({ id: promptId, method: SESSION_METHOD.prompt, params: { prompt } });
     this.#started.add(promptId);
     const text = prompt.flatMap((block) => (block.type === 'text' ? block.text : [])).join('\n');
@@ -182,6 +193,11 @@ export class SessionService {
   async cancel(identityId: string, sessionId: string): Promise<void> {
     const session = this.require(identityId, sessionId);
     if (session.turn.turnId !== undefined) await this.#runner?.cancel(sessionId);
+  }
+
+  /** Returns the identities and spaces that have sessions. */
+  listOwners(): Set<string> {
+    return new Set(this.#store.list().map(({ record }) => record.identityId));
   }
 
   /** Returns the sessions of an identity, newest first. */
@@ -216,7 +232,8 @@ export class SessionService {
     session.followLog();
   }
 
-  async #delete(session: Session): Promise<void> {
+  /** Ends the session's work and deletes it with its files. */
+  async delete(session: Session): Promise<void> {
     const { record } = session;
     if (session.turn.turnId !== undefined) await this.#runner?.cancel(record.id);
     this.#store.delete(session);
@@ -335,13 +352,13 @@ export class SessionService {
         this.require(identityId, call.params.id).update({ isPinned });
       }),
       route('DELETE', item, (identityId, { params }) =>
-        this.#delete(this.require(identityId, params.id)),
+        this.delete(this.require(identityId, params.id)),
       ),
       route('DELETE', `${SESSIONS_PATH}/scheduler-groups/:id`, async (identityId, { params }) => {
         const group = this.#store
           .list(identityId)
           .filter(({ record }) => record.schedulerTaskId === params.id);
-        await Promise.all(group.map((session) => this.#delete(session)));
+        await Promise.all(group.map((session) => this.delete(session)));
       }),
       route('GET', '/api/sessions/unread', (identityId) => {
         const unread = this.#store.list(identityId).filter(({ record }) => record.unreadCount > 0);

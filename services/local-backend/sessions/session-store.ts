@@ -30,7 +30,7 @@ const realFiles: SessionFiles = {
 
 /** A session's record and log. The log says what has happened, and the record follows it. */
 export class Session implements SessionLog {
-  readonly #turn = new TurnState();
+  #turn = new TurnState();
   readonly #folder: string;
   readonly #files: SessionFiles;
   readonly #onChange: (before: SessionRecord, session: Session) => void;
@@ -57,12 +57,16 @@ export class Session implements SessionLog {
   /** Opened at the first use, because most sessions are only listed. */
   get log(): EventLog {
     this.#log ??= new EventLog({
-      file: path.join(this.#folder, 'events.jsonl'),
+      file: this.#logFile,
       append: this.#files.append,
       isRelevant: isTurnEvent,
       onEvent: (event) => this.#turn.note(event),
     });
     return this.#log;
+  }
+
+  get #logFile(): string {
+    return path.join(this.#folder, 'events.jsonl');
   }
 
   get turn(): TurnState {
@@ -123,6 +127,15 @@ export class Session implements SessionLog {
     this.#files.replace(path.join(this.#folder, recordFile), JSON.stringify(changed, null, 2));
     this.#record = changed;
     this.#onChange(before, this);
+  }
+
+  /** Forgets all events, so that a session can go on for years. Throws while a turn is running. */
+  clearLog(): void {
+    if (this.turn.turnId !== undefined) throw new Error('A turn is running');
+    rmSync(this.#logFile, { force: true });
+    this.#log = undefined;
+    this.#turn = new TurnState();
+    this.update({ eventStreamId: randomUUID() });
   }
 
   delete(): void {

@@ -28,7 +28,10 @@ import { proxyOrigin } from './task-sandbox.ts';
 interface Options
   extends
     ModelSettings,
-    Pick<TaskRunnerOptions, 'folder' | 'agentFolder' | 'openConnection' | 'idleMs'> {
+    Pick<
+      TaskRunnerOptions,
+      'folder' | 'agentFolder' | 'openConnection' | 'idleMs' | 'prepareSpace'
+    > {
   accounts: Accounts;
   extensions: Pick<ExtensionMarket, 'findPackage'>;
   connectors: Pick<ConnectorMarket, 'find'>;
@@ -103,9 +106,14 @@ export class BackgroundTaskService {
     return this.#listModes(identityId).length > 0;
   }
 
+  /** Says why no turn can run on this computer. Returns undefined if turns can run. */
+  async findObstacle(): Promise<string | undefined> {
+    return this.#options.taskRunner ? undefined : this.runner.findObstacle();
+  }
+
   async #describe(identityId: string): Promise<BackgroundTaskStatus> {
-    const { getSessions, hasSchedules, taskRunner } = this.#options;
-    const obstacle = taskRunner ? undefined : await this.runner.findObstacle();
+    const { getSessions, hasSchedules } = this.#options;
+    const obstacle = await this.findObstacle();
     const missing = this.hasModel(identityId) ? null : 'no-model';
     return {
       reason: obstacle === undefined ? missing : 'no-sandbox',
@@ -135,11 +143,11 @@ export class BackgroundTaskService {
   }
 
   /** Returns the model of the session's mode. Without a mode, or if that is gone, it is the default one. */
-  #findModel({
-    identityId,
-    modeId,
-  }: SessionRecord): { own: BackgroundModel } | { server: ModelServer | undefined } {
-    const models = this.#models.list(identityId);
+  #findModel(
+    session: SessionRecord,
+  ): { own: BackgroundModel } | { server: ModelServer | undefined } {
+    const { modeId } = session;
+    const models = this.#models.list(actorOf(session));
     const server = readModelServer(this.#options);
     const own = models.find(({ key }) => key === modeId);
     if (own) return { own };
@@ -148,8 +156,8 @@ export class BackgroundTaskService {
   }
 
   #selectModel(session: SessionRecord): TaskModel {
-    const { identityId, schedulerTaskId, thinkingLevel } = session;
-    if (!this.#findAccess(identityId))
+    const { schedulerTaskId, thinkingLevel } = session;
+    if (!this.#findAccess(actorOf(session)))
       throw new TaskError('SIGNED_OUT', 'The user has signed out. Sign in to go on with the task.');
     const found = this.#findModel(session);
     if ('own' in found) {
@@ -179,7 +187,7 @@ export class BackgroundTaskService {
     response: ServerResponse,
   ): void {
     const { accounts, handle } = this.#options;
-    const access = this.#findAccess(session.identityId);
+    const access = this.#findAccess(actorOf(session));
     const address = proxyOrigin + request.url;
     if (!access) {
       response.writeHead(401).end();
@@ -209,4 +217,9 @@ export class BackgroundTaskService {
       handle(request, response);
     }
   }
+}
+
+/** Returns the identity whose model and access the session's turn uses. */
+function actorOf({ actorId, identityId }: SessionRecord): string {
+  return actorId ?? identityId;
 }

@@ -67,7 +67,7 @@ interface Turn {
 }
 
 interface RunningAgent {
-  /** The model and the mentions with which it was started, as JSON. */
+  /** The model, the mentions and the setup of the space with which it was started, as JSON. */
   setup: string;
   process: AgentProcess;
   proxy: NetworkProxy;
@@ -99,6 +99,8 @@ export class BackgroundTask {
   readonly #hostVerdicts = new Map<string, Promise<HostVerdict>>();
   #agent: RunningAgent | undefined;
   #turn: Turn | undefined;
+  /** The session as it was at the last prompt. The members of a space take turns with the same agent. */
+  #session: SessionRecord | undefined;
   #running: Promise<void> = Promise.resolve();
   #idleTimer: NodeJS.Timeout | undefined;
 
@@ -127,6 +129,7 @@ export class BackgroundTask {
       writtenFiles: new Set(),
     };
     this.#turn = turn;
+    this.#session = session;
     clearTimeout(this.#idleTimer);
     try {
       const work = this.#logResults(session, turn, () => this.#work(session, turn, prompt));
@@ -162,9 +165,9 @@ export class BackgroundTask {
     try {
       return await work();
     } finally {
-      for (const [file, revision] of listResults(catalogue, id)) {
+      for (const [file, { revision }] of listResults(catalogue, id)) {
         const uri = toVisiblePath(folders, path.join(folders.work, file));
-        if (earlier.get(file) === revision || turn.writtenFiles.has(uri)) continue;
+        if (earlier.get(file)?.revision === revision || turn.writtenFiles.has(uri)) continue;
         const content = { type: 'resource_link', name: path.posix.basename(file), uri };
         this.#logUpdate({ sessionUpdate: 'agent_message_chunk', content });
       }
@@ -248,12 +251,17 @@ export class BackgroundTask {
     text: string,
     signal: AbortSignal,
   ): Promise<RunningAgent> {
-    const { folders, selectModel, findResources, answerRequest } = this.#options;
+    const { folders, selectModel, findResources, prepareSpace, answerRequest } = this.#options;
     const { openConnection = createCheckedOpener() } = this.#options;
     const model = selectModel(session);
     const mentions = collectMentions(path.join(folders.root, 'mentions.json'), text, findResources);
-    const resources = findResources(mentions);
-    const setup = JSON.stringify({ model, mentions });
+    const space = prepareSpace(session, folders);
+    const found = findResources(mentions);
+    const resources = {
+      ...found,
+      connectors: [...found.connectors, ...(space?.connectors ?? [])],
+    };
+    const setup = JSON.stringify({ model, mentions, space });
     const known = this.#agent;
     if (known?.setup === setup && !known.process.isKilled) return known;
     await this.#end();
@@ -265,7 +273,8 @@ export class BackgroundTask {
       open: openConnection,
       explainRefusal: (host) =>
         `Access to ${host} is not allowed. Do not try to reach it in another way.`,
-      serve: (request, response) => answerRequest(session, resources, request, response),
+      serve: (request, response) =>
+        answerRequest(this.#session ?? session, resources, request, response),
     });
     try {
       const process = await AgentProcess.start({
@@ -275,7 +284,8 @@ export class BackgroundTask {
         resources,
         socketPath: await listenBriefly(session.id, proxy),
         signal,
-        systemPrompt: createSystemPrompt(toVisiblePath(folders, folders.work)),
+        systemPrompt:
+          space?.systemPrompt ?? createSystemPrompt(toVisiblePath(folders, folders.work)),
         onUpdate: (update) => this.#logUpdate(toHostUpdate(update)),
         onPermission: (toolCall, options) => this.#permit(toolCall, options),
       });

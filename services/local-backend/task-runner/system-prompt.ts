@@ -18,6 +18,11 @@ Your working folder is ${workFolder}. The files that the user has attached lie t
 
 End with a short summary: what you have done, which files hold the result, and what is left. Answer in the language of the user.
 
-Today is ${today.toISOString().slice(0, 10)}.
+Today is ${toLocalDate(today)}.
 `;
+}
+
+/** Returns the date in the time zone of this computer, such as "2027-03-01". */
+export function toLocalDate(time: Date): string {
+  return new Intl.DateTimeFormat('sv-SE').format(time);
 }

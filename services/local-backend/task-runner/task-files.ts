@@ -109,12 +109,12 @@ export async function removeWorkspaceFiles(
   }
 }
 
-/** Returns the revisions of the task's results, by their paths in the working folder. */
-export function listResults(catalogue: FileCatalogue, taskId: string): Map<string, number> {
-  const results = new Map<string, number>();
-  for (const { path: storePath, revision } of catalogue.list()) {
-    const file = path.posix.relative(storeFolderOf(taskId), storePath);
-    if (isResult(file)) results.set(file, revision);
+/** Returns the task's results in the store, by their paths in the working folder. */
+export function listResults(catalogue: FileCatalogue, taskId: string): Map<string, StoredFile> {
+  const results = new Map<string, StoredFile>();
+  for (const stored of catalogue.list()) {
+    const file = path.posix.relative(storeFolderOf(taskId), stored.path);
+    if (isResult(file)) results.set(file, stored);
   }
   return results;
 }

@@ -13,8 +13,14 @@ import type { TaskModel } from './agent-process.ts';
 import { BackgroundTask, removeSocket } from './background-task.ts';
 import { TaskError } from './task-error.ts';
 import { removeWorkspaceFiles } from './task-files.ts';
-import type { TaskResources } from './task-resources.ts';
-import { foldersOf } from './task-sandbox.ts';
+import type { TaskConnector, TaskResources } from './task-resources.ts';
+import { foldersOf, type TaskFolders } from './task-sandbox.ts';
+
+/** What the agent of a space has in place of a task's system prompt, and besides its connectors. */
+export interface SpaceSetup {
+  systemPrompt: string;
+  connectors: readonly TaskConnector[];
+}
 
 export interface TaskRunnerOptions {
   /** The back end's state folder. */
@@ -27,6 +33,8 @@ export interface TaskRunnerOptions {
   hasOwnModel: (session: SessionRecord) => boolean;
   /** Finds the skills and connectors that a task's prompts mention. Throws if one cannot work in the background. */
   findResources: (mentions: readonly string[]) => TaskResources;
+  /** Called before each turn. Updates `folders.space` if the session belongs to a space, and returns undefined if not. */
+  prepareSpace: (session: SessionRecord, folders: TaskFolders) => SpaceSetup | undefined;
   /** Answers what the session's agent, which holds no key, asks of its model and its connectors. */
   answerRequest: (
     session: SessionRecord,

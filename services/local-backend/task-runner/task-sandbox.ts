@@ -1,5 +1,5 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
-import { readdirSync, readlinkSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, readlinkSync, realpathSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { isolationArguments, systemBubblewrap } from '#platform/confined-worker/confined-worker.ts';
 import { withManagedProxyEnvironment } from '#platform/sandbox-network/proxy-environment.ts';
@@ -24,6 +24,8 @@ export interface TaskFolders {
   commandHome: string;
   /** Holds the agent's settings, which it cannot change. */
   setup: string;
+  /** Holds the files of the space that the session belongs to, which the agent can only read. Others have none. */
+  space: string;
 }
 
 export function foldersOf(tasksFolder: string, taskId: string): TaskFolders {
@@ -35,6 +37,7 @@ export function foldersOf(tasksFolder: string, taskId: string): TaskFolders {
     home: folder('home'),
     commandHome: folder('user'),
     setup: folder('setup'),
+    space: folder('space'),
   };
 }
 
@@ -95,7 +98,9 @@ export function startSandboxedAgent({
     ...bind(realpathSync(agentFolder), program),
     ...bind(realpathSync(path.join(agentFolder, '../../node_modules')), '/program/node_modules'),
     ...bind(socketPath, proxySocket),
-    ...bind(folders.setup, toVisiblePath(folders, folders.setup)),
+    ...[folders.setup, folders.space]
+      .filter((folder) => existsSync(folder))
+      .flatMap((folder) => bind(folder, toVisiblePath(folders, folder))),
     ...[folders.home, folders.commandHome, folders.work].flatMap((folder) => [
       '--bind',
       folder,
