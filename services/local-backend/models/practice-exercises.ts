@@ -4,6 +4,8 @@ import type { ModelAnswerInput } from './model-answer.ts';
 
 export interface Practice extends Conversation {
   text: Translator;
+  /** Where the system prompt wants results, with a trailing slash. Empty if it does not say. */
+  resultFolder: string;
 }
 
 interface Exercise {
@@ -34,8 +36,8 @@ export const exercises: Exercise[] = [
   },
   {
     pattern: /\breport\b|报告/i,
-    answer: ({ text, question, outcomes: [listing, written] }) => {
-      const folder = folderIn(question);
+    answer: ({ text, question, resultFolder, outcomes: [listing, written] }) => {
+      const folder = folderIn(question) || resultFolder;
       const report = `${folder}practice-report`;
       if (!listing) return listFolder(folder && `/{*,${report}*}`);
       if (written) {

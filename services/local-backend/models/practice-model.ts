@@ -20,6 +20,7 @@ export function practiceAnswer(request: MessagesRequest): ModelAnswerInput {
   const practice: Practice = {
     ...conversation,
     text: createTranslator(language),
+    resultFolder: resultFolderOf(request),
   };
   const failed = outcomes.find(({ isError }) => isError);
   if (failed?.text.startsWith('[interaction.user-rejected]')) {
@@ -46,6 +47,12 @@ export function practiceAnswer(request: MessagesRequest): ModelAnswerInput {
   const note = `\n\n${practice.text('practiceModel.note')}`;
   const { text } = answer;
   return { ...answer, text: typeof text === 'string' ? text + note : [...text, note] };
+}
+
+/** Agents without a folder of the user's hand over only what lies in a certain one. */
+function resultFolderOf({ system }: MessagesRequest): string {
+  const [, name] = /into its folder \\"([\w-]+)\\"/.exec(JSON.stringify(system ?? '')) ?? [];
+  return name ? `${name}/` : '';
 }
 
 /** Other engines get the same tools over MCP, and put the server's name in front of theirs. */
