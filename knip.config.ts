@@ -33,6 +33,7 @@ export default {
     'src/main/lib/data/db/test/crash-writer.ts',
     'src/main/lib/data/messages/test/stream-writer.ts',
     'src/main/lib/host-tools/sandbox/test/doomed-application.ts',
+    'services/local-backend/space-conversations/test/doomed-back-end.ts',
     'services/local-backend/task-runner/test/doomed-back-end.ts',
     'src/main/lib/system/test/doomed-application.ts',
     'src/main/lib/host-tools/vm/test/rirod.mjs',

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { WebSocket } from 'ws';
-import type * as z from 'zod';
+import * as z from 'zod';
 import { Emitter } from '#shared/async/emitter.ts';
 import {
   type ConnectionView,
@@ -101,7 +101,7 @@ export class DeviceService {
   /** Lets another service answer the calls of computers to this route. */
   addRoute<Body>(
     route: string,
-    schema: z.ZodType<Body>,
+    schema: z.core.$ZodType<Body>,
     handle: (caller: Device, body: Body) => Answer,
   ): void {
     this.#handlers[route] = parsed(schema, handle);
@@ -434,11 +434,11 @@ function refuse(status: number, code: string): Answer {
 }
 
 function parsed<Body>(
-  schema: z.ZodType<Body>,
+  schema: z.core.$ZodType<Body>,
   handle: (caller: Device, body: Body) => Answer,
 ): Handler {
   return (caller, body) => {
-    const request = schema.safeParse(body);
+    const request = z.safeParse(schema, body);
     return request.success ? handle(caller, request.data) : refuse(400, 'INVALID_REQUEST');
   };
 }

@@ -1,0 +1,83 @@
+import { expect, onTestFinished, test } from 'vitest';
+import {
+  DEVICE_SOCKET_PATH,
+  GATEWAY_ROUTE,
+  type GatewayFrame,
+} from '#shared/device-sync/gateway-frames.ts';
+import { featureOrigins, serviceOrigins } from '#shared/profile/origins.ts';
+import { type AssistantProfile, PERSONAL_ASSISTANT_PATH } from '#shared/spaces/assistant.ts';
+import { eventually } from '#test/eventually.ts';
+import { ScriptedRunner } from '../sessions/test-runner.ts';
+import { callerOf } from '../spaces/test-spaces.ts';
+import { openMappedSocket, startTestBackend } from '../test-backend.ts';
+import { TestMember } from './test/test-member.ts';
+
+const record = {
+  sessionId: 'budget',
+  runtimeId: 'studio',
+  title: 'Budget',
+  runtimeState: 'idle',
+  pinned: false,
+  archived: false,
+  createdAt: '2026-01-01T00:00:00.000Z',
+  updatedAt: '2026-01-01T00:00:00.000Z',
+  eventStreamId: 'first',
+  lastEventSeq: 0,
+};
+
+test('a task is handed to the assistant only by a message that mentions it', async () => {
+  const backend = await startTestBackend({ taskRunner: new ScriptedRunner() });
+  onTestFinished(() => backend.close());
+  const call = callerOf(backend, 'local');
+  const body = { name: 'Ada', user_title: '' };
+  const key = { 'idempotency-key': 'once' };
+  const { data } = await call<AssistantProfile>('POST', PERSONAL_ASSISTANT_PATH, body, key);
+  const { space_id: id, conversation_id } = data.assistant!;
+  const alex = await TestMember.connect(backend, 'local', { id, conversation_id });
+
+  const { accessToken } = backend.signIn();
+  const address = serviceOrigins.api + DEVICE_SOCKET_PATH;
+  const socket = await openMappedSocket(backend.addressMap, address, accessToken);
+  onTestFinished(() => socket.terminate());
+  const asked: string[] = [];
+  socket.on('message', (text: Buffer) => {
+    const frame = JSON.parse(text.toString()) as GatewayFrame;
+    if (frame.type !== 'request') return;
+    const { context } = frame.params as { context: { actorType: string } };
+    asked.push(`${frame.method} as ${context.actorType}`);
+    socket.send(JSON.stringify({ type: 'response', id: frame.id, result: {} }));
+  });
+  const send = (frame: object): void => socket.send(JSON.stringify(frame));
+  const device = { id: 'studio', name: 'Studio', platform: 'linux', version: '1' };
+  send({ type: 'register', device });
+  const payload = Buffer.from(JSON.stringify({ records: [record] })).toString('base64');
+  send({ type: 'call', id: 1, route: GATEWAY_ROUTE.publishRecords, payload });
+
+  const use = async (name: string, input: object): Promise<string> => {
+    const request = {
+      jsonrpc: '2.0',
+      id: 1,
+      method: 'tools/call',
+      params: { name, arguments: input },
+    };
+    const response = await backend.fetch(`${featureOrigins.mcp}/personal-assistant/tasks`, {
+      method: 'POST',
+      headers: {
+        authorization: `Bearer ${accessToken}`,
+        'content-type': 'application/json',
+        accept: 'application/json, text/event-stream',
+      },
+      body: JSON.stringify(request),
+    });
+    return response.text();
+  };
+  await eventually(() => use('list_tasks', {})).toContain('Studio');
+  const message = { task_id: 'budget', message: 'Add March' };
+  await use('continue_task', message);
+  expect(asked.splice(0)).toEqual(['dispatchAcp as personal_assistant']);
+
+  await alex.send('Please wait for @[task:budget:Budget]');
+  await eventually(async () => (await alex.read()).assistant.state).toBe('running');
+  await use('continue_task', message);
+  expect(asked).toEqual(['changeOperationControl as user', 'dispatchAcp as personal_assistant']);
+});
