@@ -298,6 +298,7 @@ export const folderOrder: Readonly<Record<string, readonly string[]>> = {
     'system-browser-agent',
     'self-control',
   ],
+  'src/main/lib/spaces': ['api', 'drive', 'collaboration', 'connectors'],
   'src/main/lib/im-channels': [
     'framework/plugins',
     'framework/media',
@@ -356,6 +357,7 @@ export const folderOrder: Readonly<Record<string, readonly string[]>> = {
     'connectors',
     'market-frames',
     'conversation',
+    'spaces',
     'app-views',
     'app-targets',
   ],
