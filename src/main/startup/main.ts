@@ -109,6 +109,11 @@ function servePages(core: CoreServices): void {
       .getSkillMarket()
       .icons.getCachedIconFilePathById(skillId),
   );
+  shell.schemes.register('space-file', async (request) =>
+    (await import('#main/lib/spaces/drive/space-drives.ts'))
+      .getSpaceDrives()
+      .previews.serve(request),
+  );
   shell.schemes.register('remote-asset', async (request) =>
     (await import('#main/lib/host-tools/runtimes/downloads/remote-assets.ts')).serveRemoteAsset(
       request,
