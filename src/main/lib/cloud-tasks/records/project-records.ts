@@ -72,9 +72,9 @@ const questionTools: unknown[] = ['AskUserQuestion', 'question'];
 
 /** Makes the messages of a conversation from the records of its session. */
 export function projectCloudRecords(records: readonly CloudRecord[]): CloudProjection {
-  const projection = new Projection();
-  for (const record of records) projection.add(record);
-  return projection.finish();
+  const projector = new CloudProjector();
+  for (const record of records) projector.add(record);
+  return projector.project();
 }
 
 interface KnownCall {
@@ -82,11 +82,15 @@ interface KnownCall {
   part?: ToolPart;
 }
 
-class Projection {
+/** Makes the messages of a session from records that arrive one after another. It changes them in place. */
+export class CloudProjector {
   readonly #messages: CloudViewMessage[] = [];
   readonly #turns = new Map<string, CloudTurn>();
   readonly #answers = new Map<string, CloudViewMessage>();
   readonly #calls = new Map<string, KnownCall>();
+  /** The calls that have changed since their parts were last completed. */
+  readonly #updatedCalls = new Set<KnownCall>();
+  #changedParts = new Set<TurnViewPart>();
   readonly #open = new Map<string, OpenInteraction>();
   readonly #requests = new Map<string, { part: TurnViewPart; callKey: string }>();
   #lastTurnId = '';
@@ -113,7 +117,7 @@ class Projection {
         this.#addText(record, record);
         return;
       case 'file':
-        this.#answerOf(record).parts.push(...readPrompt([record.file], eventId));
+        for (const part of readPrompt([record.file], eventId)) this.#addPart(record, part);
         return;
       case 'tool':
         this.#addCall(record, record.call);
@@ -136,18 +140,33 @@ class Projection {
     }
   }
 
-  finish(): CloudProjection {
-    for (const { record, part } of this.#calls.values()) if (part) completeCall(part, record);
+  /** Returns the messages as the records so far have made them. */
+  project(): CloudProjection {
+    for (const { record, part } of this.#updatedCalls) {
+      if (!part) continue;
+      completeCall(part, record);
+      this.#changedParts.add(part);
+    }
+    this.#updatedCalls.clear();
     for (const { part, callKey } of this.#requests.values()) {
-      if (part.type !== 'question' || part.state !== 'answered') continue;
+      if (part.type !== 'question' || part.state !== 'answered' || part.answers) continue;
       const answers = readAnswers(part.questions, this.#calls.get(callKey)?.record.output);
-      if (answers) part.answers = answers;
+      if (!answers) continue;
+      part.answers = answers;
+      this.#changedParts.add(part);
     }
     return {
       messages: this.#messages,
       turns: this.#turns,
       activeInteractions: [...this.#open.values()],
     };
+  }
+
+  /** Returns the parts of answers that are new or have changed since the last call. */
+  takeChangedParts(): ReadonlySet<TurnViewPart> {
+    const changed = this.#changedParts;
+    this.#changedParts = new Set();
+    return changed;
   }
 
   #addMessage(
@@ -177,6 +196,7 @@ class Projection {
 
   #addPart(record: ShownRecord, part: TurnViewPart): void {
     this.#answerOf(record).parts.push(part);
+    this.#changedParts.add(part);
   }
 
   #addText(
@@ -185,8 +205,10 @@ class Projection {
   ): void {
     const { kind: type, text, messageId } = content;
     const last = this.#answerOf(record).parts.at(-1);
-    if (last?.type === type && messageId === this.#lastMessageId) last.text += text;
-    else this.#addPart(record, { type, partId: cloudStableId(type, record.eventId), text });
+    if (last?.type === type && messageId === this.#lastMessageId) {
+      last.text += text;
+      this.#changedParts.add(last);
+    } else this.#addPart(record, { type, partId: cloudStableId(type, record.eventId), text });
     this.#lastMessageId = messageId;
   }
 
@@ -198,6 +220,7 @@ class Projection {
       call = { record: { ...update } };
       this.#calls.set(key, call);
     }
+    this.#updatedCalls.add(call);
     const { toolName, toolIdentity = toolName, input, toolCallId } = call.record;
     // The request to the user shows the questions.
     if (questionTools.includes(toolIdentity)) return;
@@ -217,8 +240,10 @@ class Projection {
   /** A turn has one plan, which stays where it was first shown. */
   #setPlan(record: ShownRecord, entries: PartOf<'plan'>['entries']): void {
     const known = this.#answerOf(record).parts.find((part) => part.type === 'plan');
-    if (known) known.entries = entries;
-    else
+    if (known) {
+      known.entries = entries;
+      this.#changedParts.add(known);
+    } else
       this.#addPart(record, {
         type: 'plan',
         partId: cloudStableId('plan', record.turnId),
@@ -240,6 +265,7 @@ class Projection {
   #close(requestId: string, { state }: Close): void {
     if (!this.#open.delete(requestId)) return;
     const part = this.#requests.get(requestId)?.part;
+    if (part) this.#changedParts.add(part);
     if (part?.type === 'question') part.state = 'answered';
     if (part?.type === 'confirmation') part.state = state;
     if (part?.type === 'permission') part.state = 'handled';
@@ -253,9 +279,12 @@ class Projection {
     for (const { requestId: open, turnId } of this.#open.values())
       if (turnId === requestId) this.#close(open, { state: 'cancelled' });
     // An interrupted turn leaves calls without a result.
-    for (const { record } of this.#calls.values())
-      if (record.status !== 'completed' && record.status !== 'failed')
-        record.status = 'interrupted';
+    for (const call of this.#calls.values()) {
+      const { record } = call;
+      if (record.status === 'completed' || record.status === 'failed') continue;
+      record.status = 'interrupted';
+      this.#updatedCalls.add(call);
+    }
   }
 }
 
@@ -310,17 +339,20 @@ function completeCall(part: ToolPart, record: ToolCallRecord): void {
   part.state = toolStates.get(record.status ?? 'pending') ?? 'unknown';
   const text = output === undefined ? undefined : cutText(output, maxOutputLength);
   const isDone = part.state === 'success';
+  const hasFailed = part.state === 'error';
   const optional: Partial<ToolPart> = {
     toolIdentity,
     toolInputText: inputText,
-    [part.state === 'error' ? 'errorText' : 'outputText']: text,
+    outputText: hasFailed ? undefined : text,
+    errorText: hasFailed ? text : undefined,
     resourceUsage: remoteToolUsage(name, input),
     awarenessFile: isDone ? remoteAwarenessFile(name, input, output) : undefined,
     widget: isDone ? remoteWidget(name, input, output) : undefined,
     pagePublication: isDone ? scriptPublication(name, input, output) : undefined,
   };
   for (const [key, value] of Object.entries(optional))
-    if (value !== undefined) Object.assign(part, { [key]: value });
+    if (value === undefined) Reflect.deleteProperty(part, key);
+    else Object.assign(part, { [key]: value });
 }
 
 /**
