@@ -15,6 +15,7 @@ import { createCommonDimensions } from '#main/lib/observability/audit/common-dim
 import { HttpAuditTransport } from '#main/lib/observability/audit/http-audit-transport.ts';
 import { StandardAudit } from '#main/lib/observability/audit/standard-audit.ts';
 import { createStandardCompositeTransport } from '#main/lib/observability/audit/standard-composite-transport.ts';
+import { provideMetricsCollector } from '#main/lib/observability/collaboration/metrics-collector.ts';
 import { getMachineId } from '#main/lib/observability/machine-id.ts';
 import { installTrackingTransports } from '#main/lib/observability/tracking-transport.ts';
 import { provideDesktopPerformanceWorker } from '#main/lib/observability/usage/performance/current-worker.ts';
@@ -44,6 +45,7 @@ import { AppProfile } from '#shared/profile/app-profile.ts';
 import { readAnalyticsSecret, readAuditAddress, readCollectorSecret } from './settings.ts';
 
 const defaultTenant = 'nuvikwork';
+const metricsTimeoutMs = 10_000;
 
 export interface UsageReportConnection {
   status: ReportPipe['status'];
@@ -208,12 +210,30 @@ function startPerformanceWorker(
   );
   if (!target) return;
   const { endpoint, tenant, tokenFile } = target;
+  const getHeaders = () => ({
+    ...destination.headers,
+    ...(tokenFile && { authorization: `Bearer ${readFileSync(tokenFile, 'utf8').trim()}` }),
+  });
+  const appStage = endpoints.getDeploymentEnvironment() === 'production' ? 'PROD' : 'PRE_PUBLISH';
+  closing.add(
+    provideMetricsCollector({
+      attributes: { tenant__: tenant, app_stage: appStage, app_version: getApplicationVersion() },
+      async send(body) {
+        const response = await fetch(endpoint, {
+          method: 'POST',
+          headers: { ...getHeaders(), 'Content-Type': 'application/x-protobuf' },
+          body: new Uint8Array(body),
+          redirect: 'error',
+          signal: AbortSignal.timeout(metricsTimeoutMs),
+        });
+        await response.body?.cancel();
+        if (!response.ok) throw new Error('The collector refused the metrics');
+      },
+    }),
+  );
   const worker = new DesktopPerformanceWorker({
     fetch,
-    getHeaders: () => ({
-      ...destination.headers,
-      ...(tokenFile && { authorization: `Bearer ${readFileSync(tokenFile, 'utf8').trim()}` }),
-    }),
+    getHeaders,
     log: createCategoryLogger('DesktopPerformance'),
   });
   const accounts = getAuthManagerV2();
@@ -221,7 +241,7 @@ function startPerformanceWorker(
     const account = accounts.getCommittedAuthContextSnapshot();
     worker.configure({
       tenant,
-      appStage: endpoints.getDeploymentEnvironment() === 'production' ? 'PROD' : 'PRE_PUBLISH',
+      appStage,
       identity: account
         ? {
             uid: account.accountId,
