@@ -87,7 +87,7 @@ function followDevices(current: DeviceGateway): Dispose {
 let hasWarned = false;
 
 /** In development, the local services have a gateway of their own. */
-function readGatewayDiscovery(): GatewayDiscovery | null {
+export function readGatewayDiscovery(): GatewayDiscovery | null {
   const local = readAddressMap(process.env)?.gatewayDiscovery;
   if (local) return local;
   try {

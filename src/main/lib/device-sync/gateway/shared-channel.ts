@@ -17,7 +17,7 @@ import type {
 import type { SharedChannelErrorCode } from './error-codes.ts';
 
 /** The gateway environment that a consumer expects. */
-type ExpectedConnection = Omit<GatewayConnection, 'discovery'> & {
+export type ExpectedConnection = Omit<GatewayConnection, 'discovery'> & {
   discovery: Omit<GatewayConnection['discovery'], 'keyId'> & { keyId?: number };
 };
 

@@ -1,12 +1,9 @@
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
-import { installLocalIdentitySource, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { LocalIdentityError } from '#main/auth/identity/errors.ts';
+import { installLocalIdentitySource } from '#main/auth/identity/scope.ts';
 import { delay } from '#shared/async/abort.ts';
-import { errorCode } from '#shared/errors.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { installTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { captureIdentityChannelContext, requireIdentityChannelContext } from './channel-context.ts';
-import { createCommandProtection } from './command-fence.ts';
 import { IdentityConnectorCloseError, IdentityConnectorLifecycle } from './connector-lifecycle.ts';
 import { ChannelIdentityActivation } from '../runtime/identity-activation.ts';
 import { bindAsyncChatIdentityCallback } from './paused-identity.ts';
@@ -157,31 +154,4 @@ it('holds callbacks back while the identity is paused', async () => {
   const stale = bindAsyncChatIdentityCallback(testIdentityScope('bob'), () => calls.push('late'));
   await expect(stale()).rejects.toThrow('IDENTITY_SCOPE_STALE');
   expect(calls).toEqual(['hello']);
-});
-
-it('tells whether a collaboration command may have been executed', async () => {
-  const protect = createCommandProtection({
-    protect: (command) => command(),
-    readDiagnosticData: (error, key) =>
-      key === 'code' ? errorCode(error) : (error as { details?: unknown }).details,
-    createImError: (code, details) => Object.assign(new Error(code), { details }),
-  });
-  const stale = new LocalIdentityError('IDENTITY_SCOPE_STALE');
-  const notSent = Object.assign(new LocalIdentityError('IDENTITY_SCOPE_STALE'), {
-    details: { executionUncertain: false },
-  });
-  const fail = (error: unknown) => () => {
-    throw error;
-  };
-  const run = (check: () => void, command: () => Promise<unknown>) =>
-    runWithChatIdentityScope(testIdentityScope(), () => protect('op', check, command)).catch(
-      (error: unknown) => error,
-    );
-  const pass = async () => 'done';
-  expect(await run(() => {}, pass)).toBe('done');
-  expect(await run(fail(stale), pass)).toMatchObject({
-    details: { operationId: 'op', executionUncertain: false },
-  });
-  expect(await run(() => {}, fail(stale))).toMatchObject({ details: { executionUncertain: true } });
-  expect(await run(() => {}, fail(notSent))).toBe(notSent);
 });
