@@ -21,6 +21,7 @@ export { startupTasks as desktopPresence } from '#main/lib/desktop-presence/star
 export { startupTasks as embedded } from '#main/lib/embedded/startup.ts';
 export { startupTasks as pages } from '#main/lib/pages/startup.ts';
 export { startupTasks as cloudTasks } from '#main/lib/cloud-tasks/startup.ts';
+export { startupTasks as spaces } from '#main/lib/spaces/startup.ts';
 export { startupTasks as diagnostics } from '#main/lib/diagnostics/startup.ts';
 export { startupTasks as voice } from '#main/lib/voice/startup.ts';
 export { startupTasks as growth } from '#main/lib/growth/startup.ts';
