@@ -12,13 +12,16 @@ interface AttachmentChipProps {
   attachment: Attachment;
   /** The conversation in which the attachment was sent. */
   subChatId?: string;
+  /** The address of a picture that is not on this computer. */
+  picture?: string;
   /** Given only while the message is a draft. */
   onRemove?: () => void;
   onOpen?: () => void;
 }
 
 /** Shows an attachment of a draft or of a sent message. */
-export function AttachmentChip({ attachment, subChatId, onRemove, onOpen }: AttachmentChipProps) {
+export function AttachmentChip(props: AttachmentChipProps) {
+  const { attachment, subChatId, picture, onRemove, onOpen } = props;
   const { name, size, text } = attachment;
   const [isRead, setIsRead] = useState(false);
   const open = onOpen ?? (text === undefined ? undefined : () => setIsRead(true));
@@ -28,7 +31,7 @@ export function AttachmentChip({ attachment, subChatId, onRemove, onOpen }: Atta
   const details = lines || (size !== undefined && formatSize(size));
   return (
     <div className="relative flex h-12 max-w-60 items-center gap-2.5 rounded-control border border-line bg-raised py-1 pr-3 pl-1.5">
-      <Preview attachment={attachment} subChatId={subChatId} />
+      <Preview attachment={attachment} subChatId={subChatId} picture={picture} />
       <span className="min-w-0">
         <span className="block truncate">{label}</span>
         {details && <span className="block text-small text-muted">{details}</span>}
@@ -64,13 +67,19 @@ export function AttachmentChip({ attachment, subChatId, onRemove, onOpen }: Atta
   );
 }
 
-function Preview({ attachment, subChatId }: Pick<AttachmentChipProps, 'attachment' | 'subChatId'>) {
+function Preview({
+  attachment,
+  subChatId,
+  picture,
+}: Pick<AttachmentChipProps, 'attachment' | 'subChatId' | 'picture'>) {
   const [isBroken, setIsBroken] = useState(false);
   const { name, path, mediaType } = attachment;
-  if (path !== undefined && mediaType.startsWith('image/') && !isBroken) {
+  const isLocalPicture = path !== undefined && mediaType.startsWith('image/');
+  const address = picture ?? (isLocalPicture ? localFileAddress(path, subChatId) : undefined);
+  if (address && !isBroken) {
     return (
       <img
-        src={localFileAddress(path, subChatId)}
+        src={address}
         alt=""
         className="size-9 shrink-0 rounded-[5px] bg-sunken object-cover outline outline-line"
         onError={() => setIsBroken(true)}
