@@ -58,6 +58,8 @@ export interface ConversationSource {
   findFeedbackTarget?: (messageId: string, scene: FeedbackScene) => AnswerTarget | undefined;
   /** True if messages can carry annotations. Those of a local task always can. */
   hasAnnotations?: boolean;
+  /** Stands in the empty message box while the agent works. */
+  busyPlaceholder?: string;
   /** True if the agent has no mode in which it only plans. */
   hasOneMode?: boolean;
   interactions?: InteractionSource;

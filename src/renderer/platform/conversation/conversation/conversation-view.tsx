@@ -39,6 +39,7 @@ import type { SearchTarget } from './use-search-match.ts';
 import { useShortcut } from './use-shortcut.ts';
 import {
   ConversationContext,
+  type ConversationPieces,
   type ShownChat,
   type ShownSubChat,
   type TypedReply,
@@ -52,11 +53,15 @@ interface ConversationViewProps extends SearchTarget {
   source: ConversationSource;
   chat: ShownChat;
   subChat: ShownSubChat;
+  /** Must stay the same object, too. */
+  pieces?: ConversationPieces;
+  /** False while the user writes to other people, which answers no question of the agent. */
+  isForAgent?: boolean;
 }
 
 /** Shows one conversation: its messages, the open interaction, the queue and the composer. */
 export function ConversationView(props: ConversationViewProps) {
-  const { source, chat, subChat, messageId, match } = props;
+  const { source, chat, subChat, pieces, isForAgent = true, messageId, match } = props;
   const conversation = useOpenConversation(source);
   const messages = useRef<VirtualListHandle>(null);
   const composer = useRef<HTMLTextAreaElement>(null);
@@ -69,6 +74,8 @@ export function ConversationView(props: ConversationViewProps) {
   );
   const place = useMemo(
     () => ({
+      pieces,
+      isForAgent,
       chat,
       subChat,
       source,
@@ -79,7 +86,7 @@ export function ConversationView(props: ConversationViewProps) {
       typedReply,
       showFile,
     }),
-    [chat, subChat, source, conversation, showFile],
+    [pieces, isForAgent, chat, subChat, source, conversation, showFile],
   );
   const ownPlace = useMemo(
     () => ({ chatId: chat.id, subChatId: subChat.id }),
@@ -166,10 +173,12 @@ function placeholderFor(
 }
 
 function ConversationComposer() {
-  const { chat, subChat, source, draftName, composer, messages } = useConversationContext();
+  const { pieces, isForAgent, chat, subChat, source, draftName, composer, messages } =
+    useConversationContext();
   const turn = useConversationState(({ turn }) => turn);
   const waitingFor = useConversationState(({ interactions }) => interactions[0]?.kind);
-  const busyPlaceholder = useWindowLayout()?.busyPlaceholder;
+  const layout = useWindowLayout();
+  const busyPlaceholder = source.busyPlaceholder ?? layout?.busyPlaceholder;
   const send = useReplyOrSend();
   const stop = useMutation({ mutationFn: async (turnId: string) => source.stop?.(turnId) });
   const openAnnotation = useOpenAnnotation(chat.id);
@@ -199,21 +208,29 @@ function ConversationComposer() {
       ref={composer}
       conversation={draftName}
       defaultMode={subChat.mode}
-      placeholder={placeholderFor(chat, waitingFor, turn !== undefined, busyPlaceholder)}
+      placeholder={
+        isForAgent
+          ? placeholderFor(chat, waitingFor, turn !== undefined, busyPlaceholder)
+          : t('composer.reply')
+      }
       directory={chat.worktreePath ?? undefined}
       onSend={send}
       onUpload={source.saveUpload}
       onAddFolder={source.isLocal ? addFolder : undefined}
       onStop={stopTurn}
       hasOneMode={source.hasOneMode}
-      header={<DraftAnnotations draftName={draftName} onOpen={openAnnotation} />}
+      header={
+        <>
+          {pieces && <pieces.ComposerHeader />}
+          <DraftAnnotations draftName={draftName} onOpen={openAnnotation} />
+        </>
+      }
       startMenus={
-        source.isLocal && (
-          <>
-            <PermissionMenu />
-            {!chat.appId && <Slot name="task-menus" chatId={chat.id} />}
-          </>
-        )
+        <>
+          {pieces && <pieces.ComposerMenus />}
+          {source.isLocal && <PermissionMenu />}
+          {source.isLocal && !chat.appId && <Slot name="task-menus" chatId={chat.id} />}
+        </>
       }
       endMenus={
         <>

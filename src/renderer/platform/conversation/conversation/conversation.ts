@@ -54,6 +54,8 @@ export class Conversation {
   readonly #history: MessageHistory;
   #state: ConversationState = { phase: 'opening', rows: [], interactions: [] };
   #historyRows: readonly Row[] = [];
+  /** The rows of the messages that others have written since the running answer began. */
+  #laterRows: readonly Row[] = [];
   #answer: RunningAnswer | undefined;
   /** Buffers the events that arrive while the conversation is loading. */
   #waiting: ConversationEvent[] | undefined;
@@ -248,15 +250,17 @@ export class Conversation {
 
   #drawHistory(): void {
     // The history may hold the beginning of the running answer, which has rows of its own.
-    const finished = this.#history.messages.filter(({ id }) => id !== this.#answer?.id);
-    this.#historyRows = buildHistoryRows(finished);
+    const { messages } = this.#history;
+    const place = messages.findIndex(({ id }) => id === this.#answer?.id);
+    this.#historyRows = buildHistoryRows(place === -1 ? messages : messages.slice(0, place));
+    this.#laterRows = place === -1 ? [] : buildHistoryRows(messages.slice(place + 1));
     this.#draw();
   }
 
   #draw(): void {
     this.#isDrawn = true;
     const answerRows = this.#answer?.readRows() ?? [];
-    this.#set({ rows: [...this.#historyRows, ...answerRows] });
+    this.#set({ rows: [...this.#historyRows, ...answerRows, ...this.#laterRows] });
   }
 
   #set(change: Partial<ConversationState>): void {

@@ -18,6 +18,7 @@ const rowsAhead = 30;
 const estimatedHeights: Record<Row['kind'], number> = {
   day: 48,
   question: 110,
+  sender: 36,
   'command-notice': 44,
   omitted: 44,
   'answer-end': 36,

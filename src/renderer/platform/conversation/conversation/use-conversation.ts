@@ -1,4 +1,5 @@
 import {
+  type ComponentType,
   createContext,
   use,
   useEffect,
@@ -12,6 +13,7 @@ import type { InteractionResponse } from '#shared/chat-session/interactions.ts';
 import type { ChatRecord, SubChatRecord } from '#shared/chats/chat-records.ts';
 import { Conversation, type ConversationState } from './conversation.ts';
 import type { ConversationSource } from './conversation-source.ts';
+import type { ShownMessage } from './shown-message.ts';
 
 /** Loads a conversation and subscribes to its events while the component is mounted. */
 export function useOpenConversation(source: ConversationSource): Conversation {
@@ -39,7 +41,23 @@ export type ShownChat = Pick<
   Partial<Pick<ChatRecord, 'appId'>>;
 export type ShownSubChat = Pick<SubChatRecord, 'id' | 'mode' | 'modelLevel'>;
 
+/** What a conversation with several members shows in another way. */
+export interface ConversationPieces {
+  /** A message that a person has written. */
+  Question: ComponentType<{ message: ShownMessage }>;
+  /** Buttons below an answer, which appear with the usual ones. */
+  AnswerActions: ComponentType<{ message: ShownMessage }>;
+  /** Shown below an answer at all times. */
+  AnswerReactions: ComponentType<{ message: ShownMessage }>;
+  /** The upper part of the message box. */
+  ComposerHeader: ComponentType;
+  /** Menus in the message box. */
+  ComposerMenus: ComponentType;
+}
+
 interface ConversationContextValue {
+  pieces?: ConversationPieces;
+  isForAgent: boolean;
   chat: ShownChat;
   subChat: ShownSubChat;
   source: ConversationSource;

@@ -26,7 +26,7 @@ import { useSecretDisplay } from './use-secret-display.ts';
 
 /** Shows the status and the actions of a finished answer. */
 export function AnswerEnd({ message }: { message: ShownMessage }) {
-  const { chat, subChat, source } = useConversationContext();
+  const { pieces, chat, subChat, source } = useConversationContext();
   const { chats } = useRpc();
   const replay = useReplay();
   const goOn = useContinue();
@@ -78,6 +78,7 @@ export function AnswerEnd({ message }: { message: ShownMessage }) {
         >
           {taskStatus === 'completed' && <SecretToggle secrets={secrets} />}
           {text && <CopyButton text={() => toCopiedText(answerText(secrets.parts))} />}
+          {pieces && <pieces.AnswerActions message={message} />}
           {isLast && source.isLocal && replay && canSendAgainHere && (
             <IconButton
               icon={RotateCw}
@@ -106,6 +107,7 @@ export function AnswerEnd({ message }: { message: ShownMessage }) {
           {isLast && taskStatus === 'failed' && <ReportButton />}
           <time className="px-1.5">{formatTime(createdAt)}</time>
         </div>
+        {pieces && <pieces.AnswerReactions message={message} />}
       </div>
     </>
   );

@@ -38,7 +38,7 @@ function buildMessageRows(message: ShownMessage): Row[] {
   }
   if (role === 'user') return [{ kind: 'question', key: id, message }];
   if (role === 'system') return [];
-  const rows: Row[] = buildPartRows(message);
+  const rows: Row[] = [...buildSenderRow(message), ...buildPartRows(message)];
   const sources = parts.filter(isProductSource);
   if (sources.length > 0) {
     rows.push({ kind: 'products', key: `${id}:products`, parts: sources, message });
@@ -55,7 +55,7 @@ export class AnswerRows {
   #rows: readonly Row[] = [];
 
   build(answer: ShownMessage): readonly Row[] {
-    const rows: Row[] = buildPartRows(answer, this.#splitter);
+    const rows: Row[] = [...buildSenderRow(answer), ...buildPartRows(answer, this.#splitter)];
     // The key changes whenever rows are added, because the list only follows a new last item.
     const key = `${answer.id}:working:${rows.length}`;
     rows.push({ kind: 'working', key, isFirst: rows.length === 0 });
@@ -65,6 +65,12 @@ export class AnswerRows {
     });
     return this.#rows;
   }
+}
+
+/** Names who has written an answer, where it could be one of several members. */
+function buildSenderRow(message: ShownMessage): Row[] {
+  const isNamed = typeof message.metadata.senderName === 'string';
+  return isNamed ? [{ kind: 'sender', key: `${message.id}:sender`, message }] : [];
 }
 
 function isUnchanged(before: Row, after: Row): boolean {

@@ -96,7 +96,7 @@ function SentAttachment({ attachment }: { attachment: Attachment }) {
 }
 
 /** Draws a part of the text. `mentions` has the labels, which tell files of the same name apart. */
-function drawWords(part: InlinePart, mentions: readonly Mention[]): ReactNode {
+export function drawWords(part: InlinePart, mentions: readonly Mention[] = []): ReactNode {
   if (part.type === 'link') return <Link href={part.href}>{part.text}</Link>;
   if (part.literal) return drawLinks(part.text);
   return mapMentionTokens(part.text, drawLinks, (token, source) => (
@@ -139,7 +139,7 @@ function Link({ href, children }: { href: string; children: ReactNode }) {
 const foldedHeight = 288;
 
 /** Collapses a long message behind "Show more". */
-function Folded({ messageId, children }: { messageId: string; children: ReactNode }) {
+export function Folded({ messageId, children }: { messageId: string; children: ReactNode }) {
   const content = useRef<HTMLDivElement>(null);
   const [isLong, setIsLong] = useState(false);
   const [isOpen, setIsOpen] = useExpanded(`message:${messageId}`);

@@ -4,6 +4,8 @@ import { formatDay } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
 import type { MessagePart } from '#shared/messages/parts.ts';
+import type { ShownMessage } from '../conversation/shown-message.ts';
+import { useConversationContext } from '../conversation/use-conversation.ts';
 import { FormViews } from '../forms/form-views.tsx';
 import { McpAppViews } from '../mcp-apps/mcp-app-views.tsx';
 import { StepList } from '../steps/step-list.tsx';
@@ -13,7 +15,7 @@ import { CommandNotice } from './command-notice.tsx';
 import { FailureCard } from './failure-card.tsx';
 import { ProductCards } from './product-cards.tsx';
 import { OmittedMessage } from './omitted-message.tsx';
-import { Question } from './question.tsx';
+import { Question as OwnQuestion } from './question.tsx';
 import { Refusal } from './refusal.tsx';
 import type { PartsRow, Row } from './row.ts';
 import { TodoList } from './todo-list.tsx';
@@ -52,6 +54,8 @@ function drawRow(row: Row): ReactNode {
       return <Divider>{formatDay(row.message.createdAt)}</Divider>;
     case 'question':
       return <Question message={row.message} />;
+    case 'sender':
+      return <Sender message={row.message} />;
     case 'command-notice':
       return <CommandNotice message={row.message} />;
     case 'omitted':
@@ -61,6 +65,18 @@ function drawRow(row: Row): ReactNode {
     case 'working':
       return <Working isFirst={row.isFirst} />;
   }
+}
+
+function Question({ message }: { message: ShownMessage }) {
+  const { pieces } = useConversationContext();
+  return pieces ? <pieces.Question message={message} /> : <OwnQuestion message={message} />;
+}
+
+/** Names who has written the answer below. */
+function Sender({ message }: { message: ShownMessage }) {
+  return (
+    <p className="pt-4 text-small font-medium text-muted">{String(message.metadata.senderName)}</p>
+  );
 }
 
 function drawParts({ kind, parts, message }: PartsRow): ReactNode {

@@ -10,7 +10,7 @@ export type Row = MessageRow | TextRow | PartsRow | WorkingRow;
 
 interface MessageRow {
   key: string;
-  kind: 'day' | 'question' | 'command-notice' | 'omitted' | 'answer-end';
+  kind: 'day' | 'question' | 'sender' | 'command-notice' | 'omitted' | 'answer-end';
   message: ShownMessage;
 }
 
