@@ -47,7 +47,7 @@ it('shows a file again after a restart, to the user who had opened it', async ()
   }));
   let panel: ReturnType<typeof useTaskPanel> | undefined;
   const Screen = () => {
-    panel = useTaskPanel(chat.id, true);
+    panel = useTaskPanel(chat.id, { isBackground: true });
     return <Panel chat={chat} subChatId={chat.id} canMaximize />;
   };
   const start = (generation: number, account = signedInAccount) => {

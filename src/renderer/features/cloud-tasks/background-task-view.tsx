@@ -92,7 +92,7 @@ function OpenTask({ view, capabilities }: OpenTaskProps) {
   const { item, isListed } = useTaskItem({ taskId, capabilities });
   const { computer } = item ?? {};
   const isElsewhere = computer !== undefined;
-  const panel = useTaskPanel(taskId, true);
+  const panel = useTaskPanel(taskId, { isBackground: true });
   // The component has the task and the scope in its key.
   const [panelChat] = useState({
     id: taskId,

@@ -39,7 +39,7 @@ export function TaskFiles({ scope, taskId, onClose }: TaskFilesProps) {
     meta: { showsFailure: true },
     onError: showCloudError,
   };
-  const panel = useTaskPanel(taskId, true);
+  const panel = useTaskPanel(taskId, { isBackground: true });
   const show = useMutation({
     ...action,
     mutationFn: ({ resourceId }: CloudOutput) =>

@@ -17,7 +17,7 @@ export function useBusinessPages(
   const store = useStore();
   const theme = useAtomValue(resolvedThemeAtom);
   const locale = useAtomValue(languageAtom);
-  const panel = useTaskPanel(chat.id, chat.isBackground);
+  const panel = useTaskPanel(chat.id, chat);
   const pages = getBusinessPages({ session, identity, store });
   useEffect(() => {
     const { timeZone } = Intl.DateTimeFormat().resolvedOptions();

@@ -32,7 +32,7 @@ interface PanelLayoutProps {
 /** Places a task's panel beside its children. Where both do not fit, the open panel covers them. */
 export function PanelLayout({ chat, subChatId, children }: PanelLayoutProps) {
   const layout = usePanelLayout(chat.id);
-  const panel = useTaskPanel(chat.id, chat.isBackground);
+  const panel = useTaskPanel(chat.id, chat);
   const [area, total] = useWidth();
   useEffect(
     () =>
@@ -117,7 +117,7 @@ export function HiddenQuestion({ onShow }: { onShow: () => void }) {
 
 /** Renders the header button that opens the panel. The open panel has its own button to close it. */
 export function PanelToggle({ chatId, isBackground }: { chatId: string; isBackground?: boolean }) {
-  const { toggle } = useTaskPanel(chatId, isBackground);
+  const { toggle } = useTaskPanel(chatId, { isBackground });
   const { isOpen, tabs } = usePanelLayout(chatId);
   if (isOpen || (isBackground && tabs.length === 0)) return null;
   // Tasks in the background have a list of their files.

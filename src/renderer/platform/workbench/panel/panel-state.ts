@@ -65,13 +65,18 @@ function withQuietTab(layout: PanelLayout, tab: PanelTab): PanelLayout {
   return { ...withTab(layout, tab), isOpen, activeKey: activeKey ?? keyOfTab(tab) };
 }
 
+/** Decides which types of tab a panel can have. */
+type PanelPlace = Pick<PanelChat, 'isBackground' | 'isSpace'>;
+
 /** Returns the types of tab that a task's panel can have. */
 export function listTabTypes({
   isBackground = false,
-}: Pick<PanelChat, 'isBackground'>): PanelTabType[] {
-  return contributionRegistry
-    .list('panelTabs')
-    .filter(({ tasks }) => tasks === 'all' || (tasks === 'background') === isBackground);
+  isSpace = false,
+}: PanelPlace): PanelTabType[] {
+  return contributionRegistry.list('panelTabs').filter(({ tasks }) => {
+    if (isSpace || tasks === 'space') return isSpace && tasks === 'space';
+    return tasks === 'all' || (tasks === 'background') === isBackground;
+  });
 }
 
 function toggled(layout: PanelLayout, types: readonly PanelTabType[]): PanelLayout {
@@ -132,7 +137,7 @@ export function useInheritedViews({ id, forkedFrom }: PanelChat): void {
 }
 
 /** Returns the operations on a task's panel. The caller does not render again when the panel changes. */
-export function useTaskPanel(chatId: string, isBackground = false) {
+export function useTaskPanel(chatId: string, { isBackground, isSpace }: PanelPlace = {}) {
   const layoutAtom = useLayoutAtom(chatId);
   const store = useStore();
   return useMemo(() => {
@@ -163,10 +168,10 @@ export function useTaskPanel(chatId: string, isBackground = false) {
           type.mayClose(tab, chatId).then((mayClose) => mayClose && finish(), showErrorToast);
         } else finish();
       },
-      toggle: () => update((layout) => toggled(layout, listTabTypes({ isBackground }))),
+      toggle: () => update((layout) => toggled(layout, listTabTypes({ isBackground, isSpace }))),
       uncover: (fitsBeside: boolean) => update((layout) => uncovered(layout, fitsBeside)),
       resize: (share: number) => update((layout) => ({ ...layout, share })),
       setMaximized: (isMaximized: boolean) => update((layout) => ({ ...layout, isMaximized })),
     };
-  }, [store, layoutAtom, chatId, isBackground]);
+  }, [store, layoutAtom, chatId, isBackground, isSpace]);
 }

@@ -27,6 +27,8 @@ export interface PanelChat
     Partial<Pick<ChatRecord, 'appId' | 'forkedFrom'>> {
   /** Set for a task that runs in the background. Its panel has only tabs of the types for such tasks. */
   isBackground?: boolean;
+  /** Set for a space, whose panel has only tabs of the types for spaces. */
+  isSpace?: boolean;
   /** The scope of a task that runs in the background. */
   cloudScope?: CloudScope;
 }
@@ -49,9 +51,9 @@ export interface PanelTabType {
   imageOf?: (tab: PanelTab) => string | undefined;
   /**
    * The tasks that can have such tabs: those that run in the background, or all. By default, only those with a
-   * conversation on this computer.
+   * conversation on this computer. Spaces have tabs of their own.
    */
-  tasks?: 'background' | 'all';
+  tasks?: 'background' | 'all' | 'space';
   /** Offers the type in the panel's "New tab" menu. The first such type fills an empty panel. */
   isListed?: boolean;
   /** Tabs that the "New tab" menu offers beside the listed types. */

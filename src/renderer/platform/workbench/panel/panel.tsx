@@ -127,16 +127,19 @@ export function Panel({ chat, subChatId, canMaximize }: PanelProps) {
 /** Offers the listed kinds of tab, and the open tabs, since those may have scrolled out of view. */
 function TabMenu({ chat, entries }: { chat: PanelChat; entries: TabEntry[] }) {
   const panel = useTaskPanel(chat.id);
-  const { isBackground } = chat;
+  const { isBackground, isSpace } = chat;
   const toItem = ({ tab, type }: TabEntry) => ({
     label: tab.title ?? t(type.title),
     icon: type.iconOf?.(tab) ?? type.icon,
     onSelect: () => panel.open(tab),
   });
-  const listed = listTabTypes({ isBackground })
+  const listed = listTabTypes(chat)
     .filter(({ isListed }) => isListed)
     .map((type) => toItem({ type, tab: { kind: type.kind, id: '' } }));
-  const newTabs = useMemo(() => atom((get) => readNewTabs(get, { isBackground })), [isBackground]);
+  const newTabs = useMemo(
+    () => atom((get) => readNewTabs(get, { isBackground, isSpace })),
+    [isBackground, isSpace],
+  );
   const offered = useAtomValue(newTabs).map(toItem);
   const added = [...listed, ...offered];
   const open = entries.filter(({ tab }) => tab.id !== '').map(toItem);
@@ -149,7 +152,7 @@ function TabMenu({ chat, entries }: { chat: PanelChat; entries: TabEntry[] }) {
 
 function readNewTabs(
   get: Getter,
-  chat: Pick<PanelChat, 'isBackground'>,
+  chat: Pick<PanelChat, 'isBackground' | 'isSpace'>,
 ): Pick<TabEntry, 'tab' | 'type'>[] {
   return listTabTypes(chat).flatMap((type) =>
     type.newTabs ? get(type.newTabs).map((tab) => ({ tab, type })) : [],
