@@ -6,9 +6,13 @@ import type {
   CloudViewMessage,
   OpenInteraction,
 } from '#main/lib/cloud-tasks/records/project-records.ts';
+import {
+  toAnswerParts,
+  toFailurePart,
+  toQuestionParts,
+} from '#renderer/platform/cloud-tasks/message-parts.ts';
 import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import type { TaskStatus } from '#shared/messages/message.ts';
-import { toAnswerParts, toFailurePart, toQuestionParts } from './message-parts.ts';
 
 /** What a conversation's view shows of a snapshot. */
 export interface Transcript {

@@ -1,6 +1,7 @@
-import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useMutation, useQuery } from '@tanstack/react-query';
 import { Monitor, MonitorCog, Server } from 'lucide-react';
 import { useEffect, useEffectEvent } from 'react';
+import { useBackgroundModels } from '#renderer/platform/cloud-tasks/use-background-models.ts';
 import type { Workplace } from '#renderer/platform/composer/draft.ts';
 import { QuietMenu } from '#renderer/platform/composer/quiet-menu.tsx';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
@@ -8,9 +9,7 @@ import type { MenuEntry } from '#renderer/platform/design/menu.tsx';
 import { QueryRetryAlert } from '#renderer/platform/design/query-retry-alert.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import type { CloudCapabilities } from '#shared/cloud-tasks/task-list.ts';
-import type { SavedCustomModel } from '#shared/models/custom-models.ts';
 
 interface PlaceMenuProps {
   capabilities: CloudCapabilities;
@@ -85,36 +84,14 @@ export function PlaceMenu({ capabilities, isInBackground, onChange }: PlaceMenuP
 
 /** Returns ways to a model for tasks in the background. The user's own models come first. */
 function useModelEntries(isNeeded: boolean, onAllowed: () => void): MenuEntry[] {
-  const { customModels } = useRpc();
-  const queryClient = useQueryClient();
-  const { data: ownModels = [] } = useQuery({
-    ...customModels.list.queryOptions(),
-    enabled: isNeeded,
-  });
-  const allow = useMutation({
-    meta: { showsFailure: true },
-    mutationFn: async ({ key, model: modelName }: SavedCustomModel) => {
-      const isWanted = await confirm({
-        title: t('taskEnvironment.allowModel.title', { modelName }),
-        text: t('customModels.form.background.hint'),
-        action: t('taskEnvironment.allowModel.action'),
-      });
-      if (!isWanted) return;
-      await customModels.setForBackgroundTasks.mutate({ key, isUsed: true });
-      onAllowed();
-      await queryClient.invalidateQueries(customModels.listForBackgroundTasks.queryFilter());
-    },
-  });
+  const { models, allow, add } = useBackgroundModels(isNeeded, onAllowed);
   if (!isNeeded) return [];
   return [
-    ...ownModels.map((saved): MenuEntry => ({
+    ...models.map((saved): MenuEntry => ({
       label: t('taskEnvironment.allowModel', { modelName: saved.model }),
-      onSelect: () => allow.mutate(saved),
+      onSelect: () => allow(saved),
     })),
-    {
-      label: t('taskEnvironment.addModel'),
-      onSelect: () => void commandRegistry.execute(RENDERER_COMMANDS.MODEL_ADD),
-    },
+    { label: t('taskEnvironment.addModel'), onSelect: add },
   ];
 }
 

@@ -167,19 +167,27 @@ async function removeAttachments(
   );
 }
 
-function pathOf(part: UserMessagePart): string[] {
+/** Returns the path of the file that the part brings along, if any. */
+export function pathOf(part: UserMessagePart): string[] {
   if (part.type !== 'data-file' && part.type !== 'data-image') return [];
   return part.data.filePath === undefined ? [] : [part.data.filePath];
 }
 
-/** Returns all that the user has written or pasted, with the mentions in the form that the task understands. */
-function writeText(parts: readonly UserMessagePart[]): string {
+/**
+ * Returns all that the user has written or pasted. Mentions keep their form if the receiver understands them: resources always
+ * do, and others if their kind is given.
+ */
+export function writeText(
+  parts: readonly UserMessagePart[],
+  understoodKinds: readonly string[] = [],
+): string {
+  const kinds = [...resourceKinds, ...understoodKinds];
   const texts = parts.map((part) => {
     if (part.type === 'pasted-text-content') return `\n\n${part.text ?? ''}`;
     if (part.type !== 'text') return '';
     if (part.literal) return part.text;
     return mapMentionTokens(part.text, String, (token, source) =>
-      resourceKinds.includes(token.kind) ? source : labelOfToken(token),
+      kinds.includes(token.kind) ? source : labelOfToken(token),
     ).join('');
   });
   return texts.join('').trim();
