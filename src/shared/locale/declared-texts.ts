@@ -32,3 +32,5 @@ export * as homeContent from '#shared/growth/home/texts.ts';
 export * as localInference from '#shared/local-inference/texts.ts';
 export * as voice from '#shared/voice/texts.ts';
 export * as localModelSessions from '#shared/local-inference/session-texts.ts';
+export * as personalAssistant from '#shared/spaces/assistant/texts.ts';
+export * as spaces from '#shared/spaces/texts.ts';
