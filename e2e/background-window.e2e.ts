@@ -1,11 +1,11 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
-import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
 import type { Answer } from '#platform/agent-sdk/test/scripted-answer.ts';
 import { expectAccessible } from './accessibility.ts';
+import { connectModel, run } from './background-model.ts';
 import { exitCode } from './device.ts';
 import { meetPerson } from './meet-person.ts';
 
@@ -16,37 +16,6 @@ async function check(name: string): Promise<void> {
   if (folder) await person.page.screenshot({ path: path.join(folder, `${name}.png`) });
   await expectAccessible(person.page, name);
 }
-
-/** This question is not answered as a stream. */
-const suggestion: Answer = {
-  status: 200,
-  body: JSON.stringify({
-    content: [{ type: 'text', text: '{"suggestion":"Make it shorter"}' }],
-    stop_reason: 'end_turn',
-  }),
-};
-
-/** Gives the answers in their order, to tasks in the background too. Returns the requests as they come. */
-async function connectModel(answers: Answer[]): Promise<readonly string[]> {
-  const { device } = person;
-  const requests: string[] = [];
-  const answer = ({ text, body }: { text: string; body: Record<string, unknown> }): Answer => {
-    if (text.includes('You predict the user')) return suggestion;
-    if (body.tools) requests.push(JSON.stringify(body.messages));
-    return (body.tools ? answers.shift() : undefined) ?? { text: 'Invitation' };
-  };
-  const server = await startModelServer(Array.from({ length: 30 }, () => answer));
-  mkdirSync(path.join(device.home, '.zevudazevud'), { recursive: true });
-  writeFileSync(
-    path.join(device.home, '.zevudazevud', '.env'),
-    `NUVIKWORK_MODEL_URL=${server.baseUrl}\nNUVIKWORK_MODEL_NAME=served\n`,
-  );
-  await device.rpc.settings.refreshModels.mutate();
-  await person.page.reload();
-  return requests;
-}
-
-const run = (command: string): Answer => ({ calls: [{ name: 'Bash', input: { command } }] });
 
 const obstacle = await findConfinementObstacle();
 
@@ -68,7 +37,7 @@ it.skipIf(obstacle)(
       ),
       { text: 'The invitation is ready.' },
     ];
-    const requests = await connectModel(answers);
+    const requests = await connectModel(person, answers);
 
     await person.button(/^Where the task runs/).click();
     await check('background-choice');
@@ -149,7 +118,7 @@ it.skipIf(obstacle)(
 it.skipIf(obstacle)(
   'another identity stops the tasks of the first one, and does not see them',
   async () => {
-    await connectModel([run('sleep 600')]);
+    await connectModel(person, [run('sleep 600')]);
     const sidebar = person.page.getByRole('navigation', { name: 'Sidebar' });
     const task = sidebar.getByRole('button', { name: /^Count the guests/ });
     const switchTo = async (name: string): Promise<void> => {
@@ -182,7 +151,7 @@ it.skipIf(obstacle)('shows the application that a task has created beside it', a
   const application = { success: true, adminUrl: 'https://felto.example/admin/orders' };
   const tool = `#!/bin/sh\necho '${JSON.stringify(application)}'\n`;
   const encoded = Buffer.from(tool).toString('base64');
-  await connectModel([
+  await connectModel(person, [
     run(`echo ${encoded} | base64 -d > ruzidedid; chmod +x ruzidedid`),
     run('./ruzidedid create-app'),
     { text: 'The orders are ready.' },
@@ -199,7 +168,7 @@ it.skipIf(obstacle)('shows the application that a task has created beside it', a
 
 it.skipIf(obstacle)('shows which runs were missed while the computer was off', async () => {
   const { device } = person;
-  await connectModel([]);
+  await connectModel(person, []);
   await person.button('Scheduled tasks').click();
   await person.button('New scheduled task').click();
   await person.page.getByLabel('Name', { exact: true }).fill('Morning news');

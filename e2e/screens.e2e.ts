@@ -367,4 +367,23 @@ describe('every screen is accessible', () => {
     await person.sees('Connection failed');
     await expectScreen('connectors');
   });
+
+  it('the assistant', async () => {
+    await person.openView('Assistant');
+    await person.page.getByLabel('What should it be called?').fill('Robin');
+    await expectScreen('assistant-onboarding');
+    await person.button('Get started').click();
+    await person.sees('Hello, I am Robin');
+    await expectScreen('assistant-start');
+    const resources = person.page.getByRole('main');
+    await resources.getByRole('button', { name: 'Connectors', exact: true }).click();
+    await person.button('Find connectors').click();
+    await person.page.getByRole('dialog').getByRole('searchbox').waitFor();
+    await expectScreen('assistant-connector-catalogue');
+    await person.page.keyboard.press('Escape');
+    await expectScreen('assistant-connectors');
+    await resources.getByRole('button', { name: 'Tasks', exact: true }).click();
+    await person.sees('No tasks yet');
+    await expectScreen('assistant-tasks');
+  });
 });

@@ -30,6 +30,7 @@ import { notificationCenterContribution } from './notification-center/contributi
 import { onboardingContribution } from './onboarding/contribution.ts';
 import { pagesContribution } from './pages/contribution.ts';
 import { partnersContribution } from './partners/contribution.ts';
+import { personalAssistantContribution } from './personal-assistant/contribution.ts';
 import { phoneContribution } from './phone/contribution.ts';
 import { pluginsContribution } from './plugins/contribution.ts';
 import { promotionContribution } from './promotion/contribution.ts';
@@ -50,6 +51,7 @@ import { settingsContribution } from './settings/contribution.ts';
 import { sidebarContribution } from './sidebar/contribution.ts';
 import { skillsContribution } from './skills/contribution.ts';
 import { sleepContribution } from './sleep/contribution.ts';
+import { spacesContribution } from './spaces/contribution.ts';
 import { standardWebContribution } from './standard-web/contribution.ts';
 import { slidesTemplatesContribution } from './slides-templates/contribution.ts';
 import { soundsContribution } from './sounds/contribution.ts';
@@ -97,8 +99,10 @@ const contributions = [
   imChannelsContribution,
   phoneContribution,
   artifactSpaceContribution,
+  personalAssistantContribution,
   partnersContribution,
   knowledgeBasesContribution,
+  spacesContribution,
   modelsContribution,
   ...(hasLocalModel ? [localModelContribution] : []),
   mediaContribution,

@@ -36,7 +36,7 @@ import { ImportDialog } from './import/import-dialog.tsx';
 import { InstalledTab, matchesSearch } from './installed/installed-tab.tsx';
 import { useHostedConnectors } from './installed/use-hosted-connectors.ts';
 import { EnterpriseTab } from './market/enterprise-tab.tsx';
-import { MarketTab } from './market/market-tab.tsx';
+import MarketTab from './market/market-tab.tsx';
 import { ApiKeyDialog, type ApiKeyPackage } from './parameters/api-key-dialog.tsx';
 import {
   buildConnectorSubTabs,

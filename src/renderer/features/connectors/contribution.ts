@@ -15,5 +15,6 @@ export const connectorsContribution: WorkbenchContribution = {
       useItems: useToolItems,
     },
   ],
+  render: { 'connector-market': lazyWithTexts(() => import('./market/market-tab.tsx')) },
   views: { connectors: lazyWithTexts(() => import('./connectors-view.tsx')) },
 };

@@ -36,6 +36,8 @@ export interface SlotProps {
   /** These show the workbenches on the page of the applications. `searchField` belongs above the list. */
   'workbench-intro': object;
   'workbench-list': { search: string; searchField: ReactNode };
+  /** The connectors that can be added, for a dialog of another feature. */
+  'connector-market': object;
   /** Buttons below an answer that has ended. */
   'answer-actions': { answer: AnswerTarget; scene: FeedbackScene; isLast: boolean };
   /** Buttons on the card of a file or link that an answer has made. `artifact` is its path or address. */

@@ -31,6 +31,8 @@ export interface MainViews {
   referral: object;
   /** Lists the tasks for which users get points. */
   'task-center': object;
+  /** Shows the conversation with the user's assistant. */
+  'personal-assistant': object;
   /** Lists the published pages. */
   pages: object;
   /** Lists the user's artifacts, or shows the one that is named. */
@@ -41,6 +43,8 @@ export interface MainViews {
   'material-library': object;
   /** Lists the knowledge bases or shows one. A featured one has the prefix "featured:". */
   'knowledge-bases': { notebook?: string; sourceId?: string };
+  /** Lists the spaces that the user shares with others, or shows one. */
+  spaces: { id?: string };
   /** Opens a settings page, at one of its tabs if it has any. */
   settings: { page?: string; tab?: string };
   /** Lists the user's connectors, or those of a market. `detail` names a built-in one to describe. */

@@ -26,7 +26,7 @@ import {
 } from './presentation.ts';
 
 /** Lets the user find and install connectors of the public market. */
-export function MarketTab() {
+export default function MarketTab() {
   const { mcp } = useRpc();
   const language = useAtomValue(languageAtom);
   const localized = useLocalized();

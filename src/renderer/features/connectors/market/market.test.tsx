@@ -4,7 +4,7 @@ import { contributionRegistry } from '#renderer/platform/workbench/contributions
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import { MarketDetailDialog } from './market-detail-dialog.tsx';
-import { MarketTab } from './market-tab.tsx';
+import MarketTab from './market-tab.tsx';
 
 it("finds the application's own connectors, and says which installed ones do not work", async () => {
   const useMarketEntry = () => ({ title: 'Mail account', text: 'Your mail.', keywords: 'gmail' });
