@@ -31,6 +31,7 @@ const featureGates: Record<string, unknown> = {
     autoUpdate: { enabled: true, allowedAppIds: ['*'] },
   },
   'remote-access.enabled': true,
+  'remote-access.personal-assistant': true,
   'sandbox.auto-enable.linux': true,
   'sandbox.execution.enabled': true,
   'sandbox.network-control.enabled': true,

@@ -125,6 +125,11 @@ interface RequestOptions {
   timeoutMs?: number;
 }
 
+interface SessionRequestOptions extends RequestOptions {
+  /** Who asks. The user's personal assistant has fewer rights than the user, who is the default. */
+  actorType?: 'user' | 'personal_assistant';
+}
+
 interface Options {
   ask: (
     identityId: string,
@@ -216,10 +221,10 @@ export class DeviceSessions {
     sessionId: string,
     method: string,
     params: Record<string, unknown>,
-    options?: RequestOptions,
+    { actorType = 'user', ...options }: SessionRequestOptions = {},
   ): Promise<unknown> {
     const { deviceId, record } = this.#require(identityId, sessionId);
-    const context = { requestId: randomUUID(), runtimeId: record.runtimeId, actorType: 'user' };
+    const context = { requestId: randomUUID(), runtimeId: record.runtimeId, actorType };
     return this.#ask(identityId, deviceId, method, { ...params, sessionId, context }, options);
   }
 

@@ -1,7 +1,16 @@
+import type { MessageMetadata } from './message.ts';
+
 // Some messages take the user's place in a conversation although somebody else has written them. This metadata tells.
 
 /** An agent has sent the message to another task. */
 export const delegatedMessage = { source: 'task' } as const;
+
+/** The user's personal assistant has sent the message to a task on their computer. */
+export const assistantMessage = { ...delegatedMessage, isFromAssistant: true } as const;
+
+export function isAssistantMessage(metadata: MessageMetadata | undefined): boolean {
+  return metadata?.isFromAssistant === assistantMessage.isFromAssistant;
+}
 
 /** An embedded app has sent the message from its frame, as earlier versions allowed. */
 export const embeddedAppMessage = { source: 'embedded-app' } as const;

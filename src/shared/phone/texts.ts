@@ -13,8 +13,8 @@ export const pageTexts = {
   },
   'phone.access': { en: 'Remote access', zh: '远程访问' },
   'phone.access.text': {
-    en: 'Your phones can work with the tasks on this computer. Computers on which this is switched on share their tasks.',
-    zh: '您的手机可以使用这台电脑上的任务。开启此项的电脑之间会共享任务。',
+    en: 'Your phones and your assistant can work with the tasks on this computer. Computers on which this is switched on share their tasks.',
+    zh: '您的手机和助理可以使用这台电脑上的任务。开启此项的电脑之间会共享任务。',
   },
   'phone.access.managed': {
     en: 'Your organisation does not allow remote access.',

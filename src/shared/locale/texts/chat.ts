@@ -4,6 +4,7 @@ import type { Texts } from '../texts.ts';
 export const chatTexts = {
   'chat.messages': { en: 'Messages', zh: '消息' },
   'chat.you': { en: 'You', zh: '您' },
+  'chat.yourAssistant': { en: 'Your assistant', zh: '您的助理' },
   'chat.edit': { en: 'Edit as a new message', zh: '编辑为新消息' },
   'chat.replaceDraft': { en: 'Replace your draft?', zh: '替换当前草稿？' },
   'chat.replace': { en: 'Replace', zh: '替换' },

@@ -19,6 +19,7 @@ import { DisposableStore } from '#shared/async/disposable.ts';
 import type { RequestId } from '#shared/embedded-apps/json-rpc.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { openAssistantAccess } from '../personal-assistant/assistant-access.ts';
 import {
   type AcpConsumerDescriptor,
   dispatchableAcpMethods,
@@ -72,7 +73,7 @@ const mobileRemoteConsumer: AcpConsumerDescriptor = {
 
 export interface MobileRemoteDeps {
   runtimeId: string;
-  chatSessions: Pick<ChatSessions, 'submitter' | 'sessions' | 'queue'>;
+  chatSessions: Pick<ChatSessions, 'submitter' | 'sessions' | 'queue' | 'extensions'>;
   creation: Pick<ChatCreation, 'createChat'>;
   inputs: Pick<TurnInputRepository, 'getSnapshot' | 'getSubmission'>;
   interactions: DefaultRuntimeInteractionCoordinator;
@@ -88,6 +89,8 @@ export interface MobileRemoteDeps {
   /** Marks answers that the user has seen on a phone as read. */
   markRead: (answers: { chatId: string; subChatId: string; messageIds: string[] }) => unknown;
   publish: PublishSessionEvent;
+  /** Whether the user's personal assistant may work with the tasks too. */
+  hasAssistantAccess: boolean;
   /** Replaces the signed-in account's session for uploads. */
   createApiSession?: ServiceClientOptions['createSession'];
   log: CategoryLogger;
@@ -223,6 +226,15 @@ export function assembleMobileRemote(deps: MobileRemoteDeps): MobileRemote {
     createSession: deps.createApiSession,
   });
   ending.add(() => artifactHost.stopAll());
+  const assistant = deps.hasAssistantAccess
+    ? openAssistantAccess({
+        extensions: chatSessions.extensions,
+        turnEvents: deps.turnEvents,
+        host,
+        createContext,
+      })
+    : undefined;
+  if (assistant) ending.add(assistant.dispose);
   registerAcpConsumer(mobileRemoteConsumer);
   ending.add(() => unregisterAcpConsumer(mobileRemoteConsumer.id));
 
@@ -241,6 +253,7 @@ export function assembleMobileRemote(deps: MobileRemoteDeps): MobileRemote {
       }),
       artifactHost,
       projectHost: createProjectSdkHost(),
+      ...assistant?.providers,
       capabilities: { permissionResponseById: true, sessionUpdate: true },
     },
     start: () => logs.resumeOpenLogs(),

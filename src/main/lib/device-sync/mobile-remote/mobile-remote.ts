@@ -32,6 +32,10 @@ import {
   writeAcpHostEnabledSetting,
 } from '../gateway/remote-access.ts';
 import {
+  registerPersonalAssistantFeature,
+  initializePersonalAssistantGray,
+} from '../personal-assistant/rollout.ts';
+import {
   bootstrapAcpHostIfEnabled,
   getAcpHostBootstrapFailureCode,
   getAcpHostRuntime,
@@ -90,6 +94,8 @@ export async function setMobileRemoteEnabled(enabled: boolean): Promise<MobileRe
 /** Lets phones work with the tasks of whoever is signed in and has switched remote access on. */
 export function startMobileRemote(): AsyncDispose {
   const stopAdmission = followRemoteAdmission();
+  initializePersonalAssistantGray();
+  const stopRollout = registerPersonalAssistantFeature();
   const stopFollowing = followIdentity({
     accounts: getAuthManagerV2(),
     async activate(scope, ending) {
@@ -111,6 +117,7 @@ export function startMobileRemote(): AsyncDispose {
   return async () => {
     await stopFollowing();
     stopAdmission();
+    stopRollout();
   };
 }
 
@@ -168,6 +175,7 @@ function startRuntime(scope: LocalIdentityScope): AcpHostRuntime {
     explainCommand: (command) => getCommandIntents().explain(command),
     markRead: markLocalContentRead,
     publish: (publication) => runtimeSdk().sdk.publishSessionEvent(publication),
+    hasAssistantAccess: initializePersonalAssistantGray(),
     log,
   });
   const runInScope = <Result>(work: () => Result): Result => runWithChatIdentityScope(scope, work);

@@ -11,8 +11,10 @@ import { SESSION_METHOD } from '#shared/cloud-sessions/protocol.ts';
 import type { JsonRpcMessage } from '#shared/embedded-apps/json-rpc.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { assistantMessage } from '#shared/messages/foreign-messages.ts';
 import { findMentionTokens } from '#shared/messages/mention-tokens.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
+import { assertSessionIdle } from '../personal-assistant/assistant-access.ts';
 import type {
   AcpDispatcher,
   CreateSessionRequest,
@@ -48,6 +50,8 @@ interface Prompt {
   /** The turn's id in the log. */
   operationId: string;
   params: Record<string, unknown>;
+  /** Whether the personal assistant has written it. */
+  isFromAssistant?: boolean;
 }
 
 export interface PromptReceipt {
@@ -65,7 +69,10 @@ export class PromptDispatcher implements AcpDispatcher {
   }
 
   /** Submits a prompt. The same operation never runs twice. */
-  async prompt(sessionId: string, { operationId, params }: Prompt): Promise<PromptReceipt> {
+  async prompt(
+    sessionId: string,
+    { operationId, params, isFromAssistant = false }: Prompt,
+  ): Promise<PromptReceipt> {
     const { submitter, sessions, inputs, host, logs, publishQueue } = this.#deps;
     const { prompt, promptReminders } = splitRemotePrompt(params);
     const links = parseRemoteAttachmentBlocks(params);
@@ -75,10 +82,12 @@ export class PromptDispatcher implements AcpDispatcher {
     const literal = !mentionsOnlySkills(prompt);
     const text: UserMessagePart = { type: 'text', text: prompt, ...(literal && { literal }) };
     const userMessageId = toInputId(sessionId, operationId);
-    const isWaiting = sessions.hasPendingExecution(subChatId);
     // A repeated message has its place in the queue already.
-    if (isWaiting && !inputs.getSubmission(userMessageId))
-      assertQueueHasRoom(inputs.getSnapshot(subChatId));
+    if (!inputs.getSubmission(userMessageId)) {
+      if (isFromAssistant) assertSessionIdle(sessionId, { sessions, inputs });
+      else if (sessions.hasPendingExecution(subChatId))
+        assertQueueHasRoom(inputs.getSnapshot(subChatId));
+    }
     await host.activateSession({ sessionId });
     // The turn waits for nobody. Its events are kept until the log is open.
     logs.open(sessionId).catch(() => {});
@@ -91,6 +100,7 @@ export class PromptDispatcher implements AcpDispatcher {
       userMessageParts: prompt === '' ? files : [text, ...files],
       mode: getSubChatById(subChatId)?.mode === 'plan' ? 'plan' : 'agent',
       ...(promptReminders && { runtimeReminders: promptReminders }),
+      ...(isFromAssistant && { userMessageMetadata: assistantMessage }),
       callerContext: { promptRequestId: operationId, externalTurnId: operationId },
     };
     const { queued, outcome } = await submitter.submit(request).catch((error: unknown) => {
@@ -117,6 +127,7 @@ export class PromptDispatcher implements AcpDispatcher {
   }
 
   async dispatchAcp({
+    context,
     sessionId,
     operationId,
     jsonRpcMessage,
@@ -124,9 +135,10 @@ export class PromptDispatcher implements AcpDispatcher {
     const { queue, publishQueue } = this.#deps;
     if (!('method' in jsonRpcMessage)) return this.#answer(sessionId, jsonRpcMessage);
     const { method, params = {} } = jsonRpcMessage;
+    const isFromAssistant = context.actorType === 'personal_assistant';
     switch (method) {
       case SESSION_METHOD.prompt:
-        return this.prompt(sessionId, { operationId, params });
+        return this.prompt(sessionId, { operationId, params, isFromAssistant });
       case SESSION_METHOD.cancel:
         return { stopped: await this.#stop(requireSubChatId(sessionId), params.turnId) };
       case SESSION_METHOD.answer:

@@ -534,12 +534,19 @@ export class DesktopSessionSdk {
     throw unsupported('personal assistant metadata is not supported by this host');
   }
 
-  /** Throws unless whoever has sent the request is the one who operates the session. */
-  async #assertOperator({ context, sessionId }: SessionRequest): Promise<void> {
-    const { operationControlProvider } = this.#options;
-    if (!operationControlProvider) return;
-    const { control } = await operationControlProvider.getOperationControl({ sessionId });
-    if (control.ownerType !== (context.actorType ?? 'user')) {
+  /**
+   * Throws if the personal assistant writes in a session that it does not operate. The user always may, and so takes the
+   * session back.
+   */
+  async #assertOperator({ context, sessionId, jsonRpcMessage }: DispatchAcpRequest): Promise<void> {
+    if (context.actorType !== 'personal_assistant') return;
+    // Only the user decides what an agent may do on this computer.
+    if (!('method' in jsonRpcMessage) || jsonRpcMessage.method !== 'session/prompt') {
+      throw denied('the personal assistant can only send prompts');
+    }
+    const provider = required(this.#options.operationControlProvider, 'operation control');
+    const { control } = await provider.getOperationControl({ sessionId });
+    if (control.ownerType !== 'personal_assistant') {
       throw denied('the session is operated by another actor');
     }
   }

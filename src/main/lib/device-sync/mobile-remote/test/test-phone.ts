@@ -40,6 +40,7 @@ export async function connectPhone(chat: TestChat) {
         markLocalContentRead(answers, { repository, captureOwner: () => 'owner' });
       },
       publish: (publication) => real!.sdk.publishSessionEvent(publication),
+      hasAssistantAccess: true,
       log: silentLogger,
     }),
   );
