@@ -139,3 +139,36 @@ it('offers nothing that the source cannot do', async () => {
   expect(labels).toEqual(['Copy', 'Wrotelist.md', 'Copy']);
   expect(screen.queryByRole('textbox')).toBeNull();
 });
+
+it('takes what is written for other people for no answer to the agent', async () => {
+  const send = vi.fn<NonNullable<ConversationSource['send']>>(async () => {});
+  const respond = vi.fn<() => Promise<boolean>>(async () => true);
+  const question: PendingInteraction = {
+    interactionKey: 'q',
+    interactionId: 'q',
+    subChatId,
+    registeredAt: 0,
+    kind: 'question',
+    toolName: 'AskUserQuestion',
+    toolInput: {},
+    questions: [
+      {
+        questionId: 'a',
+        responseKey: 'a',
+        question: 'Which one?',
+        header: '',
+        options: [],
+        multiSelect: false,
+      },
+    ],
+  };
+  const interactions = { list: async () => [question], respond, stopCountdown: async () => {} };
+  const { source } = createSource({ send, interactions });
+  const { user } = await renderScreen(
+    <ConversationView source={source} chat={chat} subChat={subChat} isForAgent={false} />,
+  );
+  await screen.findByText('Which one?');
+  await user.type(screen.getByRole('textbox', { name: 'Message' }), 'Look at this{Enter}');
+  await waitFor(() => expect(send).toHaveBeenCalled());
+  expect(respond).not.toHaveBeenCalled();
+});

@@ -34,6 +34,7 @@ export function useTypedReply(toResponse: TypedReply): void {
 
 /** Returns whether the message box holds, or waits for, a reply to the open card. */
 export function useIsReply(): boolean {
+  const { isForAgent } = useConversationContext();
   const key = useConversationState(({ interactions }) => interactions[0]?.interactionKey ?? '');
   const hasDraft = useHasDraft();
   const [isReply, setIsReply] = useState(!hasDraft || repliedCards.has(key));
@@ -41,7 +42,7 @@ export function useIsReply(): boolean {
   useEffect(() => {
     if (isReply) repliedCards.add(key);
   }, [isReply, key]);
-  return isReply;
+  return isReply && isForAgent;
 }
 
 /** Returns true while the message box holds something, or its content is still being sent. */
