@@ -42,6 +42,10 @@ export interface ListRequest extends Place {
   limit: number;
 }
 
+interface ListedEntry extends StoredEntry {
+  sortKey: string;
+}
+
 interface VersionedId {
   id: string;
   expected_version?: string;
@@ -50,19 +54,19 @@ interface VersionedId {
 const schema = `
   CREATE TABLE IF NOT EXISTS drive_entries (
     id TEXT PRIMARY KEY, spaceId TEXT NOT NULL REFERENCES spaces ON DELETE CASCADE, collection TEXT NOT NULL,
-    type TEXT NOT NULL, path TEXT NOT NULL, parent TEXT NOT NULL, name TEXT NOT NULL COLLATE NOCASE,
+    type TEXT NOT NULL, path TEXT NOT NULL, parent TEXT NOT NULL, name TEXT NOT NULL, sortKey TEXT NOT NULL COLLATE NOCASE,
     version TEXT NOT NULL, size INTEGER NOT NULL, url TEXT, blob TEXT, authorId TEXT, sourceKey TEXT,
     createdAt TEXT NOT NULL, updatedAt TEXT NOT NULL,
     UNIQUE (spaceId, collection, path), UNIQUE (spaceId, sourceKey)
   );
   CREATE INDEX IF NOT EXISTS drive_entries_listing
-    ON drive_entries (spaceId, collection, parent, (type <> 'directory'), name, path);
+    ON drive_entries (spaceId, collection, parent, (type <> 'directory'), sortKey, path);
   CREATE INDEX IF NOT EXISTS drive_entries_blob ON drive_entries (blob);
 `;
 
 const cursorSchema = z.tuple([z.number(), z.string(), z.string()]);
 
-const order = "(type <> 'directory'), name, path";
+const order = "(type <> 'directory'), sortKey, path";
 
 /** Keeps the entries of all drives. Paths are only looked up here and never reach the disk. */
 export class DriveEntries {
@@ -112,9 +116,9 @@ export class DriveEntries {
     const conditions = ['spaceId = $spaceId', 'collection = $collection'];
     if (directory !== undefined) conditions.push('parent = $directory');
     if (query !== undefined) conditions.push("name LIKE $pattern ESCAPE '\\'");
-    const [rank = 0, name = '', path = ''] = readCursor(cursor);
-    if (cursor !== undefined) conditions.push(`(${order}) > ($rank, $name, $path)`);
-    const found = this.#database.all<StoredEntry & { name: string }>(
+    const [rank = 0, sortKey = '', path = ''] = readCursor(cursor);
+    if (cursor !== undefined) conditions.push(`(${order}) > ($rank, $sortKey, $path)`);
+    const found = this.#database.all<ListedEntry>(
       `SELECT * FROM drive_entries WHERE ${conditions.join(' AND ')} ORDER BY ${order} LIMIT $limit`,
       {
         spaceId,
@@ -122,7 +126,7 @@ export class DriveEntries {
         directory: directory ?? '',
         pattern: `%${query?.replaceAll(/[\\%_]/g, '\\$&')}%`,
         rank,
-        name,
+        sortKey,
         path,
         limit: limit + 1,
       },
@@ -150,9 +154,9 @@ export class DriveEntries {
       if (this.findByPath(entry, entry.path)) throw new DriveRefusal('path_exists');
       this.#requireParent(entry, entry.path);
       this.#database.run(
-        `INSERT INTO drive_entries VALUES ($id, $spaceId, $collection, $type, $path, $parent, $name, $version, $size,
-         $url, $blob, $authorId, $sourceKey, $createdAt, $updatedAt)`,
-        { ...stored, parent: driveParentPath(stored.path), name: driveFileName(stored.path) },
+        `INSERT INTO drive_entries VALUES ($id, $spaceId, $collection, $type, $path, $parent, $name, $sortKey, $version,
+         $size, $url, $blob, $authorId, $sourceKey, $createdAt, $updatedAt)`,
+        { ...stored, ...placeOf(stored.path) },
       );
       return stored;
     });
@@ -185,9 +189,9 @@ export class DriveEntries {
         { spaceId, collection, path, oldPath },
       );
       this.#database.run(
-        `UPDATE drive_entries SET path = $path, parent = $parent, name = $name, version = $version, updatedAt = $updatedAt
-         WHERE id = $id`,
-        { id, path, parent: driveParentPath(path), name: driveFileName(path), ...changes },
+        `UPDATE drive_entries SET path = $path, parent = $parent, name = $name, sortKey = $sortKey, version = $version,
+         updatedAt = $updatedAt WHERE id = $id`,
+        { id, path, ...placeOf(path), ...changes },
       );
       return { ...entry, ...changes, path };
     });
@@ -234,8 +238,15 @@ export function checkVersion({ version }: StoredEntry, expected: string | undefi
   if (expected !== undefined && expected !== version) throw new DriveRefusal('version_conflict');
 }
 
-function writeCursor({ type, name, path }: StoredEntry & { name: string }): string {
-  const position = [type === 'directory' ? 0 : 1, name, path];
+/** Returns the columns by which an entry is listed. Numbers in names count as such, so "Part 10" follows "Part 9". */
+function placeOf(path: string): { parent: string; name: string; sortKey: string } {
+  const name = driveFileName(path);
+  const sortKey = name.replaceAll(/\d+/g, (digits) => digits.padStart(12, '0'));
+  return { parent: driveParentPath(path), name, sortKey };
+}
+
+function writeCursor({ type, sortKey, path }: ListedEntry): string {
+  const position = [type === 'directory' ? 0 : 1, sortKey, path];
   return Buffer.from(JSON.stringify(position)).toString('base64url');
 }
 

@@ -230,7 +230,7 @@ test('a long list comes in pages that stay whole while files come and go', async
   const { backend, space, drive } = await openDrive();
   const { entries } = backend.spaceDrive.state;
   const place = { spaceId: space.id, collection: 'materials', authorId: null } as const;
-  const names = Array.from({ length: 1000 }, (_, index) => `/File ${1000 + index}.txt`);
+  const names = Array.from({ length: 1000 }, (_, index) => `/File ${index + 1}.txt`);
   backend.spaces.database.write(() => {
     for (const name of names) entries.add({ ...place, type: 'file', path: name });
   });
@@ -241,8 +241,8 @@ test('a long list comes in pages that stay whole while files come and go', async
   const rest = await drive.list(`?cursor=${first.next_cursor}`);
   expect([...first.items, ...rest.items].map((entry) => entry.path)).toEqual(['/zoo', ...names]);
   expect(rest.next_cursor).toBeNull();
-  const found = await drive.request<DrivePage>('GET', 'materials/entries?query=LE%20199');
-  expect(found.data.items).toHaveLength(10);
+  const found = await drive.request<DrivePage>('GET', 'materials/entries?query=LE%2099');
+  expect(found.data.items).toHaveLength(11);
   expect((await drive.request<DrivePage>('GET', 'materials/entries?query=%25')).data.items).toEqual(
     [],
   );
