@@ -25,6 +25,7 @@ import { createMappedFetch } from '#services/local-backend/test-backend.ts';
 import type { AddressMap } from '#shared/address-map.ts';
 import { delay } from '#shared/async/abort.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
+import { STANDARD_INDUSTRY_CODE } from '#shared/industry-editions/records.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import type { RpcCall, RpcReply } from '#shared/rpc/channel.ts';
 import { mainProcessVariables, nodeOptions } from '../scripts/setup.mjs';
@@ -124,6 +125,25 @@ export class Device {
     const started = Promise.race([once(lines, 'line'), once(lines, 'close')]);
     const [line] = await within('The start of the services', started);
     if (!line) throw new Error('The local services have ended');
+    await this.#configureServices();
+  }
+
+  /** Signs in a user who is new here, and takes back what was arranged in the services or chosen for the device. */
+  async beginAnew(): Promise<void> {
+    await this.rpc.auth.logout.mutate();
+    await this.control('begin-anew', {});
+    await this.#configureServices();
+    // It can name a model server.
+    rmSync(path.join(this.home, '.zevudazevud/.env'), { force: true });
+    await this.page.evaluate(() => localStorage.clear());
+    if (this.hasSeenTour) await rememberTour(this.page);
+    await this.signIn();
+    await this.rpc.agent.setMode.mutate({ mode: 'request_approval' });
+    await this.rpc.industryEditions.select.mutate({ industryCode: STANDARD_INDUSTRY_CODE });
+    await this.page.goto(new URL('/index.html', this.page.url()).href);
+  }
+
+  async #configureServices(): Promise<void> {
     // A suggestion is one more model request after each turn, which would take the answers that journeys arrange.
     const key = 'agent.prompt-suggestions.enabled';
     await this.control('configuration', { namespace: 'feature', key, value: false });

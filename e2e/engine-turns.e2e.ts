@@ -1,8 +1,8 @@
-import { existsSync, mkdirSync, rmSync, symlinkSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
-import { requireTestProgram } from '#test/programs.ts';
 import { meetPerson } from './meet-person.ts';
+import { useOpenCode } from './opencode.ts';
 
 // A user whose tasks run on OpenCode.
 
@@ -14,20 +14,7 @@ const callTool = (name: string, input: object) => ({
 });
 
 it('asks before OpenCode writes a file, presents it through the gateway, and leaves no process', async (context) => {
-  const directory = path.join(device.home, '.opencode', 'bin');
-  mkdirSync(directory, { recursive: true });
-  const program = requireTestProgram('opencode-linux-x64/bin/opencode', context);
-  rmSync(path.join(directory, 'opencode'), { force: true });
-  symlinkSync(program, path.join(directory, 'opencode'));
-  const { models } = await device.rpc.agent.listModels.query();
-  const modelKey = models[0]!.key;
-  await device.rpc.engines.choose.mutate({ modelKey, engine: 'opencode' });
-  // Arranged answers have no signed thinking, which the strict test gateway would demand back.
-  await device.rpc.settings.setModelPreference.mutate({
-    modelLevel: modelKey,
-    thinkingLevel: 'off',
-  });
-  await person.page.reload();
+  await useOpenCode(person, context);
 
   const file = path.join(device.home, 'offer.md');
   await device.control('answers', [

@@ -7,17 +7,17 @@ let shared: Person | undefined;
 
 /**
  * Lets the journeys that a file imports share one application, because its start costs more than a short journey. Each
- * begins with an empty composer and finds the tasks of those before it. A journey that changes the device's settings,
- * the engine or the services needs an application of its own.
+ * begins with a user who is new here, and with the usual configuration. Files in the home folder stay. A journey that
+ * changes a setting of the whole device, such as the proxy or the sandbox, needs an application of its own.
  */
 export function shareApplication(): void {
   shared = meetPerson();
 }
 
-async function beginAnew({ device, page }: Person): Promise<void> {
-  await device.rpc.agent.setMode.mutate({ mode: 'request_approval' });
-  await page.goto(new URL('/index.html', page.url()).href);
-  await page.getByRole('textbox', { name: 'Message' }).waitFor();
+async function beginAnew({ device, page, composer }: Person): Promise<void> {
+  await page.emulateMedia({ colorScheme: null });
+  await device.beginAnew();
+  await composer.waitFor();
 }
 
 /** Starts an application for all tests of a file, unless they share one. When a test fails, it saves a screenshot and the logs. */

@@ -1,13 +1,13 @@
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
-import { requireTestProgram } from '#test/programs.ts';
 import { meetPerson } from './meet-person.ts';
+import { useOpenCode } from './opencode.ts';
 import { suggestSkill } from './suggest-skill.ts';
 
 const person = meetPerson({ hasTestAccounts: false });
 const { device } = person;
-const { agent, awareness, chats, engines, settings } = device.rpc;
+const { awareness, chats, engines } = device.rpc;
 
 const fact = '用户喜欢喝绿茶';
 const remember = { action: 'add', target: 'user', content: fact };
@@ -61,15 +61,7 @@ it('tells the agent once that the user has edited a file by hand', async () => {
 });
 
 it('offers the same memory on another engine', async (context) => {
-  const directory = path.join(device.home, '.opencode', 'bin');
-  mkdirSync(directory, { recursive: true });
-  const program = requireTestProgram('opencode-linux-x64/bin/opencode', context);
-  symlinkSync(program, path.join(directory, 'opencode'));
-  const modelKey = (await agent.listModels.query()).models[0]!.key;
-  await engines.choose.mutate({ modelKey, engine: 'opencode' });
-  // Arranged answers have no signed thinking, which the strict test gateway would demand back.
-  await settings.setModelPreference.mutate({ modelLevel: modelKey, thinkingLevel: 'off' });
-  await person.page.reload();
+  const modelKey = await useOpenCode(person, context);
   const input = { action: 'add', target: 'memory', content: 'Meetings end at five' };
   await device.control('answers', [
     { toolCalls: [{ name: 'nk-builtin_memory', input }] },

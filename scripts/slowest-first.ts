@@ -4,8 +4,13 @@ import { BaseSequencer, type TestSpecification } from 'vitest/node';
 /** The files that run for minutes. */
 const slowest = [
   'e2e/torture.e2e.ts',
+  'e2e/agent-journeys.e2e.ts',
+  'e2e/extension-journeys.e2e.ts',
+  'e2e/page-journeys.e2e.ts',
   'e2e/engine-guards.e2e.ts',
   'e2e/screens.e2e.ts',
+  'e2e/file-journeys.e2e.ts',
+  'e2e/short-journeys.e2e.ts',
   'src/main/lib/chat-sessions/engine-turns/engine-turns.test.ts',
   'e2e/engine-processes.e2e.ts',
   'e2e/viewers.e2e.ts',

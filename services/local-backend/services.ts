@@ -400,5 +400,12 @@ function controlRoutes(services: Omit<Services, 'router' | 'siteRouter'>, token:
     control('configuration', configurationValueSchema, ({ namespace, key, value }) =>
       services.configuration.set(namespace, key, value),
     ),
+    // For tests that share the services. The application signs out before it, and in again after it.
+    control('begin-anew', z.strictObject({}), () => {
+      services.models.forgetArranged();
+      services.faultInjector.clear();
+      services.configuration.restoreDefaults();
+      services.accounts.replaceLocalUser();
+    }),
   ];
 }

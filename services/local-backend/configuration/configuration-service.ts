@@ -49,6 +49,10 @@ export class ConfigurationService {
     this.#store.set(namespace, key, value);
   }
 
+  restoreDefaults(): void {
+    this.#store.restoreDefaults();
+  }
+
   /** Returns the values of a namespace that apply to an identity. */
   read(namespace: string, identity: Identity): Record<string, unknown> {
     return this.#store.read(namespace, identity);

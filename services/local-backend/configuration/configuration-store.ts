@@ -65,6 +65,11 @@ export class ConfigurationStore {
     this.#changed.emit({ namespace, key });
   }
 
+  restoreDefaults(): void {
+    this.#values.update(() => ({}));
+    this.#changed.emit({});
+  }
+
   /** Returns a number that increases with every change, whether by `set`, by hand or by new defaults. */
   get version(): number {
     const content = canonicalJson([this.#defaults, this.#values.read()]);

@@ -28,6 +28,11 @@ export class FaultInjector {
     this.#faults.push(...faults.map((fault) => faultSchema.parse(fault)));
   }
 
+  clear(): void {
+    this.#faults.length = 0;
+    this.received.length = 0;
+  }
+
   /** Holds the next request to the path until the returned function is called. */
   hold(fault: Fault): () => void {
     let release = (): void => {};

@@ -62,6 +62,10 @@ export class ModelGateway {
     this.#arranged.push(...answers.map((answer) => modelAnswerSchema.parse(answer)));
   }
 
+  forgetArranged(): void {
+    this.#arranged.length = 0;
+  }
+
   #follow({ response }: Call): this {
     const answer = new Promise<void>((resolve) => response.once('close', resolve));
     this.#answers.add(answer);

@@ -64,6 +64,7 @@ export class Accounts {
   readonly sessionEnded = new Emitter<string>();
   readonly #options: AccountsOptions;
   readonly #state: StateFile<z.infer<typeof stateSchema>>;
+  #localUserId = 'user-local';
 
   constructor(options: AccountsOptions) {
     this.#options = options;
@@ -88,6 +89,7 @@ export class Accounts {
     const identities = createIdentities(
       localName,
       hasTestAccounts ? 'Harbour Studio' : organization,
+      this.#localUserId,
     );
     const { names } = this.#state.read();
     for (const identity of identities) identity.name = names[identity.userId] ?? identity.name;
@@ -119,6 +121,14 @@ export class Accounts {
   selectIdentity(current: Identity, teamId: string | null | undefined): Identity | undefined {
     if (teamId === undefined) return current;
     return this.identitiesOf(current).find((own) => (own.organization?.teamId ?? null) === teamId);
+  }
+
+  /**
+   * Gives this computer's user another user id from the next sign-in on, so that they are new to the application. What
+   * services keep by identity, such as cloud files, stays.
+   */
+  replaceLocalUser(): void {
+    this.#localUserId = `user-${randomUUID()}`;
   }
 
   rename(userId: string, name: string): void {

@@ -11,8 +11,9 @@ export interface Identity {
 export function createIdentities(
   localName: string,
   organizationName: string,
+  userId: string,
 ): [Identity, ...Identity[]] {
-  const local = { userId: 'user-local', name: localName };
+  const local = { userId, name: localName };
   const robin = { userId: 'user-robin', name: 'Robin' };
   const organization = { id: 'org-harbour', teamId: 'team-harbour', name: organizationName };
   return [
