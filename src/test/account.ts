@@ -1,5 +1,4 @@
 import path from 'node:path';
-import { onTestFinished } from 'vitest';
 import { AccountService } from '#main/auth/account-service.ts';
 import { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
 import { AuthManager } from '#main/auth/auth-manager.ts';
@@ -14,6 +13,7 @@ import { productionLogin } from '#shared/profile/manifest/browser-login-deployme
 import type { BrowserLoginDeployment } from '#shared/profile/deployments.ts';
 import { premiumOrigins, serviceOrigins } from '#shared/profile/origins.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
+import { whenFinished } from './finish.ts';
 import { temporaryDirectory } from './temporary.ts';
 
 export interface TestAccount {
@@ -31,7 +31,7 @@ export async function signInTestAccount(
   options: Parameters<typeof startTestBackend>[0] = {},
 ): Promise<TestAccount> {
   const backend = await startTestBackend(options);
-  onTestFinished(() => backend.close());
+  whenFinished(() => backend.close());
   let chosen = identity;
   const manager = createTestAuthManager({
     backend,
@@ -103,7 +103,7 @@ export function createTestAuthManager({
     track,
     log: silentLogger,
   });
-  onTestFinished(manager.start());
+  whenFinished(manager.start());
   return manager;
 }
 

@@ -1,11 +1,11 @@
 import { copyFileSync, existsSync, renameSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { onTestFinished } from 'vitest';
 import { type AppDatabase, closeDatabase, initDatabase } from '#main/lib/data/db/database.ts';
 import { readMigrations } from '#main/lib/data/db/migrations.ts';
 import { connectDatabase, openApplicationDatabase } from '#main/lib/data/db/open-database.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import { whenFinished } from './finish.ts';
 import { temporaryDirectory } from './temporary.ts';
 
 export const migrationsFolder = path.resolve(import.meta.dirname, '../../resources/migrations');
@@ -15,7 +15,7 @@ export function openTestDatabase(): AppDatabase {
   const file = path.join(temporaryDirectory(), 'test.db');
   copyFileSync(migratedTemplate(), file);
   const database = initDatabase({ consume: () => connectDatabase(file) });
-  onTestFinished(closeDatabase);
+  whenFinished(closeDatabase);
   return database;
 }
 

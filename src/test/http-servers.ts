@@ -3,15 +3,15 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, request, type RequestListener } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
 import { type AddressInfo, connect, createServer as createTcpServer, type Server } from 'node:net';
-import { onTestFinished } from 'vitest';
 import { loadCertificates } from '#services/local-backend/core/certificates.ts';
+import { whenFinished } from '#test/finish.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 
 /** Listens until the test ends and returns the port. */
 export async function listen(server: Server, port = 0, host = '127.0.0.1'): Promise<number> {
   const sockets = new Set<{ destroy: () => void }>();
   server.on('connection', (socket) => sockets.add(socket));
-  onTestFinished(async () => {
+  whenFinished(async () => {
     for (const socket of sockets) socket.destroy();
     if (server.listening) await new Promise((resolve) => server.close(resolve));
   });

@@ -1,12 +1,12 @@
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
-import { onTestFinished } from 'vitest';
 import { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
 import { createServiceClient } from '#main/auth/api/service-client.ts';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
+import { whenFinished } from '#test/finish.ts';
 import { createTestSecrets, signInTestAccount, type TestAccount } from '#test/account.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -127,7 +127,7 @@ export async function createTestEngines(): Promise<TestEngines> {
     turns: turnTransportContextRegistry,
     log: silentLogger,
   });
-  onTestFinished(() => modelProxy.close());
+  whenFinished(() => modelProxy.close());
   const streamRecords: StreamLifecycleRecord[] = [];
   const runtimes = new MainSessionRuntimes({
     catalog,

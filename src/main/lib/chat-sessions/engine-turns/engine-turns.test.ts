@@ -12,6 +12,7 @@ import path from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { readSubChatContextUsageSnapshot } from '#main/lib/data/chats/context-usage.ts';
 import { eventually } from '#test/eventually.ts';
+import { shareInSuite } from '#test/finish.ts';
 import { createEngineChat, redPixel } from './test/engine-chat.ts';
 
 type EngineChat = Awaited<ReturnType<typeof createEngineChat>>;
@@ -47,8 +48,10 @@ describe.for(['dovri-cli', 'opencode', 'codex', 'vudivadaz'] as const)(
   'on %s',
   { timeout: 240_000 },
   (harness) => {
+    const shareChat = shareInSuite((context) => createEngineChat(harness, context));
+
     test('a turn with an approved and a refused call gives the same parts as on any other engine', async (context) => {
-      const chat = await createEngineChat(harness, context);
+      const chat = await shareChat(context);
       const file = path.join(chat.work, 'offer.md');
       chat.arrange([
         { text: 'Writing.', ...chat.call('Write', { file_path: file, content: 'Offer' }) },
@@ -78,6 +81,109 @@ describe.for(['dovri-cli', 'opencode', 'codex', 'vudivadaz'] as const)(
         { type: 'text', text: 'Done.' },
       ]);
       expect(chat.lastRequest()).toContain('interaction.user-rejected');
+    });
+
+    // The built-in agent runs on its own loop, not on an engine's.
+    if (harness === 'dovri-cli') return;
+
+    test('shows the model a long document without a gap', async (context) => {
+      const chat = await shareChat(context);
+      const file = path.join(chat.work, 'report.txt');
+      const lines = Array.from(
+        { length: 1500 },
+        (_, index) => `第${index + 1}行${'报告'.repeat(5)}`,
+      );
+      chat.arrange([chat.call('Read', { file_path: file }), { text: 'Read.' }]);
+      mkdirSync(chat.work, { recursive: true });
+      writeFileSync(file, lines.join('\n'));
+      await chat.ask('Read the report');
+      expect(chat.lastRequest()).toContain('第750行');
+      expect(chat.lastRequest()).toMatch(/第1500行|Read more with offset \d+/);
+      expect(chat.lastRequest()).not.toMatch(/tokens truncated|output was truncated/);
+    });
+
+    test("shows the model an image, the user's time zone and a folder that was added later", async (context) => {
+      const chat = await shareChat(context);
+      const folder = path.join(chat.directory, 'photos');
+      const file = path.join(folder, 'list.txt');
+      chat.arrange([{ text: 'Red.' }, chat.call('Read', { file_path: file }), { text: 'Noted.' }]);
+      const image = { type: 'data-image', data: { base64Data: redPixel } } as const;
+      await chat.submit('Look', { userMessageParts: [{ type: 'text', text: 'Look' }, image] });
+      await chat.idle();
+      expect(chat.lastRequest()).toContain(redPixel);
+      expect(chat.lastRequest()).toContain('Timezone: ');
+
+      mkdirSync(folder);
+      // The result is cut inside an emoji, and so is the message.
+      writeFileSync(file, `x${'😀'.repeat(40_000)}`);
+      await chat.asUser(() => chat.engines.addDirectories('sub-chat', [folder]));
+      await chat.ask('/photos is where they are \ud83d');
+      expect(chat.lastAnswer().parts[0]).toMatchObject({ state: 'output-available' });
+      expect(chat.lastRequest()).toContain(folder);
+      expect(saidIn(chat).at(-1)).toBe('Noted.');
+    });
+
+    test('takes a steered message, and a stop ends its command', async (context) => {
+      const chat = await shareChat(context);
+      chat.asUser(() => chat.queue.setFollowUpMode('sub-chat', 'steer'));
+      chat.arrange([
+        chat.call('Bash', { command: 'touch one' }),
+        { text: 'Gern.', ...chat.call('Bash', { command: 'touch started; sleep 600' }) },
+        { text: 'Again.' },
+      ]);
+      const earlier = chat.messages().length;
+      await chat.submit('First');
+      await untilAsked(chat);
+      await chat.submit('In German, please');
+      await chat.guards.answer();
+      await untilAsked(chat);
+      expect(chat.lastRequest()).toContain('In German, please');
+      await chat.guards.answer();
+      await eventually(() => existsSync(path.join(chat.work, 'started'))).toBe(true);
+      await chat.submit('Go on');
+      await chat.asUser(() => chat.executor.stopTaskByUser('sub-chat'));
+      await chat.idle();
+      // A busy engine that takes long to stop is ended, and then there is no process at all.
+      const pids = processesIn(chat.work).join(',');
+      const { stdout } = spawnSync('ps', ['-o', 'comm=', '-p', pids]);
+      expect(String(stdout)).not.toContain('sleep');
+      expect(chat.lastAnswer().metadata).toMatchObject({ taskStatus: 'cancelled' });
+
+      // The agent had not read the last message, so it waits for the user.
+      await chat.asUser(() => chat.queue.resumeQueue('sub-chat'));
+      await chat.idle();
+      expect(saidIn(chat).slice(earlier)).toEqual([
+        'First',
+        '',
+        'In German, please',
+        'Gern.',
+        'Go on',
+        'Again.',
+      ]);
+    });
+
+    test('reports exhausted credits and a killed engine as one error each, and then continues', async (context) => {
+      const chat = await shareChat(context);
+      chat.arrange([
+        { error: { status: 402 } },
+        chat.call('Bash', { command: 'touch x' }),
+        // A server that is busy for a moment is asked again.
+        { error: { status: 503 } },
+        { text: 'Back.' },
+      ]);
+      await chat.ask('First');
+      expect(chat.lastAnswer().parts).toMatchObject([{ type: 'api-error', errorCode: 402 }]);
+
+      await chat.submit('Second');
+      await untilAsked(chat);
+      process.kill(Math.min(...processesIn(chat.work)), 'SIGKILL');
+      await chat.idle();
+      expect(chat.lastAnswer().parts.map(({ type }) => type)).toEqual(['tool-Bash', 'api-error']);
+      expect(chat.guards.pending()).toEqual([]);
+      await eventually(() => processesIn(chat.work)).toEqual([]);
+
+      await chat.ask('Third');
+      expect(saidIn(chat).at(-1)).toBe('Back.');
     });
   },
 );
@@ -119,100 +225,44 @@ describe.for(['opencode', 'codex', 'vudivadaz'] as const)(
       expect(chat.lastRequest()).toContain('Banana.');
       expect(chat.lastRequest()).not.toContain('Cherry.');
     });
-
-    test("shows the model an image, the user's time zone and a folder that was added later", async (context) => {
-      const chat = await createEngineChat(harness, context);
-      const folder = path.join(chat.directory, 'photos');
-      const file = path.join(folder, 'list.txt');
-      chat.arrange([{ text: 'Red.' }, chat.call('Read', { file_path: file }), { text: 'Noted.' }]);
-      const image = { type: 'data-image', data: { base64Data: redPixel } } as const;
-      await chat.submit('Look', { userMessageParts: [{ type: 'text', text: 'Look' }, image] });
-      await chat.idle();
-      expect(chat.lastRequest()).toContain(redPixel);
-      expect(chat.lastRequest()).toContain('Timezone: ');
-
-      mkdirSync(folder);
-      // The result is cut inside an emoji, and so is the message.
-      writeFileSync(file, `x${'😀'.repeat(40_000)}`);
-      await chat.asUser(() => chat.engines.addDirectories('sub-chat', [folder]));
-      await chat.ask('/photos is where they are \ud83d');
-      expect(chat.lastAnswer().parts[0]).toMatchObject({ state: 'output-available' });
-      expect(chat.lastRequest()).toContain(folder);
-      expect(saidIn(chat).at(-1)).toBe('Noted.');
-    });
-
-    test('shows the model a long document without a gap', async (context) => {
-      const chat = await createEngineChat(harness, context);
-      const file = path.join(chat.work, 'report.txt');
-      const lines = Array.from(
-        { length: 1500 },
-        (_, index) => `第${index + 1}行${'报告'.repeat(5)}`,
-      );
-      chat.arrange([chat.call('Read', { file_path: file }), { text: 'Read.' }]);
-      mkdirSync(chat.work, { recursive: true });
-      writeFileSync(file, lines.join('\n'));
-      await chat.ask('Read the report');
-      expect(chat.lastRequest()).toContain('第750行');
-      expect(chat.lastRequest()).toMatch(/第1500行|Read more with offset \d+/);
-      expect(chat.lastRequest()).not.toMatch(/tokens truncated|output was truncated/);
-    });
-
-    test('takes a steered message, and a stop ends its command', async (context) => {
-      const chat = await createEngineChat(harness, context);
-      chat.asUser(() => chat.queue.setFollowUpMode('sub-chat', 'steer'));
-      chat.arrange([
-        chat.call('Bash', { command: 'touch one' }),
-        { text: 'Gern.', ...chat.call('Bash', { command: 'touch started; sleep 600' }) },
-        { text: 'Again.' },
-      ]);
-      await chat.submit('First');
-      await untilAsked(chat);
-      await chat.submit('In German, please');
-      await chat.guards.answer();
-      await untilAsked(chat);
-      expect(chat.lastRequest()).toContain('In German, please');
-      await chat.guards.answer();
-      await eventually(() => existsSync(path.join(chat.work, 'started'))).toBe(true);
-      await chat.submit('Go on');
-      await chat.asUser(() => chat.executor.stopTaskByUser('sub-chat'));
-      await chat.idle();
-      // A busy engine that takes long to stop is ended, and then there is no process at all.
-      const pids = processesIn(chat.work).join(',');
-      const { stdout } = spawnSync('ps', ['-o', 'comm=', '-p', pids]);
-      expect(String(stdout)).not.toContain('sleep');
-      expect(chat.lastAnswer().metadata).toMatchObject({ taskStatus: 'cancelled' });
-
-      // The agent had not read the last message, so it waits for the user.
-      await chat.asUser(() => chat.queue.resumeQueue('sub-chat'));
-      await chat.idle();
-      expect(saidIn(chat)).toEqual(['First', '', 'In German, please', 'Gern.', 'Go on', 'Again.']);
-    });
-
-    test('reports exhausted credits and a killed engine as one error each, and then continues', async (context) => {
-      const chat = await createEngineChat(harness, context);
-      chat.arrange([
-        { error: { status: 402 } },
-        chat.call('Bash', { command: 'touch x' }),
-        // A server that is busy for a moment is asked again.
-        { error: { status: 503 } },
-        { text: 'Back.' },
-      ]);
-      await chat.ask('First');
-      expect(chat.lastAnswer().parts).toMatchObject([{ type: 'api-error', errorCode: 402 }]);
-
-      await chat.submit('Second');
-      await untilAsked(chat);
-      process.kill(Math.min(...processesIn(chat.work)), 'SIGKILL');
-      await chat.idle();
-      expect(chat.lastAnswer().parts.map(({ type }) => type)).toEqual(['tool-Bash', 'api-error']);
-      expect(chat.guards.pending()).toEqual([]);
-      await eventually(() => processesIn(chat.work)).toEqual([]);
-
-      await chat.ask('Third');
-      expect(saidIn(chat).at(-1)).toBe('Back.');
-    });
   },
 );
+
+describe('a conversation on OpenCode', { timeout: 240_000 }, () => {
+  const shareChat = shareInSuite((context) => createEngineChat('opencode', context));
+
+  test('makes three equal calls at once', async (context) => {
+    const chat = await shareChat(context);
+    const { toolCalls } = chat.call('Glob', { pattern: '*' });
+    chat.arrange([{ toolCalls: [toolCalls, toolCalls, toolCalls].flat() }, { text: 'Done.' }]);
+    await chat.ask('Look');
+    expect(saidIn(chat).at(-1)).toBe('Done.');
+  });
+
+  test('an answer whose connection breaks off fails, and is not followed by a second one', async (context) => {
+    const chat = await shareChat(context);
+    chat.arrange([{ text: 'Half an', end: 'cut' }, { text: 'Whole.' }]);
+    await chat.ask('First');
+    const { parts, metadata } = chat.lastAnswer();
+    expect(parts).toMatchObject([{ type: 'text', text: 'Half an' }, { type: 'api-error' }]);
+    expect(metadata.taskStatus).toBe('failed');
+    await chat.ask('Go on');
+    expect(saidIn(chat).at(-1)).toBe('Whole.');
+  });
+
+  test('retries an overflowing turn once, in a new session that is told the history', async (context) => {
+    const chat = await shareChat(context);
+    const overflow = {
+      error: { status: 400, message: 'prompt is too long: 300000 tokens > 200000 maximum' },
+    };
+    // OpenCode answers an overflow with a compaction, which overflows too.
+    chat.arrange([{ text: 'Apple.' }, overflow, overflow, { text: 'Banana.' }]);
+    await chat.ask('First');
+    await chat.ask('Second');
+    expect(chat.lastAnswer().parts).toMatchObject([{ type: 'text', text: 'Banana.' }]);
+    expect(chat.lastRequest()).toMatch(/began earlier.*Apple/);
+  });
+});
 
 describe('OpenCode', { timeout: 240_000 }, () => {
   test('answers by itself when a background command ends, and can be compacted', async (context) => {
@@ -238,30 +288,6 @@ describe('OpenCode', { timeout: 240_000 }, () => {
     expect(chat.lastRequest()).toContain('Summary');
   });
 
-  test('retries an overflowing turn once, in a new session that is told the history', async (context) => {
-    const chat = await createEngineChat('opencode', context);
-    const overflow = {
-      error: { status: 400, message: 'prompt is too long: 300000 tokens > 200000 maximum' },
-    };
-    // OpenCode answers an overflow with a compaction, which overflows too.
-    chat.arrange([{ text: 'Apple.' }, overflow, overflow, { text: 'Banana.' }]);
-    await chat.ask('First');
-    await chat.ask('Second');
-    expect(chat.lastAnswer().parts).toMatchObject([{ type: 'text', text: 'Banana.' }]);
-    expect(chat.lastRequest()).toMatch(/began earlier.*Apple/);
-  });
-
-  test('an answer whose connection breaks off fails, and is not followed by a second one', async (context) => {
-    const chat = await createEngineChat('opencode', context);
-    chat.arrange([{ text: 'Half an', end: 'cut' }, { text: 'Whole.' }]);
-    await chat.ask('First');
-    const { parts, metadata } = chat.lastAnswer();
-    expect(parts).toMatchObject([{ type: 'text', text: 'Half an' }, { type: 'api-error' }]);
-    expect(metadata.taskStatus).toBe('failed');
-    await chat.ask('Go on');
-    expect(saidIn(chat).at(-1)).toBe('Whole.');
-  });
-
   test('a quit ends it in the middle of a command, and keeps what it has said', async (context) => {
     const chat = await createEngineChat('opencode', context);
     const quit = chat.start(chat.account.manager);
@@ -275,14 +301,6 @@ describe('OpenCode', { timeout: 240_000 }, () => {
       parts: [{ type: 'text', text: 'Going.' }, { type: 'tool-Bash' }],
       metadata: { taskStatus: 'interrupted' },
     });
-  });
-
-  test('makes three equal calls at once', async (context) => {
-    const chat = await createEngineChat('opencode', context);
-    const { toolCalls } = chat.call('Glob', { pattern: '*' });
-    chat.arrange([{ toolCalls: [toolCalls, toolCalls, toolCalls].flat() }, { text: 'Done.' }]);
-    await chat.ask('Look');
-    expect(saidIn(chat).at(-1)).toBe('Done.');
   });
 
   test('refuses a turn whose sub-agents it cannot run', async (context) => {

@@ -1,7 +1,8 @@
 import { mkdirSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
-import { onTestFinished, type TestContext } from 'vitest';
+import type { TestContext } from 'vitest';
+import { whenFinished } from '#test/finish.ts';
 import { requireTestProgram } from '#test/programs.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import type { EngineLaunchConfig } from '../../availability/engine-manifest.ts';
@@ -56,7 +57,7 @@ export function createEngineFixture(launch: EngineLaunchConfig) {
       },
     },
   };
-  onTestFinished(() => deps.pool.shutdown());
+  whenFinished(() => deps.pool.shutdown());
 
   async function open(
     config: Partial<EngineSessionConfig> & Pick<EngineSessionConfig, 'model'>,
@@ -66,7 +67,7 @@ export function createEngineFixture(launch: EngineLaunchConfig) {
     const engineId = launch.engineId as EngineId;
     const whole = { engineId, taskId: 'task', workingDir, environment, ...config };
     const session = await createAcpEngineSession(whole, handler, deps);
-    onTestFinished(() => session.close());
+    whenFinished(() => session.close());
     const events: EngineEvent[] = [];
     session.subscribe((event) => events.push(event));
     const eventsOf = <Type extends EngineEvent['type']>(type: Type) =>

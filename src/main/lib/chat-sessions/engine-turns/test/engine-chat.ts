@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { onTestFinished, type TestContext } from 'vitest';
+import type { TestContext } from 'vitest';
 import { createAcpEngineSession } from '#main/lib/agent-engines/acp/acp-engine-adapter.ts';
 import {
   createEngineFixture,
@@ -10,6 +10,7 @@ import { temporaryDirectoryOf } from '#main/lib/agent-engines/nuvik-code/contrac
 import { createAgentGuards } from '#main/lib/permissions/agent-guards.ts';
 import { createTestPermissions } from '#main/lib/permissions/test/test-permissions.ts';
 import { silentLogger } from '#shared/logger.ts';
+import { whenFinished } from '#test/finish.ts';
 import type { ChatSessionsDeps } from '../../create-chat-sessions.ts';
 import type { AgentLoopDebugObserver } from '../../debug-recorder/observer.ts';
 import type { AgentSession } from '../../turns/turn-extensions.ts';
@@ -65,7 +66,7 @@ export async function createEngineChat(
     apiErrors: {},
     log: silentLogger,
   });
-  onTestFinished(async () => {
+  whenFinished(async () => {
     await chat.sessions.dispose();
     await chat.engines.releaseAll('shutdown');
   });
