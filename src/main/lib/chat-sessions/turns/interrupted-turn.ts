@@ -7,7 +7,7 @@ import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
 import { chatIdentityCondition, identityTransaction } from '#main/lib/data/ownership.ts';
-import { MessagePartProjectionAccumulator } from '#shared/messages/message-accumulator.ts';
+import { toInterruptedAnswer } from '#shared/messages/interrupted-answer.ts';
 import { taskEventBus } from '../task-event-bus.ts';
 import { hasPassedPromptChecks } from './prompt-approval.ts';
 import { readSessionRecord, updateSessionRecord } from './session-record.ts';
@@ -31,28 +31,20 @@ export function settleInterruptedTurn(subChatId: string): boolean {
   const { chatId, streamId } = readSessionRecord(subChatId);
   if (!streamId) return false;
   const message = getMessageById(subChatId, streamId);
-  const { parts, metadata } = message ?? { parts: [], metadata: { status: 'streaming' } };
+  const answer = message ?? { parts: [], metadata: { status: 'streaming' } };
   // If the crash came before the answer was stored, an empty one is created so that the question shows its fate.
-  if (metadata.status === 'streaming') {
-    const accumulator = new MessagePartProjectionAccumulator({
-      type: 'message-parts-snapshot',
-      parts,
-      currentTextAcc: '',
-      messageMetadata: {},
-    });
-    accumulator.apply({ type: 'finish' });
+  if (answer.metadata.status === 'streaming') {
+    const { parts, metadata } = toInterruptedAnswer(answer);
     saveMessage({
       chatId,
       subChatId,
       message: {
         id: streamId,
         role: 'assistant',
-        parts: accumulator.getPartsSnapshot(),
+        parts,
         metadata: {
           ...metadata,
           ...(isQuestionUnsent(subChatId, message) && { inputSubmitted: false }),
-          status: 'cancelled',
-          taskStatus: 'interrupted',
         },
       },
     });
