@@ -13,8 +13,9 @@ import {
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { createRecordId } from '#main/lib/data/db/columns.ts';
 import { DataImportRecordRepository } from '#main/lib/data/imports/import-records.ts';
+import { findOrCreateImportedProject } from '#main/lib/data/imports/imported-projects.ts';
+import { createPathMover } from '#main/lib/data/imports/move-paths.ts';
 import { appendMessages, type NewMessage } from '#main/lib/data/messages/message-writes.ts';
-import { createLocalProject, listLocalProjects } from '#main/lib/data/projects/local-projects.ts';
 import { updateChatProjectMembership } from '#main/lib/data/projects/task-memberships.ts';
 import { getOrCreateDefaultWorkspaceProject } from '#main/lib/data/projects/workspace-projects.ts';
 import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
@@ -227,7 +228,7 @@ class PackageWriter {
         const chatId = this.#chatIds.get(sourceKey)!;
         this.#record('chat', sourceKey, chatId);
         if (!localProject) continue;
-        const localProjectId = findProject(localProject.name);
+        const localProjectId = findOrCreateImportedProject(localProject.name);
         updateChatProjectMembership({ chatId, localProjectId });
       }
       for (const [sourceKey, { subChatId }] of this.#conversations) {
@@ -247,7 +248,9 @@ class PackageWriter {
     if (!this.#folders.includes(worktreePath)) this.#folders.push(worktreePath);
     if (workspace) this.#workspaces.set(workspace.sourceKey, worktreePath);
     const chatId = createRecordId();
-    const movePaths = createPathMover(workspace?.sourceRoot, worktreePath);
+    const movePaths: Conversation['movePaths'] = workspace
+      ? createPathMover(workspace.sourceRoot, worktreePath)
+      : (value) => value;
     const subChats = document.subChats
       .filter(({ chatSourceKey }) => chatSourceKey === sourceKey)
       .map((subChat) => {
@@ -366,12 +369,6 @@ class PackageWriter {
   }
 }
 
-function findProject(name: string): string {
-  const known = listLocalProjects().items.find((project) => project.name === name);
-  const look = { icon: 'folder', iconColor: 'gray' } as const;
-  return (known ?? createLocalProject({ name, ...look, rootPaths: [] }).project).id;
-}
-
 /** A conversation can open the files that its messages name, which must not be others of this computer. */
 function keepOwnFiles(part: MessagePart, folder: string): MessagePart {
   const isForeign = (file: unknown): boolean =>
@@ -387,22 +384,6 @@ function keepOwnFiles(part: MessagePart, folder: string): MessagePart {
 
 function toDates({ createdAt, updatedAt }: { createdAt: number; updatedAt: number }) {
   return { createdAt: new Date(createdAt), updatedAt: new Date(updatedAt) };
-}
-
-function createPathMover(from: string | undefined, to: string): Conversation['movePaths'] {
-  if (from === undefined) return (value) => value;
-  const forms = [...new Set([from, from.replaceAll('\\', '/')])].map((form) =>
-    form.replaceAll(/[$()*+.?[\\\]^{|}]/g, String.raw`\$&`),
-  );
-  // The path may be the beginning or the end of another one's name.
-  const pattern = new RegExp(String.raw`(?<![\w.-])(?:${forms.join('|')})(?![\w.-])`, 'g');
-  const move = (value: unknown): unknown => {
-    if (typeof value === 'string') return value.replaceAll(pattern, () => to);
-    if (Array.isArray(value)) return value.map(move);
-    if (!isRecord(value)) return value;
-    return Object.fromEntries(Object.entries(value).map(([key, item]) => [key, move(item)]));
-  };
-  return <Value>(value: Value) => move(value) as Value;
 }
 
 function invalid(message: string): TaskPackageArchiveError {
