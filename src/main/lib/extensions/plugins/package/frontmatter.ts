@@ -25,6 +25,9 @@ export function parsePluginFrontmatter(text: string): Map<string, string> {
       value = content.map((next) => next.trimStart()).join(separator);
     } else if (/^(?:".*"|'.*')$/.test(value) && value.length > 1) {
       value = value.slice(1, -1);
+    } else if (value) {
+      // An indented line continues a text. Below a key without one it belongs to a list or a nested map.
+      while (/^\s+\S/.test(lines[index + 1] ?? '')) value += ` ${lines[++index]!.trim()}`;
     }
     if (key) fields.set(key, value);
   }
