@@ -31,6 +31,8 @@ export default {
     'src/main/lib/apps/packages/store/test/doomed-writer.ts',
     'src/main/lib/embedded/workbenches/packages/test/killed-update.ts',
     'src/main/lib/data/db/test/crash-writer.ts',
+    'src/main/lib/product/data-import/workflow/test/killed-import.ts',
+    'src/main/lib/product/identity-claims/runtime/test/killed-claim.ts',
     'src/main/lib/data/messages/test/stream-writer.ts',
     'src/main/lib/host-tools/sandbox/test/doomed-application.ts',
     'services/local-backend/space-conversations/test/doomed-back-end.ts',

@@ -1,0 +1,111 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { copyFileSync, readFileSync } from 'node:fs';
+import path from 'node:path';
+import { setTimeout } from 'node:timers/promises';
+import { build } from 'esbuild';
+import { expect, test } from 'vitest';
+import { getChatWithDetails } from '#main/lib/data/chats/read-chats.ts';
+import { closeDatabase, getDatabase, initDatabase } from '#main/lib/data/db/database.ts';
+import { connectDatabase } from '#main/lib/data/db/open-database.ts';
+import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
+import { scheduledTasks, taskRunLogs } from '#main/lib/data/scheduled-tasks/schema.ts';
+import { listActiveTasks } from '#main/lib/data/sidebar/sidebar-tasks.ts';
+import { mainSessionTranscriptPath } from '#platform/agent-sdk/session/transcript-paths.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { createSampleSource, killSample } from './test/sample-source.ts';
+import { createTaskImport } from './test/task-import-fixture.ts';
+
+/** `IMPORT_KILLS=200` takes a minute. */
+const wantedKills = Number(process.env.IMPORT_KILLS ?? 16);
+const atOnce = 4;
+
+async function bundleProgram(): Promise<string> {
+  // Inside the project, so that the bundle finds the packages.
+  const outfile = path.resolve('node_modules/.cache/killed-import.mjs');
+  const entry = path.join(import.meta.dirname, 'test/killed-import.ts');
+  const target = { platform: 'node', format: 'esm', target: 'es2023' } as const;
+  await build({ entryPoints: [entry], bundle: true, packages: 'external', outfile, ...target });
+  return outfile;
+}
+
+/** Runs the import, and kills it after `lifeMs`. Returns how long it took, or undefined if it was killed. */
+async function runImport(
+  program: string,
+  directory: string,
+  lifeMs?: number,
+): Promise<number | undefined> {
+  const child = spawn(process.execPath, [program, directory], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  let output = '';
+  child.stdout.on('data', (text: Buffer) => (output += text.toString()));
+  const closed = once(child, 'close');
+  await Promise.race([once(child.stdout, 'data'), closed]);
+  const startedAt = performance.now();
+  if (lifeMs !== undefined) {
+    await Promise.race([setTimeout(lifeMs), closed]);
+    child.kill('SIGKILL');
+  }
+  await closed;
+  expect(output).toContain('started');
+  return output.includes('finished') ? performance.now() - startedAt : undefined;
+}
+
+/** Checks the tasks of an application whose import was killed and has finished at last. */
+async function assertImportedOnce(directory: string): Promise<void> {
+  const { run, removeLeftovers, configDirectory } = createTaskImport(directory);
+  await removeLeftovers();
+  const source = createSampleSource({ home: path.join(directory, 'home'), ...killSample });
+  expect(await run(source)).toMatchObject({ counts: { chats: 0 }, issues: [] });
+  const tasks = listActiveTasks(100).map(({ id }) => getChatWithDetails(id)!);
+  const names = Array.from({ length: killSample.chats }, (_, index) => `Task ${index}`);
+  expect(tasks.map(({ name }) => String(name)).toSorted()).toEqual(names);
+  const schedules = getDatabase().select().from(scheduledTasks).all();
+  expect(new Set(schedules.map(({ name }) => name)).size).toBe(killSample.schedules);
+  expect(schedules).toHaveLength(killSample.schedules);
+  expect(getDatabase().select().from(taskRunLogs).all()).toHaveLength(killSample.schedules);
+  for (const { worktreePath, subChats } of tasks) {
+    const cwd = worktreePath!;
+    expect(readFileSync(path.join(cwd, 'notes/report.md'), 'utf8')).toBe('Up by 4 %');
+    expect(subChats).toHaveLength(1);
+    const { id, sessionId } = subChats[0]!;
+    expect(getAllMessagesBySubChat(id)).toHaveLength(killSample.messages);
+    const transcript = mainSessionTranscriptPath(cwd, sessionId!, configDirectory);
+    expect(readFileSync(transcript, 'utf8').match(/\n/g)).toHaveLength(killSample.messages);
+  }
+}
+
+test('everything is there once, however often the import is killed', async () => {
+  const program = await bundleProgram();
+  const template = openTestDatabase().$client.name;
+  closeDatabase();
+  const directories: string[] = [];
+  const createDevice = (): string => {
+    const directory = temporaryDirectory();
+    copyFileSync(template, path.join(directory, 'main.db'));
+    directories.push(directory);
+    return directory;
+  };
+  const wholeMs = (await runImport(program, createDevice()))!;
+  let kills = 0;
+  const killImports = async (): Promise<void> => {
+    while (kills < wantedKills) {
+      const directory = createDevice();
+      for (let isFinished = false; !isFinished;) {
+        const lifeMs = kills < wantedKills ? Math.random() * wholeMs : undefined;
+        isFinished = (await runImport(program, directory, lifeMs)) !== undefined;
+        if (!isFinished) kills += 1;
+      }
+    }
+  };
+  await Promise.all(Array.from({ length: atOnce }, killImports));
+  expect(kills).toBeGreaterThanOrEqual(wantedKills);
+  for (const directory of directories) {
+    initDatabase({ consume: () => connectDatabase(path.join(directory, 'main.db')) });
+    await runWithTestIdentity(() => assertImportedOnce(directory));
+    closeDatabase();
+  }
+}, 600_000);
