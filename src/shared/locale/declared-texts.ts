@@ -32,5 +32,8 @@ export * as homeContent from '#shared/growth/home/texts.ts';
 export * as localInference from '#shared/local-inference/texts.ts';
 export * as voice from '#shared/voice/texts.ts';
 export * as localModelSessions from '#shared/local-inference/session-texts.ts';
+export * as importedData from '#shared/data-import/imported-texts.ts';
+export * as dataImport from '#shared/data-import/texts.ts';
+export * as selectiveMigration from '#shared/data-import/selective-texts.ts';
 export * as personalAssistant from '#shared/spaces/assistant/texts.ts';
 export * as spaces from '#shared/spaces/texts.ts';
