@@ -24,6 +24,8 @@ const featureGates: Record<string, unknown> = {
   'knowledge-base': { enabled: true },
   'model-activities.enabled': true,
   'mcp.tool-registry-dedup.enabled': true,
+  'memory.marlo-import.enabled': true,
+  'migration-source.halvo': true,
   'notification-center.enabled': true,
   'nkapp:enabled-v2': {
     enabled: true,
