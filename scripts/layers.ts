@@ -242,6 +242,7 @@ export const folderOrder: Readonly<Record<string, readonly string[]>> = {
     'reflection',
     'review-sink',
     'awareness-files',
+    'import',
     'cloud',
   ],
   'src/main/lib/chat-sessions': [

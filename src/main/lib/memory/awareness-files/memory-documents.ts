@@ -27,7 +27,7 @@ export interface MemoryDocument {
   revision: string;
 }
 
-const maxDocumentBytes = 1024 * 1024;
+export const maxDocumentBytes = 1024 * 1024;
 
 /** Lists the files that the user can read and edit: persona, instructions, memory, and daily notes, newest first. */
 export async function listMemoryDocuments(): Promise<MemoryFileView[]> {
