@@ -119,6 +119,7 @@ export type SettingsTabId = keyof typeof settingsTabManifest;
 /** The ids of all pages of the settings, for links. */
 export const settingsPageIds: readonly string[] = [
   ...Object.keys(settingsTabManifest),
+  'data-import',
   'im-channels',
   'phone',
   'quick-pick',

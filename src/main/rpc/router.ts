@@ -54,6 +54,7 @@ export const appRouter = router({
   feedbackApi: lazy(() => import('#main/lib/diagnostics/feedback-dialog/router.ts')),
   flicko: lazy(() => import('#main/lib/embedded/partners/canvas-router.ts')),
   files: lazy(() => import('./files.ts')),
+  migration: lazy(() => import('#main/lib/product/data-import/router.ts')),
   network: lazy(() => import('./network.ts')),
   nkapp: lazy(() => import('#main/lib/apps/views/router.ts')),
   cliConnectors: lazy(() => import('#main/lib/cli-connectors/router.ts')),

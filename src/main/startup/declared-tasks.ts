@@ -25,3 +25,5 @@ export { startupTasks as spaces } from '#main/lib/spaces/startup.ts';
 export { startupTasks as diagnostics } from '#main/lib/diagnostics/startup.ts';
 export { startupTasks as voice } from '#main/lib/voice/startup.ts';
 export { startupTasks as growth } from '#main/lib/growth/startup.ts';
+export { startupTasks as dataImport } from '#main/lib/product/data-import/startup.ts';
+export { startupTasks as oldData } from '#main/lib/product/identity-claims/startup.ts';

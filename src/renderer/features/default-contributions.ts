@@ -8,6 +8,7 @@ import { artifactSpaceContribution } from './artifact-space/contribution.ts';
 import { authContribution } from './auth/contribution.ts';
 import { chatContribution } from './chat/contribution.ts';
 import { dashboardsContribution } from './dashboards/contribution.ts';
+import { dataImportContribution } from './data-import/contribution.ts';
 import { demoTasksContribution } from './demo-tasks/contribution.ts';
 import { desktopPresenceContribution } from './desktop-presence/contribution.ts';
 import { embeddedAppsContribution } from './embedded-apps/contribution.ts';
@@ -130,6 +131,7 @@ const contributions = [
   onboardingContribution,
   promotionContribution,
   rewardsContribution,
+  dataImportContribution,
   campaignBarContribution,
   demoTasksContribution,
   feedbackContribution,

@@ -81,6 +81,8 @@ export interface SettingsPage {
   keywords?: Partial<Record<LabelKey, LabelKey>>;
   /** Hides the page until a feature contributes a section to it. */
   needsSections?: boolean;
+  /** Hides the page while this feature flag is off. */
+  flag?: FeatureFlag;
 }
 
 /** Settings that a feature appends to the page of another feature. */

@@ -1,4 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
+import { readFeatureFlag } from '#shared/feature-flags.ts';
+import { useFeatureFlags } from '../configuration/feature-flags.ts';
 import { useRpc } from '../identity/page-context.ts';
 import { contributionRegistry, type SettingsPage } from './contributions.ts';
 import type { MainView } from './navigation.ts';
@@ -28,7 +30,10 @@ export function useHiddenEntries(screen: keyof HiddenEntries): readonly string[]
 /** Returns the settings pages that are not hidden. */
 export function useSettingsPages(): SettingsPage[] {
   const hiddenIds = useHiddenEntries('settings');
-  return contributionRegistry.settingsPages.filter(({ id }) => !hiddenIds.includes(id));
+  const flags = useFeatureFlags();
+  return contributionRegistry.settingsPages.filter(
+    ({ id, flag }) => !hiddenIds.includes(id) && (!flag || readFeatureFlag(flags, flag)),
+  );
 }
 
 export function useHasSettingsPage(pageId: string): boolean {

@@ -4,7 +4,8 @@ import * as z from 'zod';
 import { errorCode } from '#shared/errors.ts';
 import { parseFrontmatter, skillDocumentPath } from '../skill-document.ts';
 
-const releaseFileName = '.builtin-release.json';
+/** Marks the copy of a shipped skill. */
+export const releaseFileName = '.builtin-release.json';
 const releaseSchema = z.object({ version: z.string(), sha256: z.string() });
 
 /**

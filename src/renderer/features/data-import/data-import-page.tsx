@@ -1,0 +1,63 @@
+import { useQueryClient, useSuspenseQuery } from '@tanstack/react-query';
+import { Suspense, useState } from 'react';
+import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
+import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
+import { SettingsChoice, SettingsGroup } from '#renderer/platform/workbench/settings-row.tsx';
+import type { ImportRun } from '#shared/data-import/import-page.ts';
+import { ImportProgress } from './import-progress.tsx';
+import { ImportResult } from './import-result.tsx';
+import { SourceForm } from './source-form.tsx';
+
+/** Lets the user choose what comes along from other programs. An import goes on while the page is closed. */
+export default function DataImportPage() {
+  return (
+    // The data of an earlier version has its section below.
+    <div className="mb-8 empty:hidden">
+      <CurrentStep />
+    </div>
+  );
+}
+
+function CurrentStep() {
+  const { migration } = useRpc();
+  const queryClient = useQueryClient();
+  const { data: sources } = useSuspenseQuery(migration.listSources.queryOptions());
+  const [chosen, setChosen] = useState(sources[0]?.id);
+  const [run, setRun] = useState<ImportRun | null>();
+  useSubscription(migration.onDataImportProgress, undefined, {
+    onData(next: ImportRun | null) {
+      if (next?.state === 'ended') {
+        // The form suggests what is new, so it must not begin with what was.
+        queryClient.removeQueries(migration.getPreview.queryFilter());
+      }
+      setRun(next);
+    },
+  });
+  const source = sources.find(({ id }) => id === chosen);
+  if (run === undefined) return <SkeletonLines label={t('design.loading')} />;
+  if (run?.state === 'running') return <ImportProgress run={run} />;
+  if (run) return <ImportResult run={run} />;
+  return (
+    <>
+      {source && <PageIntro text={t('dataImport.text', { name: source.name })} />}
+      {sources.length > 1 && (
+        <SettingsGroup>
+          <SettingsChoice
+            title={t('dataImport.source')}
+            value={chosen}
+            options={sources.map(({ id, name }) => ({ value: id, label: name }))}
+            onChange={setChosen}
+          />
+        </SettingsGroup>
+      )}
+      {source && (
+        <Suspense key={source.id} fallback={<SkeletonLines label={t('dataImport.reading')} />}>
+          <SourceForm source={source} />
+        </Suspense>
+      )}
+    </>
+  );
+}
