@@ -11,6 +11,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import { toFolderName } from '#shared/skills/folder-name.ts';
 import { findPluginPackageRoot } from '../plugins/package/package-root.ts';
 import { type PlaceOptions, placePlugin } from '../plugins/install-package.ts';
+import { writeIdentityPluginState } from '../plugins/identity-plugin-state.ts';
 import { validatePluginPackage } from '../plugins/package/declared-content.ts';
 import { assertSharedExtensionPackage } from '../plugins/package/shared-package.ts';
 import type { PluginDirectories } from '../plugins/plugin-roots.ts';
@@ -32,6 +33,13 @@ interface Selection {
   pluginRoot: string;
   folderName: string;
   scope: LocalIdentityScope | undefined;
+}
+
+interface InstallOptions {
+  replace?: boolean;
+  /** Lets the user look at the plugin before anything of it runs. */
+  isSwitchedOff?: boolean;
+  prepare?: (pluginRoot: string) => Promise<void>;
 }
 
 const maxSelections = 8;
@@ -80,7 +88,7 @@ export class PluginSelections {
 
   async installSelectedPackage(
     selectionId: string,
-    { replace = false, prepare }: { replace?: boolean; prepare?: Prepare } = {},
+    { replace = false, isSwitchedOff = false, prepare }: InstallOptions = {},
   ): Promise<{ folderName: string }> {
     const { directories, approvals, withSourceWrite, announceInstall } = this.#deps;
     const selection = this.#selections.get(selectionId);
@@ -89,6 +97,9 @@ export class PluginSelections {
     if (scope) assertLocalIdentityScope(scope);
     await prepare?.(pluginRoot);
     const { custom: root } = await directories.preparePersonalPlugins(scope);
+    if (isSwitchedOff) {
+      await writeIdentityPluginState(root, scope?.identityKey ?? '', folderName, true);
+    }
     await placePlugin(pluginRoot, {
       root,
       scope,
@@ -148,5 +159,3 @@ export class PluginSelections {
     }
   }
 }
-
-type Prepare = (pluginRoot: string) => Promise<void>;
