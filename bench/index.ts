@@ -28,6 +28,7 @@ const parts = [
   'artifact-space',
   'dashboards',
   'schedules',
+  'imports',
   'reference-kits',
   'background-tasks',
   'channels',
