@@ -6,13 +6,26 @@ import { openApplicationDatabase } from '#main/lib/data/db/open-database.ts';
 import type { DatabaseRecovery } from '#main/lib/data/db/recover-database.ts';
 import { assertDatabaseFilePaths } from '#main/lib/system/claim-files/database-files.ts';
 import type { DatabaseLocation } from '#main/lib/data/paths/static-paths.ts';
-import { getDatabaseLocation } from '#main/lib/data/paths/path-manager.ts';
+import { getDatabaseLocation, pathManager } from '#main/lib/data/paths/path-manager.ts';
 import { readBoundedFileSync } from '#main/lib/system/claim-files/bounded-read.ts';
 import { writeClaimFileSync } from '#main/lib/system/claim-files/write-file.ts';
 import { assertSelectiveSourceExclusive } from '#main/lib/system/identity-startup/instance-lock.ts';
+import { createSelectiveDurability } from '#main/lib/system/identity-startup/durability.ts';
 import { buildValues } from '#shared/build-values.ts';
 import { CodedError } from '#shared/errors.ts';
 import { buildIdentityPolicy, canReadLocalIdentityStage } from '#shared/identity-phase.ts';
+import {
+  consumePreparedIdentityClaimDatabase,
+  prepareActivatedIdentityDatabase,
+  prepareExistingIdentityDatabase,
+} from './identity-claims/ledger/database-session.ts';
+import { finishMovesSync, hasUnfinishedMoves } from './identity-claims/runtime/staged-moves.ts';
+import { SelectiveEnvironmentStore } from './selective-migration/environment-store.ts';
+import {
+  consumeLegacySharedDatabasePermit,
+  prepareLegacySharedDatabasePermit,
+} from './selective-migration/legacy-database.ts';
+import { getSelectiveEnvironmentContext } from './selective-migration/selective-environment.ts';
 
 /** The marker file beside the identity database says which releases can read it. */
 const markerSchema = () => z.object({ version: z.literal(1), stage: z.string() });
@@ -24,20 +37,41 @@ export function openMainDatabase(
   isPackaged = buildValues.isPackaged,
 ): DatabaseRecovery | undefined {
   const location = getDatabaseLocation();
-  const assertExclusive = () => assertSelectiveSourceExclusive(location.userDataPath);
+  const { userDataPath } = location;
+  const assertExclusive = () => assertSelectiveSourceExclusive(userDataPath);
   assertExclusive();
-  assertDatabaseFilePaths(location.userDataPath);
+  assertDatabaseFilePaths(userDataPath);
   // The older database that all accounts shared has no marker file.
   const hasMarker = location.filename === buildIdentityPolicy.databaseFilename;
   if (hasMarker) prepareIdentityDatabase(location, assertExclusive);
   else if (fileSize(location.path) === undefined) throw missing(location.path);
   // The shared database is the source of claims, so no build may rebuild it.
+  const policy = buildIdentityPolicy;
   const repairSchemaDrift = !isPackaged && hasMarker;
-  const { database, recovery } = openApplicationDatabase(location.path, getMigrationsPath(), {
-    repairSchemaDrift,
-  });
-  initDatabase({ consume: () => database });
-  return recovery;
+  const options = { assertExclusive, userDataPath, policy, repairSchemaDrift };
+  if (!policy.active) {
+    const shared = openSharedDatabase(location, options);
+    initDatabase({ consume: () => shared.database });
+    return shared.recovery;
+  }
+  const store = getSelectiveEnvironmentContext()?.store;
+  const session = store
+    ? prepareActivatedIdentityDatabase({ ...options, store })
+    : prepareExistingIdentityDatabase({ ...options, location });
+  initDatabase({ consume: () => consumePreparedIdentityClaimDatabase(session, location, policy) });
+  if (hasUnfinishedMoves(session.database)) finishMovesSync(session.database);
+  return session.recovery;
+}
+
+/** Opens the database of a release without identities, unless a migration has divided its data. */
+function openSharedDatabase(
+  { path: file, userDataPath: userData }: DatabaseLocation,
+  { assertExclusive, ...options }: { assertExclusive: () => void; repairSchemaDrift: boolean },
+) {
+  const source = { userData, sdkRoot: pathManager.getDevizovevDir() };
+  const store = new SelectiveEnvironmentStore(source, createSelectiveDurability(assertExclusive));
+  consumeLegacySharedDatabasePermit(prepareLegacySharedDatabasePermit(userData, store), userData);
+  return openApplicationDatabase(file, getMigrationsPath(), options);
 }
 
 /**

@@ -31,7 +31,7 @@ const maxCheckedBytes = 32 * 1024 * 1024;
 /** Copying more takes longer than a user would wait for the window. */
 const maxCopiedBytes = 1024 ** 3;
 
-interface OpenOptions {
+export interface OpenOptions {
   /** For development builds: rebuilds a database whose migrations have since been rewritten. */
   repairSchemaDrift?: boolean;
 }

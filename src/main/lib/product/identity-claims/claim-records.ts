@@ -20,6 +20,8 @@ export const CLAIM_COMPONENTS = [
   'renderer',
 ] as const;
 
+export type ClaimComponentName = (typeof CLAIM_COMPONENTS)[number];
+
 /** A selective migration leaves the pages' storage with the device. */
 export const SELECTIVE_CLAIM_COMPONENTS = CLAIM_COMPONENTS.filter((name) => name !== 'renderer');
 
