@@ -135,8 +135,13 @@ export abstract class IdentityLookups extends AccountPlan {
       sessionRef: `${this.#migrationSessionRef}:${sessionGeneration}`,
       claimantIdentityKey,
     };
-    const directory = createMigrationTargetDirectory(accountDirectory, claimant, (id) =>
-      this.identityKeyOf({ ...credential, user: { ...credential.user, id, isBiz: false } }),
+    const directory = createMigrationTargetDirectory(
+      accountDirectory,
+      claimant,
+      ({ userId, orgId }) => {
+        const user = { ...credential.user, id: userId, isBiz: orgId !== null, orgId };
+        return this.identityKeyOf({ ...credential, user });
+      },
     );
     this.#migrationTargets = { scope, directory };
     return structuredClone(directory);

@@ -47,6 +47,11 @@ export interface StaticProfile {
   /** Directories that each local identity has its own copy of. */
   readonly identityResourceDirectories?: readonly string[];
   readonly selectiveAssignableSessionNamespaces?: readonly string[];
+  /** The directories outside the identities that the product keeps for all accounts, relative to a root. */
+  readonly sharedMigrationDirectories?: readonly {
+    readonly root: 'userData' | 'sdkRoot';
+    readonly path: string;
+  }[];
   readonly privilegedSchemes?: readonly {
     readonly scheme: string;
     readonly privileges: Readonly<Record<string, boolean>>;

@@ -23,7 +23,9 @@ interface MigrationClaimant {
 }
 
 /** The identities that a selective migration may move data into. */
-export interface MigrationTargetDirectory extends AccountDirectory, MigrationClaimant {
+export interface MigrationTargetDirectory extends MigrationClaimant {
+  /** The personal one has no organisation. */
+  targets: { identityKey: string; orgId: string | null }[];
   /** Names the person in telemetry without revealing their id. Null if they have no personal account. */
   telemetryAccountRef: string | null;
 }
@@ -42,16 +44,19 @@ export function personalUserIdOf({ siteUsers }: AccountDirectory): string | null
   return siteUsers.find(({ orgId }) => orgId === null)?.userId ?? null;
 }
 
-/** `personalKeyOf` derives the identity key of a personal account at the claimant's authority. */
+/** `keyOf` derives the identity key of an account at the claimant's authority. */
 export function createMigrationTargetDirectory(
-  directory: AccountDirectory,
+  { siteUsers }: AccountDirectory,
   claimant: MigrationClaimant,
-  personalKeyOf: (userId: string) => string | null,
+  keyOf: (user: AccountDirectory['siteUsers'][number]) => string | null,
 ): MigrationTargetDirectory {
-  const userId = personalUserIdOf(directory);
-  const key = userId && personalKeyOf(userId);
+  const targets = siteUsers.flatMap((user) => {
+    const identityKey = keyOf(user);
+    return identityKey === null ? [] : { identityKey, orgId: user.orgId };
+  });
+  const key = targets.find(({ orgId }) => orgId === null)?.identityKey;
   const telemetryAccountRef = key ? migrationTelemetryAccountRefFromPersonalIdentity(key) : null;
-  return { ...directory, ...claimant, telemetryAccountRef };
+  return { ...claimant, targets, telemetryAccountRef };
 }
 
 export function migrationTelemetryAccountRefFromPersonalIdentity(identityKey: string): string {
