@@ -1,10 +1,8 @@
 import { expect, it, vi } from 'vitest';
-import * as z from 'zod';
 import { DESKTOP_PERFORMANCE_IPC, NATIVE_VOICE_CAPTURE_IPC } from '#shared/desktop-api/channels.ts';
 import { Bridge, type BridgeShell } from './bridge.ts';
 import { createDesktopApi, type DesktopApi } from './desktop-api.ts';
 import { exposeDesktopApi } from './expose.ts';
-import { createIdentityClaimRequests } from './groups/identity-claim.ts';
 import { createDesktopPerformanceApi } from './groups/performance.ts';
 
 function createShell(reply?: unknown) {
@@ -118,22 +116,4 @@ it('shares one performance subscription and adds heap sizes to reports', () => {
     [DESKTOP_PERFORMANCE_IPC.requestContext],
     [DESKTOP_PERFORMANCE_IPC.report, { ...report, heapUsed: 1, heapLimit: 2 }],
   ]);
-});
-
-it('validates claim requests before sending them, and their replies', async () => {
-  const { bridge, sent } = createShell(null);
-  const text = z.string();
-  const api = createIdentityClaimRequests(bridge, {
-    startupPrompt: text,
-    startupChoice: text,
-    readyRequest: text,
-    readyReply: text,
-    migrationRequest: text,
-    migrationReply: text,
-  });
-  expect(() => api.chooseIdentityClaimStartup(1)).toThrow(z.ZodError);
-  await expect(api.selectiveMigrationRequest(1)).rejects.toThrow(z.ZodError);
-  expect(sent).toEqual([]);
-  await expect(api.getIdentityClaimStartupPrompt()).rejects.toThrow(z.ZodError);
-  expect(await api.selectiveLegacyReady('begin')).toBeNull();
 });

@@ -4,6 +4,10 @@ import { chatWindowEventMembers, type ChatWindowEvents } from './chat-session/wi
 import type { ManagedResourcesNotice } from './skills/enterprise-market.ts';
 import type { ScreenCapture, ScreenCaptureFailure } from './screen-capture.ts';
 import type { VmStatusEvent } from './vm-status.ts';
+import type {
+  SelectiveMigrationEvents,
+  SelectiveMigrationRequests,
+} from './data-import/selective-requests.ts';
 import type { DeskLogEntry } from './desktop-api/desk-log-entry.ts';
 import type { HarmonyShareEvents, HarmonyShareRequests } from './desktop-api/harmony-share.ts';
 import type {
@@ -112,6 +116,7 @@ export interface DesktopRequests
     LowerHalfSplitRequests,
     NativeCaptureRequests,
     ProfileOverrideRequests,
+    SelectiveMigrationRequests,
     SelfControlRequests,
     SystemRequests,
     UpdateRequests,
@@ -186,6 +191,7 @@ export interface DesktopEvents
     LowerHalfSplitEvents,
     MemoryWindowEvents,
     NativeCaptureEvents,
+    SelectiveMigrationEvents,
     SelfControlEvents,
     SystemEvents,
     VoiceWindowEvents,

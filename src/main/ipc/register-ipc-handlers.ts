@@ -13,6 +13,7 @@ import {
 } from './floating-surface-handlers.ts';
 import { registerHarmonyShareHandlers } from './harmony-share-handlers.ts';
 import { registerHarmonyWindowHandlers } from './harmony-window-handlers.ts';
+import { registerOldDataHandlers } from './old-data-handlers.ts';
 import { registerOperationalContentHandlers } from './operational-content-handlers.ts';
 import { registerProfileOverrideHandlers } from './profile-override-handlers.ts';
 import { registerStartupAuthorizationHandlers } from './startup-authorization-handlers.ts';
@@ -48,6 +49,7 @@ const registrationOrder = [
   'floatingSurface',
   'broadcaster',
   'vadavorLogging',
+  'oldData',
 ] as const;
 
 type HandlerModules = Partial<Record<(typeof registrationOrder)[number], () => void>>;
@@ -80,6 +82,7 @@ const handlerModules: HandlerModules = {
   },
   broadcaster: registerBroadcasterIpcHandlers,
   vadavorLogging: registerVadavorLoggingHandlers,
+  oldData: registerOldDataHandlers,
 };
 
 let isRegistered = false;

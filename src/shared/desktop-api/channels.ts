@@ -1,5 +1,3 @@
-export const IDENTITY_CLAIM_STARTUP_PROMPT_CHANNEL = 'identity-claim:startup-prompt';
-export const IDENTITY_CLAIM_STARTUP_CHOICE_CHANNEL = 'identity-claim:startup-choice';
 export const SELECTIVE_LEGACY_READY_CHANNEL = 'selective-migration:legacy-ready';
 export const SELECTIVE_MIGRATION_REQUEST = 'selective-migration:request';
 export const SELECTIVE_MIGRATION_CHANGED_CHANNEL = 'selective-migration:changed';

@@ -34,6 +34,7 @@ import type {
   DiagnosticArchiveResult,
   ListedDiagnosticFile,
 } from './types.ts';
+import { readLatestArchivedSelectiveFailure } from './migration-failures.ts';
 import { readUpdaterDescription } from './updater-description.ts';
 import { writeVersionsFile } from './versions-file.ts';
 import { generateDiagnosticArchive } from './zip-archive.ts';
@@ -85,6 +86,8 @@ async function collect(
     const version = getApplicationVersion();
     const updater = await readUpdaterDescription();
     if (updater) collector.contents.addJson('updates/state.json', updater);
+    const migration = await readLatestArchivedSelectiveFailure(userData).catch(() => null);
+    if (migration) collector.contents.addJson('migration/latest-failure.json', migration);
     // The agent SDK and its engine are built into the application.
     await writeVersionsFile(version, version, buildValues.commitId, buildValues.commitId, {
       userData,

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import {
   assertClaimPhysicalDirectory,
   bindClaimSourceRoot,
@@ -42,8 +41,8 @@ export type OnCommitted = (
 ) => void;
 
 /**
- * Tracks the migration of the device's shared data into one identity and refuses steps that are out of order.
- * The state lives only in memory; the next launch derives it from the isolation flag and the job directories.
+ * Tracks a migration of the device's shared data and refuses steps that are out of order. The state lives only in memory:
+ * what has happened for good is in the claim ledger, and the isolation flag follows from it (`published-job.ts`).
  */
 export class SelectiveEnvironmentStore {
   readonly #source: SelectiveRoots;
@@ -106,7 +105,7 @@ export class SelectiveEnvironmentStore {
   }
 
   isMigrationAllowed(): boolean {
-    if (this.#startup.active) return false;
+    if (this.#startup.active || this.#state?.databaseCommitted) return false;
     return !this.#state || ['pending', 'failed', 'cancelled'].includes(this.#state.status);
   }
 
@@ -191,7 +190,7 @@ export class SelectiveEnvironmentStore {
    */
   accept(assertAuthorized: () => unknown, accountRef: string | null = null) {
     this.initialize();
-    const { databaseCommitted, sourceId } = this.#requireStoredState();
+    const { databaseCommitted } = this.#requireStoredState();
     if (!this.isMigrationAllowed()) {
       throw new CodedError(
         databaseCommitted
@@ -208,8 +207,6 @@ export class SelectiveEnvironmentStore {
     return this.#update('attempt_accepted', {
       status: 'preparing',
       jobId,
-      // A committed attempt has changed the source data, so the data gets a new id.
-      sourceId: databaseCommitted ? randomUUID() : sourceId,
       attemptAccountRef,
       attemptResult: null,
       attemptFailureReason: undefined,
@@ -246,7 +243,10 @@ export class SelectiveEnvironmentStore {
     this.#save({ ...state, status: 'cancelled', revision, updatedAt: Date.now() });
   }
 
-  /** Records a failure. One that is not retryable blocks new attempts and updates until the next launch. */
+  /**
+   * Records a failure. One that is not retryable, and any after the commit, blocks new attempts and updates until the next
+   * launch.
+   */
   recordAttemptFailure(
     jobId: string,
     reason: string,
@@ -258,10 +258,11 @@ export class SelectiveEnvironmentStore {
     if (state.jobId !== jobId) throw new CodedError('SELECTIVE_ATTEMPT_STALE');
     const isOver = state.attemptResult !== null || state.status === 'isolated';
     if (isOver || this.#startup.active) return;
+    const mayRetry = retryable && !state.databaseCommitted;
     this.#update(
       'attempt_failed',
       {
-        status: retryable ? 'failed' : state.status,
+        status: mayRetry ? 'failed' : state.status,
         attemptResult: 'failed',
         attemptFailureReason: reason,
       },
@@ -292,9 +293,27 @@ export class SelectiveEnvironmentStore {
     this.#save({ ...state, databaseBackup });
   }
 
+  /**
+   * Records that the transaction which publishes the job is committed. Call it only then: if the process is killed before
+   * `activateDirect`, the next launch finds the published job in the ledger and completes it.
+   */
   recordDatabaseCommit(jobId: string): void {
     this.assertPreparingAttempt(jobId);
     this.#save({ ...this.#requireStoredState(), databaseCommitted: true });
+  }
+
+  /** Ends an attempt that has copied the data. The device keeps its environment. */
+  completeCopy(jobId: string): SelectiveEnvironmentState {
+    this.assertPreparingAttempt(jobId);
+    if (!this.#requireStoredState().databaseCommitted) {
+      throw new CodedError('SELECTIVE_ATTEMPT_NOT_READY');
+    }
+    const isolatedReadyAt = Date.now();
+    return this.#update('isolated_ready', {
+      status: 'isolated',
+      isolatedReadyAt,
+      attemptResult: 'succeeded',
+    });
   }
 
   /** Makes the next launch run in the job's environment. This launch keeps its own. */

@@ -1,7 +1,5 @@
 import { homedir } from 'node:os';
 import path from 'node:path';
-import { PathManager } from '#main/lib/data/paths/path-manager.ts';
-import { assertClaimRegularFile } from '#main/lib/system/claim-files/regular-file.ts';
 import { assertSelectiveSourceExclusive } from '#main/lib/system/identity-startup/instance-lock.ts';
 import {
   identityIsolationStartupFor,
@@ -15,7 +13,7 @@ import type { SelectiveRoots } from '#main/lib/data/paths/startup-roots.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { LocalIdentityStartup } from '#shared/identity-startup.ts';
 import { SelectiveEnvironmentStore, type OnCommitted } from './environment-store.ts';
-import { isReadableSqliteDatabase } from './sqlite-probe.ts';
+import { assertLegacyDatabaseFormat } from './legacy-database.ts';
 import { captureMigrationEvents } from './telemetry/migration-facts.ts';
 import {
   shouldDeferSelectiveAutomaticUpdate,
@@ -105,11 +103,4 @@ export function startSelectiveEnvironment(): void {
   updateMigrationGuard.bindAutomaticMigrationState(() =>
     shouldDeferSelectiveAutomaticUpdate(store.readStartupReadiness()),
   );
-}
-
-function assertLegacyDatabaseFormat(userData: string): void {
-  const { path: file } = PathManager.selectiveDatabase(userData);
-  if (assertClaimRegularFile(file, true) && !isReadableSqliteDatabase(file)) {
-    throw new CodedError('SELECTIVE_SOURCE_DATABASE_INVALID');
-  }
 }

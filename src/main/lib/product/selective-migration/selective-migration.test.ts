@@ -119,18 +119,24 @@ describe('a selective migration', () => {
 
     const second = accepted(store);
     expect(() => store.begin(first)).toThrow('SELECTIVE_ATTEMPT_STALE');
-    const { sourceId } = store.read()!;
-    store.recordDatabaseCommit(second);
-    expect(() => store.cancelAttempt(second)).toThrow('SELECTIVE_ALREADY_ACTIVATED');
     store.recordAttemptFailure(second, 'DISK_FULL', 'copy');
     expect(store.read()).toMatchObject({ status: 'failed', attemptFailureReason: 'DISK_FULL' });
 
     const third = accepted(store);
     expect([first, second, third]).toEqual(['1', '2', '3']);
-    expect(store.read()!.sourceId).not.toBe(sourceId);
-    store.recordAttemptFailure(third, 'BROKEN', 'copy', false);
+    expect(() => store.completeCopy(third)).toThrow('SELECTIVE_ATTEMPT_NOT_READY');
+    store.recordDatabaseCommit(third);
+    expect(() => store.cancelAttempt(third)).toThrow('SELECTIVE_ALREADY_ACTIVATED');
+    store.recordAttemptFailure(third, 'DISK_FULL', 'activate');
     expect(store.currentStatus()).toBe('preparing');
-    expect(() => accepted(store)).toThrow('SELECTIVE_ATTEMPT_IN_PROGRESS');
+    // The rows are in their accounts, so another attempt would double them.
+    expect(() => accepted(store)).toThrow('SELECTIVE_DATABASE_ALREADY_PUBLISHED');
+
+    const next = launch();
+    const fourth = accepted(next);
+    next.recordAttemptFailure(fourth, 'BROKEN', 'copy', false);
+    expect(next.currentStatus()).toBe('preparing');
+    expect(() => accepted(next)).toThrow('SELECTIVE_ATTEMPT_IN_PROGRESS');
   });
 
   it('starts only after a synchronous authorization', () => {

@@ -13,13 +13,20 @@ import { CodedError } from '#shared/errors.ts';
 import { buildIdentityPolicy, type LocalIdentityPhasePolicy } from '#shared/identity-phase.ts';
 import { isHarmony } from '../entry-names.ts';
 import { bindSourceRoots } from './bind-source-roots.ts';
-import { acquireSingleInstanceLockWithRecovery, lockPath, readLockOwner } from './instance-lock.ts';
+import { createSelectiveDurability } from './durability.ts';
+import {
+  acquireSingleInstanceLockWithRecovery,
+  assertSelectiveSourceExclusive,
+  lockPath,
+  readLockOwner,
+} from './instance-lock.ts';
 import {
   type IdentityIsolationStartup,
   installIdentityIsolationStartup,
   resolveIdentityIsolationStartup,
 } from './isolation-flag.ts';
 import { hasLegacyFreshIdentitySource } from './legacy-layout.ts';
+import { restoreIsolationFlag } from './published-job.ts';
 import {
   assertSelectivePlatformSupported,
   type SourceInstanceLease,
@@ -65,6 +72,10 @@ export function bootstrap(launch: Launch): boolean {
   bindSourceRoots(source);
   if (policy.active && !isHarmony(platform) && !acquireSingleInstanceLock(launch)) return false;
 
+  if (policy.active) {
+    const assertExclusive = () => assertSelectiveSourceExclusive(source.userData);
+    restoreIsolationFlag(source, createSelectiveDurability(assertExclusive));
+  }
   const isolation = resolveIdentityIsolationStartup(source);
   if (isolation.unavailablePath) {
     const details = { kind: 'start', path: isolation.unavailablePath };

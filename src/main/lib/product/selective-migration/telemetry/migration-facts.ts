@@ -58,7 +58,7 @@ function* migrationFacts(
   }
 }
 
-/** Records the size of the source data, once per job. */
+/** Records the size of the source data, once per job. `files` is left out where nobody has counted them. */
 export function recordMigrationInventory(
   userData: string,
   state: Pick<SelectiveEnvironmentState, 'sourceId' | 'jobId' | 'attemptAccountRef'>,
@@ -67,7 +67,7 @@ export function recordMigrationInventory(
     tasks: readonly unknown[];
     targetIdentities: readonly unknown[];
   },
-  files: readonly { bytes: number }[],
+  files?: readonly { bytes: number }[],
 ): void {
   const { jobId, sourceId, attemptAccountRef } = state;
   if (!jobId) return;
@@ -86,8 +86,8 @@ export function recordMigrationInventory(
     chat_count: inventory.chats.length,
     task_count: inventory.tasks.length,
     identity_count: inventory.targetIdentities.length,
-    file_count: files.length,
-    source_bytes: files.reduce((total, { bytes }) => total + bytes, 0),
+    file_count: files?.length,
+    source_bytes: files?.reduce((total, { bytes }) => total + bytes, 0),
     size_basis: 'source_inventory',
   });
 }
