@@ -74,6 +74,14 @@ export function toMessageContent(parts: readonly MessagePart[]): MessageContent 
   };
 }
 
+/** Prepares texts that are stored as they are, for example those of a copied message. */
+export function toUnchangedContent(parts: string, searchableText: string): MessageContent {
+  return {
+    parts: toContent('parts', [parts]),
+    searchableText: toContent('searchable_text', [searchableText]),
+  };
+}
+
 /** Stores what the message's row has no room for. Only pieces that have changed are written. */
 export function storePieces(rowId: number, { parts, searchableText }: MessageContent): void {
   putPieces(rowId, 'parts', parts.pieces);

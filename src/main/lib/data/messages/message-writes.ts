@@ -4,7 +4,8 @@ import type { Message, MessageMetadata } from '#shared/messages/message.ts';
 import { createRecordId } from '../db/columns.ts';
 import { getDatabase, prepared, withDatabase } from '../db/database.ts';
 import { assertSubChatIdentityAccess, identityTransaction } from '../ownership.ts';
-import { storePieces, toMessageContent } from './message-content.ts';
+import { assertChatPrivateReferenceCommit } from '../workspaces/private-references.ts';
+import { partsSql, storePieces, toMessageContent } from './message-content.ts';
 import { type StoredMessage, toStoredMessage } from './stored-message.ts';
 import { bumpMessageWriteVersion } from './write-versions.ts';
 
@@ -153,6 +154,7 @@ function writeMessage(
   message: NewMessage,
 ): StoredMessage {
   const { id, role, parts, metadata = {}, createdAt = new Date() } = message;
+  assertChatPrivateReferenceCommit({ parts, metadata }, () => readStoredContent(subChatId, id));
   const content = toMessageContent(parts);
   const { rowId, ...position } = prepared<MessagePosition>(statement).get({
     id: createRecordId(),
@@ -169,6 +171,13 @@ function writeMessage(
   storePieces(rowId, content);
   bumpMessageWriteVersion(subChatId);
   return toStoredMessage({ messageId: id, role, ...position }, parts, metadata);
+}
+
+function readStoredContent(subChatId: string, messageId: string) {
+  return prepared<{ parts: string; metadata: string | null }>(
+    `SELECT ${partsSql} AS parts, metadata FROM messages
+     WHERE sub_chat_id = $subChatId AND message_id = $messageId`,
+  ).get({ subChatId, messageId });
 }
 
 function reportSlowWrite({ role, parts }: NewMessage, duration: number): void {

@@ -5,6 +5,10 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { getChatWorkspacePath, getDevizovevDir } from '../paths/path-manager.ts';
 import {
+  PRIVATE_REFERENCES_DIRECTORY,
+  withChatPrivateReferenceDeletion,
+} from './private-references.ts';
+import {
   findWorkspaceUser,
   removeManagedChatWorkspace,
   resolveChatPrivateWorkspaces,
@@ -102,8 +106,12 @@ export class ChatWorkspaces {
     const root = this.#deps.getRoot();
     for (const workspace of resolveChatPrivateWorkspaces(chat, root)) {
       const referencedBy = findWorkspaceUser(workspace, chat.id);
-      if (referencedBy === undefined) await removeManagedChatWorkspace(workspace, root);
-      else {
+      if (referencedBy === undefined) {
+        await withChatPrivateReferenceDeletion(
+          [path.join(workspace, PRIVATE_REFERENCES_DIRECTORY)],
+          () => removeManagedChatWorkspace(workspace, root),
+        );
+      } else {
         const message = 'Kept shared private workspace while another task record references it';
         this.#deps.log.info(message, { chatId: chat.id, referencedBy });
       }
