@@ -11,7 +11,7 @@ const relocationSchema = z.object({ sourceWorktreePath: z.string().min(1) });
 type Relocation = z.infer<typeof relocationSchema>;
 
 /** Set in a task that was imported into a new workspace. */
-const runtimeRelocation = defineChatField({
+export const runtimeRelocation = defineChatField({
   name: 'runtimeRelocation',
   schema: relocationSchema,
   sync: false,
