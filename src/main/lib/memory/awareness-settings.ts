@@ -57,5 +57,10 @@ export function isAwarenessEffectivelyEnabled(): boolean {
 
 function keyOf(name: keyof AwarenessSettings): string {
   const { identityKey } = getChatIdentityScope() ?? captureLocalIdentityScope();
-  return identitySettingKey(settingPrefix, identityKey, storedNames[name]);
+  return awarenessSettingKey(identityKey, storedNames[name]);
+}
+
+/** Returns the stored key of a setting, for an identity that need not be signed in. */
+export function awarenessSettingKey(identityKey: string, storedName: string): string {
+  return identitySettingKey(settingPrefix, identityKey, storedName);
 }

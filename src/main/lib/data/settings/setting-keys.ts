@@ -45,5 +45,10 @@ export function resolveIdentityPreferenceKey({
 }: Pick<Setting<unknown>, 'key' | 'scope'>): string {
   if (scope === 'device') return key;
   const { identityKey } = getChatIdentityScope() ?? captureLocalIdentityScope();
+  return identityPreferenceKey(identityKey, key);
+}
+
+/** Returns the stored key of an identity setting, for an identity that need not be signed in. */
+export function identityPreferenceKey(identityKey: string, key: string): string {
   return identitySettingKey(identityPreferencePrefix, identityKey, key);
 }

@@ -8,7 +8,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 interface Context {
   startup: IdentityStartupRoots | null;
   sdkRoot: string;
-  scope: LocalIdentityScope;
+  scope: Pick<LocalIdentityScope, 'identityKey'>;
   assertCurrent: AssertCurrent;
   /** Returns the identity that owns the plugins of the shared directories. Throws if that is unknown. */
   readOwner: (userData: string) => string;
@@ -16,7 +16,7 @@ interface Context {
 }
 
 /**
- * Returns whether the current identity owns the plugins that all accounts shared before, or undefined if there are no
+ * Returns whether an identity owns the plugins that all accounts shared before, or undefined if there are no
  * such plugins in this layout.
  */
 export function isLegacyClaimant({

@@ -93,7 +93,12 @@ export class InstalledSkills {
     const [personal = [], managed = []] = await Promise.all(
       Array.from(roots, (root) => this.#scan(root, options)),
     );
-    return [...personal, ...(await this.#listOrganizationSkills(options)), ...managed];
+    // A skill that an account has taken over is also still where all accounts once shared theirs.
+    const own = new Set(personal.map(({ folderName }) => folderName));
+    const others = managed.filter(
+      ({ source, folderName }) => source === 'builtin' || !own.has(folderName),
+    );
+    return [...personal, ...(await this.#listOrganizationSkills(options)), ...others];
   }
 
   /** Lists the builtin skills of this product, enabled or not. */

@@ -77,9 +77,10 @@ export function validatePreferences(preferences: object): void {
 export function isValidRecord(value: unknown): value is ConnectorRecord {
   const { data: record } = connectorRecordSchema.safeParse(value);
   if (!record) return false;
-  const { source, configBucket, config } = record;
+  const { source, configBucket, config, claimState } = record;
   if (source === 'builtin_connector') return configBucket === undefined;
-  return hasTransport(config) || config.type === 'guided-setup' || configBucket !== undefined;
+  const isComplete = hasTransport(config) || config.type === 'guided-setup';
+  return isComplete || configBucket !== undefined || claimState !== undefined;
 }
 
 export function assertUnique(keys: readonly string[]): void {

@@ -73,6 +73,11 @@ export class IdentityConnectorCredentials {
     this.#write(scope, connectorId, token);
   }
 
+  /** Takes over what an earlier version stored for the user. The identity need not be active. */
+  adopt(identityKey: string, connectorId: string, token: McpOAuthToken): void {
+    this.#write({ identityKey }, connectorId, token);
+  }
+
   /**
    * Replaces a credential that is still `before`, and returns whether it was. It works for an identity that has
    * left meanwhile too: the server has already invalidated the old refresh token, so the new one must not be lost.
@@ -90,7 +95,11 @@ export class IdentityConnectorCredentials {
     });
   }
 
-  #write({ identityKey }: LocalIdentityScope, connectorId: string, token: McpOAuthToken): void {
+  #write(
+    { identityKey }: Pick<LocalIdentityScope, 'identityKey'>,
+    connectorId: string,
+    token: McpOAuthToken,
+  ): void {
     const { expiresAt, ...payload } = mcpOAuthTokenSchema.parse(token);
     const owner = { identityKey, key: credentialKey(connectorId) };
     const values = {

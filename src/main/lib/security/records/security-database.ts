@@ -50,10 +50,15 @@ function chooseDatabasePath(): string {
   const roots = readIdentityStartupRoots();
   const isPerIdentity = roots?.sdkLayout === 'identities' && roots.databaseKind !== 'shared';
   if (scope && isPerIdentity) return securityIdentityDatabasePath(scope.identityKey);
-  return path.join(getDeviceUserDataDir(), 'data', fileName);
+  return sharedSecurityDatabasePath(getDeviceUserDataDir());
 }
 
-function securityIdentityDatabasePath(identityKey: string): string {
+/** Returns the records database of an installation whose accounts share it. */
+export function sharedSecurityDatabasePath(userData: string): string {
+  return path.join(userData, 'data', fileName);
+}
+
+export function securityIdentityDatabasePath(identityKey: string): string {
   return path.join(getDeviceUserDataDir(), 'data', 'security', sha256Hex(identityKey), fileName);
 }
 

@@ -26,9 +26,9 @@ interface Deps {
 
 /** Keeps each conversation's secrets in one encrypted file. It is synchronous, so the vault needs no lock. */
 export function createVaultRepository({ directory, secrets }: Deps): VaultRepository {
-  const folderOf = (scope: string) => path.join(directory(), sha256Hex(scope));
+  const folderOf = (scope: string) => vaultFolder(directory(), scope);
   const fileOf = (identity: string, scope: string) =>
-    path.join(folderOf(scope), sha256Hex(identity));
+    path.join(folderOf(scope), vaultFileName(identity));
   return {
     read(identity, scope) {
       try {
@@ -48,4 +48,14 @@ export function createVaultRepository({ directory, secrets }: Deps): VaultReposi
     },
     erase: (scope) => rmSync(folderOf(scope), { recursive: true, force: true }),
   };
+}
+
+/** Returns the folder that holds the secrets of a conversation. */
+export function vaultFolder(directory: string, scope: string): string {
+  return path.join(directory, sha256Hex(scope));
+}
+
+/** Returns the name of the file with those that one identity has entered. */
+export function vaultFileName(identity: string): string {
+  return sha256Hex(identity);
 }
