@@ -71,9 +71,9 @@ export const channelRouter = router({
       return () => disposeAll(subscriptions);
     }, signal),
   ),
-  /** Tells which channels have settings of an earlier version that wait to be taken over. */
-  getMigrationPendingFlags: identityProcedure.query(async () =>
-    (await loadChannels()).facade.getMigrationPendingFlags(),
+  /** Returns the channels that the user had connected in an earlier version, and has to connect again. */
+  listMigrationPending: identityProcedure.query(({ ctx }) =>
+    identityChannelConfigRepository.listPendingChannelIds(ctx.scope.identityKey),
   ),
   getHiddenChannels: identityProcedure.query(() =>
     Array.from(imChannelAvailability.getHiddenChannels()),

@@ -40,6 +40,8 @@ export const builtinPlugins: readonly ((channels: PluginServices) => ChannelPlug
 ];
 
 function createTamblo(id: TambloChannelId) {
-  return ({ channelManager }: PluginServices) =>
-    createTambloPlugin(id, { readConfig: (channelId) => channelManager.getConfig(channelId) });
+  return (channels: PluginServices) =>
+    createTambloPlugin(id, {
+      readConfig: (channelId) => channels.channelManager.getConfig(channelId),
+    });
 }

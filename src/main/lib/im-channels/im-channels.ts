@@ -62,10 +62,7 @@ export class ImChannels {
     now: Date.now,
   });
   readonly channelManager = createChannelManager(this);
-  readonly facade = new ChannelFacade({
-    manager: this.channelManager,
-    configs: identityChannelConfigRepository,
-  });
+  readonly facade = new ChannelFacade({ manager: this.channelManager });
   readonly profileChannels = new ProfileChannels({
     listChannels: () => (AppProfile.isCustomerProfile ? packagedChannels : []),
     manager: this.channelManager,

@@ -1,4 +1,4 @@
-import { useQueryClient, useSuspenseQuery } from '@tanstack/react-query';
+import { useQuery, useQueryClient, useSuspenseQuery } from '@tanstack/react-query';
 import { MessagesSquare } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { List } from '#renderer/platform/design/list.tsx';
@@ -19,10 +19,12 @@ export function ChannelList() {
   const queryClient = useQueryClient();
   const { data: statuses } = useSuspenseQuery(channels.getAllStatuses.queryOptions());
   const { data: availability } = useSuspenseQuery(channels.getAvailability.queryOptions());
+  const { data: earlier = [] } = useQuery(channels.listMigrationPending.queryOptions());
   useSubscription(channels.statusChanges, undefined, {
     onData() {
       void queryClient.invalidateQueries(channels.getAllStatuses.queryFilter());
       void queryClient.invalidateQueries(channels.getAvailability.queryFilter());
+      void queryClient.invalidateQueries(channels.listMigrationPending.queryFilter());
     },
   });
   useEffect(() => {
@@ -41,6 +43,7 @@ export function ChannelList() {
     error: statuses[id]?.error,
     denial: availability.reasons[id],
     isOff: statuses[id]?.status === 'stopped' && !statuses[id].isEnabled,
+    isFromEarlierVersion: earlier.includes(id),
   })).filter(({ id }) => !hidden.has(id));
   const inUse = listed.filter(({ status }) => status !== 'unconfigured');
   const others = listed.filter(({ status }) => status === 'unconfigured');

@@ -21,6 +21,8 @@ export interface ListedChannel {
   denial?: string;
   /** Whether it is switched off in its settings. */
   isOff: boolean;
+  /** Whether the user had connected it in an earlier version, and has to do so again. */
+  isFromEarlierVersion?: boolean;
 }
 
 const purposes: Partial<Record<string, LabelKey>> = {
@@ -58,7 +60,7 @@ interface ChannelRowProps {
 }
 
 export function ChannelRow({ channel, onOpen, onInvite }: ChannelRowProps) {
-  const { id, status, error: reason, denial, isOff } = channel;
+  const { id, status, error: reason, denial, isOff, isFromEarlierVersion } = channel;
   const isDenied = denial !== undefined;
   const { restart, remove } = useChannelActions(id);
   const name = channelNameOf(id);
@@ -66,7 +68,11 @@ export function ChannelRow({ channel, onOpen, onInvite }: ChannelRowProps) {
   const hasDialog = hasChannelDialog(id);
   const purpose = purposes[id];
   const trouble =
-    status === 'connecting' && reason ? t('channels.retrying', { reason }) : undefined;
+    status === 'connecting' && reason
+      ? t('channels.retrying', { reason })
+      : isFromEarlierVersion && !isSetUp
+        ? t('channels.connectAgain')
+        : undefined;
   const entries: MenuEntry[] = [
     ...(hasDialog && !isDenied
       ? [{ icon: Settings, label: t('channels.settings'), onSelect: onOpen }]

@@ -86,6 +86,10 @@ export const channelTexts = {
   'channels.status.connecting': { en: 'Connecting', zh: '正在连接' },
   'channels.status.connected': { en: 'Connected', zh: '已连接' },
   'channels.status.failed': { en: 'Not connected', zh: '未连接' },
+  'channels.connectAgain': {
+    en: 'You have used this in an earlier version. Connect it again to go on.',
+    zh: '您曾在旧版本中使用此应用，请重新连接以继续使用',
+  },
   'channels.retrying': {
     en: 'Not reached yet, trying again. {reason}',
     zh: '暂时无法连接，正在重试。{reason}',

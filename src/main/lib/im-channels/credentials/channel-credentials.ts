@@ -1,7 +1,10 @@
+import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { identitySafeStorage } from '#main/auth/credential/identity-safe-storage.ts';
-import { pathManager } from '#main/lib/data/paths/path-manager.ts';
+import { PathManager, pathManager } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { pathExists } from '#main/lib/system/path-exists.ts';
+import { CodedError } from '#shared/errors.ts';
 import { requireChannelScope } from '../framework/identity/channel-context.ts';
 import { CredentialFile } from './credential-file.ts';
 
@@ -32,9 +35,39 @@ export function deleteTeamsBotPassword(): Promise<void> {
   return teamsBotPassword().delete();
 }
 
-/** Gives the identity that takes over the installation's earlier data the secrets that were left as text. */
-export async function adoptPlainTextCredentials(): Promise<void> {
-  for (const file of [slackToken('bot'), slackToken('app'), teamsBotPassword()]) await file.adopt();
+/** The channels whose secrets have files of their own. */
+const secretFiles: Readonly<Record<string, readonly string[]>> = {
+  msteams: ['bot-password'],
+  slack: ['bot-token', 'app-token'],
+};
+
+/**
+ * Returns the secrets of a channel that all accounts of the computer shared, by the names of their files, and leaves them
+ * there. Throws if one is missing or cannot be decrypted, or if the channel keeps a session that works in one place only.
+ */
+export async function readSharedSecrets(
+  userData: string,
+  channelId: string,
+): Promise<ReadonlyMap<string, string>> {
+  const directory = path.join(PathManager.dataDirectory(userData), 'channel', channelId);
+  if (await pathExists(path.join(directory, 'auth'))) {
+    throw new CodedError('CHANNEL_CREDENTIAL_EMPTY');
+  }
+  const secrets = new Map<string, string>();
+  for (const name of secretFiles[channelId] ?? []) {
+    const secret = await readSharedSecret(path.join(directory, name));
+    if (!secret) throw new CodedError('CHANNEL_CREDENTIAL_EMPTY');
+    secrets.set(`${name}.bin`, secret);
+  }
+  return secrets;
+}
+
+/** Early versions left the secrets as text. */
+async function readSharedSecret(file: string): Promise<string> {
+  if (await pathExists(`${file}.bin`)) {
+    return identitySafeStorage.decryptString(await readFile(`${file}.bin`));
+  }
+  return (await pathExists(`${file}.txt`)) ? (await readFile(`${file}.txt`, 'utf8')).trim() : '';
 }
 
 function slackToken(name: SlackTokenName): CredentialFile {

@@ -32,6 +32,11 @@ export function maskSecret(secret: string): string {
   return mask.repeat(secret.length);
 }
 
+/** Returns whether a secret of the config is only there in its masked form. The user has to enter it again. */
+export function hasMaskedSecret(config: ChannelConfig): boolean {
+  return Object.values(config).some((value) => typeof value === 'string' && isMaskedSecret(value));
+}
+
 export function isMaskedSecret(text: string): boolean {
   return text !== '' && Array.from(text).every((character) => character === mask);
 }

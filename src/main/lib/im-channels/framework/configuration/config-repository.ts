@@ -58,11 +58,18 @@ export class IdentityChannelConfigRepository {
     return rows.map((row) => row.channelId);
   }
 
-  /** Returns whether settings of an installation without identities wait to be taken over. */
-  isMigrationPending(identityKey: string, channelId: string): boolean {
-    const { migrationPending } = channelConfigs;
-    const rows = getDatabase().select({ migrationPending }).from(channelConfigs);
-    return rows.where(isRow(identityKey, channelId)).get()?.migrationPending ?? false;
+  /** Returns the channels of an earlier version that the user has to connect again. */
+  listPendingChannelIds(identityKey: string): string[] {
+    const { channelId, migrationPending } = channelConfigs;
+    const isPending = and(eq(channelConfigs.identityKey, identityKey), eq(migrationPending, true));
+    const rows = getDatabase().select({ channelId }).from(channelConfigs).where(isPending).all();
+    return rows.map((row) => row.channelId);
+  }
+
+  /** Remembers that the user has to connect the channel again. Settings that are there already are kept. */
+  markPending(identityKey: string, channelId: string): void {
+    const row = { identityKey, channelId, revision: 0, migrationPending: true };
+    getDatabase().insert(channelConfigs).values(row).onConflictDoNothing().run();
   }
 
   write(identityKey: string, channelId: string, config: ChannelConfig): void {

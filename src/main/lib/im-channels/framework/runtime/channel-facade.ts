@@ -1,6 +1,4 @@
 import type { ChannelStatus } from '#shared/im-channels/channels.ts';
-import type { IdentityChannelConfigRepository } from '../configuration/config-repository.ts';
-import { requireChannelScope } from '../identity/channel-context.ts';
 import type { ChannelManager } from './channel-manager.ts';
 
 interface Deps {
@@ -13,7 +11,6 @@ interface Deps {
     | 'getRegisteredIds'
     | 'getStatus'
   >;
-  configs: Pick<IdentityChannelConfigRepository, 'isMigrationPending'>;
 }
 
 /** What pages may read of the channels. */
@@ -22,12 +19,6 @@ export class ChannelFacade {
 
   constructor(deps: Deps) {
     this.#deps = deps;
-  }
-
-  /** Tells which channels have settings that wait to be taken over by the identity. */
-  getMigrationPendingFlags(): Record<string, boolean> {
-    const { identityKey } = requireChannelScope();
-    return this.#collect((id) => this.#deps.configs.isMigrationPending(identityKey, id));
   }
 
   getAllStatuses(): Record<string, ChannelStatus> {
