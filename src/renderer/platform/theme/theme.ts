@@ -2,6 +2,7 @@ import { atom, getDefaultStore } from 'jotai';
 import * as z from 'zod/mini';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { storedAtom } from '../storage/page-storage.ts';
+import { adoptEarlierTheme } from './earlier-theme.ts';
 import { fontStyleAtom } from './font-style.ts';
 
 export const themeChoiceSchema = z.enum(['system', 'light', 'dark']);
@@ -28,6 +29,7 @@ export const resolvedThemeAtom = atom((get) => {
 
 /** Applies the chosen theme and font to the document until disposed. */
 export function followTheme(): Dispose {
+  adoptEarlierTheme();
   const store = getDefaultStore();
   const apply = (): void => {
     const { dataset } = document.documentElement;
