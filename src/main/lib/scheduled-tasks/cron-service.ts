@@ -118,10 +118,15 @@ export class CronService {
     return this.getTask(id);
   }
 
-  /** Pauses or resumes a task. Occurrences that fall into a pause are not owed. */
+  /**
+   * Pauses or resumes a task. Occurrences that fall into a pause are not owed. Throws `CRON_PAYLOAD_INVALID` rather than
+   * resume a task without instructions, which an import can bring.
+   */
   toggleEnabled(id: string, enabled: boolean, namespace?: string): ScheduledTask {
     const task = this.#require(id, namespace);
     if (task.enabled !== enabled) {
+      const isEmpty = parseCronPayload(task.payload)?.message.trim() === '';
+      if (enabled && isEmpty) throw new CodedError('CRON_PAYLOAD_INVALID');
       const nextRunAt = enabled ? this.#plan(parseSchedule(task.schedule)).nextRunAt : null;
       this.revise(task, { enabled, nextRunAt });
       this.#track(CRON_EVENTS.TOGGLE_ENABLED, id, {

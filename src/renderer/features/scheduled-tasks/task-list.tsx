@@ -57,7 +57,7 @@ export function TaskList({ tasks, cloud, onEdit, onEditCloud = () => {} }: TaskL
 }
 
 function TaskRow({ task, onEdit }: { task: ScheduledTask; onEdit: () => void }) {
-  const { id, name, enabled, schedule, application } = task;
+  const { id, name, description, enabled, schedule, application } = task;
   const nameOf = useAppName();
   const actions = useAutomationTaskActions();
   const isFinished = enabled && task.nextRunAt === null;
@@ -66,6 +66,10 @@ function TaskRow({ task, onEdit }: { task: ScheduledTask; onEdit: () => void }) 
       {application && `${nameOf(application)} · `}
       {describeSchedule(schedule)}
       <TaskState task={task} />
+      {/* An import says here why it has switched the task off. A flex box is not cut off with the text. */}
+      {!enabled && description && (
+        <span className="flex wrap-anywhere whitespace-pre-line">{description}</span>
+      )}
     </>
   );
   const entries = [

@@ -259,8 +259,8 @@ export const scheduledTasksTexts = {
     zh: '任务的文件夹或项目已不存在，请编辑任务并另选一个。',
   },
   'cron.failure.payload': {
-    en: 'The task’s instructions cannot be read. Edit the task and enter them again.',
-    zh: '无法读取任务的指令，请编辑任务并重新输入。',
+    en: 'The task’s instructions are missing or cannot be read. Edit the task and enter them.',
+    zh: '任务的指令缺失或无法读取，请编辑任务并输入指令。',
   },
   'cron.failure.changed': {
     en: 'The task was changed in the meantime. Close this dialog and try again.',

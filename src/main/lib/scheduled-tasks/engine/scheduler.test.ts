@@ -139,6 +139,16 @@ test('a pause owes nothing, a resumed occurrence runs once, and a clock set back
   expect(clock.history(id)).toEqual(['09:00 ok']);
 });
 
+test('a task that an import brought without instructions cannot be switched on', async () => {
+  const clock = new TestScheduler(start);
+  const id = await clock.create(daily);
+  const toggle = (enabled: boolean) =>
+    clock.asUser((service) => service.toggleEnabled(id, enabled));
+  toggle(false);
+  getDatabase().$client.exec(`UPDATE scheduled_tasks SET payload = '{"message":" "}'`);
+  expect(() => toggle(true)).toThrow('CRON_PAYLOAD_INVALID');
+});
+
 test('a task returns to its schedule once a wrong date has been corrected', async () => {
   const clock = new TestScheduler(start);
   const id = await clock.create(daily);
