@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import type { MigrationSource } from '#shared/profile/plugin-kinds/migration-source.ts';
+import { openTestDatabase } from '#test/database.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
+import type { AvailableSource } from './available-sources.ts';
+import { DataImports } from './data-imports.ts';
+import { noResources } from './resources/source-resources.ts';
+
+const request = {
+  source: 'halvo',
+  tasks: { mode: 'time' as const, range: 'all' as const },
+  resources: [],
+};
+
+/** A source that is never read to its end, or that has no tasks. */
+function createSource(isEndless: boolean): AvailableSource {
+  return {
+    entry: { id: 'halvo' } as MigrationSource,
+    strategy: {
+      name: 'Halvo',
+      isVisible: () => true,
+      findResources: async () => noResources,
+      findMemory: async () => null,
+      tasks: {
+        isInstalled: async () => true,
+        open: async (_entry, signal) =>
+          isEndless
+            ? new Promise((_resolve, reject) => {
+                signal.addEventListener('abort', () => reject(signal.reason as Error));
+              })
+            : null,
+      },
+    },
+  };
+}
+
+test('shows an import from its first moment on, and after a restart that it was interrupted', () =>
+  runWithTestIdentity(async () => {
+    openTestDatabase();
+    const imports = new DataImports();
+    const shown = imports.watch();
+    expect((await shown.next()).value).toBeNull();
+    imports.start(createSource(true), request);
+    expect((await shown.next()).value).toMatchObject({ state: 'running', sourceName: 'Halvo' });
+    await imports.close();
+
+    const restarted = new DataImports();
+    const read = async () => (await restarted.watch().next()).value;
+    const interrupted = { state: 'ended', outcome: { failure: { code: 'IMPORT_INTERRUPTED' } } };
+    expect(await read()).toMatchObject(interrupted);
+    await runWithTestIdentity(async () => expect(await read()).toBeNull(), 'someone else');
+    restarted.control('close');
+    expect(await read()).toBeNull();
+
+    const progress = restarted.watch();
+    restarted.start(createSource(false), request);
+    for await (const run of progress) if (run?.state === 'ended') break;
+    await restarted.close();
+    expect(await read()).toBeNull();
+  }));
