@@ -8,7 +8,10 @@ let suiteCleanUps: CleanUp[] | undefined;
 /** Calls `cleanUp` after the test, or after the suite if it belongs to what `shareInSuite` creates. */
 export function whenFinished(cleanUp: CleanUp): void {
   if (suiteCleanUps) suiteCleanUps.push(cleanUp);
-  else onTestFinished(async () => void (await cleanUp()));
+  else
+    onTestFinished(async () => {
+      await cleanUp();
+    });
 }
 
 /**

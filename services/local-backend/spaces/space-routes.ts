@@ -91,7 +91,7 @@ export function createSpaceRoutes(spaces: SpaceService, accounts: Accounts): Rou
     })),
     onSpace('GET', base, ({ space }) => toSpace(space)),
     onSpace('PATCH', base, changeSpace, teamSettings),
-    onSpace('DELETE', base, ({ space }) => void spaces.delete(space.id), teamSettings),
+    onSpace('DELETE', base, ({ space }) => spaces.delete(space.id), teamSettings),
     onSpace('POST', `${base}/leave`, leave, { team: true }),
     onSpace('GET', `${base}/icon-download-url`, ({ space }) => {
       const icon = space.iconId === null ? undefined : spaces.store.findIcon(space.iconId);

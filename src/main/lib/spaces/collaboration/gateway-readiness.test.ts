@@ -16,7 +16,7 @@ test('a later activation or the disposal cancels those that still wait for the g
     spaces,
     () => new Promise((resolve) => waits.push(resolve)),
     (identity) => identity !== 'gone',
-    (error) => void calls.push(error === undefined ? 'missed' : String(error)),
+    (error) => void calls.push(error ? 'failed' : 'missed'),
   );
   const openGateway = async (): Promise<void> => {
     for (const resolve of waits.splice(0)) resolve('ready');
