@@ -16,12 +16,13 @@ import { memoryOf, withPerson, workOf } from './person.ts';
 const runs = 9;
 
 /**
- * Evaluates to the time of the largest contentful paint, in milliseconds since 1970. The browser buffers it, so
- * the measurement does not disturb the start.
+ * Evaluates to the time of the first paint with content, in milliseconds since 1970. That is the start screen, whose
+ * composer takes text before the page's own code draws it again (`public/start-screen.js`). The browser buffers the time,
+ * so the measurement does not disturb the start.
  */
 const readDrawnAt = `new Promise((resolve) => {
   new PerformanceObserver((list) => {
-    resolve(performance.timeOrigin + list.getEntries().at(-1).startTime);
+    resolve(performance.timeOrigin + list.getEntries()[0].startTime);
   }).observe({ type: 'largest-contentful-paint', buffered: true });
 })`;
 
