@@ -36,7 +36,7 @@ it("shows a sub-agent's steps, replays the turn, and records both without their 
 
   await person.button('Try again').click();
   await person.sees('The ledger is in order.');
-  expect(await person.reads()).not.toContain('The ledger is sound.');
+  await expect.poll(() => person.reads()).not.toContain('The ledger is sound.');
 
   await person.openSettings('Troubleshooting');
   const recordings = page.getByRole('button', { name: /Completed/ });

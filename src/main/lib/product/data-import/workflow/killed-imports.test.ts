@@ -89,15 +89,18 @@ test('everything is there once, however often the import is killed', async () =>
     directories.push(directory);
     return directory;
   };
-  const wholeMs = (await runImport(program, createDevice()))!;
+  let wholeMs = (await runImport(program, createDevice()))!;
   let kills = 0;
   const killImports = async (): Promise<void> => {
     while (kills < wantedKills) {
       const directory = createDevice();
       for (let isFinished = false; !isFinished;) {
         const lifeMs = kills < wantedKills ? Math.random() * wholeMs : undefined;
-        isFinished = (await runImport(program, directory, lifeMs)) !== undefined;
+        const finishedMs = await runImport(program, directory, lifeMs);
+        isFinished = finishedMs !== undefined;
         if (!isFinished) kills += 1;
+        // The computer may have been busy when the first one ran, and later kills would come too late.
+        wholeMs = Math.min(wholeMs, finishedMs ?? wholeMs);
       }
     }
   };

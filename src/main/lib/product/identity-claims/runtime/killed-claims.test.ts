@@ -135,15 +135,18 @@ async function killMigrations(road: string) {
     devices.push({ device, directory, source: readFileSync(device.database) });
     return [directory, road];
   };
-  const wholeMs = (await migrate(program, createDevice()))!;
+  let wholeMs = (await migrate(program, createDevice()))!;
   let kills = 0;
   const killSome = async (): Promise<void> => {
     while (kills < wantedKills) {
       const place = createDevice();
       for (let isFinished = false; !isFinished;) {
         const lifeMs = kills < wantedKills ? Math.random() * wholeMs : undefined;
-        isFinished = (await migrate(program, place, lifeMs)) !== undefined;
+        const finishedMs = await migrate(program, place, lifeMs);
+        isFinished = finishedMs !== undefined;
         if (!isFinished) kills += 1;
+        // The computer may have been busy when the first one ran, and later kills would come too late.
+        wholeMs = Math.min(wholeMs, finishedMs ?? wholeMs);
       }
     }
   };
