@@ -26,6 +26,7 @@ import type { PoolClient, ToolCallOptions } from '../servers/pool-client.ts';
 import { getDocumentAddress } from './document-server.ts';
 import type { FrameRoute, FrameRoutes, ViewedFile } from './frame-routes.ts';
 import type { McpAppPresentationFact } from './presentation-fact.ts';
+import { assertMcpAppToolResult, assertViewArguments } from './schema-checks.ts';
 import { toToolResult } from './tool-result.ts';
 import { getMcpToolNames, resolveMcpToolMeta, selectMcpUiClients } from './tool-names.ts';
 
@@ -72,9 +73,13 @@ export interface WorkbenchViewRequest {
 /** Begins the names that a view gets for its file. */
 const fileResourcePrefix = 'nuvikwork-resource:';
 
+/** All views together may have so many requests running. */
+const maxRequests = 64;
+
 /** Opens the views that belong to tool results, and relays their requests to the server that published them. */
 export class McpAppViews {
   readonly #deps: Deps;
+  #requestCount = 0;
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -86,7 +91,7 @@ export class McpAppViews {
     return collectMcpUiToolNames(this.#listClients(scope), undefined, true, rules);
   }
 
-  /** Opens the view of a tool call. Returns null if the call has none. */
+  /** Opens the view of a tool call. Returns null if it has none. Throws if its result does not fit the tool's schema. */
   open(
     scope: LocalIdentityScope,
     subChatId: string,
@@ -107,6 +112,7 @@ export class McpAppViews {
     const { toolCallId } = part;
     const view = { scope, chatId, subChatId, toolCallId, serverName, resourceUri };
     const call = { toolInput: invocation.toolInput, toolResult: toToolResult(part) };
+    assertMcpAppToolResult(tool, call.toolResult);
     return this.#register(view, client!, tool, call);
   }
 
@@ -174,13 +180,17 @@ export class McpAppViews {
     call: ViewToolCall,
   ): Promise<CallToolResult> {
     const route = this.#requireRoute(scope, routeId);
+    const client = this.#deps.pool.get(scope, route.serverName);
+    const tool = client?.tools.find(({ name }) => name === call.name);
+    assertViewArguments(call.arguments ?? {}, tool?.inputSchema);
     const signal = AbortSignal.any([route.signal, ...(call.signal ? [call.signal] : [])]);
-    return this.callToolOf(scope, route, { ...call, signal }, async () => {
+    const prepare = async (): Promise<ToolCallOptions> => {
       const meta = await route.file?.getRequestMeta();
       signal.throwIfAborted();
       this.#requireRoute(scope, routeId);
       return meta ? { meta } : {};
-    });
+    };
+    return this.#runRequest(() => this.callToolOf(scope, route, { ...call, signal }, prepare));
   }
 
   /**
@@ -263,11 +273,13 @@ export class McpAppViews {
       return content;
     }
     const assertCurrent = (): void => void this.#requireRoute(scope, routeId);
-    return this.#deps.pool.readResource(scope, serverName, uri, {
-      signal: caller ? AbortSignal.any([caller, signal]) : signal,
-      source: 'mcp_app',
-      mcpAppRead: { resourceUri: uri, assertCurrent },
-    });
+    return this.#runRequest(() =>
+      this.#deps.pool.readResource(scope, serverName, uri, {
+        signal: caller ? AbortSignal.any([caller, signal]) : signal,
+        source: 'mcp_app',
+        mcpAppRead: { resourceUri: uri, assertCurrent },
+      }),
+    );
   }
 
   /** Returns a signal that aborts when the page releases the frame. */
@@ -288,6 +300,20 @@ export class McpAppViews {
 
   release(routeId: string): void {
     this.#deps.routes.release(routeId);
+  }
+
+  /** Throws "REVOKED" if the views have too many requests running, so that none of them floods its server. */
+  async #runRequest<Result>(send: () => Promise<Result>): Promise<Result> {
+    if (this.#requestCount === maxRequests) {
+      const message = 'Too many requests of MCP Apps are running';
+      throw new CodedError('REVOKED', { message });
+    }
+    this.#requestCount += 1;
+    try {
+      return await send();
+    } finally {
+      this.#requestCount -= 1;
+    }
   }
 
   #listClients(scope: LocalIdentityScope): PoolClient[] {

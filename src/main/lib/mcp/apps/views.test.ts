@@ -1,4 +1,5 @@
 import path from 'node:path';
+import type { Tool } from '@modelcontextprotocol/client';
 import { expect, test } from 'vitest';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { ChatRecord, SubChatRecord } from '#shared/chats/chat-records.ts';
@@ -9,6 +10,7 @@ import { injectMcpAppScripts } from './document-scripts.ts';
 import { McpAppDocumentServer } from './document-server.ts';
 import { FrameRoutes } from './frame-routes.ts';
 import { McpAppViews } from './mcp-app-views.ts';
+import { assertMcpAppToolResult } from './schema-checks.ts';
 
 const subChatId = 'sub-chat';
 const program = path.resolve(import.meta.dirname, '../test/view-server.mjs');
@@ -111,6 +113,37 @@ test('lets a view call the tools that are meant for it, if the user agrees', asy
   const asked = call('count_stock');
   await guards.answer({ approved: false });
   expect(await asked).toMatchObject({ isError: true });
+});
+
+test('a view sends only arguments that fit the tool, and not too many requests at once', async () => {
+  const { frame, scope, views } = await openView();
+  const count = (input = {}) =>
+    views.callTool(scope, frame!.routeId, { name: 'count_stock', arguments: input });
+  const answer = { content: [{ text: '12 in stock' }] };
+  const longest = 'x'.repeat(256 * 1024 - JSON.stringify({ fruit: '' }).length);
+  expect(await count({ fruit: longest })).toMatchObject(answer);
+  for (const fruit of [`${longest}x`, 7])
+    await expect(count({ fruit })).rejects.toMatchObject({ code: 'SCHEMA_MISMATCH' });
+
+  const calls = await Promise.allSettled(Array.from({ length: 65 }, () => count()));
+  const refused = calls.filter(({ status }) => status === 'rejected');
+  expect(refused).toMatchObject([{ reason: { code: 'REVOKED' } }]);
+  expect(await count()).toMatchObject(answer);
+});
+
+test('a view gets only results that fit the tool', () => {
+  const schema = { type: 'object', properties: { count: { type: 'integer' } } } as const;
+  const check =
+    (result: object, outputSchema: Tool['outputSchema'] = schema) =>
+    () =>
+      assertMcpAppToolResult({ outputSchema }, { content: [], ...result });
+  const wrong = { structuredContent: { count: 'many' } };
+  for (const result of [{}, { structuredContent: { count: 7 } }, { ...wrong, isError: true }])
+    expect(check(result)).not.toThrow();
+  expect(check(wrong)).toThrow(expect.objectContaining({ code: 'SCHEMA_MISMATCH' }));
+  // What the schema demands is written elsewhere.
+  const remote = { type: 'object' as const, $ref: 'https://fruit.example/schema.json' };
+  expect(check(wrong, remote)).toThrow(expect.objectContaining({ code: 'SCHEMA_MISMATCH' }));
 });
 
 test('opens nothing for a tool without a view', async () => {

@@ -59,7 +59,11 @@ const answers = {
       },
       {
         name: 'count_stock',
-        inputSchema: { type: 'object' },
+        inputSchema: {
+          $schema: 'http://json-schema.org/draft-07/schema#',
+          type: 'object',
+          properties: { fruit: { type: 'string' } },
+        },
         _meta: { ui: { visibility: ['app'] } },
       },
       {
