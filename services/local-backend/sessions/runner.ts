@@ -18,11 +18,19 @@ export interface SessionLog {
  * logged "session/request_permission" is open, the session waits for its user.
  */
 export interface TaskRunner {
-  /** Starts or continues the task. The same promptId never runs twice. Everything that happens goes into the log. */
+  /**
+   * Starts or continues the task. The same promptId never runs twice. Everything that happens goes into the log. With
+   * `isNewConversation`, the agent keeps its files, but not what was said before.
+   */
   prompt(
     session: SessionRecord,
     log: SessionLog,
-    prompt: { promptId: string; text: string; files?: readonly string[] },
+    prompt: {
+      promptId: string;
+      text: string;
+      files?: readonly string[];
+      isNewConversation?: boolean;
+    },
   ): Promise<void>;
   /** Returns false if the question is no longer open. `answer` holds `outcome`, `optionId` and `answerTexts`. */
   answer(sessionId: string, answer: { questionId: string; answer: unknown }): boolean;

@@ -158,7 +158,7 @@ export class SessionService {
     sessionId: string,
     promptId: string,
     prompt: readonly PromptBlock[],
-    { actorId }: PromptOrigin = {},
+    { actorId, isNewConversation }: PromptOrigin & { isNewConversation?: boolean } = {},
   ): PromptReceipt {
     const session = this.require(identityId, sessionId);
     const receipt = { session_id: sessionId, turn_id: promptId };
@@ -172,7 +172,7 @@ export class SessionService {
     const text = prompt.flatMap((block) => (block.type === 'text' ? block.text : [])).join('\n');
     const files = prompt.flatMap((block) => (block.type === 'resource_link' ? block.uri : []));
     this.#runner
-      .prompt(session.record, session, { promptId, text, files })
+      .prompt(session.record, session, { promptId, text, files, isNewConversation })
       .catch((error: unknown) => endTurn(session, promptId, errorMessage(error)))
       .catch((error: unknown) => {
         // The next prompt ends the turn.

@@ -84,7 +84,7 @@ const options = [
 
 /**
  * Logs what the agent program logs. It repeats the words of the prompt, asks about "ask" and "host", runs a command for
- * "run", and waits after "wait" until it is stopped.
+ * "run", and waits after "wait" until it is stopped. At "refuse", the turn fails as if the model had refused its request.
  */
 export class ScriptedRunner implements TaskRunner {
   readonly prompts: string[] = [];
@@ -103,6 +103,10 @@ export class ScriptedRunner implements TaskRunner {
           rawInput: { host: 'a.org' },
         };
         await this.#ask(log, `${promptId}:host`, toolCall);
+      } else if (word === 'refuse') {
+        const data = { nuvikwork: { failure: { kind: 'invalid-request' } } };
+        log.append({ id: promptId, error: { code: -32603, message: 'Refused', data } });
+        return;
       } else if (word === 'wait') await new Promise<object>((resolve) => (this.#settle = resolve));
       else log.append(update('agent_message_chunk', word));
     }

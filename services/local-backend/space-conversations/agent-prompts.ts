@@ -85,6 +85,23 @@ export function createTurnPrompt(
     .join('\n\n');
 }
 
+/** Returns what precedes the first prompt of a new conversation: the newest of these messages of the former one that fit. */
+export function createContextNote(messages: readonly SpaceMessage[], maxLength: number): string {
+  const lines = messages
+    .filter(({ text }) => text !== '')
+    .map(({ sender, createdAt, text }) => {
+      const name = sender.kind === 'assistant' ? 'You' : sender.name;
+      // A mention would be looked up again, and the turn refused if it is gone.
+      const plain = text.replaceAll('@[', '@ [');
+      return `${name} at ${describeTime(createdAt)}: ${quote(plain, maxContextQuoteLength)}`;
+    });
+  let length = 0;
+  const lastOmitted = lines.findLastIndex((line) => (length += line.length) > maxLength);
+  const note = `This is a new conversation, because the model did not accept the former one any more. Your working folder is as you left it. These were the latest messages:
+${lines.slice(lastOmitted + 1).join('\n') || '(none)'}`;
+  return `<system-reminder>\n${escapeReminders(note)}\n</system-reminder>\n\n`;
+}
+
 function describeTime(time: string): string {
   const date = new Date(time);
   const clock = new Intl.DateTimeFormat('sv-SE', { timeStyle: 'short' }).format(date);
@@ -92,9 +109,10 @@ function describeTime(time: string): string {
 }
 
 const maxQuoteLength = 500;
+const maxContextQuoteLength = 2000;
 
-function quote(text: string): string {
-  return JSON.stringify(text.length > maxQuoteLength ? `${text.slice(0, maxQuoteLength)}…` : text);
+function quote(text: string, maxLength = maxQuoteLength): string {
+  return JSON.stringify(text.length > maxLength ? `${text.slice(0, maxLength)}…` : text);
 }
 
 /** Nobody can pretend in a message that another member has written it. */

@@ -16,6 +16,7 @@ import { createTurnPrompt } from './agent-prompts.ts';
 import { AnswerContent, encodeLines } from './answer-content.ts';
 import type { ConversationStore, StoredMessage } from './conversation-store.ts';
 import { OpenQuestions } from './open-questions.ts';
+import { findLostContext } from './refused-conversation.ts';
 import type { MessageFile, SpaceFiles } from './space-files.ts';
 
 interface Options {
@@ -287,7 +288,8 @@ export class AssistantTurns {
       pathOf: (entryId) => paths.get(entryId),
       findMessage: (messageId) => store.find(spaceId, messageId),
     });
-    const prompt = [{ type: 'text' as const, text }];
+    const context = findLostContext(store, spaceId);
+    const prompt = [{ type: 'text' as const, text: `${context ?? ''}${text}` }];
     if (!known) {
       const { session_id: sessionId } = sessions.create(
         owner,
@@ -298,7 +300,8 @@ export class AssistantTurns {
       return sessions.require(owner, sessionId);
     }
     if (known.lastSeqId > maxLogEvents && known.turn.turnId === undefined) known.clearLog();
-    sessions.prompt(owner, known.record.id, id, prompt, { actorId });
+    const isNewConversation = context !== undefined;
+    sessions.prompt(owner, known.record.id, id, prompt, { actorId, isNewConversation });
     return known;
   }
 

@@ -150,6 +150,15 @@ export class ConversationStore {
       .map((row) => ({ message: toMessage(row), authorId: row.authorId }));
   }
 
+  /** Returns the ids of the assistant's latest answers, the newest first. */
+  listAnswers(spaceId: string, limit: number): string[] {
+    const query = `SELECT answerId FROM messages WHERE spaceId = $spaceId AND answerId > $waiting
+      GROUP BY answerId ORDER BY MAX(sequence) DESC LIMIT $limit`;
+    return this.#database
+      .all<{ answerId: string }>(query, { spaceId, waiting, limit })
+      .map(({ answerId }) => answerId);
+  }
+
   /** Gives a waiting message to an answer. Without one, nobody will read it. */
   assign(id: string, answerId: string | null): void {
     this.#database.run('UPDATE messages SET answerId = $answerId WHERE id = $id', { id, answerId });

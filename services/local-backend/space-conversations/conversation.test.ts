@@ -283,6 +283,23 @@ test('a session that has become long begins a new log, and the conversation stay
   expect(answers.map(({ text }) => /\w+$/.exec(text)?.[0])).toEqual(['First', 'Second']);
 });
 
+test('after two refusals in a row, the assistant is told anew what it has heard before', async () => {
+  const { alex } = await open();
+  const say = async (text: string): Promise<string> => {
+    await alex.send(text);
+    await eventually(() => isIdle(alex)).toBe(true);
+    return (await alex.messages()).at(-1)!.text;
+  };
+  await alex.send('Among us', { isForAssistant: false });
+  for (const text of ['Tulips', 'now refuse']) await say(text);
+  expect(await say('Roses')).not.toContain('Tulips');
+  for (const text of ['now refuse', 'and refuse']) await say(text);
+  const answer = await say('Next');
+  expect(answer).toMatch(/Tulips[^]*Roses[^]*Next$/);
+  for (const omitted of ['Among', 'refuse']) expect(answer).not.toContain(omitted);
+  expect(await say('Last')).not.toContain('Tulips');
+});
+
 test('the files of a turn arrive in the materials, where they replace nothing', async () => {
   const { alex, space, folder, backend } = await open();
   const owner = `space:${space.id}`;

@@ -171,6 +171,28 @@ test.skipIf(obstacle)(
   },
 );
 
+test.skipIf(obstacle)(
+  'a conversation that the model refuses is followed by a new one',
+  async () => {
+    const folder = temporaryDirectory();
+    const backend = await open({ folder, agentFolder: await installAgent(folder) });
+    const alex = await meet(backend);
+    const refusal = { match: 'Poison', error: { status: 422 } };
+    backend.models.arrange(Array.from({ length: 9 }, () => refusal));
+    const outcomes: unknown[] = [];
+    for (const text of ['Plant tulips', 'Poison', 'Go on', 'Hello again', 'And now']) {
+      await alex.send(text);
+      await eventually(async () => (await alex.messages()).at(-1)?.outcome).toBeDefined();
+      outcomes.push((await alex.messages()).at(-1)?.outcome);
+    }
+    expect(outcomes).toEqual(['completed', 'failed', 'failed', 'completed', 'completed']);
+    const requests = backend.faultInjector.received.map(({ body }) => JSON.stringify(body ?? ''));
+    expect(requests.findLast((body) => body.includes('And now'))).toMatch(
+      /Plant tulips.*Hello again/,
+    );
+  },
+);
+
 test.skipIf(obstacle)('in a team space, each member works with their own access', async () => {
   const folder = temporaryDirectory();
   const backend = await open({ folder, agentFolder: await installAgent(folder) });

@@ -58,6 +58,8 @@ interface Options {
   model: TaskModel;
   resources: TaskResources;
   systemPrompt: string;
+  /** Leaves the conversation of the earlier processes. */
+  isNewConversation: boolean;
   /** Ends the agent if it is still starting. */
   signal: AbortSignal;
   onUpdate: (update: AgentUpdate) => void;
@@ -65,7 +67,7 @@ interface Options {
   onPermission: (toolCall: ToolCall, options: AnswerOption[]) => Promise<object>;
 }
 
-/** The agent program of one task, in its sandbox. It continues the conversation of an earlier process. */
+/** The agent program of one task, in its sandbox. It can continue the conversation of an earlier process. */
 export class AgentProcess {
   readonly exited: Promise<void>;
   isKilled = false;
@@ -108,7 +110,7 @@ export class AgentProcess {
     const stop = (): void => agent.kill();
     signal.addEventListener('abort', stop);
     try {
-      await agent.#open(folders, connectors.map(toMcpServer));
+      await agent.#open(options, connectors.map(toMcpServer));
       return agent;
     } catch (error) {
       agent.kill();
@@ -118,14 +120,14 @@ export class AgentProcess {
     }
   }
 
-  async #open(folders: TaskFolders, mcpServers: McpServer[]): Promise<void> {
+  async #open({ folders, isNewConversation }: Options, mcpServers: McpServer[]): Promise<void> {
     await this.#request('initialize', {
       protocolVersion: PROTOCOL_VERSION,
       clientCapabilities: {},
     });
     const file = path.join(folders.root, 'session-id');
     const place = { cwd: toVisiblePath(folders, folders.work), mcpServers };
-    const known = readFileIfExists(file);
+    const known = isNewConversation ? undefined : readFileIfExists(file);
     if (known) {
       await this.#request('session/resume', { sessionId: known, ...place });
       this.#sessionId = known;

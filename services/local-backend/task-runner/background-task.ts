@@ -177,16 +177,16 @@ export class BackgroundTask {
   async #work(
     session: SessionRecord,
     turn: Turn,
-    { text, files = [] }: Prompt,
+    { files = [], ...request }: Prompt,
   ): Promise<PromptResult> {
     const { folders, check, openCatalogue } = this.#options;
     const { signal } = turn.cancellation;
     const agentFolder = await check();
-    const { process: agent, proxy } = await this.#open(session, agentFolder, text, signal);
+    const { process: agent, proxy } = await this.#open(session, agentFolder, request, signal);
     this.#hostVerdicts.clear();
     proxy.forgetVerdicts();
     const catalogue = openCatalogue(session.identityId);
-    const prompt: PromptContent[] = [{ type: 'text', text }];
+    const prompt: PromptContent[] = [{ type: 'text', text: request.text }];
     for (const storePath of files) {
       const file = toVisiblePath(folders, await receiveFile(catalogue, storePath, folders.work));
       prompt.push({ type: 'resource_link', name: path.posix.basename(file), uri: file });
@@ -248,7 +248,7 @@ export class BackgroundTask {
   async #open(
     session: SessionRecord,
     agentFolder: string,
-    text: string,
+    { text, isNewConversation = false }: Prompt,
     signal: AbortSignal,
   ): Promise<RunningAgent> {
     const { folders, selectModel, findResources, prepareSpace, answerRequest } = this.#options;
@@ -263,7 +263,7 @@ export class BackgroundTask {
     };
     const setup = JSON.stringify({ model, mentions, space });
     const known = this.#agent;
-    if (known?.setup === setup && !known.process.isKilled) return known;
+    if (known?.setup === setup && !known.process.isKilled && !isNewConversation) return known;
     await this.#end();
     for (const connector of resources.connectors)
       if ('url' in connector)
@@ -280,6 +280,7 @@ export class BackgroundTask {
       const process = await AgentProcess.start({
         folders,
         agentFolder,
+        isNewConversation,
         model,
         resources,
         socketPath: await listenBriefly(session.id, proxy),
