@@ -120,13 +120,12 @@ export class CronService {
 
   /**
    * Pauses or resumes a task. Occurrences that fall into a pause are not owed. Throws `CRON_PAYLOAD_INVALID` rather than
-   * resume a task without instructions, which an import can bring.
+   * resume a task without instructions.
    */
   toggleEnabled(id: string, enabled: boolean, namespace?: string): ScheduledTask {
     const task = this.#require(id, namespace);
     if (task.enabled !== enabled) {
-      const isEmpty = parseCronPayload(task.payload)?.message.trim() === '';
-      if (enabled && isEmpty) throw new CodedError('CRON_PAYLOAD_INVALID');
+      if (enabled) assertInstructed(task);
       const nextRunAt = enabled ? this.#plan(parseSchedule(task.schedule)).nextRunAt : null;
       this.revise(task, { enabled, nextRunAt });
       this.#track(CRON_EVENTS.TOGGLE_ENABLED, id, {
@@ -144,6 +143,7 @@ export class CronService {
     this.#track(CRON_EVENTS.TASK_DELETE, id);
   }
 
+  /** Starts a run outside the schedule. Throws `CRON_PAYLOAD_INVALID` if the task has no instructions. */
   runNow(taskId: string, trigger: RunTrigger = 'manual', options: RunOptions = {}): RunNowResult {
     const { scheduler, log } = this.#deps;
     log.info('Running cron task now', { taskId, trigger });
@@ -152,6 +152,7 @@ export class CronService {
       log.warn('Rejected cron runNow because task belongs to another app mode', { taskId });
       return { success: false, reason: 'task_not_found' };
     }
+    if (task) assertInstructed(task);
     const { status } = scheduler.runTaskNow(taskId, trigger, options);
     if (status === 'started') {
       this.#track(CRON_EVENTS.RUN_NOW, taskId);
@@ -282,6 +283,12 @@ export class CronService {
   #track(eventType: string, taskId: string, fields: Record<string, unknown> = {}): void {
     this.#deps.track({ event_type: eventType, task_id: taskId, ...fields });
   }
+}
+
+/** An import can bring a task without instructions. The user has to add them first. */
+function assertInstructed({ payload }: TaskRow): void {
+  if (parseCronPayload(payload)?.message.trim() === '')
+    throw new CodedError('CRON_PAYLOAD_INVALID');
 }
 
 function taskNotFound(): CodedError {

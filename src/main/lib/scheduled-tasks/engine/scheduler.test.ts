@@ -139,7 +139,7 @@ test('a pause owes nothing, a resumed occurrence runs once, and a clock set back
   expect(clock.history(id)).toEqual(['09:00 ok']);
 });
 
-test('a task that an import brought without instructions cannot be switched on', async () => {
+test('a task that an import brought without instructions can be neither switched on nor run', async () => {
   const clock = new TestScheduler(start);
   const id = await clock.create(daily);
   const toggle = (enabled: boolean) =>
@@ -147,6 +147,8 @@ test('a task that an import brought without instructions cannot be switched on',
   toggle(false);
   getDatabase().$client.exec(`UPDATE scheduled_tasks SET payload = '{"message":" "}'`);
   expect(() => toggle(true)).toThrow('CRON_PAYLOAD_INVALID');
+  expect(() => clock.asUser((service) => service.runNow(id))).toThrow('CRON_PAYLOAD_INVALID');
+  expect(clock.history(id)).toEqual([]);
 });
 
 test('a task returns to its schedule once a wrong date has been corrected', async () => {
