@@ -109,7 +109,10 @@ export class CollaborationContext {
 
   notePush(push: SpacePush): void {
     const { spaceId } = push;
-    if (push.type === 'space') return this.notices.notify({ scopes: ['members'] });
+    if (push.type === 'space') {
+      if (push.change === 'removed') this.outbox.forgetSpace(spaceId);
+      return this.notices.notify({ scopes: ['members'] });
+    }
     const { conversationId, revision, scopes } = push;
     this.attention.noteChange({ spaceId, conversationId, revision });
     this.notices.notify({

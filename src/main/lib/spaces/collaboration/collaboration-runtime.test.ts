@@ -204,6 +204,8 @@ test('somebody who was removed hears of it, and reads and sends nothing more', a
   );
   const address = { spaceId: space.id, conversationId: space.conversation_id };
   await context.conversations.listMessages({ ...address, limit: 10 });
+  await context.outbox.send(address, message('To nobody', { replyTo: 'unknown' }));
+  expect(context.outbox.list(address.conversationId)).toMatchObject([{ status: 'failed' }]);
   const changes: object[] = [];
   runtime.pushes.pushed.on((push) => changes.push(push));
   const members = { member_ids: ['user-local'] };
@@ -213,9 +215,12 @@ test('somebody who was removed hears of it, and reads and sends nothing more', a
 
   const reading = context.conversations.listMessages({ ...address, limit: 10 });
   await expect(reading).rejects.toMatchObject({ status: 404 });
+  // What could never be delivered is not kept.
+  expect(context.outbox.list(address.conversationId)).toEqual([]);
   expect(await context.outbox.send(address, message('Still here'))).toMatchObject({
     status: 'FAILED',
   });
+  expect(context.outbox.list(address.conversationId)).toEqual([]);
 });
 
 test('another account gets a context of its own, and the old one does nothing more', async () => {

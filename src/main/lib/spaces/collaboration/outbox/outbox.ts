@@ -26,6 +26,8 @@ interface Deps {
 }
 
 const notDelivered = 'NOT_DELIVERED';
+/** The service's answer about a space to which the user does not belong. */
+const notMember = 'not_found';
 const maxRetryMs = 60_000;
 
 /**
@@ -37,6 +39,8 @@ export class Outbox {
   readonly #conversations = new KeyedMutex();
   /** The messages that have arrived since the conversation was last read. Each has the id of its command there. */
   #arrived: StoredSend[] = [];
+  /** The messages that were dropped although they had not arrived. */
+  readonly #lost = new Set<string>();
   #retry: NodeJS.Timeout | undefined;
   #failures = 0;
   #isDisposed = false;
@@ -67,6 +71,7 @@ export class Outbox {
     const { commandId } = command;
     const { spaceId, conversationId } = address;
     const message = { commandId, spaceId, conversationId, command, createdAt: Date.now() };
+    this.#lost.delete(commandId);
     if (!this.#findStored(commandId))
       this.#save({ ...message, status: 'sending', errorCode: null });
     await this.#deliver(conversationId);
@@ -106,12 +111,13 @@ export class Outbox {
 
   /** Drops the messages that the pages have from the conversation itself, also if their answers were lost. */
   noteRead(messageIds: ReadonlySet<string>): void {
-    const isShown = ({ commandId }: StoredSend): boolean => messageIds.has(commandId);
-    const unsettled = this.#deps.store.read().filter(isShown);
-    for (const { commandId } of unsettled) this.#deps.store.remove(commandId);
-    const arrived = this.#arrived.filter(isShown);
-    this.#arrived = this.#arrived.filter((message) => !isShown(message));
-    for (const { conversationId } of [...unsettled, ...arrived]) this.changed.emit(conversationId);
+    this.#drop(({ commandId }) => messageIds.has(commandId));
+  }
+
+  /** Drops the messages to a space that the user has left. */
+  forgetSpace(spaceId: string): void {
+    for (const { commandId } of this.#drop((message) => message.spaceId === spaceId))
+      this.#lost.add(commandId);
   }
 
   dispose(): void {
@@ -133,6 +139,7 @@ export class Outbox {
           return this.#scheduleRetry();
         }
         this.#failures = 0;
+        if (result.code === notMember) return this.forgetSpace(message.spaceId);
         if (result.status === 'FAILED') {
           this.#save({ ...message, status: 'failed', errorCode: result.code ?? 'INVALID' });
           continue;
@@ -157,6 +164,16 @@ export class Outbox {
     return commands.send(spaceId, command);
   }
 
+  /** Returns the dropped messages whose delivery was not settled. */
+  #drop(isDropped: (message: StoredSend) => boolean): StoredSend[] {
+    const unsettled = this.#deps.store.read().filter(isDropped);
+    for (const { commandId } of unsettled) this.#deps.store.remove(commandId);
+    const arrived = this.#arrived.filter(isDropped);
+    this.#arrived = this.#arrived.filter((message) => !isDropped(message));
+    for (const { conversationId } of [...unsettled, ...arrived]) this.changed.emit(conversationId);
+    return unsettled;
+  }
+
   #scheduleRetry(): void {
     if (this.#isDisposed) return;
     clearTimeout(this.#retry);
@@ -166,6 +183,7 @@ export class Outbox {
   }
 
   #outcomeOf(commandId: string): SendOutcome {
+    if (this.#lost.has(commandId)) return { commandId, status: 'FAILED', code: notMember };
     const waiting = this.#findStored(commandId);
     if (!waiting) return { commandId, status: 'SUCCEEDED', messageId: commandId };
     if (waiting.status !== 'failed') return { commandId, status: 'UNKNOWN' };
