@@ -3,10 +3,11 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import type { McpAppFrame } from '#shared/embedded-apps/mcp-app-frames.ts';
 
-interface OpenedFrame {
+export interface OpenedFrame {
   /** Undefined until the main process has answered, and null if there is no such view. */
   frame: McpAppFrame | null | undefined;
-  hasFailed: boolean;
+  /** Why the view could not be opened. */
+  failure: unknown;
   /** Opens the view again, with a new document. */
   retry: () => void;
 }
@@ -19,7 +20,7 @@ export function useOpenedFrame(
   const { embed } = useRpc();
   const [attempt, setAttempt] = useState(0);
   const [frame, setFrame] = useState<McpAppFrame | null>();
-  const [hasFailed, setHasFailed] = useState(false);
+  const [failure, setFailure] = useState<unknown>();
   const start = useEffectEvent(() => {
     let isCurrent = true;
     let routeId: string | undefined;
@@ -30,10 +31,14 @@ export function useOpenedFrame(
     open().then(
       (opened) => {
         routeId = opened?.routeId;
-        if (isCurrent) setFrame(opened);
-        else release();
+        if (!isCurrent) {
+          release();
+          return;
+        }
+        setFrame(opened);
+        setFailure(undefined);
       },
-      () => isCurrent && setHasFailed(true),
+      (error: unknown) => isCurrent && setFailure(error),
     );
     return () => {
       isCurrent = false;
@@ -44,10 +49,10 @@ export function useOpenedFrame(
   useEffect(() => start(), [view]);
   return {
     frame,
-    hasFailed,
+    failure,
     retry: () => {
       setFrame(undefined);
-      setHasFailed(false);
+      setFailure(undefined);
       setAttempt(attempt + 1);
     },
   };
