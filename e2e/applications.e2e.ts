@@ -104,7 +104,45 @@ it('shares the list of an installed application with its user, also after a rest
   await person.sees('Room booked?');
 });
 
-/** Offers an application in the market whose view shows CSV files. */
+const text = { type: 'string' };
+const countRows = {
+  owner: { kind: 'main' },
+  name: 'count_rows',
+  displayName: { en: 'Count rows', zh: '统计行数' },
+  description: 'Counts the rows of a table',
+  inputSchema: {
+    type: 'object',
+    properties: {
+      file: {
+        type: 'object',
+        properties: { name: text, resourceUri: text },
+        required: ['name', 'resourceUri'],
+      },
+    },
+    required: ['file'],
+  },
+  visibility: ['app'],
+  mcpApp: { resourceUri: 'ui://nkapp.com.example.tables/rows.html' },
+  _meta: { 'nuvikwork/ui': { entrypoints: [{ type: 'file', extensions: ['.csv'] }] } },
+};
+const rowsPage = `<!doctype html><title>Rows</title><body><script type="module">
+  const ask = (id, method, params) => new Promise((resolve) => {
+    addEventListener('message', ({ data }) => data.id === id && resolve(data.result));
+    parent.postMessage({ jsonrpc: '2.0', id, method, params }, '*');
+  });
+  addEventListener('message', async ({ data }) => {
+    if (data.method !== 'ui/notifications/tool-input') return;
+    const { name, resourceUri } = data.params.arguments.file;
+    const { contents } = await ask(2, 'resources/read', { uri: resourceUri });
+    const rows = atob(contents[0].blob).split('\\n');
+    document.body.textContent = name + ' has ' + rows.length + ' rows';
+  });
+  const appInfo = { name: 'Rows', version: '1' };
+  await ask(1, 'ui/initialize', { appInfo, appCapabilities: {}, protocolVersion: '2026-01-26' });
+  parent.postMessage({ jsonrpc: '2.0', method: 'ui/notifications/initialized' }, '*');
+</script>`;
+
+/** Offers an application in the market whose view shows CSV files, and whose tool counts their rows. */
 async function offerTableReader(): Promise<void> {
   const files = await readSamplePackage('com.example.tables');
   const manifest = JSON.parse(String(files['manifest.json'])) as {
@@ -115,7 +153,15 @@ async function offerTableReader(): Promise<void> {
   manifest.capabilities.views = [{ ...view, title: 'Tables', entrypoints }];
   device.writeServiceFiles('apps/tables', {
     ...files,
-    'manifest.json': JSON.stringify({ ...manifest, name: 'Tables', displayName: undefined }),
+    'manifest.json': JSON.stringify({
+      ...manifest,
+      name: 'Tables',
+      displayName: undefined,
+      ext: { mcpApps: true },
+    }),
+    'tool-catalog.json': JSON.stringify({ tools: [countRows] }),
+    'dist/main.mjs': 'export const tools = { count_rows: ({ file }) => file.name };',
+    'ui/rows.html': rowsPage,
     'ui/view.js': `
       await nuvikwork.ready;
       const { name, content } = await nuvikwork.call('ui.file.read');
@@ -138,7 +184,7 @@ it('shows a file in an application, and again after a restart', async () => {
   await person.sees('There you are');
   await new TaskFiles(person).open('rooms.csv', 'room,seats');
   await person.button('Open with').click();
-  await person.page.getByRole('menuitem', { name: 'Tables' }).click();
+  await person.page.getByRole('menuitem', { name: 'Tables', exact: true }).click();
   const table = () => person.page.frameLocator('iframe[title="rooms.csv"]').frameLocator('iframe');
   await table().getByText('rooms.csv holds room,seats').waitFor();
   await person.sees('Tables: The table is there');
@@ -153,6 +199,22 @@ it('shows a file in an application, and again after a restart', async () => {
   await device.startApplication();
   await person.page.getByText('I have a table').first().click();
   await expect.poll(() => table().locator('body').innerText()).toBe('rooms.csv holds room,seats');
+});
+
+it('opens a file with a tool of an application, and again after a restart', async () => {
+  await device.control('answers', [{ text: 'Which one?' }]);
+  await person.startTask('Look at my prices');
+  await person.sees('Which one?');
+  await new TaskFiles(person).open('prices.csv', 'item,price\nplum,2');
+  await person.button('Open with').click();
+  await person.page.getByRole('menuitem', { name: 'Tables: Count rows' }).click();
+  const rows = () => person.page.frameLocator('iframe[title="prices.csv"]').frameLocator('iframe');
+  await rows().getByText('prices.csv has 2 rows').waitFor();
+
+  await device.quit();
+  await device.startApplication();
+  await person.page.getByText('Look at my prices').first().click();
+  await expect.poll(() => rows().locator('body').innerText()).toBe('prices.csv has 2 rows');
 });
 
 /** Offers an application in the market that builds another one. */

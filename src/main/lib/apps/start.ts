@@ -558,6 +558,7 @@ function connectFileViewers(service: AppHostService): Dispose {
           .some(({ page }) => page.id === id),
       requireCandidate: (candidate) => fileViewers.requireViewFileViewer(candidate),
       restoreCandidate: (candidate) => fileViewers.resolveRestoredViewFileViewer(candidate),
+      findToolCandidate: fileViewers.findToolFileViewer,
       startCandidate: async (candidate) => {
         await service.startMain(candidate);
         return { success: true };

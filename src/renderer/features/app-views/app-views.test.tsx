@@ -9,6 +9,7 @@ import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { useMainView } from '#renderer/platform/workbench/navigation.ts';
+import { toFileToolTab } from '#renderer/platform/workbench/panel/file-tool-tabs.ts';
 import { Panel } from '#renderer/platform/workbench/panel/panel.tsx';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
@@ -23,6 +24,7 @@ import { Emitter } from '#shared/async/emitter.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { appViewsContribution } from './contribution.ts';
 import AppPage from './app-page.tsx';
+import FileToolTab from './file-tool-tab.tsx';
 import ViewTabsCompanion from './view-tabs-companion.ts';
 
 const view: InstalledAppView = {
@@ -255,4 +257,25 @@ test('an application has a page of its own, beside a conversation with its agent
   // The agent has asked the user something.
   await user.click(screen.getByRole('button', { name: 'Show' }));
   screen.getByRole('textbox', { name: 'Message' });
+});
+
+test('a tab says why a tool does not open its file, and tries again', async () => {
+  const file = { subChatId: 'sub', path: '/work/rooms.csv' };
+  const tab = toFileToolTab('app-tool:tables:count', file);
+  const requests: object[] = [];
+  const chat = { id: 'task', hasPrivateWorkspace: false };
+  const { user } = await renderScreen(
+    <FileToolTab chat={chat} subChatId="another" tab={tab} isActive />,
+    {
+      'appFiles.openWithTool'(request) {
+        requests.push(request);
+        throw new Error(requests.length === 1 ? 'FILE_TOO_LARGE' : 'FILE_NOT_FOUND');
+      },
+    },
+  );
+  await screen.findByText(/too large for this app/);
+  await user.click(screen.getByRole('button', { name: 'Try again' }));
+  await waitFor(() => expect(screen.queryByText(/too large/)).toBeNull());
+  await waitFor(() => expect(requests).toHaveLength(2));
+  expect(requests[1]).toEqual({ viewerId: 'app-tool:tables:count', file });
 });

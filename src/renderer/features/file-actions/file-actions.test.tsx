@@ -24,11 +24,20 @@ const editor: FileViewerCandidate = {
   identityGeneration: 1,
 };
 
+const { target: _view, viewId: _viewId, entrypoints: _files, ...ofApp } = editor;
+const counter: FileViewerCandidate = {
+  ...ofApp,
+  id: 'app-tool:tables:count',
+  title: 'Count rows',
+  toolName: 'count',
+  uiResourceUri: 'ui://nkapp.tables/count.html',
+};
+
 function OpenTabs() {
   return <output>{usePanelLayout('tables-task').tabs.map(({ title }) => title)}</output>;
 }
 
-test('a file opens in a view of an application that shows such files', async () => {
+test('a file opens in the views and tools of an application that are for such files', async () => {
   const stop = contributionRegistry.register({
     id: 'workbench.contrib.test-views',
     views: { chat: OpenTabs },
@@ -48,7 +57,7 @@ test('a file opens in a view of an application that shows such files', async () 
       'files.openTargets': () => ({ success: true, applications: [] }),
       'mcp.getFileViewerCatalog': () => ({
         status: 'ready',
-        candidates: [editor, { ...editor, title: 'Other', extensions: ['.png'] }],
+        candidates: [editor, counter, { ...editor, title: 'Other', extensions: ['.png'] }],
       }),
       'appFiles.open': (request) => {
         opened.push(request);
@@ -67,4 +76,8 @@ test('a file opens in a view of an application that shows such files', async () 
     },
   ]);
   expect(screen.queryByText('Other')).toBeNull();
+  await user.click(screen.getByRole('button', { name: 'Open with' }));
+  await user.click(await screen.findByRole('menuitem', { name: 'Count rows' }));
+  // The second tab has the same title.
+  await screen.findByText('a.csva.csv');
 });

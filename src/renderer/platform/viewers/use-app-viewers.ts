@@ -11,12 +11,12 @@ import { contributionRegistry } from '../workbench/contributions.ts';
 import { mainNavigation } from '../workbench/main-navigation.ts';
 import { taskOf, useMainView } from '../workbench/navigation.ts';
 import { useTaskPanel } from '../workbench/panel/panel-state.ts';
+import { toFileToolTab } from '../workbench/panel/file-tool-tabs.ts';
 import { placeOf, toViewTab, viewTabKind } from '../workbench/panel/view-tabs.ts';
 import { fileFailures } from './use-file-actions.ts';
 
-type FileView = Extract<AppViewerCandidate, { target: 'nkapp-view' }>;
-
-const openFailures: FailureTexts = {
+/** Why an application does not show a file. */
+export const appOpenFailures: FailureTexts = {
   ...fileFailures,
   FILE_TOO_LARGE: 'fileActions.tooLargeForApp',
   FILE_VIEW_BUSY: 'fileActions.busy',
@@ -38,7 +38,11 @@ export function useAppViewerEntries(
     enabled: isMenuOpen && canShow,
   });
 
-  const open = async (candidate: FileView): Promise<void> => {
+  const open = async (candidate: AppViewerCandidate): Promise<void> => {
+    if (candidate.target !== 'nkapp-view') {
+      panel.open(toFileToolTab(candidate.id, { subChatId, path }));
+      return;
+    }
     const operationId = crypto.randomUUID();
     const { appId, viewId } = candidate;
     const intent = { viewId, key: operationId };
@@ -56,13 +60,13 @@ export function useAppViewerEntries(
   };
 
   if (!canShow || !data) return [];
-  return data.candidates.filter(isFileView).flatMap((candidate) => {
+  return data.candidates.filter(isAppViewer).flatMap((candidate) => {
     if (fileViewerMatchScore({ name: path }, candidate) === 0) return [];
     const { appTitle, title } = candidate;
     return {
       label: appTitle && appTitle !== title ? `${appTitle}: ${title}` : title,
       icon: AppWindow,
-      onSelect: () => void open(candidate).catch((error) => showErrorToast(error, openFailures)),
+      onSelect: () => void open(candidate).catch((error) => showErrorToast(error, appOpenFailures)),
     };
   });
 }
@@ -71,6 +75,6 @@ function isViewTab({ kind }: { kind: string }): boolean {
   return kind === viewTabKind;
 }
 
-function isFileView(candidate: object): candidate is FileView {
-  return 'target' in candidate && candidate.target === 'nkapp-view';
+function isAppViewer(candidate: object): candidate is AppViewerCandidate {
+  return 'type' in candidate && candidate.type === 'app';
 }

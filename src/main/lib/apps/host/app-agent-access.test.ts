@@ -75,7 +75,11 @@ test('a file that was open in a view opens in the updated application again', as
   };
   let installed = withFiles('one', ['.csv', '.tsv']);
   const create = (identityGeneration: number) =>
-    new AppFileViewers({ listInstalled: () => [installed], identityGeneration });
+    new AppFileViewers({
+      listInstalled: () => [installed],
+      findComponent: () => undefined,
+      identityGeneration,
+    });
   const viewers = create(1);
   const [open] = viewers.getCatalog().candidates;
   expect(open).toMatchObject({ id: `app-view:${appId}:list`, extensions: ['.csv', '.tsv'] });

@@ -122,9 +122,10 @@ export class AppHostService {
   readonly #mainInstances = new Map<string, string>();
   #controller: AppRuntimeHost<InstalledApp> | undefined;
   #shutdown: Promise<void> | undefined;
-  /** The views that open files. */
+  /** The views and tools that open files. */
   readonly fileViewers = new AppFileViewers({
     listInstalled: () => this.listInstalled(),
+    findComponent: (appId) => this.findComponent(appId),
     identityGeneration: nextIdentityGeneration++,
   });
 

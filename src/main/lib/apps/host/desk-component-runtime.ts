@@ -117,7 +117,8 @@ export class AppDeskComponentRuntime {
     const packageRoot = await resolveTrustedPackageRoot(app.packageRoot, 'Desk Component');
     const description = await readAppToolCatalog({ ...app, packageRoot });
     const declared = app.manifest.capabilities.views ?? [];
-    if (declared.length === 0 && !description.tools.some(findForm)) {
+    const hasPage = description.tools.some((tool) => tool.mcpApp ?? findForm(tool));
+    if (declared.length === 0 && !hasPage) {
       return new AppDeskComponentRuntime(app, deps, description, { views: new Map() });
     }
     const root = await resolveUiRoot(packageRoot, APP_UI_ROOT);

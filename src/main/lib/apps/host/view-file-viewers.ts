@@ -1,10 +1,19 @@
+import type { FileEntrypoint } from '#shared/apps/manifest.ts';
+import type { AppTool } from '#shared/apps/tool-catalog.ts';
 import type { AppViewerCandidate, FileViewerCatalog } from '#shared/files/file-viewers.ts';
 import { CodedError } from '#shared/errors.ts';
 import { createAppServerName, createInstallationRevision } from '../constants.ts';
+import { readFileEntrypoints } from '../packages/manifest/tool-metadata.ts';
+import type { AppDeskComponentRuntime } from './desk-component-runtime.ts';
 import type { InstalledApp } from './installed-app.ts';
 
 export type ViewFileViewer = Extract<AppViewerCandidate, { target?: 'nkapp-view' }> & {
   readonly target: 'nkapp-view';
+};
+
+/** A tool that opens files. A page shows its result. */
+type ToolFileViewer = Extract<AppViewerCandidate, { toolName: string }> & {
+  readonly entrypoints: readonly FileEntrypoint[];
 };
 
 interface StartupUpdate {
@@ -16,11 +25,15 @@ interface StartupUpdate {
 
 interface ViewerDeps {
   readonly listInstalled: () => readonly InstalledApp[];
+  /** Returns what an installed application offers to agents. */
+  readonly findComponent: (
+    appId: string,
+  ) => Pick<AppDeskComponentRuntime, 'description' | 'proxyClient'> | undefined;
   /** Changes when another identity becomes active. */
   readonly identityGeneration: number;
 }
 
-/** The views of installed applications that open files. */
+/** The views and tools of installed applications that open files. */
 export class AppFileViewers {
   readonly #deps: ViewerDeps;
   readonly #startupUpdates = new Map<string, StartupUpdate>();
@@ -29,34 +42,47 @@ export class AppFileViewers {
     this.#deps = deps;
   }
 
-  readonly getCatalog = (): FileViewerCatalog => ({ status: 'ready', candidates: this.#list() });
+  readonly getCatalog = (): FileViewerCatalog => ({
+    status: 'ready',
+    candidates: [...this.#list(), ...this.#listTools()],
+  });
+
+  /** Returns a tool that opens files by the id of its viewer, or undefined if no installed application has it. */
+  readonly findToolFileViewer = (id: string): ToolFileViewer | undefined =>
+    this.#listTools().find((viewer) => viewer.id === id);
 
   /** Returns how a view opens files, or undefined if it opens none. */
   projectViewFileViewer(app: InstalledApp, viewId: string): ViewFileViewer | undefined {
-    const { appId, installationId, operationId, manifest } = app;
+    const { appId, manifest } = app;
     const view = manifest.capabilities.views?.find(({ id }) => id === viewId);
     const extensions = view?.entrypoints?.flatMap((entrypoint) => entrypoint.extensions) ?? [];
     if (!view || extensions.length === 0) return undefined;
-    const revision = createInstallationRevision(operationId);
     return Object.freeze({
-      type: 'app',
+      ...this.#describeApp(app),
       target: 'nkapp-view',
       id: `app-view:${encodeURIComponent(appId)}:${encodeURIComponent(viewId)}`,
       title: view.title,
-      appTitle: manifest.name,
-      ...(manifest.displayName && { appDisplayName: { ...manifest.displayName } }),
       extensions,
-      appId,
       viewId,
-      serverName: createAppServerName(appId),
       entrypoints: [...(view.entrypoints ?? [])],
       ...(view.fileLifecycle && { fileLifecycle: view.fileLifecycle }),
+    });
+  }
+
+  #describeApp({ appId, installationId, operationId, manifest }: InstalledApp) {
+    const revision = createInstallationRevision(operationId);
+    return {
+      type: 'app' as const,
+      appId,
+      appTitle: manifest.name,
+      ...(manifest.displayName && { appDisplayName: { ...manifest.displayName } }),
+      serverName: createAppServerName(appId),
       installationId,
       installationRevision: revision,
       packageRevision: operationId,
       identityGeneration: this.#deps.identityGeneration,
       runtimeRevision: revision,
-    });
+    };
   }
 
   /** Returns the viewer as it is installed now. Throws if it has changed. */
@@ -127,6 +153,38 @@ export class AppFileViewers {
           ({ id }) => this.projectViewFileViewer(app, id) ?? [],
         ),
       );
+  }
+
+  #listTools(): ToolFileViewer[] {
+    return this.#deps.listInstalled().flatMap((app) => {
+      const component = this.#deps.findComponent(app.appId);
+      if (!component || !app.manifest.ext.mcpApps) return [];
+      const { description, proxyClient } = component;
+      return description.tools.flatMap((tool) => {
+        const { name, annotations } = tool;
+        const title = proxyClient.getToolTitle?.(name) ?? annotations?.title ?? name;
+        return this.#projectTool(app, tool, title) ?? [];
+      });
+    });
+  }
+
+  #projectTool(
+    app: InstalledApp,
+    { name, mcpApp, visibility, _meta: meta }: AppTool,
+    title: string,
+  ): ToolFileViewer | undefined {
+    const entrypoints = readFileEntrypoints(meta);
+    // The tool is called for its page, which must have the right to call it.
+    if (!mcpApp || entrypoints.length === 0 || !visibility.includes('app')) return undefined;
+    return {
+      ...this.#describeApp(app),
+      id: `app-tool:${encodeURIComponent(app.appId)}:${encodeURIComponent(name)}`,
+      title,
+      extensions: entrypoints.flatMap(({ extensions }) => extensions),
+      toolName: name,
+      uiResourceUri: mcpApp.resourceUri,
+      entrypoints,
+    };
   }
 }
 

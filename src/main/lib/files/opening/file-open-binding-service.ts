@@ -104,7 +104,7 @@ export class FileOpenBindingService {
   /** Returns a binding that names the file to the viewer without revealing its path. */
   async bind(record: AuthorizationRecord, assertScope: AssertScope): Promise<PublicBinding> {
     const { metadata, identity } = await this.inspectMetadata(record, assertScope);
-    const binding = { resourceUri: `file-resource://${randomUUID()}`, ...metadata };
+    const binding = { resourceUri: `nuvikwork-resource:${randomUUID()}`, ...metadata };
     const assertCurrent = () => guard(record, assertScope);
     this.#bindings.set(binding.resourceUri, { ...identity, binding, record, assertCurrent });
     record.controller.signal.addEventListener('abort', () => this.release(binding.resourceUri));

@@ -1,3 +1,4 @@
+import type { FileEntrypoint } from '#shared/apps/manifest.ts';
 import type { AppToolAnnotations, AppToolMetadata } from '#shared/apps/tool-catalog.ts';
 import { isGeneratedJsonValue } from '#shared/apps/descriptors/schema-descriptors.ts';
 import { AppStructureError, requireRecord, requireRecordOf } from '#shared/apps/structure.ts';
@@ -55,16 +56,27 @@ export function normalizeToolFileEntrypoints(meta: Metadata, tool: Metadata): Me
     throw new AppStructureError(`Tool ${fileUiKey}.entrypoints must be an array`);
   }
   const entrypoints: readonly unknown[] = ui.entrypoints;
-  const isFile = (entry: unknown): boolean => isPlainRecord(entry) && entry.type === 'file';
-  const files = normalizeFileEntrypoints(entrypoints.filter(isFile), 'Tool file entrypoint');
+  const files = readFileEntrypoints(meta);
   if (files.length > 0) {
     if (tool.mcpApp === undefined) {
       throw new AppStructureError('Tool file entrypoint requires mcpApp');
     }
     assertFileInputSchema(readInputSchema(tool));
   }
-  const others = entrypoints.filter((entry) => !isFile(entry));
+  const others = entrypoints.filter((entry) => !isFileEntrypoint(entry));
   return { ...meta, [fileUiKey]: { ...ui, entrypoints: [...others, ...files] } };
+}
+
+/** Returns the file types that a tool opens, as its metadata declares them. */
+export function readFileEntrypoints(meta: Metadata = {}): readonly FileEntrypoint[] {
+  const ui = meta[fileUiKey];
+  const entrypoints: readonly unknown[] =
+    isPlainRecord(ui) && Array.isArray(ui.entrypoints) ? ui.entrypoints : [];
+  return normalizeFileEntrypoints(entrypoints.filter(isFileEntrypoint), 'Tool file entrypoint');
+}
+
+function isFileEntrypoint(entrypoint: unknown): boolean {
+  return isPlainRecord(entrypoint) && entrypoint.type === 'file';
 }
 
 /** Returns the tool's input schema, which file tools may declare in another place. */

@@ -18,7 +18,7 @@ interface DeclaredView {
   readonly entrypoints: readonly unknown[];
 }
 
-/** Throws if the view does not open files of this name and size. The longest extension that fits decides. */
+/** Throws if the view does not open files of this name and size. */
 export function assertNkappFileSize(
   { viewId, entrypoints }: DeclaredView,
   fileName: string,
@@ -28,8 +28,22 @@ export function assertNkappFileSize(
     const message = 'File size must be a nonnegative safe integer';
     throw new NkappFilePolicyError('INVALID_REQUEST', message);
   }
+  if (sizeBytes > findOpenLimit(entrypoints, `views.${viewId}.entrypoints`, fileName)) {
+    throw new NkappFilePolicyError('FILE_TOO_LARGE', 'File exceeds the declared App open limit');
+  }
+}
+
+/**
+ * Returns how many bytes a file of this name may have. The longest extension that fits decides, and the file is refused
+ * if none does. The label names the place of the declaration.
+ */
+export function findOpenLimit(
+  entrypoints: readonly unknown[],
+  label: string,
+  fileName: string,
+): number {
   const name = fileName.toLowerCase();
-  const [limit] = normalizeFileEntrypoints(entrypoints, `views.${viewId}.entrypoints`)
+  const [limit] = normalizeFileEntrypoints(entrypoints, label)
     .flatMap(({ extensions, maxFileBytes = Infinity }) =>
       extensions.map((extension) => ({ extension, maxFileBytes })),
     )
@@ -38,9 +52,7 @@ export function assertNkappFileSize(
   if (!limit) {
     throw new NkappFilePolicyError('INVALID_REQUEST', 'File suffix has no declared open limit');
   }
-  if (sizeBytes > limit.maxFileBytes) {
-    throw new NkappFilePolicyError('FILE_TOO_LARGE', 'File exceeds the declared App open limit');
-  }
+  return limit.maxFileBytes;
 }
 
 const plainId = /^[\w.:-]{1,128}$/;

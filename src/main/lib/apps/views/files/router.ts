@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import { findChatIdOfSubChat } from '#main/lib/data/workspaces/chat-directories.ts';
 import { getFileService } from '#main/lib/files/access/file-service.ts';
+import { toFrameAddress } from '#main/lib/files/viewing/enclosing-page.ts';
 import { FileOpenResourceError } from '#main/lib/files/opening/file-open-source.ts';
 import type { RpcContext } from '#main/rpc/trpc.ts';
 import { identityProcedure, router } from '#main/rpc/trpc.ts';
@@ -41,6 +42,22 @@ export const appFileProcedures = router({
       const source = { chatId, subChatId, executionEnv: 'local' } as const;
       const { viewers } = getFileViewerRuntime();
       return viewers.open(pageOf(ctx), { ...request, candidate, filePath, source });
+    }),
+
+  /** Opens a file of a conversation with a tool, and returns the page that shows the result. */
+  openWithTool: identityProcedure
+    .input(z.object({ viewerId: z.string().min(1).max(1024), file: conversationFileSchema }))
+    .mutation(async ({ ctx, input: { viewerId, file } }) => {
+      await waitForInstalledApps();
+      const { subChatId } = file;
+      const filePath = await getFileService().authorize(file);
+      const chatId = findChatIdOfSubChat(subChatId);
+      if (chatId === undefined) {
+        throw new FileOpenResourceError('SOURCE_INVALID', 'The file belongs to no conversation');
+      }
+      const request = { viewerId, chatId, subChatId, filePath };
+      const frame = await getFileViewerRuntime().tools.open(ctx.scope, pageOf(ctx), request);
+      return { ...frame, address: toFrameAddress(frame.address) };
     }),
 
   cancel: identityProcedure
