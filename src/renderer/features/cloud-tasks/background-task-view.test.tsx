@@ -4,6 +4,7 @@ import { sourceOfAnswer } from '#renderer/platform/annotations/answer-source.ts'
 import { toAnnotation } from '#renderer/platform/annotations/reference.ts';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import type { FileViewerProps } from '#renderer/platform/workbench/viewer-types.ts';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -11,6 +12,7 @@ import { eventStream } from '#shared/async/event-stream.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { CodedError } from '#shared/errors.ts';
 import BackgroundTaskView from './background-task-view.tsx';
+import { cloudTasksContribution } from './contribution.ts';
 import { testScope as scope, testSnapshot, testTaskId as taskId } from './test-task.ts';
 
 // The test DOM reports no drawing.
@@ -136,10 +138,19 @@ it('opens a file of another computer, and keeps the task’s name when it is del
   const findTask = vi.fn<() => never>(() => {
     throw new CodedError('NOT_FOUND');
   });
-  const openFile = vi.fn<(input: object) => object>(() => ({ path: '/Downloads/the plan.md' }));
+  const load = () =>
+    testSnapshot([{ id: 'one', question: 'Plan', state: 'completed', answer: [call, link] }]);
+  const copyFile = vi.fn<(input: object) => string>(() => {
+    throw new CodedError('METADATA_COMPUTER_OFFLINE');
+  });
+  const Viewer = ({ file }: FileViewerProps) => <p>Content of {file.path}</p>;
+  const title = 'viewer.source' as const;
+  const fileViewers = [{ id: 'test', title, extensions: [], fallback: true, component: Viewer }];
+  onTestFinished(contributionRegistry.register(cloudTasksContribution));
+  onTestFinished(contributionRegistry.register({ id: 'workbench.contrib.test', fileViewers }));
   const { user } = await open({
-    'cloudTasks.openTask': () =>
-      testSnapshot([{ id: 'one', question: 'Plan', state: 'completed', answer: [call, link] }]),
+    'cloudTasks.openTask': load,
+    'cloudTasks.refreshTask': load,
     'cloudTasks.task': findTask,
     'desktopMetadata.changes': async function* () {
       yield { contextId: 'one', computers: [computer] };
@@ -151,12 +162,26 @@ it('opens a file of another computer, and keeps the task’s name when it is del
       const isListed = query.kind === 'sessions' && !query.pinned;
       return { tasks: isListed ? tasks : [], projects: [], hasMore: false };
     },
-    'desktopMetadata.openFile': openFile,
+    'desktopMetadata.copyFile': copyFile,
+    async *'files.watch'() {
+      yield { state: 'ready', version: '1', size: 1, isOversizedPicture: false };
+    },
   });
   await screen.findByText('On Desk');
   await user.click(await screen.findByRole('button', { name: 'Show the plan.md' }));
-  expect(openFile.mock.lastCall?.[0]).toEqual({ taskId, path: 'sub/the plan.md' });
-  await screen.findByText('Saved as /Downloads/the plan.md');
+  await screen.findByText(/^This file is on another computer that is off/);
+  copyFile.mockReturnValue('/copies/1/the plan.md');
+  await user.click(screen.getByRole('button', { name: 'Try again' }));
+  await screen.findByText('Content of /copies/1/the plan.md');
+  expect(copyFile.mock.lastCall?.[0]).toEqual({ taskId, path: 'sub/the plan.md' });
+
+  directory.emit([{ ...task, computer: { ...computer, isOnline: false } }]);
+  await screen.findByText('On Desk, which is off');
+  screen.getByText('Content of /copies/1/the plan.md');
+  copyFile.mockReturnValue('/copies/2/the plan.md');
+  directory.emit([{ ...task, computer }]);
+  await screen.findByText('Content of /copies/2/the plan.md');
+
   findTask.mockClear();
   directory.emit([]);
   // It is not listed any more.

@@ -23,7 +23,6 @@ import { Menu, type MenuEntry } from '#renderer/platform/design/menu.tsx';
 import { Notice } from '#renderer/platform/design/notice.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { EmptyState } from '#renderer/platform/design/states.tsx';
-import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { PanelLayout, PanelToggle } from '#renderer/platform/tasks/panel-layout.tsx';
@@ -35,15 +34,9 @@ import { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts'
 import type { CloudCapabilities, CloudTaskItem } from '#shared/cloud-tasks/task-list.ts';
 import { createCloudSource } from './cloud-source.ts';
 import { CloudTaskCache } from './cloud-task-cache.ts';
-import { toBackgroundFileTab } from './file-tabs.ts';
+import { toBackgroundFileTab, toComputerFileTab } from './file-tabs.ts';
 import { findProducedFile, saveProducedFile, TaskFiles } from './task-files.tsx';
 import { useSeenTask } from './use-seen-task.ts';
-
-const fileFailures = {
-  METADATA_COMPUTER_OFFLINE: 'taskEnvironment.computerOff.file',
-  FILE_NOT_FOUND: 'backgroundTasks.file.gone',
-  FILE_TOO_LARGE: 'backgroundTasks.file.tooLarge',
-} as const;
 
 /** Shows a task that runs in the background. */
 export default function BackgroundTaskView({ view }: { view: MainView<'background-task'> }) {
@@ -143,13 +136,7 @@ function OpenTask({ view, capabilities }: OpenTaskProps) {
             if (!isFound) setAreFilesShown(true);
           },
       async openFile(path: string, focused?: PreviewReference) {
-        if (isElsewhere) {
-          return rpc.desktopMetadata.openFile.mutate({ taskId, path }).then(
-            // Changes of the copy do not reach the task.
-            (copy) => toast.success(t('backgroundTasks.file.saved', copy)),
-            (reason: unknown) => showErrorToast(reason, fileFailures),
-          );
-        }
+        if (isElsewhere) return panel.open(toComputerFileTab(path));
         const file = await findProducedFile(rpc.cloudTasks, { scope, taskId, path });
         if (file) panel.open(toBackgroundFileTab(file, focused));
         else setAreFilesShown(true);

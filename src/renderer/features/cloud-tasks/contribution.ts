@@ -2,7 +2,7 @@ import { File } from 'lucide-react';
 import { iconOfFile } from '#renderer/platform/design/file-icon.tsx';
 import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
-import { backgroundFileTabKind } from './file-tabs.ts';
+import { backgroundFileTabKind, computerFileTabKind } from './file-tabs.ts';
 
 export const cloudTasksContribution: WorkbenchContribution = {
   id: 'workbench.contrib.cloudTasks',
@@ -15,6 +15,14 @@ export const cloudTasksContribution: WorkbenchContribution = {
       iconOf: ({ title = '' }) => iconOfFile(title),
       tasks: 'background',
       component: lazyWithTexts(() => import('./background-file-tab.tsx')),
+    },
+    {
+      kind: computerFileTabKind,
+      title: 'viewer.file',
+      icon: File,
+      iconOf: ({ id }) => iconOfFile(id),
+      tasks: 'background',
+      component: lazyWithTexts(() => import('./computer-file-tab.tsx')),
     },
   ],
 };

@@ -1,9 +1,13 @@
 import * as z from 'zod/mini';
 import type { PreviewReference } from '#renderer/platform/annotations/reference.ts';
 import type { PanelTab } from '#renderer/platform/workbench/panel/panel-types.ts';
+import { fileNameOf } from '#shared/files/file-name.ts';
 
 /** The kind of the tabs that show results of tasks in the background. */
 export const backgroundFileTabKind = 'background-file';
+
+/** The kind of the tabs that show files of tasks on the user's other computers. */
+export const computerFileTabKind = 'computer-file';
 
 const fileSchema = z.object({
   path: z.string(),
@@ -21,4 +25,9 @@ export function toBackgroundFileTab(file: BackgroundFile, focused?: PreviewRefer
 
 export function readBackgroundFile({ data }: PanelTab): BackgroundFile | undefined {
   return z.safeParse(fileSchema, data?.file).data;
+}
+
+/** `path` names the file as the task does. */
+export function toComputerFileTab(path: string): PanelTab {
+  return { kind: computerFileTabKind, id: path, title: fileNameOf(path) };
 }

@@ -1,16 +1,17 @@
-import { readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createTestChat, type TestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
+import { RemoteFileCache } from '#main/lib/files/remote-cache/remote-file-cache.ts';
 import { addressMapVariable } from '#shared/address-map.ts';
 import type { PhoneAccess, PhonePairing } from '#shared/phone/access.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { connectComputer } from '../gateway/test/test-gateway.ts';
 import { session } from '../gateway/test/session-log.ts';
-import { downloadComputerFile } from '../metadata/directory/computer-file.ts';
+import { copyComputerFile } from '../metadata/directory/computer-file.ts';
 import type { InspectArtifactRequest, UploadArtifactRequest } from '../session-sdk/api.ts';
 import { createArtifactProvider } from './artifact-provider.ts';
 import { ArtifactTransferHttpError, ArtifactTransferManager } from './artifact-transfers.ts';
@@ -93,17 +94,25 @@ test('other devices download a file of a task in several parts, although answers
   const file = await ask(`/api/files/${id}`);
   expect(file.headers.get('content-disposition')).toBe('attachment');
   expect(Buffer.from(await file.arrayBuffer()).equals(content)).toBe(true);
-  const download = () =>
+  const folder = temporaryDirectory();
+  const cache = new RemoteFileCache({
+    directory: () => folder,
+    fetch: chat.account.backend.fetch,
+  });
+  const copy = () =>
     chat.asUser(() =>
-      downloadComputerFile(
+      copyComputerFile(
         { taskId: sessionId, path: 'report.bin' },
-        { folder, fetch: chat.account.backend.fetch, createSession: () => chat.account.api },
+        { cache, createSession: () => chat.account.api },
       ),
     );
-  const folder = path.join(temporaryDirectory(), 'Downloads');
-  for (const name of ['report.bin', 'report (2).bin'])
-    expect(await download()).toBe(path.join(folder, name));
-  expect(readFileSync(path.join(folder, 'report.bin')).equals(content)).toBe(true);
+  const first = await copy();
+  expect(path.basename(first)).toBe('report.bin');
+  expect(readFileSync(first).equals(content)).toBe(true);
+  expect(statSync(first).mode & 0o222).toBe(0);
+  expect(await copy()).toBe(first);
+  writeFileSync(path.join(chat.directory, 'report.bin'), 'The next version');
+  expect(readFileSync(await copy(), 'utf8')).toBe('The next version');
   const empty = await ask(`/api/files/${(await requestFile('empty.txt')).id}`);
   expect(await empty.text()).toBe('');
 });

@@ -19,6 +19,11 @@ interface Deps {
   fetch: (url: string, init: { signal: AbortSignal }) => Promise<Response>;
 }
 
+interface CachedFileRequest extends RemoteFileRequest {
+  /** The digest that the content must have. */
+  sha256?: string;
+}
+
 const metadataSchema = z.object({
   contentType: z.string().optional().catch(undefined),
   sizeBytes: z.number().optional().catch(undefined),
@@ -42,7 +47,7 @@ export class RemoteFileCache {
   }
 
   async cacheRemoteFile(
-    request: RemoteFileRequest,
+    request: CachedFileRequest,
   ): Promise<{ filePath: string; fileName: string }> {
     const fileName = sanitizeRemoteFileName(request.fileName, request.url);
     const root = this.#deps.directory();
@@ -56,12 +61,16 @@ export class RemoteFileCache {
       const { sizeBytes } = await readRemoteFileCacheMetadata(entry, true);
       const stats = await lstat(filePath).catch(() => undefined);
       if (!stats?.isFile() || stats.size !== sizeBytes)
-        await this.#download(request.url, entry, filePath);
+        await this.#download(request, entry, filePath);
     });
     return { filePath, fileName };
   }
 
-  async #download(url: string, entry: string, filePath: string): Promise<void> {
+  async #download(
+    { url, sha256 }: CachedFileRequest,
+    entry: string,
+    filePath: string,
+  ): Promise<void> {
     const response = await this.#deps.fetch(url, { signal: AbortSignal.timeout(timeoutMs) });
     if (!response.ok) {
       await response.body?.cancel();
@@ -70,7 +79,7 @@ export class RemoteFileCache {
     await rm(entry, { recursive: true, force: true });
     await mkdir(entry);
     const temporary = path.join(entry, randomUUID());
-    await downloadToFile(response, temporary, { maxBytes });
+    await downloadToFile(response, temporary, { maxBytes, sha256 });
     await renameWithRetry(temporary, filePath);
     const contentType = response.headers.get('content-type') ?? undefined;
     await writeRemoteFileCacheMetadata(

@@ -62,4 +62,6 @@ test('a remote file gets a safe name, and is downloaded again only if its copy i
   expect(readFileSync(await load(), 'utf8')).toBe('copy 1');
   writeFileSync(file, 'cut');
   expect(readFileSync(await load(), 'utf8')).toBe('copy 2');
+  const damaged = cache.cacheRemoteFile({ url, fileName: '', cacheKey: 'other', sha256: '0' });
+  await expect(damaged).rejects.toThrow('DOWNLOAD_DIGEST_MISMATCH');
 });
