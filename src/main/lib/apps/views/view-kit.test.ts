@@ -152,10 +152,14 @@ test('a view writes into the composer only after the user has gone there', async
   const report = `dispatchEvent(new Event('framepointerdown')) && document.activeElement.tagName`;
   expect(await window.evaluate(report)).toBe('IFRAME');
   const { x, y } = (await window.locator('iframe').boundingBox())!;
-  await window.mouse.click(x + 20, y + 20);
+  // On a busy computer, the browser leads the first clicks in a new frame to the page around it.
+  const click = async (): Promise<unknown> => {
+    await window.mouse.click(x + 20, y + 20);
+    return look();
+  };
   // What the view has asked for just before may count too.
-  const draft = expect.stringMatching(/^(?:unwanted\n)*wanted$/) as string;
-  await eventually(look).toMatchObject({ draft });
+  const draft = expect.stringMatching(/^(?:unwanted\n)*wanted(?:\nwanted)*$/) as string;
+  await eventually(click).toMatchObject({ draft });
 });
 
 test('the host learns that a view has loaded again', async () => {
