@@ -18,7 +18,10 @@ it('says in words why runs have failed', async () => {
         error,
       })),
   });
-  const reasons = (await screen.findAllByTitle(/./)).map(({ title }) => title);
+  await screen.findByText('Out of paper');
+  // An earlier test file can have left a frame with a title in the document.
+  const titled = screen.getAllByTitle(/./).filter(({ tagName }) => tagName !== 'IFRAME');
+  const reasons = titled.map(({ title }) => title);
   expect(reasons).toEqual([
     expect.stringContaining('does not allow sending'),
     expect.stringContaining('folder'),

@@ -14,6 +14,7 @@ import { listActiveTasks } from '#main/lib/data/sidebar/sidebar-tasks.ts';
 import { mainSessionTranscriptPath } from '#platform/agent-sdk/session/transcript-paths.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
+import { killRuns } from '#test/kill-runs.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createSampleSource, killSample } from './test/sample-source.ts';
 import { createTaskImport } from './test/task-import-fixture.ts';
@@ -89,23 +90,10 @@ test('everything is there once, however often the import is killed', async () =>
     directories.push(directory);
     return directory;
   };
-  let wholeMs = (await runImport(program, createDevice()))!;
-  let kills = 0;
-  const killImports = async (): Promise<void> => {
-    while (kills < wantedKills) {
-      const directory = createDevice();
-      for (let isFinished = false; !isFinished;) {
-        const lifeMs = kills < wantedKills ? Math.random() * wholeMs : undefined;
-        const finishedMs = await runImport(program, directory, lifeMs);
-        isFinished = finishedMs !== undefined;
-        if (!isFinished) kills += 1;
-        // The computer may have been busy when the first one ran, and later kills would come too late.
-        wholeMs = Math.min(wholeMs, finishedMs ?? wholeMs);
-      }
-    }
-  };
-  await Promise.all(Array.from({ length: atOnce }, killImports));
-  expect(kills).toBeGreaterThanOrEqual(wantedKills);
+  const run = (directory: string, lifeMs?: number) => runImport(program, directory, lifeMs);
+  await killRuns({ kills: wantedKills, atOnce, createPlace: createDevice, run });
+  // The first import runs undisturbed.
+  expect(directories.length).toBeGreaterThan(1);
   for (const directory of directories) {
     initDatabase({ consume: () => connectDatabase(path.join(directory, 'main.db')) });
     await runWithTestIdentity(() => assertImportedOnce(directory));

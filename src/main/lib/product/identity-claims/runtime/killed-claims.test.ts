@@ -9,6 +9,7 @@ import { closeDatabase } from '#main/lib/data/db/database.ts';
 import { PathManager } from '#main/lib/data/paths/path-manager.ts';
 import { connectDatabase } from '#main/lib/data/db/open-database.ts';
 import { openTestDatabase } from '#test/database.ts';
+import { killRuns } from '#test/kill-runs.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createOldSharedData } from '../components/test/old-shared-data.ts';
 import { company, divide, me, OldDevice } from './test/device.ts';
@@ -135,22 +136,9 @@ async function killMigrations(road: string) {
     devices.push({ device, directory, source: readFileSync(device.database) });
     return [directory, road];
   };
-  let wholeMs = (await migrate(program, createDevice()))!;
-  let kills = 0;
-  const killSome = async (): Promise<void> => {
-    while (kills < wantedKills) {
-      const place = createDevice();
-      for (let isFinished = false; !isFinished;) {
-        const lifeMs = kills < wantedKills ? Math.random() * wholeMs : undefined;
-        const finishedMs = await migrate(program, place, lifeMs);
-        isFinished = finishedMs !== undefined;
-        if (!isFinished) kills += 1;
-        // The computer may have been busy when the first one ran, and later kills would come too late.
-        wholeMs = Math.min(wholeMs, finishedMs ?? wholeMs);
-      }
-    }
-  };
-  await Promise.all(Array.from({ length: atOnce }, killSome));
+  const run = (place: readonly [string, string], lifeMs?: number) =>
+    migrate(program, place, lifeMs);
+  await killRuns({ kills: wantedKills, atOnce, createPlace: createDevice, run });
   return devices;
 }
 
