@@ -94,6 +94,7 @@ it('takes over settings, unless the account has its own', async () => {
     language: 'zh',
     modelLevel: 'fast',
     thinkingLevel: '"high"',
+    projectlessTaskFolder: null,
     awarenessMode: false,
     sidebarTaskLayout: {
       schemaVersion: 2,
@@ -109,6 +110,7 @@ it('takes over settings, unless the account has its own', async () => {
   const read = (prefix: string, key: string, owner = me) =>
     readStoredSetting(`${prefix}${JSON.stringify([owner, key])}`);
   expect(readStoredSetting('language')).toBe('zh');
+  expect(readStoredSetting('projectlessTaskFolder')).toBeNull();
   expect(read('__identityPreference:', 'modelLevel')).toBe('best');
   expect(read('__identityPreference:', 'thinkingLevel')).toBe('high');
   expect(read('__awarenessIdentity:', 'awarenessMode')).toBe(false);

@@ -54,22 +54,27 @@ function toSourceKey(key: string, identityKey: string): string {
 }
 
 function takeOver(claim: IdentityClaim, { key, value: text, updatedAt }: OldSetting): void {
-  const { identityKey, chatIds, taskIds } = claim;
-  const storedKey = claimedSettingKey(identityKey, key);
+  const storedKey = claimedSettingKey(claim.identityKey, key);
   const current = readStoredSetting(storedKey);
   if (isFromNewerVersion(current)) return;
-  const { projects } = getProjectMapping(claim);
-  // Some values were stored as plain text.
-  const old = parseJson(text) ?? text;
-  const value =
-    key === 'sidebarTaskLayout'
-      ? mergeTaskLayout(current, old, { chatIds, taskIds, projects })
-      : key === 'sidebarProjectOrder'
-        ? mergeProjectOrder(current, old, { projects })
-        : (current ?? old);
+  const parsed = parseJson(text);
+  // Some values were stored as plain text. Null is a value, too.
+  const value = merge(claim, { key, current, old: parsed === undefined ? text : parsed });
   if (!isDeepStrictEqual(value, current)) {
     writeStoredSetting(storedKey, value, new Date(updatedAt * 1000));
   }
+}
+
+function merge(
+  claim: IdentityClaim,
+  { key, current, old }: { key: string; current: unknown; old: unknown },
+): unknown {
+  const { chatIds, taskIds } = claim;
+  const { projects } = getProjectMapping(claim);
+  if (key === 'sidebarTaskLayout')
+    return mergeTaskLayout(current, old, { chatIds, taskIds, projects });
+  if (key === 'sidebarProjectOrder') return mergeProjectOrder(current, old, { projects });
+  return current === undefined ? old : current;
 }
 
 async function readDisabledKits(claim: IdentityClaim): Promise<string[]> {
