@@ -34,7 +34,7 @@ const expectScreen = expectScreenOf(person);
 
 const obstacle = await findConfinementObstacle();
 
-beforeAll(() => {
+beforeAll(async () => {
   // A prepared package saves the build while you work on this journey.
   const prepared = process.env.NUVIKWORK_TEST_PACKAGE;
   if (prepared) {
@@ -42,11 +42,12 @@ beforeAll(() => {
     return;
   }
   const options = ['--out', installation, '--version', '1.0.0', '--key', keyFile];
-  const args = ['--import', 'tsx', 'scripts/package.ts', ...options, '--publish', source];
+  const args = ['--import', 'tsx', 'scripts/package.ts', ...options];
   // The test runner's mode would lead to a development build.
   const env = { ...process.env, NODE_ENV: 'production' };
   const { status, stderr } = spawnSync(process.execPath, args, { encoding: 'utf8', env });
   if (status !== 0) throw new Error(stderr);
+  await publish(path.join(installation, '1.0.0'), '1.0.0');
 }, 600_000);
 
 afterAll(async () => {
@@ -55,7 +56,7 @@ afterAll(async () => {
 });
 
 /** Publishes a copy of the installed version under another one. */
-async function publish(version: string): Promise<void> {
+async function publishUpdate(version: string): Promise<void> {
   const directory = path.join(folder, version);
   cpSync(path.join(installation, '1.0.0'), directory, { recursive: true });
   const packageFile = path.join(directory, 'package.json');
@@ -65,13 +66,18 @@ async function publish(version: string): Promise<void> {
     packageFile,
     JSON.stringify({ ...metadata, devizovevUpgradeVersion: version }, null, 2),
   );
+  await publish(directory, version);
+}
+
+async function publish(directory: string, version: string): Promise<void> {
   const privateKey = createPrivateKey(readFileSync(keyFile));
   const publicKey = createPublicKey(privateKey).export({ type: 'spki', format: 'pem' }).toString();
   const { platform, arch } = process;
   const target = { version, releaseLine: AppProfile.updateReleaseLine, platform, arch };
   const signer = { privateKey, publicKey };
   const signed = signVersion(directory, target, signer);
-  await publishRelease(source, directory, signed, signer, { notes: { en: 'Faster searches' } });
+  const notes = { en: 'Faster searches' };
+  await publishRelease(source, directory, signed, signer, { notes, quality: 1 });
 }
 
 /** Connects the model to the services, and names the source of updates. */
@@ -103,7 +109,7 @@ it('a packaged copy loads a published version, and restarts into it with everyth
   await expect.poll(() => readVersion().catch(() => ''), { timeout: 60_000 }).toBe('1.0.0');
   await person.say('Count the guests');
   await person.sees('One guest');
-  await publish('1.0.1');
+  await publishUpdate('1.0.1');
 
   await page.evaluate(() => window.desktopApi?.runMenuStyleUpdateCheck?.());
   const notice = page.getByText('Version 1.0.1 is ready');
@@ -163,7 +169,7 @@ it.skipIf(obstacle)(
     await device.page.getByRole('menuitemcheckbox', { name: /^In the background/ }).click();
     await person.say('Count the guests again');
     await person.sees('Running a command');
-    await publish('1.0.2');
+    await publishUpdate('1.0.2');
     await device.page.evaluate(() => window.desktopApi?.runMenuStyleUpdateCheck?.());
     await device.page.getByText('Version 1.0.2 is ready').waitFor({ timeout: 120_000 });
 

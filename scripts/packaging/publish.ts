@@ -80,10 +80,13 @@ export async function publishRelease(
   signer: Signer,
   {
     installer,
+    quality = 6,
     ...details
   }: Pick<Release, 'notes' | 'isMandatory' | 'silenceDays' | 'isRollback'> & {
     /** The file of a complete installer. */
     installer?: string;
+    /** How much time goes into a smaller full package: 0 to 11. */
+    quality?: number;
   } = {},
 ): Promise<Release> {
   const { files, ...target } = manifest;
@@ -101,7 +104,7 @@ export async function publishRelease(
   const size = files.reduce((sum, file) => sum + file.size, 0);
   const compress = createBrotliCompress({
     params: {
-      [constants.BROTLI_PARAM_QUALITY]: 6,
+      [constants.BROTLI_PARAM_QUALITY]: quality,
       [constants.BROTLI_PARAM_LGWIN]: constants.BROTLI_MAX_WINDOW_BITS,
       [constants.BROTLI_PARAM_SIZE_HINT]: size,
     },
