@@ -15,7 +15,11 @@ import { NETWORK_EVENTS } from '#shared/tracking-events/network.ts';
 import { eventually } from '#test/eventually.ts';
 import { defaultHttpdnsPolicy } from './httpdns/account-policy.ts';
 import type { HttpdnsSdk } from './httpdns/httpdns-client.ts';
-import { classifyNetworkError, isProxyUnavailableFailure } from './network-error.ts';
+import {
+  classifyNetworkError,
+  isConnectFailure,
+  isProxyUnavailableFailure,
+} from './network-error.ts';
 import {
   NETWORK_RUNTIME_ALLOW_PRIVATE_NETWORK,
   NETWORK_RUNTIME_NO_REPLAY,
@@ -256,4 +260,19 @@ describe('with other addresses of a host', () => {
     runtime.clearHTTPDNSCredentials(defaultHttpdnsPolicy);
     expect(runtime.mode).toBe('direct');
   });
+});
+
+it('does not call a request unsent that a fallback address has received', async () => {
+  const { runtime, fetch } = startRuntime();
+  runtime.initialize();
+  runtime.configureFallbackIPs({ 'unknown.test': ['127.0.0.1'] });
+  const port = await startServer((incoming) => incoming.socket.destroy());
+  const sent = fetch(`http://unknown.test:${port}`, {
+    method: 'POST',
+    body: 'order',
+    [NETWORK_RUNTIME_ALLOW_PRIVATE_NETWORK]: true,
+  });
+  const failure = await sent.catch((error: unknown) => error);
+  expect(failure).toBeInstanceOf(Error);
+  expect(isConnectFailure(failure)).toBe(false);
 });

@@ -56,9 +56,10 @@ export class RequestSender {
         route.onAnswer?.();
         return response;
       } catch (error) {
+        // An earlier error could say that nothing was sent, and the caller would repeat the request.
+        if (!mayReplay(error, input, init)) throw error;
         // Prefer the error from the host's own address over those of its fallbacks.
         if (!route.address || !failure) failure = error;
-        if (!mayReplay(error, input, init)) break;
       }
     }
     throw failure;
