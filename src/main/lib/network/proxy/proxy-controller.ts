@@ -32,7 +32,7 @@ type ControlledBrowser = Pick<ChromiumProxy, 'applyChromiumProxy'> &
   Partial<Pick<ChromiumProxy, 'registerChromiumProxyPartition'>>;
 
 interface AgentRuntimes {
-  /** Ends the running programs, so that they start again with the new proxy in their environment. */
+  /** Replaces the programs by new ones, which have the new proxy in their environment. Running work ends first. */
   disposeAgentRuntimesAfterProxyChange: () => Promise<void>;
 }
 
@@ -188,7 +188,9 @@ export class ProxyController {
       log.debug('Ignoring stale prepared proxy result');
       return {};
     }
-    const effectiveProxyUrl = proxyUrl || prepared.mainProcessProxyUrl;
+    // A SOCKS proxy has a bridge, which only this process needs.
+    const effectiveProxyUrl =
+      (!prepared.proxyApplyError && proxyUrl) || prepared.mainProcessProxyUrl;
     const inherited = getNoProxyValueFromEnvironment(environment);
     const noProxy = mergeBypassValues(inherited, this.#systemBypass.value) || undefined;
     diagnostics.setEffectiveMainProxy(effectiveProxyUrl, bridge);
@@ -277,9 +279,8 @@ export class ProxyController {
 
   async #applyToBrowser(mode: ProxySource): Promise<void> {
     const { proxyUrl, noProxy } = this.#deps.effectiveProxy.current;
-    const usable = this.#result.proxyApplyError ? FAIL_CLOSED_MAIN_PROXY_URL : proxyUrl;
     try {
-      await this.#browser?.applyChromiumProxy({ mode, proxyUrl: usable, noProxy });
+      await this.#browser?.applyChromiumProxy({ mode, proxyUrl, noProxy });
     } catch (error) {
       this.#deps.log.warn('Failed to apply the proxy to the browser', error);
     }
