@@ -8,6 +8,9 @@ import { markProxyUnavailable } from '../network-error.ts';
 import { connectTimeout, createConnector, loadAgent } from './connector.ts';
 import { proxyCredentials } from './proxy-address.ts';
 
+/** The time that a proxy has to open a connection for an encrypted request. */
+const tunnelTimeout = 20_000;
+
 /** Dispatches requests over pooled connections. */
 export interface Connections {
   dispatch: Undici.Dispatcher['dispatch'];
@@ -71,7 +74,9 @@ export class ConnectionFactory {
       proxyTunnel: false,
       proxyTls: { ...tls, secureContext: this.#options.getTrustedContext(proxy.hostname) },
       requestTls: { ...tls, secureContext: trusted },
-      clientFactory: toProxy,
+      // Otherwise a proxy that accepts connections and then says nothing would hold each request for minutes.
+      clientFactory: (origin, options) =>
+        toProxy(origin, { ...options, headersTimeout: tunnelTimeout }),
       factory: (origin, options) =>
         isProxy(origin) ? toProxy(origin, options) : new Pool(origin, options),
     });
