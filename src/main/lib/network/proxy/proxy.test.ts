@@ -320,9 +320,29 @@ it.each([
   ['a.test:70000', undefined],
   ['[nonsense]', undefined],
   ['a b', undefined],
-  ['169.254/16', undefined],
+  ['169.254/16', '169.254.0.0/16'],
+  ['192.168.*', '192.168.0.0/16'],
+  ['10.0.0.0/8', '10.0.0.0/8'],
+  ['10.300.*', undefined],
+  ['10.0.0.0/33', undefined],
+  ['a*.test', undefined],
 ])('normalises the bypass rule "%s"', (rule, expected) => {
   expect(normalizeSystemBypassRule(rule)).toBe(expected);
+});
+
+it('goes past the system proxy to hosts without a domain, if the system says so', async () => {
+  const proxies = { http: 'h:80', https: 'h:80' };
+  const answers = [['10.*;<local>'], []].map((bypass) =>
+    Promise.all(
+      ['http://wiki/page', 'https://a.test/', 'http://[fd00::1]/'].map(
+        systemWith({ ...proxies, bypass }).resolveProxy,
+      ),
+    ),
+  );
+  expect(await Promise.all(answers)).toEqual([
+    ['DIRECT', 'PROXY h:80', 'PROXY h:80'],
+    ['PROXY h:80', 'PROXY h:80', 'PROXY h:80'],
+  ]);
 });
 
 it('drops system exceptions that arrive after the mode has changed', async () => {
@@ -372,4 +392,7 @@ it('keeps an SDK’s own HTTP client on the proxy', async () => {
   expect(proxy.seen).toEqual([`GET ${target}`]);
   await controller.apply({ mode: 'direct' });
   await eventually(() => defaults.httpAgent).toBeUndefined();
+  // An address without a scheme cannot be used, and is no reason to go past the proxy.
+  await controller.apply({ mode: 'manual', url: new URL(proxy.url).host });
+  await eventually(() => defaults.httpAgent).toBeDefined();
 });

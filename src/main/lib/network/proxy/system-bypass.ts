@@ -1,4 +1,4 @@
-import { isIPv6 } from 'node:net';
+import { isIPv4, isIPv6 } from 'node:net';
 import { domainToASCII } from 'node:url';
 import { mergeBypassValues } from '../bypass-list.ts';
 
@@ -37,10 +37,15 @@ export class SystemProxyBypass {
   }
 }
 
+/** Matches "10.0.0.0/8" and the shorter forms "169.254/16" of macOS and "192.168.*" of Windows. */
+const ipv4Network = /^(\d+(?:\.\d+){0,3})(?:\/(\d+)|(?:\.\*)+)$/;
+
 /** Returns the rule as other programs expect it in `NO_PROXY`, or undefined if it has no such form. */
 export function normalizeSystemBypassRule(text: string): string | undefined {
   const rule = text.trim().toLowerCase().replace(/^\*\./, '.');
   if (rule === '*') return rule;
+  const network = ipv4Network.exec(rule);
+  if (network) return toNetwork(network);
   if (/[\s/*?@#<>=\\]/.test(rule)) return undefined;
   if (isIPv6(rule)) return `[${rule}]`;
   const [, host, port] = /^(\[.*\]|[^:]+)(?::(\d+))?$/.exec(rule) ?? [];
@@ -54,4 +59,11 @@ function normalizeHost(host: string): string | undefined {
   const dot = host.startsWith('.') ? '.' : '';
   const ascii = domainToASCII(host.slice(dot.length));
   return /^[\w-]+(?:\.[\w-]+)*\.?$/.test(ascii) ? dot + ascii : undefined;
+}
+
+function toNetwork([, start = '', prefix]: RegExpExecArray): string | undefined {
+  const numbers = start.split('.');
+  const address = [...numbers, 0, 0, 0].slice(0, 4).join('.');
+  const bits = Number(prefix ?? numbers.length * 8);
+  return isIPv4(address) && bits <= 32 ? `${address}/${bits}` : undefined;
 }

@@ -28,7 +28,10 @@ export class SystemProxyResolver {
       const type = isSocksProxy(proxy) ? 'SOCKS5' : 'PROXY';
       return `${type} ${proxy.hostname}:${proxyEndpoint(proxy).port}`;
     }
-    const { http, https, socks } = await this.#readSettings();
+    const { http, https, socks, bypass } = await this.#readSettings();
+    // A bypass list for other programs has no rule for names without a domain.
+    const isSimpleName = !/[.:]/.test(new URL(url).hostname);
+    if (isSimpleName && bypass.some((rules) => rules.includes('<local>'))) return 'DIRECT';
     const server = url.startsWith('http:') ? http : https;
     if (server) return `PROXY ${server}`;
     return socks ? `SOCKS5 ${socks}` : 'DIRECT';
