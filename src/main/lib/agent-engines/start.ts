@@ -37,7 +37,7 @@ export function startEngines(): () => Promise<void> {
     getProxyController().registerAgentRuntimes({
       // Only child processes keep a proxy; the built-in engine asks the network runtime for each request.
       disposeAgentRuntimesAfterProxyChange: async () =>
-        (await import('./acp/resident-pool.ts')).shutdownResidentAcp(),
+        (await import('./acp/resident-pool.ts')).getResidentAcpPool().retire(),
     }),
     registerReviewModel(reviewModel),
     permissionModeService.useReviewModelFinder(async () => {

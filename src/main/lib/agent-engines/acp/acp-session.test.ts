@@ -284,6 +284,25 @@ describe('extensions', () => {
   });
 });
 
+it('lets a session end before its resident process is replaced', async () => {
+  const fixture = scripted();
+  const { session } = await fixture.open({ model, resident: true });
+  fixture.pool.retire();
+  expect(await answerTo(session, 'report')).toContain('session/prompt');
+  await session.close();
+  const { session: next } = await fixture.open({ model, resident: true });
+  expect(next.pid).not.toBe(session.pid);
+  await eventually(() => isRunning(session.pid!)).toBe(false);
+});
+
+it('opens a session on a resident process that no longer knows the idle one', async () => {
+  const fixture = scripted('zid', '--forgets-sessions');
+  const { session } = await fixture.open({ model, resident: true });
+  await session.close();
+  const { session: next } = await fixture.open({ model, resident: true });
+  expect(next.pid).toBe(session.pid);
+});
+
 it('reuses a resident process and its idle session, but only for the same configuration', async () => {
   const fixture = scripted();
   const open = async (config = {}) =>

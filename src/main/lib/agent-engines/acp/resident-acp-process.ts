@@ -63,6 +63,12 @@ export class ResidentAcpProcess {
     this.#settleIdle();
   }
 
+  /** Stops the process as soon as it serves no session. */
+  retire(): void {
+    this.#isDraining = true;
+    this.#settleIdle();
+  }
+
   /** Resolves when the process is gone. With `waitForExit`, an exit that is under way can be seen first. */
   stop(reason: TransportReason = 'connection-closed', waitForExit = false): Promise<void> {
     this.#isDraining = true;

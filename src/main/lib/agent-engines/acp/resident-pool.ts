@@ -13,7 +13,7 @@ interface PoolEntry {
 
 /** Holds the resident engine processes. A process is reused only for the key that it was started with. */
 export class ResidentAcpPool {
-  readonly #starting = new Set<Promise<unknown>>();
+  readonly #starting = new Set<Promise<PoolEntry>>();
   readonly #live = new Set<PoolEntry>();
   #generation = 0;
   #shutdown: Promise<void> | undefined;
@@ -59,6 +59,13 @@ export class ResidentAcpPool {
 
   stopIdle(): void {
     for (const { resident } of this.#live) if (resident.isAvailable) resident.stopInBackground();
+  }
+
+  /** Replaces every process by a new one, but lets running sessions end first. */
+  retire(): void {
+    for (const { resident } of this.#live) resident.retire();
+    for (const starting of this.#starting)
+      starting.then(({ resident }) => resident.retire()).catch(() => {});
   }
 
   describe(): { liveProcessCount: number; startingProcessCount: number } {
