@@ -35,5 +35,7 @@ export * as localModelSessions from '#shared/local-inference/session-texts.ts';
 export * as importedData from '#shared/data-import/imported-texts.ts';
 export * as dataImport from '#shared/data-import/texts.ts';
 export * as selectiveMigration from '#shared/data-import/selective-texts.ts';
+export * as oldAccount from '#shared/data-import/old-account-texts.ts';
 export * as personalAssistant from '#shared/spaces/assistant/texts.ts';
 export * as spaces from '#shared/spaces/texts.ts';
+export * as taskStatistics from '#shared/sidebar/texts.ts';

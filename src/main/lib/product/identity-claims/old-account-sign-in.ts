@@ -1,0 +1,95 @@
+import * as oauth from 'oauth4webapi';
+import type { ClassifiedNetworkError } from '#main/lib/network/network-error.ts';
+import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
+import type { ShellWindow } from '#platform/shell/api.ts';
+import { isRecord, parseJson } from '#shared/json.ts';
+import type { Translator } from '#shared/locale/translate.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
+
+/** The user signs in with an earlier account, so that its data can be copied into the current one. */
+export type OldAccountAuthResult =
+  | {
+      success: true;
+      info: {
+        userId: string;
+        username: string;
+        email: string;
+        tier: string;
+        planTierName: string;
+        subscriptionExpiresAt: string | null;
+      };
+    }
+  | { success: false; error: string };
+
+type SafeErrorDetail = Record<string, string | number | boolean>;
+
+const resultChannel = 'migration:old-account-auth-completed';
+const maxErrorBodyBytes = 1024 * 1024;
+const maxDetailLength = 500;
+/** The fields of an error response that hold no personal data. */
+const safeDetailFields = [
+  'code',
+  'error',
+  'message',
+  'detail',
+  'error_description',
+  'request_id',
+  'trace_id',
+  'errorCode',
+];
+
+export async function generatePKCE(): Promise<{ verifier: string; challenge: string }> {
+  const verifier = oauth.generateRandomCodeVerifier();
+  return { verifier, challenge: await oauth.calculatePKCECodeChallenge(verifier) };
+}
+
+/** Returns what the log may say about a failed response, or undefined if it explains nothing. Never throws. */
+export async function getSafeErrorResponseDetail(
+  response: Response,
+): Promise<SafeErrorDetail | undefined> {
+  const bytes = await readBoundedBody(response, maxErrorBodyBytes).catch(() => undefined);
+  const body = bytes && parseJson(Buffer.from(bytes).toString());
+  if (!isRecord(body)) return undefined;
+  const detail: SafeErrorDetail = {};
+  for (const name of safeDetailFields) {
+    const value = body[name];
+    if (typeof value === 'string') detail[name] = value.slice(0, maxDetailLength);
+    if (typeof value === 'number' || typeof value === 'boolean') detail[name] = value;
+  }
+  return Object.keys(detail).length > 0 ? detail : undefined;
+}
+
+/** Explains to the user why the account service could not be reached. */
+export function buildNetworkErrorMessage(failure: ClassifiedNetworkError, t: Translator): string {
+  const { type, code = 'unknown', address, port, rawMessage } = failure;
+  const server = address && port !== undefined ? `${address}:${port}` : address;
+  const endpoint = server ? t('oldAccount.endpoint', { endpoint: server }) : '';
+  switch (type) {
+    case 'proxy_unreachable':
+    case 'connection_refused':
+      return t(`oldAccount.failed.${type}`, { endpoint, code });
+    case 'dns_failed':
+      return t('oldAccount.failed.dns_failed', { code });
+    case 'unknown':
+      return t('oldAccount.failed.unknown', { message: rawMessage });
+    case 'proxy_tunnel_failed':
+    case 'timeout':
+      return t(`oldAccount.failed.${type}`);
+  }
+}
+
+/** Tells the window that asked for the sign-in how it ended. The log does not say who signed in. */
+export function sendOldAccountAuthResult(
+  window: Pick<ShellWindow, 'isClosed' | 'page'>,
+  result: OldAccountAuthResult,
+  log: CategoryLogger,
+): void {
+  if (result.success) log.info('Signed in with an old account');
+  else log.warn('Failed to sign in with an old account', { error: result.error });
+  if (window.isClosed) return;
+  try {
+    window.page.send(resultChannel, { ...result, timestamp: Date.now() });
+  } catch {
+    // The window has closed meanwhile.
+  }
+}
