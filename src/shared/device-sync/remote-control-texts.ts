@@ -13,4 +13,8 @@ export const mainTexts = {
   },
   'remoteControl.budget.continue': { en: 'Continue', zh: '继续' },
   'remoteControl.budget.stop': { en: 'Stop the task', zh: '停止任务' },
+  'remoteControl.localTurnFailed': {
+    en: 'The task on this computer failed',
+    zh: '本地会话执行失败',
+  },
 } satisfies Texts;

@@ -1,10 +1,12 @@
 import type { SessionDraftErrorCode } from './drafts/session-draft-error.ts';
 import type { LocalProjectErrorCode } from './projects/local-project-error.ts';
+import type { LocalSessionErrorCode } from './session-history/local-session-error.ts';
 
 declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {
     data:
       | LocalProjectErrorCode
+      | LocalSessionErrorCode
       | SessionDraftErrorCode
       | 'BROWSER_SESSION_DELETED'
       | 'CHAT_MODE_CONFLICT'
@@ -19,7 +21,6 @@ declare module '#shared/errors.ts' {
       | 'DATABASE_NOT_OPEN'
       | 'FILE_ACCESS_DENIED'
       | 'FORK_POINT_UNAVAILABLE'
-      | 'HISTORY_LIMIT'
       | 'IDEMPOTENCY_CONFLICT'
       | 'IDENTITY_DIGEST_INVALID'
       | 'IDENTITY_DIRECTORY_INVALID'

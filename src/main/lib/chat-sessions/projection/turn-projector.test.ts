@@ -150,11 +150,13 @@ test('the card of an online resource is stored before it is shown', () => {
   ]);
 });
 
-test('observers receive message patches and interactions', () => {
+test('observers receive message patches, interactions and the end of the turn', () => {
   const projector = createProjector();
   projector.project({ type: 'text-start', id: '1' });
   projector.project({ type: 'ask-user-question-result', toolUseId: 't', answers: {} });
   expect(facts.map((fact) => fact.kind)).toEqual(['interaction', 'message-patch', 'interaction']);
+  projector.flushAssistantSnapshot('turn-ended', true, 'cancelled', 'interrupted');
+  expect(facts.at(-1)).toMatchObject({ kind: 'terminal', status: 'interrupted' });
 });
 
 test('parts that a precheck holds back are hidden from windows and observers, and saved on release', () => {

@@ -148,7 +148,7 @@ export class SessionMessageTurnProjector {
     clearTimeout(this.#saveTimer);
     this.#saveTimer = undefined;
     assertLocalIdentityScope(this.identityScope);
-    const { chatId, subChatId } = this.#input;
+    const { chatId, subChatId, presentationId: hostTurnId } = this.#input;
     const startedAt = performance.now();
     const parts = this.#accumulator.getProjectedPartsSnapshot();
     const protection = this.getProtectionMetadata(parts, status);
@@ -158,6 +158,10 @@ export class SessionMessageTurnProjector {
       minSaveDelayMs,
       (performance.now() - startedAt) * delayPerWriteTime,
     );
+    if (reason === 'turn-ended' && hostTurnId !== undefined) {
+      const end = { kind: 'terminal', hostTurnId, status: taskStatus } as const;
+      this.#deps.publishFact(subChatId, () => end);
+    }
   }
 
   #scheduleSave(reason: FlushReason, delayMs: number): void {
