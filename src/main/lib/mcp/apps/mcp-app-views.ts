@@ -73,13 +73,14 @@ export interface WorkbenchViewRequest {
 /** Begins the names that a view gets for its file. */
 const fileResourcePrefix = 'nuvikwork-resource:';
 
-/** All views together may have so many requests running. */
+/** The views of one server may have so many requests running. */
 const maxRequests = 64;
 
 /** Opens the views that belong to tool results, and relays their requests to the server that published them. */
 export class McpAppViews {
   readonly #deps: Deps;
-  #requestCount = 0;
+  /** The running requests by server, so that one that hangs holds up no views but its own. */
+  readonly #requestCounts = new Map<string, number>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -190,7 +191,9 @@ export class McpAppViews {
       this.#requireRoute(scope, routeId);
       return meta ? { meta } : {};
     };
-    return this.#runRequest(() => this.callToolOf(scope, route, { ...call, signal }, prepare));
+    return this.#runRequest(route, () =>
+      this.callToolOf(scope, route, { ...call, signal }, prepare),
+    );
   }
 
   /**
@@ -265,7 +268,8 @@ export class McpAppViews {
     uri: string,
     caller?: AbortSignal,
   ): Promise<ReadResourceResult> {
-    const { serverName, signal, file } = this.#requireRoute(scope, routeId);
+    const route = this.#requireRoute(scope, routeId);
+    const { serverName, signal, file } = route;
     if (uri.startsWith(fileResourcePrefix)) {
       if (!file) throw new Error('Local MCP App has no file binding');
       const content = await file.read(uri, caller ? AbortSignal.any([caller, signal]) : signal);
@@ -273,7 +277,7 @@ export class McpAppViews {
       return content;
     }
     const assertCurrent = (): void => void this.#requireRoute(scope, routeId);
-    return this.#runRequest(() =>
+    return this.#runRequest(route, () =>
       this.#deps.pool.readResource(scope, serverName, uri, {
         signal: caller ? AbortSignal.any([caller, signal]) : signal,
         source: 'mcp_app',
@@ -302,17 +306,22 @@ export class McpAppViews {
     this.#deps.routes.release(routeId);
   }
 
-  /** Throws "REVOKED" if the views have too many requests running, so that none of them floods its server. */
-  async #runRequest<Result>(send: () => Promise<Result>): Promise<Result> {
-    if (this.#requestCount === maxRequests) {
+  /** Throws "REVOKED" if the server's views have too many requests running, so that none of them floods it. */
+  async #runRequest<Result>(
+    { serverName }: FrameRoute,
+    send: () => Promise<Result>,
+  ): Promise<Result> {
+    const counts = this.#requestCounts;
+    const count = counts.get(serverName) ?? 0;
+    if (count === maxRequests) {
       const message = 'Too many requests of MCP Apps are running';
       throw new CodedError('REVOKED', { message });
     }
-    this.#requestCount += 1;
+    counts.set(serverName, count + 1);
     try {
       return await send();
     } finally {
-      this.#requestCount -= 1;
+      counts.set(serverName, counts.get(serverName)! - 1);
     }
   }
 

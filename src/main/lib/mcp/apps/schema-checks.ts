@@ -1,8 +1,10 @@
+import { runInNewContext } from 'node:vm';
 import type { CallToolResult, Tool } from '@modelcontextprotocol/client';
 import { CfWorkerJsonSchemaValidator } from '@modelcontextprotocol/client/validators/cf-worker';
-import { CodedError, errorMessage } from '#shared/errors.ts';
+import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
 
 const maxArgumentBytes = 256 * 1024;
+const checkTimeoutMs = 100;
 
 /** Throws "SCHEMA_MISMATCH" if the arguments that a view sends are too long, or do not fit the schema of the tool. */
 export function assertViewArguments(
@@ -28,12 +30,28 @@ export function assertMcpAppToolResult(
 
 /** Nothing fits a schema that cannot be read, such as one that refers to a document elsewhere. */
 function assertFits(value: unknown, schema: object): void {
+  // This validator compiles no code from the schemas, which come from the servers.
+  const validator = new CfWorkerJsonSchemaValidator();
+  const readable = JSON.parse(JSON.stringify(schema, omitForeignPattern)) as object;
+  const findProblem = () => validator.getValidator(readable)(value).errorMessage;
   let problem: string | undefined;
   try {
-    // This validator compiles no code from the schemas, which come from the servers.
-    problem = new CfWorkerJsonSchemaValidator().getValidator(schema)(value).errorMessage;
+    problem = runInNewContext('findProblem()', { findProblem }, { timeout: checkTimeoutMs });
   } catch (error) {
+    // Even a short schema can take years to check, and the application would stand still meanwhile.
+    if (errorCode(error) === 'ERR_SCRIPT_EXECUTION_TIMEOUT') return;
     problem = errorMessage(error);
   }
   if (problem !== undefined) throw new CodedError('SCHEMA_MISMATCH', { message: problem });
+}
+
+/** Servers in other languages have patterns that JavaScript cannot read. Only they can check them. */
+function omitForeignPattern(key: string, value: unknown): unknown {
+  if (key !== 'pattern' || typeof value !== 'string') return value;
+  try {
+    void new RegExp(value, 'u');
+    return value;
+  } catch {
+    return undefined;
+  }
 }

@@ -14,13 +14,13 @@ import { assertMcpAppToolResult } from './schema-checks.ts';
 
 const subChatId = 'sub-chat';
 const program = path.resolve(import.meta.dirname, '../test/view-server.mjs');
+const config = { command: process.execPath, args: [program] };
 
 /** Connects the sample server, and opens the view of a call of its tool. */
 async function openView(toolName = 'mcp__nk-builtin__Fruit__show_basket') {
   const test = await startTestRuntime();
   const { runtime, service, waitFor } = test;
   const scope = test.scope!;
-  const config = { command: process.execPath, args: [program] };
   await service.createCustomMcpServer(scope, 'Fruit', config);
   await waitFor('Fruit', 'connected');
   const routes = new FrameRoutes();
@@ -43,17 +43,13 @@ async function openView(toolName = 'mcp__nk-builtin__Fruit__show_basket') {
       views.readResource(scope, routeId, resourceUri, signal),
     log: silentLogger,
   });
-  const part = {
-    type: `tool-${toolName}`,
-    toolName,
-    toolCallId: 'call',
-    state: 'output-available',
-    output: 'Plums',
-  } as const;
-  const open = () =>
-    runWithChatIdentityScope(scope, () =>
+  const open = (name = toolName) => {
+    const call = { type: `tool-${name}`, toolName: name, toolCallId: 'call' } as const;
+    const part = { ...call, state: 'output-available', output: 'Plums' } as const;
+    return runWithChatIdentityScope(scope, () =>
       views.open(scope, subChatId, { chatId: 'chat', live: false, part }),
     );
+  };
   const frame = open();
   const get = (address: string, method = 'GET') =>
     documents.serve(new Request(address, { method }));
@@ -116,16 +112,20 @@ test('lets a view call the tools that are meant for it, if the user agrees', asy
 });
 
 test('a view sends only arguments that fit the tool, and not too many requests at once', async () => {
-  const { frame, scope, views } = await openView();
-  const count = (input = {}) =>
-    views.callTool(scope, frame!.routeId, { name: 'count_stock', arguments: input });
+  const { frame, scope, views, service, waitFor, open } = await openView();
+  const count = (input = {}, view = frame) =>
+    views.callTool(scope, view!.routeId, { name: 'count_stock', arguments: input });
   const answer = { content: [{ text: '12 in stock' }] };
   const longest = 'x'.repeat(256 * 1024 - JSON.stringify({ fruit: '' }).length);
   expect(await count({ fruit: longest })).toMatchObject(answer);
   for (const fruit of [`${longest}x`, 7])
     await expect(count({ fruit })).rejects.toMatchObject({ code: 'SCHEMA_MISMATCH' });
 
-  const calls = await Promise.allSettled(Array.from({ length: 65 }, () => count()));
+  await service.createCustomMcpServer(scope, 'Nuts', config);
+  await waitFor('Nuts', 'connected');
+  const other = open('mcp__nk-builtin__Nuts__show_basket');
+  const tooMany = Array.from({ length: 65 }, () => count());
+  const calls = await Promise.allSettled([...tooMany, count({}, other)]);
   const refused = calls.filter(({ status }) => status === 'rejected');
   expect(refused).toMatchObject([{ reason: { code: 'REVOKED' } }]);
   expect(await count()).toMatchObject(answer);
@@ -144,6 +144,20 @@ test('a view gets only results that fit the tool', () => {
   // What the schema demands is written elsewhere.
   const remote = { type: 'object' as const, $ref: 'https://fruit.example/schema.json' };
   expect(check(wrong, remote)).toThrow(expect.objectContaining({ code: 'SCHEMA_MISMATCH' }));
+});
+
+test.each([
+  ['would take years to check', '^(a+)+$'],
+  ['is written for another language', '(?i)^A+'],
+])('a pattern that %s does not count', (_what, pattern) => {
+  const properties = { name: { type: 'string', pattern } };
+  const structuredContent = { name: `${'a'.repeat(32)}!` };
+  const check = () =>
+    assertMcpAppToolResult(
+      { outputSchema: { type: 'object', properties } },
+      { content: [], structuredContent },
+    );
+  expect(check).not.toThrow();
 });
 
 test('opens nothing for a tool without a view', async () => {
