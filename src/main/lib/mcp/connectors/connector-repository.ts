@@ -10,6 +10,7 @@ import { errorCode, errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import {
+  connectorNameKey,
   type ConnectorPreferences,
   connectorPreferencesSchema,
   type ConnectorRecord,
@@ -17,7 +18,6 @@ import {
 import { connectorCredentials } from '../oauth/schema.ts';
 import {
   type ConnectorDocument,
-  connectorNameKey,
   type ConnectorStorage,
   isValidRecord,
 } from './connector-document.ts';
@@ -45,6 +45,8 @@ export class IdentityConnectorSqliteRepository implements ConnectorStorage {
   readonly #deps: Deps;
   /** The document that was read last, because decrypting every row is slow. */
   #cached: ConnectorDocument | undefined;
+  /** Each reads a value that it lacks, and throws until the user has unlocked the keyring. */
+  #unread: (() => unknown)[] = [];
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -72,12 +74,15 @@ export class IdentityConnectorSqliteRepository implements ConnectorStorage {
         throw new ConnectorError('IDENTITY_CONNECTOR_INVALID_STORE');
       }
       const { revision } = head;
-      if (this.#cached?.identityKey !== identityKey || this.#cached.revision !== revision) {
+      const isKnown =
+        this.#cached?.identityKey === identityKey && this.#cached.revision === revision;
+      if (!isKnown || this.#unread.some(succeeds)) {
+        this.#unread = [];
         const connectors = this.#readRecords(identityKey);
         const preferences = this.#readPreferences(identityKey);
         this.#cached = { schemaVersion: 1, identityKey, revision, connectors, ...preferences };
       }
-      return this.#cached;
+      return this.#cached!;
     });
   }
 
@@ -206,13 +211,25 @@ export class IdentityConnectorSqliteRepository implements ConnectorStorage {
   }
 
   #decode(identityKey: string, key: string, bytes: Buffer): unknown {
+    const { encryption } = this.#deps;
+    const read = () => decodeIdentityConnectorValue(encryption, { identityKey, key }, bytes);
     try {
-      return decodeIdentityConnectorValue(this.#deps.encryption, { identityKey, key }, bytes);
+      return read();
     } catch (error) {
+      this.#unread.push(read);
       const fields = { key, error: errorMessage(error) };
       this.#deps.log.warn('Failed to decode a stored connector value', fields);
       return undefined;
     }
+  }
+}
+
+function succeeds(work: () => unknown): boolean {
+  try {
+    work();
+    return true;
+  } catch {
+    return false;
   }
 }
 

@@ -52,6 +52,14 @@ test('connectors hidden by a locked keyring return when it is unlocked', () => {
     locked.createCustom(ann, 'new', server);
     expect(() => locked.createCustom(ann, 'Old', server)).toThrow('IDENTITY_CONNECTOR_CONFLICT');
     expect(openStore(secrets).store.snapshot(ann).connectors).toMatchObject([{ name: 'old' }]);
+
+    // The user can also unlock it while the application runs.
+    let isLocked = true;
+    const decrypt = (bytes: Uint8Array): string => (isLocked ? '' : secrets.decrypt(bytes));
+    const { store } = openStore({ encrypt: (text) => secrets.encrypt(text), decrypt });
+    expect(store.list(ann)).toEqual([]);
+    isLocked = false;
+    expect(store.list(ann)).toMatchObject([{ name: 'old' }]);
   }, 'ann');
 });
 
