@@ -54,7 +54,7 @@ interface Deps {
     scope: LocalIdentityScope,
     record: ConnectorRecord,
     attempt: AuthorizationAttempt,
-    client: ProviderEndpoints & { clientId: string; scope?: string },
+    client: ProviderEndpoints & { clientId: string },
   ) => Promise<void>;
   /** Notes the configuration with which a connector is about to connect. */
   setRunningConfig: (serverName: string, config: GatewayConfig) => void;
@@ -107,13 +107,8 @@ export class GatewayAuthorizer implements ConnectorAuthorizer {
       isGatewayOAuthUrlAllowed(endpoints.tokenEndpoint, config, 'token');
     if (!isAllowed) throw new CodedError('IDENTITY_GATEWAY_CONFIG_INVALID');
     const { authorizationEndpoint, tokenEndpoint } = endpoints;
-    const { clientId, scope: requested } = config;
-    await signIn(scope, record, attempt, {
-      authorizationEndpoint,
-      tokenEndpoint,
-      clientId,
-      scope: requested,
-    });
+    const { clientId } = config;
+    await signIn(scope, record, attempt, { authorizationEndpoint, tokenEndpoint, clientId });
     tokens.forget(record.name);
   }
 

@@ -185,6 +185,18 @@ test('a provider that is unavailable costs no sign-in, and one that refuses the 
   expect(runtime.credentials.get(scope!, connectorId)).toBeUndefined();
 });
 
+test('a repeated sign-in that fails costs no token', async () => {
+  const { waitFor, runtime, scope, gateway } = await startConnector();
+  await waitFor('notes', 'needs-auth');
+  await runtime.pool.startAuth(scope!, 'notes');
+  await waitFor('notes', 'connected');
+  gateway.refuseTokens(503);
+  await expect(runtime.pool.startAuth(scope!, 'notes')).rejects.toThrow('exchange');
+  await waitFor('notes', 'connected');
+  const { connectorId } = runtime.identityConnectorConfigOwner.byName(scope!, 'notes')!;
+  expect(runtime.credentials.get(scope!, connectorId)?.accessToken).toBe('open');
+});
+
 test('a token that the provider refuses is forgotten, and the user is asked to sign in', async () => {
   const { waitFor, runtime, scope, gateway, openSession } = await startConnector();
   await waitFor('notes', 'needs-auth');

@@ -93,10 +93,10 @@ export function createGatewayProviders(deps: Deps): GatewayProviders {
     recoverAccountToken: recoverToken,
     discoverEndpoints: (serverName, config) =>
       resolveGatewayOAuthMetadata(serverName, config, { fetch, log }),
-    async signIn(scope, record, attempt, { authorizationEndpoint, tokenEndpoint, ...client }) {
-      const config = { ...record.config, oauthClientId: client.clientId, scope: client.scope };
-      await authorizations.authorizeAt(scope, { ...record, config }, attempt, {
+    async signIn(scope, record, attempt, { authorizationEndpoint, tokenEndpoint, clientId }) {
+      await authorizations.authorizeAt(scope, record, attempt, {
         url: new URL(authorizationEndpoint).origin,
+        clientId,
         metadata: {
           issuer: '',
           authorization_endpoint: authorizationEndpoint,

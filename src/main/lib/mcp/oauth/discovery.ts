@@ -25,6 +25,8 @@ export interface AuthorizationServer {
   url: string;
   /** Absent for a server that follows the first version of the protocol and has fixed endpoints. */
   metadata?: AuthorizationServerMetadata;
+  /** The client id under which it knows this application already. */
+  clientId?: string;
   resource?: string;
   challengeScope?: string;
   resourceScopes?: string[];

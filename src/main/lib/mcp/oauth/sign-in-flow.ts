@@ -117,7 +117,7 @@ async function signIn(deps: OAuthFlowDeps, flow: SignIn): Promise<void> {
   const requestedScope = chooseScope(config.scope, server, challenge, previous);
   const opened = await openRegisteredClient({
     server,
-    configuredId: config.oauthClientId,
+    configuredId: server.clientId ?? config.oauthClientId,
     previous,
     scope: requestedScope,
     createClient: (callbackPort) => createClient(deps, flow, server, callbackPort),
