@@ -131,6 +131,15 @@ test('a server without a sign-in says so', async () => {
   });
 });
 
+test('a local server that does not start asks for no sign-in, even after an attempt', async () => {
+  const { runtime, scope, waitFor } = await startTestRuntime({ openSignInPage });
+  runtime.identityConnectorConfigOwner.createCustom(scope!, name, { command: 'missing-program' });
+  await waitFor(name, 'failed');
+  await expect(runtime.pool.startAuth(scope!, name)).rejects.toThrow('AUTH_NOT_ADAPTED');
+  expect(runtime.pool.get(scope!, name)!.status).not.toBe('needs-auth');
+  await waitFor(name, 'failed');
+});
+
 test('three calls with an expired token cause one refresh, also after a restart', async (context) => {
   const { server, secrets, signIn, call, token, stop } = await addConnector(context);
   expect(await signIn()).toBe(true);

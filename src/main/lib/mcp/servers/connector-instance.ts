@@ -131,17 +131,18 @@ export class ConnectorInstance extends ConnectorClient implements PoolClient {
     this.setStatus(stage);
   }
 
-  /** Ends a sign-in that was cancelled or has failed. */
-  endSignIn(status: PoolClient['status'], failure?: unknown): void {
+  /** Ends a sign-in that was cancelled or has failed. `before` is the status that the connector had until then. */
+  endSignIn(before: PoolClient['status'], failure?: unknown): void {
     if (failure !== undefined) {
       const recorded = this.recordFailure(failure);
       // Our own errors say what to do, while their causes are technical.
       const message = this.describe(failure);
       if (failure instanceof CodedError) this.diagnosticFailure = { ...recorded, message };
     }
-    this.setStatus(status);
+    const isSettled = ['connected', 'unhealthy', 'needs-auth'].includes(before);
+    this.setStatus(isSettled ? before : this.#connection ? 'connected' : 'failed');
     // The connection may have been lost during the sign-in.
-    if (status !== 'needs-auth') void this.connect();
+    if (before !== 'needs-auth') void this.connect();
   }
 
   /** Marks the connector as awaiting a sign-in, because its authorisation can no longer be renewed. */

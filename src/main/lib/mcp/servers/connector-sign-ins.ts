@@ -95,10 +95,9 @@ export class ConnectorSignIns {
     } catch (error) {
       // The status belongs to the sign-in that has replaced this one, if there is one.
       if (this.#latest.get(instance)?.attempt === attempt) {
-        const isUsable = before === 'connected' || before === 'unhealthy';
         const isGivenUp = attempt.signal.aborted || hasErrorCode(error, 'MCP_OAUTH_FLOW_STALE');
         const failure = isGivenUp ? undefined : error;
-        instance.endSignIn(isUsable ? before : 'needs-auth', failure);
+        instance.endSignIn(before, failure);
       }
       throw sanitizeError(error, originalConfig);
     }
