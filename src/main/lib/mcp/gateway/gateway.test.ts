@@ -407,6 +407,17 @@ test('a call for one account never reaches another one that is displayed under t
   expect(shown).toEqual(['Mail (work)', 'Mail (home)', 'calendar']);
 });
 
+test('a name that two tools would share belongs to the first of them', async () => {
+  const upstreams = [upstream('mail__home', ['send']), upstream('mail', ['home__send', 'read'])];
+  const toolRegistry = new ToolRegistry(upstreams);
+  const request = { upstreams, toolRegistry, disabledMap: new Map() };
+  expect((await resolveAgentMcpToolCatalog(request)).entries).toMatchObject([
+    { adaptorToolName: 'mail__home__send', upstreamName: 'mail__home' },
+    { adaptorToolName: 'mail__read' },
+  ]);
+  expect(toolRegistry.lookup('mail__home__send')?.upstreamName).toBe('mail__home');
+});
+
 test('the registry is rebuilt only when the names on offer change', () => {
   const dedup = new ToolRegistryDedup();
   const hidden = { name: 'read', inputSchema, _meta: { ui: { visibility: ['app'] } } };

@@ -37,6 +37,8 @@ export class ToolRegistry {
       const server = isShared ? { name: upstreamName } : upstream;
       for (const originalToolName of offeredToolNames(upstream)) {
         const adaptorToolName = generateAdaptorToolName(server, originalToolName);
+        // Models accept each name only once. The server "a__b" has the tool "c", and "a" can have "b__c".
+        if (this.#routes.has(adaptorToolName)) continue;
         const route = { adaptorToolName, upstreamName, originalToolName };
         this.#routes.set(adaptorToolName, route);
         this.#byTool.set(JSON.stringify([upstreamName, originalToolName]), route);
