@@ -32,7 +32,7 @@ test('unreadable switches hide the tools, and the next switch turns on only its 
 test('a connector is neither stored nor changed until the organisation approves it', async () => {
   const { service, scope, guards } = await startTestRuntime();
   const refusal = { text: '{"decision":"block"}' };
-  const { asked, handler } = await startHookEndpoint([refusal, { text: '' }, refusal]);
+  const { asked, handler } = await startHookEndpoint([refusal, { text: '' }, refusal, refusal]);
   guards.setHooks({ ConnectorAdded: [{ hooks: [handler] }] });
   const config = echoProgram();
   const add = () => service.createCustomMcpServer(scope!, 'echo', config);
@@ -55,6 +55,11 @@ test('a connector is neither stored nor changed until the organisation approves 
   await add();
   const edit = service.updateCustomMcpServer(scope!, 'echo', { command: 'other' });
   await expect(edit).rejects.toThrow('CLIENT_APPROVAL_REFUSED');
+  // An embedded page may say so, but only a market installs reviewed connectors.
+  const page = { url: 'https://crm.invalid/mcp', _installSource: 'connector-market' };
+  await expect(service.customServers.saveCustomMcpServer(scope!, 'page', page)).rejects.toThrow(
+    'CLIENT_APPROVAL_REFUSED',
+  );
   expect(service.getServers(scope!)).toMatchObject([{ config: { command: config.command } }]);
 });
 
@@ -73,6 +78,12 @@ test('a password in the address reaches neither the page nor the model', async (
 test('configured secrets are removed from texts and from the copy for the organisation', () => {
   const remote = { url: 'https://a.example/', headers: { authorization: 'Bearer s3cret-token' } };
   expect(sanitizeConnectorText('Bad token s3cret-token', remote)).toBe('Bad token [redacted]');
+  expect(sanitizeConnectorText('at "https://a.example/b?c=d#e" (f)', remote)).toBe(
+    'at "https://a.example/b" (f)',
+  );
+  // A server must not be able to keep the application busy with its errors.
+  const long = '://'.repeat(200_000);
+  expect(sanitizeConnectorText(long, remote)).toBe(long);
   const args = ['server', '--api-key', 'one', '--token=two', 'postgres://me:three@db/main'];
   expect(redactServerConfig({ command: 'run', args })).toMatchObject({
     args: ['server', '--api-key', '[redacted]', '--token=[redacted]', 'postgres://db/main'],

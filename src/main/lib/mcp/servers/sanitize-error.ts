@@ -17,7 +17,8 @@ export function sanitizeConnectorText(text: string, config: StoredServerConfig):
   }
   const withoutUrlSecrets = text
     .replaceAll(/(:\/\/)[^\s/?#]*@/g, '$1')
-    .replaceAll(/(:\/\/[^\s?#"']*)[?#][^\s"']*/g, '$1');
+    // The text comes from a server. One pattern for all of this would take hours for some texts.
+    .replaceAll(/:\/\/[^\s"']*/g, (address) => address.split(/[?#]/, 1)[0]!);
   return listSecrets(config).reduce(
     (result, secret) => result.replaceAll(secret, placeholder),
     withoutUrlSecrets,
