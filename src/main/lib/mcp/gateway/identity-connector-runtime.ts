@@ -65,7 +65,7 @@ const maxListedTools = 100;
 export class IdentityConnectorRuntimeService {
   readonly #deps: Deps;
   readonly #preparations: ToolDiscoveryPreparations;
-  #refreshedAt = Date.now();
+  #refreshedAt = performance.now();
   #listHostedApplications: () => readonly HostedApplication[] = () => [];
 
   constructor(deps: Deps) {
@@ -219,8 +219,8 @@ export class IdentityConnectorRuntimeService {
 
   /** Reads the tool lists again if they are due. A connector that fails keeps its previous tools. */
   async #refreshTools(scope: LocalIdentityScope): Promise<void> {
-    if (Date.now() - this.#refreshedAt <= refreshIntervalMs) return;
-    this.#refreshedAt = Date.now();
+    if (performance.now() - this.#refreshedAt <= refreshIntervalMs) return;
+    this.#refreshedAt = performance.now();
     try {
       await runDirectoryPreparation(() => this.#deps.pool.refreshAllTools(scope));
     } catch (error) {

@@ -243,7 +243,7 @@ export class McpClientPool {
     await Promise.all([
       waitAtMost(inProcessLimitMs, done),
       ...starting.map((instance) =>
-        waitAtMost(instance.createdAt + limitMs - Date.now(), instance.connect()),
+        waitAtMost(instance.createdAt + limitMs - performance.now(), instance.connect()),
       ),
     ]);
   }

@@ -36,7 +36,8 @@ export abstract class ConnectorClient implements Description {
   readonly identityBinding: PoolClient['identityBinding'];
   readonly externalClient: ExternalClient | undefined;
   readonly getAllowedTools: PoolClient['getAllowedTools'];
-  readonly createdAt = Date.now();
+  /** In milliseconds since the application has started, because the clock can be set back. */
+  readonly createdAt = performance.now();
   status: PoolClient['status'] = 'pending';
   diagnosticFailure: ConnectorFailure | undefined;
   tools: Tool[] = [];

@@ -11,7 +11,7 @@ export class RefreshBreaker {
   #refreshBlockedUntil = 0;
 
   get isOpen(): boolean {
-    return Date.now() < this.#refreshBlockedUntil;
+    return performance.now() < this.#refreshBlockedUntil;
   }
 
   recordSuccess(): void {
@@ -26,7 +26,7 @@ export class RefreshBreaker {
     this.#consecutiveRefreshTimeouts = isTimeout ? this.#consecutiveRefreshTimeouts + 1 : 0;
     if (this.#consecutiveRefreshTimeouts < tripCount) return false;
     this.#consecutiveRefreshTimeouts = 0;
-    this.#refreshBlockedUntil = Date.now() + refreshCooldownMs;
+    this.#refreshBlockedUntil = performance.now() + refreshCooldownMs;
     return true;
   }
 }
