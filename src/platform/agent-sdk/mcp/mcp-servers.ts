@@ -1,7 +1,7 @@
 import type { CallToolResult, Tool as McpTool } from '@modelcontextprotocol/client';
 import { canonicalJson } from '#shared/json.ts';
 import { type CallOrigin, callOriginKey } from '#shared/mcp/call-origin.ts';
-import type { OutputStore } from '../session/output-store.ts';
+import { describePlace, type OutputStore } from '../session/output-store.ts';
 import type { Tool, ToolCall, ToolContent, ToolOutput } from '../tools/tool.ts';
 import type { McpServerConfig, McpServerStatus } from './mcp-config.ts';
 import { McpConnection, type McpEnvironment } from './mcp-connection.ts';
@@ -76,8 +76,8 @@ export class McpServers {
     const say = (text: string): void => void content.push({ type: 'text', text });
     const store = async (data: string, mimeType: string | undefined): Promise<void> => {
       const bytes = Buffer.from(data, 'base64');
-      const file = await this.#outputs.save(`${callId}-${content.length}`, '.data', bytes);
-      say(`Content of type ${mimeType ?? 'unknown'}, stored in ${file}`);
+      const file = await this.#outputs.trySave(`${callId}-${content.length}`, '.data', bytes);
+      say(`Content of type ${mimeType ?? 'unknown'}, ${describePlace(file)}`);
     };
     for (const block of result.content) {
       if (block.type === 'text') say(block.text);

@@ -13,6 +13,11 @@ const stepShare = 0.4;
 const charactersPerToken = 3;
 const maxImages = 10;
 
+/** Says where the model finds something. `file` is undefined if it could not be written. */
+export function describePlace(file: string | undefined): string {
+  return file ? `stored in ${file}` : 'lost, because the disk is full or cannot be written to';
+}
+
 /** Returns how many characters each result may have when one step makes `callCount` calls. */
 export function resultLimitFor(contextWindow: number, callCount: number): number {
   const share = Math.floor((contextWindow * stepShare * charactersPerToken) / callCount);
@@ -48,8 +53,14 @@ export class OutputStore {
     return file;
   }
 
+  /** Works like `save`, but returns undefined if the file cannot be written, for example because the disk is full. */
+  async trySave(...file: Parameters<OutputStore['save']>): Promise<string | undefined> {
+    return this.save(...file).catch(() => undefined);
+  }
+
   /**
-   * Returns the content cut to `limit` characters and a bounded number of images. The rest is stored in files.
+   * Returns the content cut to `limit` characters and a bounded number of images. The rest is stored in files. It never
+   * fails, because the call has run and must not seem to have failed.
    */
   async bound(callId: string, content: ToolContent, limit: number): Promise<ToolContent> {
     if (typeof content === 'string') return this.#boundText(callId, content, limit);
@@ -68,8 +79,8 @@ export class OutputStore {
       const image = hasRoom ? await toModelImage(bytes) : undefined;
       if (image) images.push(image.block);
       else {
-        const file = await this.save(`${callId}-${texts.length}`, '.image', bytes);
-        texts.push(`One more image, stored in ${file}`);
+        const file = await this.trySave(`${callId}-${texts.length}`, '.image', bytes);
+        texts.push(`One more image, ${describePlace(file)}`);
       }
     }
     const text = await this.#boundText(callId, texts.join('\n'), limit);
@@ -78,11 +89,11 @@ export class OutputStore {
 
   async #boundText(callId: string, text: string, limit: number): Promise<string> {
     if (text.length <= limit) return text;
-    const file = await this.save(callId, '.txt', text);
+    const file = await this.trySave(callId, '.txt', text);
     const shown = Math.floor(limit / 4);
     return [
-      `The result has ${text.length} characters. All of it is stored in ${file}`,
-      'Read parts of that file, or search it. Its beginning and its end:',
+      `The result has ${text.length} characters. ${file ? 'All of it' : 'Its middle'} is ${describePlace(file)}`,
+      `${file ? 'Read parts of that file, or search it. ' : ''}Its beginning and its end:`,
       text.slice(0, shown),
       '[...]',
       text.slice(-shown),

@@ -100,8 +100,11 @@ export function shellTools(options: ShellTools): Tool[] {
         toolUseId,
         signal: call.signal,
       });
-      const outputFile = summary && (await outputs.save(`${call.id}-output`, '.txt', text));
-      const shown = summary ? `${summary}\n[The whole output is in ${outputFile}]` : text.trimEnd();
+      // A summary alone would leave the agent without the output.
+      const outputFile = summary && (await outputs.trySave(`${call.id}-output`, '.txt', text));
+      const shown = outputFile
+        ? `${summary}\n[The whole output is in ${outputFile}]`
+        : text.trimEnd();
       return {
         content: [shown, end].filter(Boolean).join('\n') || 'Done, without output.',
         isError: end !== '',

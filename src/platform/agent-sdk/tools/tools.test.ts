@@ -259,6 +259,26 @@ test('a result that is too large goes into a file that the agent is told of', as
   expect(readFileSync(file, 'utf8')).toBe(text);
 });
 
+test('a command that has run does not seem to fail because its output cannot be stored', async () => {
+  const cwd = temporaryDirectory();
+  writeFileSync(path.join(cwd, 'file'), '');
+  const outputs = new OutputStore(path.join(cwd, 'file', 'outputs'));
+  const text = `start${'.'.repeat(maxResultLength)}end`;
+  const shown = textOf(await outputs.bound('call', text, maxResultLength));
+  expect(shown).toMatch(/lost[^]*start[^]*end$/);
+  const run = useTools(
+    shellTools({
+      cwd,
+      env: undefined,
+      runShellCommand: runPlainShellCommand,
+      tasks: new BackgroundTasks({ outputs, onStart() {}, onEnd() {} }),
+      outputs,
+      condenseOutput: async () => 'A summary',
+    }),
+  );
+  expect(await run('Bash', { command: 'echo sent' })).toBe('sent');
+});
+
 test.for([
   ['<p>if a < b then stop.</p><p>Next</p>', 'if a < b then stop.\n\nNext'],
   [

@@ -179,7 +179,7 @@ export class EngineTools {
     if (this.#engine !== 'opencode' || block.type !== 'text') return block;
     const text = await fitForOpenCode(block.text, {
       hasLineNumbers: tool?.name === 'Read',
-      store: () => this.#outputs.save(`${callId}-whole`, '.txt', block.text),
+      store: () => this.#outputs.trySave(`${callId}-whole`, '.txt', block.text),
     });
     return { ...block, text };
   }

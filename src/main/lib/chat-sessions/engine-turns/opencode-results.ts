@@ -1,3 +1,4 @@
+import { describePlace } from '#platform/agent-sdk/session/output-store.ts';
 import { cutText } from '#shared/cut-text.ts';
 
 /**
@@ -11,7 +12,7 @@ const maxBytesPerCharacter = 3;
 /** Returns the text, or else the beginning that OpenCode passes on, with a note on how to read the rest. */
 export async function fitForOpenCode(
   text: string,
-  { hasLineNumbers, store }: { hasLineNumbers: boolean; store: () => Promise<string> },
+  { hasLineNumbers, store }: { hasLineNumbers: boolean; store: () => Promise<string | undefined> },
 ): Promise<string> {
   const lines = text.split('\n');
   let free = maxBytes;
@@ -28,7 +29,9 @@ export async function fitForOpenCode(
   if (number) shown.push(`[The file goes on. Read more with offset ${number}]`);
   else {
     shown.push(cutText(next, Math.floor(free / maxBytesPerCharacter)));
-    shown.push(`[The result goes on. All of it is stored in ${await store()}]`);
+    const file = await store();
+    const part = file ? 'All of it' : 'The rest';
+    shown.push(`[The result goes on. ${part} is ${describePlace(file)}]`);
   }
   return shown.join('\n');
 }
