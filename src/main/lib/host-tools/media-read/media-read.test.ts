@@ -1,5 +1,7 @@
+import { randomBytes } from 'node:crypto';
 import { renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -31,6 +33,10 @@ test('images and audio go to their models, and nothing outside the workspace doe
   await expect(read(outside)).rejects.toThrow('outside');
   await expect(read(`${root}/a.gif`)).rejects.toThrow('no picture');
   await expect(read('https://ann:pw@host/a.png')).rejects.toThrow('without embedded credentials');
+
+  const raw = { width: 1300, height: 1300, channels: 3 } as const;
+  await sharp(randomBytes(1300 ** 2 * 3), { raw }).toFile(`${root}/photo.png`);
+  expect((await read(`${root}/photo.png`)).length).toBeLessThan(5 * 1024 ** 2);
 
   let checks = 0;
   const swapOnRecheck = async (file: string): Promise<string> => {

@@ -3,10 +3,13 @@ import { open, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { authorizeExistingPath } from '#main/lib/data/workspaces/authorize-path.ts';
 import { lookupMimeType } from '#main/lib/system/lookup-mime-type.ts';
+import { toModelImage } from '#platform/agent-sdk/model/model-image.ts';
 import { hasRenderableGifFrame } from './gif-frames.ts';
 
 const megabyte = 1024 * 1024;
 const MAX_FILE_BYTES = 20 * megabyte;
+/** Some model servers refuse larger images, such as the photographs of phones. */
+const maxImageBytes = 3.75 * megabyte;
 const mediaKinds = ['image', 'audio', 'video'] as const;
 
 export interface PreparedMedia {
@@ -46,11 +49,21 @@ export async function prepareLocalMedia(
     if (type.mimeType === 'image/gif' && !hasRenderableGifFrame(bytes)) {
       throw new Error('The GIF holds no picture');
     }
-    const url = `data:${type.mimeType};base64,${bytes.toString('base64')}`;
-    return { source, ...type, url, byteLength: bytes.length };
+    const isOversized = type.kind === 'image' && bytes.length > maxImageBytes;
+    const { mimeType, data } = (isOversized && (await scaleImage(bytes))) || {
+      mimeType: type.mimeType,
+      data: bytes.toString('base64'),
+    };
+    const url = `data:${mimeType};base64,${data}`;
+    return { ...type, source, mimeType, url, byteLength: Buffer.byteLength(data, 'base64') };
   } finally {
     await handle.close();
   }
+}
+
+async function scaleImage(bytes: Buffer): Promise<{ mimeType: string; data: string } | undefined> {
+  const source = (await toModelImage(bytes))?.block.source;
+  return source?.type === 'base64' ? { mimeType: source.media_type, data: source.data } : undefined;
 }
 
 /** The model's server fetches the URL. An address without a known extension counts as an image. */
