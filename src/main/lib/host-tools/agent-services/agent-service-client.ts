@@ -20,7 +20,7 @@ import { normalizeResults, type WebSearchResult } from '../web-search/search-res
 import type { SearchContext, SearchRequest } from '../web-search/web-search-tool.ts';
 
 interface Deps {
-  service: ServiceClient;
+  service: Pick<ServiceClient, 'call'>;
   log: CategoryLogger;
 }
 
@@ -31,6 +31,8 @@ const noServices: AgentServiceStatus = {
 };
 const statusTimeoutMs = 3000;
 const statusRetryMs = 60_000;
+/** The back end itself waits up to 20 seconds for the search server, and then says what is wrong with it. */
+const searchTimeoutMs = 30_000;
 
 const searchAnswerSchema = z.object({
   query: z.string(),
@@ -51,6 +53,7 @@ const failureMessages: Record<SearchFailure, string> = {
 export class AgentServiceClient {
   readonly #deps: Deps;
   readonly #changed = new Emitter();
+  /** `until` counts from the start of this process, because the computer's clock may be set back. */
   #offer: { activationId: string; status: Promise<AgentServiceStatus>; until: number } | undefined;
 
   /** Fires when the user has changed the search server. */
@@ -72,10 +75,11 @@ export class AgentServiceClient {
   getOffer(): Promise<AgentServiceStatus> {
     const { activationId } = requireChatIdentityScope();
     const known = this.#offer;
-    if (known?.activationId === activationId && Date.now() < known.until) return known.status;
+    if (known?.activationId === activationId && performance.now() < known.until)
+      return known.status;
     const status = this.getStatus().catch((error: unknown) => {
       this.#deps.log.warn('Failed to read the agent services', { error: errorMessage(error) });
-      offer.until = Date.now() + statusRetryMs;
+      offer.until = performance.now() + statusRetryMs;
       return noServices;
     });
     const offer = { activationId, status, until: Infinity };
@@ -85,7 +89,12 @@ export class AgentServiceClient {
 
   /** Tries the server and saves it, or returns why it does not work. */
   async setSearchServer(server: SearchServer | null): Promise<{ failure?: SearchFailure }> {
-    const request = { method: 'PUT', path: agentServicePaths.searchServer, json: { server } };
+    const request = {
+      method: 'PUT',
+      path: agentServicePaths.searchServer,
+      json: { server },
+      timeoutMs: searchTimeoutMs,
+    };
     const outcome = await this.#deps.service.call(request, searchServerOutcomeSchema);
     if (outcome.failure) return outcome;
     this.#offer = undefined;
@@ -103,7 +112,14 @@ export class AgentServiceClient {
       'x-turn-id': invocation.turnId,
     };
     const json = { query, max_results: maxResults, time_range: timeRange };
-    const request = { method: 'POST', path: agentServicePaths.search, headers, json, signal };
+    const request = {
+      method: 'POST',
+      path: agentServicePaths.search,
+      headers,
+      json,
+      signal,
+      timeoutMs: searchTimeoutMs,
+    };
     const { failure, results, ...answer } = await this.#deps.service.call(
       request,
       searchAnswerSchema,
