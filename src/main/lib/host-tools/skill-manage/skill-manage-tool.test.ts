@@ -48,9 +48,11 @@ it('creates, updates and deletes a skill, even without a system trash', async ()
   expect(await run('create', 'weekly')).toBe('Skill "weekly" already exists.');
   expect(await files.recognizeCreatedSkill('weekly', 'Other text')).toBe(false);
 
-  await updateSkillMd(path.join(root, 'weekly'), { disabled: true });
+  await updateSkillMd(path.join(root, 'weekly'), { name: 'Friday report', disabled: true });
   await run('update', 'weekly', 'New');
-  expect(readFileSync(path.join(root, 'weekly/SKILL.md'), 'utf8')).toMatch(/disabled: true.*New/s);
+  expect(readFileSync(path.join(root, 'weekly/SKILL.md'), 'utf8')).toMatch(
+    /name: Friday report.*disabled: true.*New/s,
+  );
 
   expect(await run('delete', 'weekly')).toContain('has been moved to Trash.');
   expect(readdirSync(path.join(root, '.trash'))).toEqual(['devizovev-skill-weekly-5']);

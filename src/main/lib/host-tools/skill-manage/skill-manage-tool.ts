@@ -87,7 +87,8 @@ async function handleWrite(
   const existing = await files.find(name);
   if (action === 'create' && existing) return errorResult(`Skill "${name}" already exists.`);
   if (action === 'update' && !existing) return errorResult(`Skill "${name}" not found.`);
-  const frontmatter = { ...(await files.readFrontmatter(name)), name, description };
+  // An imported skill may have another name than its folder, by which the user knows it.
+  const frontmatter = { name, ...(await files.readFrontmatter(name)), description };
   const content = stringifyFrontmatter(`\n${instructions.trim()}\n`, frontmatter);
   const path = await files.write(name, content, check);
   skills.announceChange();
