@@ -105,9 +105,18 @@ test('nothing runs on the host when the machine cannot start', async () => {
 });
 
 test('a background command reports its output, an equal install joins it, and a stop ends it', async () => {
-  const { run, tasks } = await openShell();
-  const done = await run('echo done; exit 2', { inBackground: true });
-  expect(done).toMatchObject({ stdout: 'done\n', exitCode: 2 });
+  const { run, tasks, status, exec } = await openShell();
+  await run('true');
+  const done = run('until [ -e /tmp/go ]; do sleep 0.1; done; echo done; exit 2', {
+    inBackground: true,
+  });
+  const waitFor = (file: string) => exec.execInVm(`until ls ${file}; do sleep 0.1; done`, 60);
+  await waitFor('/tmp/*.pid');
+  status.broadcastVmStatus('unhealthy');
+  await exec.execInVm('touch /tmp/go', 60);
+  await waitFor('/tmp/*.exit');
+  status.broadcastVmStatus('healthy');
+  expect(await done).toMatchObject({ stdout: 'done\n', exitCode: 2 });
 
   const stop = new AbortController();
   let output = '';

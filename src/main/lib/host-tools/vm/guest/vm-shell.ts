@@ -141,8 +141,11 @@ export class VmShell {
 
   async #followTask(taskId: string, { signal, onOutput }: LaunchRequest): Promise<LaunchResult> {
     const { tasks, taskPollIntervalMs = 1000 } = this.#deps;
-    const ask = (action: 'status' | 'logs') =>
-      runTaskByIdOperation(taskId, action, tasks, undefined, signal);
+    const ask = async (action: 'status' | 'logs') => {
+      // A machine that is only too busy to answer keeps its tasks.
+      while (tasks.getVmStatus() === 'unhealthy') await delay(taskPollIntervalMs, signal);
+      return runTaskByIdOperation(taskId, action, tasks, undefined, signal);
+    };
     let shownLength = 0;
     for (;;) {
       // The status is read first, so that the log of an ended task is complete.

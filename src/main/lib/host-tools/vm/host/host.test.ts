@@ -67,15 +67,23 @@ test('a failed MCP pipe is reported once, and not after a stop', async () => {
   expect(await host.prepareWindowsVmMcpPipe(0)).toBe(true);
 });
 
-test('a stop during the start leaves no machine, and a crash is noticed', async () => {
+test('a stop during the start leaves no machine but a later one, and a crash is noticed', async () => {
   const { host, driver, status } = await createTestMachine({ healthCheckIntervalMs: 5 });
   const launch = driver.launch.bind(driver);
   driver.launch = (request) => host.stop().then(() => launch(request));
   await expect(host.ensureRunning()).rejects.toThrow('stopped while starting');
   expect(await driver.isVirtualHostRunning()).toBe(false);
 
-  driver.launch = launch;
-  await host.ensureRunning();
+  let restarted: Promise<void> | undefined;
+  driver.launch = async (request) => {
+    driver.launch = launch;
+    void host.stop();
+    restarted = host.ensureRunning();
+    await launch(request);
+  };
+  await expect(host.ensureRunning()).rejects.toThrow('stopped while starting');
+  await restarted;
+  expect(await driver.isVirtualHostRunning()).toBe(true);
   await driver.stop();
   await expect.poll(() => status.getLastVmStatus(), { timeout: 20_000 }).toBe('stopped');
 });

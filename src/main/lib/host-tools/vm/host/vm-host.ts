@@ -42,6 +42,8 @@ export class VmHost {
   /** Grows with each stop, so that a start that was overtaken by one gives up. */
   #stopGeneration = 0;
   #starting: Promise<void> | undefined;
+  /** The stop generation in which `#starting` began. */
+  #startGeneration = 0;
   #stopping: Promise<void> = Promise.resolve();
   #healthCheck: NodeJS.Timeout | undefined;
   #mcpPath = '';
@@ -59,6 +61,12 @@ export class VmHost {
     if (hasRecovered && status.getLastVmStatus() === 'unhealthy')
       status.broadcastVmStatus('healthy');
     if (status.getLastVmStatus() === 'healthy') return;
+    if (this.#starting && this.#startGeneration !== this.#stopGeneration) {
+      // That start gives up, and its clean-up would also end a machine that is started now.
+      await this.#starting.catch(() => {});
+      return this.ensureRunning();
+    }
+    this.#startGeneration = this.#stopGeneration;
     this.#starting ??= this.#start(this.#stopGeneration).finally(() => {
       this.#starting = undefined;
     });

@@ -9,6 +9,8 @@ import { bootFileNames, readyFileName, versionFileName, type VmWorkspace } from 
 
 const BOOT_SERVICES_REQUIRED_ENTRIES = ['install.sh', 'root'];
 const bootServiceEntries = [...BOOT_SERVICES_REQUIRED_ENTRIES, 'uninstall.sh'];
+/** Links in the tree point into the guest, so they must not be resolved on the host. */
+const copyOptions = { recursive: true, verbatimSymlinks: true };
 
 interface Deps {
   layout: VmLayout;
@@ -30,7 +32,7 @@ export class BootPackage {
     const bundled = layout.getBundledBootDir();
     const isInstalled = bootFileNames.every((name) => workspace.has(name));
     if (!isInstalled && listMissing(bundled, bootFileNames).length === 0) {
-      await cp(bundled, layout.getVirtualhostDir(), { recursive: true });
+      await cp(bundled, layout.getVirtualhostDir(), copyOptions);
       await this.syncBootServices(bundled);
     }
     await this.repairBootServicesIfMissing();
@@ -48,8 +50,7 @@ export class BootPackage {
       for (const name of bootServiceEntries) {
         const source = path.join(sourceDirectory, name);
         if (!existsSync(source)) continue;
-        // Links in the tree point into the guest, so they must not be resolved on the host.
-        await cp(source, path.join(staging, name), { recursive: true, verbatimSymlinks: true });
+        await cp(source, path.join(staging, name), copyOptions);
       }
       await rm(target, { recursive: true, force: true });
       await renameWithRetry(staging, target);
