@@ -1,27 +1,40 @@
-import type { Dirent } from 'node:fs';
-import { readdir } from 'node:fs/promises';
+import { type Dirent, readdir } from 'node:fs';
 import path from 'node:path';
 
 /**
  * Returns the Git directories below the folders: every ".git", which a worktree or submodule has as a file, and every
  * folder that Git would take for a bare repository. Links are left out, because what they name is found by itself.
  */
-export async function findRepositories(folders: readonly string[]): Promise<string[]> {
-  const found = await Promise.all(folders.map((folder) => searchFolder(folder)));
-  return [...new Set(found.flat())];
-}
-
-async function searchFolder(folder: string): Promise<string[]> {
-  // A folder that cannot be read, or has gone, is closed to commands as well.
-  const entries = await readdir(folder, { withFileTypes: true }).catch((): Dirent[] => []);
-  const found = await Promise.all(
-    entries.map(async (entry) => {
-      const file = path.join(folder, entry.name);
-      if (isGitName(entry.name)) return entry.isSymbolicLink() ? [] : [file];
-      return entry.isDirectory() ? searchFolder(file) : [];
-    }),
-  );
-  return isBareRepository(entries) ? [folder] : found.flat();
+export function findRepositories(folders: readonly string[]): Promise<string[]> {
+  const found = new Set<string>();
+  return new Promise((resolve) => {
+    let pending = 1;
+    const finishOne = (): void => {
+      if (--pending === 0) resolve([...found]);
+    };
+    // Every command waits for this. With a promise for each of many thousand folders, it would take three times as long.
+    const search = (folder: string): void => {
+      pending++;
+      readdir(folder, { withFileTypes: true }, (error, entries) => {
+        // A folder that cannot be read, or has gone, is closed to commands as well.
+        if (!error) visit(folder, entries);
+        finishOne();
+      });
+    };
+    const visit = (folder: string, entries: readonly Dirent[]): void => {
+      if (isBareRepository(entries)) {
+        found.add(folder);
+        return;
+      }
+      for (const entry of entries) {
+        if (entry.isSymbolicLink()) continue;
+        if (isGitName(entry.name)) found.add(path.join(folder, entry.name));
+        else if (entry.isDirectory()) search(path.join(folder, entry.name));
+      }
+    };
+    folders.forEach(search);
+    finishOne();
+  });
 }
 
 /** Some file systems take ".GIT" for the same name. */
@@ -30,8 +43,6 @@ export function isGitName(name: string): boolean {
 }
 
 function isBareRepository(entries: readonly Dirent[]): boolean {
-  const names = new Set(entries.map(({ name }) => name));
-  return (
-    names.has('HEAD') && ((names.has('objects') && names.has('refs')) || names.has('commondir'))
-  );
+  const has = (name: string): boolean => entries.some((entry) => entry.name === name);
+  return has('HEAD') && ((has('objects') && has('refs')) || has('commondir'));
 }
