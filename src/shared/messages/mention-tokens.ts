@@ -42,6 +42,36 @@ export function findMentionTokens(text: string): MentionToken[] {
   }));
 }
 
+/** Maps the plain text and the mention tokens of a text, in order. */
+export function mapMentionTokens<Result>(
+  text: string,
+  ofWords: (words: string) => Result,
+  ofToken: (token: MentionToken, source: string) => Result,
+): Result[] {
+  const results: Result[] = [];
+  let position = 0;
+  for (const token of findMentionTokens(text)) {
+    if (token.start > position) results.push(ofWords(text.slice(position, token.start)));
+    results.push(ofToken(token, text.slice(token.start, token.end)));
+    position = token.end;
+  }
+  if (position < text.length) results.push(ofWords(text.slice(position)));
+  return results;
+}
+
+/** Returns the displayed form of a mention token. */
+export function labelOfToken(token: Pick<MentionToken, 'kind' | 'body'>): string {
+  return `@${nameInToken(token) ?? token.body}`;
+}
+
+function nameInToken({ kind, body }: Pick<MentionToken, 'kind' | 'body'>): string | undefined {
+  if (kind === 'file' || kind === 'folder') return body.split(/[/\\:]/).findLast(Boolean);
+  if (kind === 'skill') return body.split('#')[0]?.replace(/^host:/, '');
+  if (kind === 'profile-ref') return decodePercent(body.slice(body.indexOf(':') + 1));
+  const name = body.slice(body.lastIndexOf(':') + 1);
+  return kind === 'browser-tab' ? decodePercent(name) : name;
+}
+
 const PLUGIN_SKILL_SUFFIX = '#plugin-skill:';
 const pluginSkillId = /^plugin:\S+\/skill\/[^\s/]+$/;
 const maxPluginSkillIdLength = 512;

@@ -7,9 +7,13 @@ import {
 } from '#shared/cloud-tasks/attachments.ts';
 import type { CloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import type { CloudMessageFields } from '#shared/cloud-tasks/window-draft.ts';
-import { findMentionTokens } from '#shared/messages/mention-tokens.ts';
+import {
+  findMentionTokens,
+  labelOfToken,
+  mapMentionTokens,
+} from '#shared/messages/mention-tokens.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
-import { labelOfToken, mapMentionTokens, type OutgoingMessage } from '../composer/message-parts.ts';
+import type { OutgoingMessage } from '../composer/message-parts.ts';
 import { toast } from '../design/toast.tsx';
 import { t } from '../locale/t.ts';
 import { isConnectionLost } from '../rpc/error-classifiers.ts';

@@ -59,6 +59,10 @@ it('gets a sent message back as it was written', () => {
   const named = { ...draft, text: 'Use @Summer look here', mentions };
   const parts = buildMessageParts(named);
   expect(draftOfMessage(userMessagePartsSchema.parse(parts))).toEqual(named);
+
+  const tab = { label: '@进度 1', token: '@[browser-tab:chrome:7:%E8%BF%9B%E5%BA%A6%201]' };
+  const withTab = buildMessageParts({ ...draft, text: 'Read @进度 1', mentions: [tab] });
+  expect(draftOfMessage(withTab)).toMatchObject({ text: 'Read @进度 1', mentions: [tab] });
 });
 
 it('keeps files of the same name apart when a message is written again', () => {

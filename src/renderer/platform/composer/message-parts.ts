@@ -7,8 +7,8 @@ import {
   parseBrowserTabMentions,
 } from '#shared/messages/browser-tabs.ts';
 import {
-  decodePercent,
-  findMentionTokens,
+  labelOfToken,
+  mapMentionTokens,
   type MentionToken,
 } from '#shared/messages/mention-tokens.ts';
 import type { MessagePart, UserMessagePart } from '#shared/messages/parts.ts';
@@ -175,34 +175,4 @@ function toAttachment(part: MessagePart): Attachment[] {
 
 export function pastedText(text: string): Attachment {
   return { id: crypto.randomUUID(), name: '', mediaType: 'text/plain', size: text.length, text };
-}
-
-/** Maps the plain text and the mention tokens of a text, in order. */
-export function mapMentionTokens<Result>(
-  text: string,
-  ofWords: (words: string) => Result,
-  ofToken: (token: MentionToken, source: string) => Result,
-): Result[] {
-  const results: Result[] = [];
-  let position = 0;
-  for (const token of findMentionTokens(text)) {
-    if (token.start > position) results.push(ofWords(text.slice(position, token.start)));
-    results.push(ofToken(token, text.slice(token.start, token.end)));
-    position = token.end;
-  }
-  if (position < text.length) results.push(ofWords(text.slice(position)));
-  return results;
-}
-
-/** Returns the displayed form of a mention token. */
-export function labelOfToken({ kind, body }: Pick<MentionToken, 'kind' | 'body'>): string {
-  const name =
-    kind === 'file' || kind === 'folder'
-      ? body.split(/[/\\:]/).findLast(Boolean)
-      : kind === 'skill'
-        ? body.split('#')[0]?.replace(/^host:/, '')
-        : kind === 'profile-ref'
-          ? decodePercent(body.slice(body.indexOf(':') + 1))
-          : body.split(':').at(-1);
-  return `@${name ?? body}`;
 }

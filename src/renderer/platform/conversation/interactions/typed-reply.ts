@@ -1,11 +1,11 @@
 import { useEffect, useImperativeHandle, useState } from 'react';
 import { isEmptyDraft, useDraft } from '#renderer/platform/composer/draft.ts';
+import type { OutgoingMessage } from '#renderer/platform/composer/message-parts.ts';
 import {
   labelOfToken,
   mapMentionTokens,
-  type OutgoingMessage,
-} from '#renderer/platform/composer/message-parts.ts';
-import type { MentionToken } from '#shared/messages/mention-tokens.ts';
+  type MentionToken,
+} from '#shared/messages/mention-tokens.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import {
   type TypedReply,

@@ -2,11 +2,7 @@ import { Pencil } from 'lucide-react';
 import { Fragment, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { AttachmentChip } from '#renderer/platform/composer/attachment-chip.tsx';
 import type { Attachment, Mention } from '#renderer/platform/composer/draft.ts';
-import {
-  draftOfMessage,
-  labelOfToken,
-  mapMentionTokens,
-} from '#renderer/platform/composer/message-parts.ts';
+import { draftOfMessage } from '#renderer/platform/composer/message-parts.ts';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
@@ -16,6 +12,7 @@ import { formatTime } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { getEditableUserMessageParts } from '#shared/messages/agent-content.ts';
 import type { InlinePart } from '#shared/messages/inline-parts.ts';
+import { labelOfToken, mapMentionTokens } from '#shared/messages/mention-tokens.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import type { ShownMessage } from '../conversation/shown-message.ts';
 import { useConversationContext } from '../conversation/use-conversation.ts';
