@@ -8,7 +8,7 @@ import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { exportChat } from './chat-export.ts';
-import { buildMarkdownExport } from './export-formats.ts';
+import { buildMarkdownExport, buildTextExport } from './export-formats.ts';
 import { getChatConversationStats } from './export-records.ts';
 
 test('only the owner can export a task, to the chosen file', async () => {
@@ -45,7 +45,8 @@ test('only the owner can export a task, to the chosen file', async () => {
   await expect(other).rejects.toThrow('IDENTITY_OWNER_MISMATCH');
 });
 
-test('exports a task that is still stored as an older version left it', async () => {
+/** Creates a task with a message, as an older version has left it. */
+function createOldTask(): string {
   const database = openTestDatabase();
   const { chatId } = createTestConversation();
   const message = { id: 'a', role: 'user', parts: [{ type: 'text', text: 'Hello' }] };
@@ -53,9 +54,20 @@ test('exports a task that is still stored as an older version left it', async ()
     .update(subChats)
     .set({ messages: JSON.stringify([message]) })
     .run();
+  return chatId;
+}
+
+test('exports a task that is still stored as an older version left it', async () => {
+  const chatId = createOldTask();
   const file = path.join(temporaryDirectory(), 'task.txt');
   await runWithTestIdentity(() => exportChat({ chatId }, { save: async () => file }));
   expect(readFileSync(file, 'utf8')).toContain('You:\nHello');
+});
+
+test('counts the messages of such a task', async () => {
+  const chatId = createOldTask();
+  const stats = await runWithTestIdentity(() => getChatConversationStats({ chatId }));
+  expect(stats.messageCount).toBe(1);
 });
 
 test('counts messages and tool calls, and exports no conversation of another task', async () => {
@@ -82,6 +94,27 @@ test('counts messages and tool calls, and exports no conversation of another tas
     const foreign = { chatId: ids.chatId, subChatId: other.subChatId };
     await expect(exportChat(foreign, { save: async () => null })).rejects.toThrow('CHAT_NOT_FOUND');
   });
+});
+
+test('suggests a name that the file system takes, however long that of the task is', async () => {
+  openTestDatabase();
+  const { chatId } = createTestConversation({ name: '季'.repeat(200) });
+  const folder = temporaryDirectory();
+  const save = async (_window: null, { name }: { name?: string }) => path.join(folder, name!);
+  const file = await runWithTestIdentity(() => exportChat({ chatId }, { save }));
+  expect(readFileSync(file!, 'utf8')).toContain('季');
+});
+
+test('shows mentions in a message of the user as they were written', () => {
+  const text = 'Compare @[file:local:docs/plan.md] with @[pasted:4:text|a.txt]';
+  const part = { type: 'text', text } as const;
+  const messages = [
+    { role: 'user', parts: [part] },
+    { role: 'user', parts: [{ ...part, literal: true }] },
+  ];
+  const exported = buildTextExport('', undefined, [{ messages }]);
+  expect(exported).toContain('Compare @plan.md with @[pasted:4:text|a.txt]');
+  expect(exported).toContain(text);
 });
 
 test('the Markdown header names the branch and the pull request', () => {

@@ -1,5 +1,5 @@
 import type { MessagePart } from '#shared/messages/parts.ts';
-import { formatMessageBodyForExport } from './message-body.ts';
+import { formatMessageBodyForExport, showMentions } from './message-body.ts';
 
 interface ExportSection {
   subChatName?: string | null;
@@ -64,7 +64,9 @@ function formatSections(
     .flatMap(({ subChatName, messages }) => [
       subChatName ? `## ${subChatName}\n\n` : '',
       ...messages.map(({ role, parts }) =>
-        formatMessage(role === 'user' ? 'You' : 'Assistant', parts),
+        role === 'user'
+          ? formatMessage('You', parts.map(showMentions))
+          : formatMessage('Assistant', parts),
       ),
     ])
     .join('');

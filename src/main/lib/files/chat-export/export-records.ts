@@ -1,7 +1,9 @@
 import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { assertChatInCurrentMode } from '#main/lib/data/chats/chat-records.ts';
 import { getChatWithDetails } from '#main/lib/data/chats/read-chats.ts';
+import { migrateSubChatOnDemand } from '#main/lib/data/messages/legacy-messages.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
+import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import { getLocalProject } from '#main/lib/data/projects/project-records.ts';
 import type { ChatExportRequest } from '#shared/files/file-actions.ts';
 
@@ -22,10 +24,17 @@ export function getChatExportMetadata({ chatId, subChatId }: ChatExportRequest) 
   };
 }
 
+/** Returns a whole conversation, also if an older version has stored it. */
+export function readConversation(subChatId: string): StoredMessage[] {
+  // After an update, most tasks of an older version are still in its format.
+  migrateSubChatOnDemand(subChatId);
+  return getAllMessagesBySubChat(subChatId);
+}
+
 export async function getChatConversationStats(request: ChatExportRequest) {
   const scope = requireChatIdentityScope();
   const subChats = listSubChatsForChatStats(request);
-  const messages = subChats.flatMap(({ id }) => getAllMessagesBySubChat(id));
+  const messages = subChats.flatMap(({ id }) => readConversation(id));
   const answers = messages.filter(({ role }) => role === 'assistant');
   const tools = answers
     .flatMap(({ parts }) => parts)

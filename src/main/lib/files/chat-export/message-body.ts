@@ -1,4 +1,5 @@
 import { getUserMessageText, isUserMessageInlinePart } from '#shared/messages/inline-parts.ts';
+import { labelOfToken, mapMentionTokens } from '#shared/messages/mention-tokens.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { type ExportFormat, formatPartForExport } from './part-text.ts';
 
@@ -15,4 +16,16 @@ export function formatMessageBodyForExport(
   return [{ type: 'text' as const, text: words }, ...rest]
     .map((part) => formatPartForExport(part, format))
     .join('');
+}
+
+/** These mentions hold texts and images of their own, which a label would leave out. */
+const withContent: readonly string[] = ['pasted', 'image', 'quote', 'diff', 'file-selection'];
+
+/** Returns a part of a user's message with its mentions as the user saw them. */
+export function showMentions(part: MessagePart): MessagePart {
+  if (part.type !== 'text' || part.literal) return part;
+  const pieces = mapMentionTokens(part.text, String, (token, source) =>
+    withContent.includes(token.kind) ? source : (part.label ?? labelOfToken(token)),
+  );
+  return { ...part, text: pieces.join('') };
 }
