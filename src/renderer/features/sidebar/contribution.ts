@@ -5,6 +5,7 @@ import type { WorkbenchContribution } from '#renderer/platform/workbench/contrib
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { SidebarList } from './sidebar-list.tsx';
 import { TaskHeaderWithMenu } from './task-header.tsx';
+import { TaskStatisticsHost } from './task-statistics-host.tsx';
 
 const PutAwayView = lazyWithTexts(() => import('./put-away-view.tsx'));
 
@@ -23,6 +24,10 @@ export const sidebarContribution: WorkbenchContribution = {
     ];
     return () => disposeAll(ends);
   },
-  render: { sidebar: SidebarList, 'task-header': TaskHeaderWithMenu },
+  render: {
+    sidebar: SidebarList,
+    'task-header': TaskHeaderWithMenu,
+    'global-dialogs': TaskStatisticsHost,
+  },
   views: { archive: PutAwayView, trash: PutAwayView },
 };

@@ -3,6 +3,7 @@ import {
   ArrowDown,
   ArrowUp,
   Blocks,
+  ChartColumn,
   FileDown,
   FolderInput,
   History,
@@ -16,6 +17,7 @@ import {
   Trash2,
   Unlink,
 } from 'lucide-react';
+import { getDefaultStore } from 'jotai';
 import { isBackgroundTask } from '#renderer/platform/cloud-tasks/background-task.ts';
 import {
   backgroundTaskMenu,
@@ -35,6 +37,7 @@ import type {
   SidebarSection,
   TaskRow,
 } from './sidebar-rows.ts';
+import { countedTaskAtom } from './task-statistics-host.tsx';
 import type { SidebarContent } from '#renderer/platform/tasks/sidebar-store.ts';
 import type { SidebarActions } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 
@@ -140,6 +143,11 @@ function taskMenu(row: TaskRow, parts: MenuParts): MenuEntry[] {
       icon: FileDown,
       label: t('fileActions.exportText'),
       onSelect: () => actions.export(task, 'txt'),
+    },
+    {
+      icon: ChartColumn,
+      label: t('taskStatistics.title'),
+      onSelect: () => getDefaultStore().set(countedTaskAtom, task),
     },
     { icon: Archive, label: t('sidebar.archive'), onSelect: () => actions.archive(task) },
     {

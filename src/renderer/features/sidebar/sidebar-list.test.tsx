@@ -1,4 +1,4 @@
-import { fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { t } from '#renderer/platform/locale/t.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
@@ -13,6 +13,7 @@ import { CodedError } from '#shared/errors.ts';
 import type { SidebarChange, SidebarTask } from '#shared/sidebar/sidebar-records.ts';
 import { RenameField } from '#renderer/platform/tasks/rename-field.tsx';
 import { SidebarList } from './sidebar-list.tsx';
+import { TaskStatisticsHost } from './task-statistics-host.tsx';
 import { testContent, testProject, testTask } from './test-content.ts';
 
 beforeEach(() => {
@@ -34,7 +35,13 @@ async function openSidebar(tasks: readonly SidebarTask[], procedures: TestProced
       calls.push([name, input]);
       return work(input);
     };
-  const page = await renderScreen(<SidebarList />, {
+  const screenWithDialogs = (
+    <>
+      <SidebarList />
+      <TaskStatisticsHost />
+    </>
+  );
+  const page = await renderScreen(screenWithDialogs, {
     'chats.listSidebar': async function* () {
       yield { tasks, projects, layout };
       yield* eventStream(changes.on);
@@ -163,6 +170,25 @@ it('keeps a dragged task where it was dropped', async () => {
       },
     ],
   ]);
+});
+
+it('shows how often a task has used which tool', async () => {
+  const { user } = await openSidebar([testTask('Letter')], {
+    'files.chatStats': () => ({
+      messageCount: 5,
+      userMessageCount: 2,
+      assistantMessageCount: 3,
+      toolCalls: 12,
+      toolUsage: { Read: 1, mcp__mail__search_messages: 11 },
+    }),
+  });
+  await user.click(await screen.findByRole('button', { name: 'More options for Letter' }));
+  await user.click(await screen.findByRole('menuitem', { name: 'Statistics' }));
+  const dialog = await screen.findByRole('dialog', { name: 'Statistics' });
+  await within(dialog).findByText('12');
+  expect(dialog.textContent).toContain('Search messages11Read1');
+  await user.click(within(dialog).getByRole('button', { name: 'Close' }));
+  expect(screen.queryByRole('dialog')).toBeNull();
 });
 
 it('creates a project for a task, and tells the runs of a schedule apart', async () => {
