@@ -78,6 +78,7 @@ function createChatLifecycle(): ChatLifecycle {
       inputs: turnInputRepository,
       sessions,
       queue,
+      workspaces: chatWorkspaces,
     }),
     forks: new ChatForks({
       ...shared,

@@ -26,6 +26,7 @@ import type {
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import type { TurnInputState } from '#shared/turn-inputs.ts';
 import type { TurnQueueService } from '../queue/turn-queue-service.ts';
+import { adoptUploads, type UploadAdopter } from '../submission/adopt-uploads.ts';
 import { createComposerCheck, submitWithAnnotationCheck } from '../submission/annotation-check.ts';
 import { durableMessageRequestDigest, isInputOf } from '../turns/durable-submissions.ts';
 import { toTurnInputParams } from '../submission/submit-message.ts';
@@ -38,6 +39,7 @@ interface Deps {
   inputs: Pick<TurnInputRepository, 'submit' | 'getSubmission'>;
   sessions: Pick<ChatSessionService, 'submitPersistentInput'>;
   queue: Pick<TurnQueueService, 'getQueueState' | 'sendQueuedNow'>;
+  workspaces: UploadAdopter;
 }
 
 interface PreparedFirstTurn {
@@ -87,7 +89,7 @@ export class SessionDraftFirstTurns {
     const submission = { requestDigest: prepared.requestDigest, source: 'desktop' } as const;
     const submitted = await submitWithAnnotationCheck(
       'create-chat',
-      params,
+      await adoptUploads(params, this.#deps.workspaces),
       { submitWithSensitiveCheck: createComposerCheck() },
       async (checked) => {
         if (!(await this.#resumeAcceptedSessionDraftFirstTurn(checked, prepared))) {

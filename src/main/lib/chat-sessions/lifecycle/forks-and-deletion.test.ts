@@ -189,3 +189,18 @@ test('a task can be restored from the trash, and permanent deletion removes its 
   }
   expect(getDatabase().$client.serialize().includes('The answer ')).toBe(false);
 });
+
+test('a message keeps an attachment that was stored for the next task, when that is deleted', async () => {
+  const tasks = await createTasks([{ text: 'One.' }, { text: 'Two.' }]);
+  const { asUser, workspaces, deletion } = tasks;
+  const next = await tasks.beginAndWait('next');
+  const bytes = Buffer.from('notes');
+  const filePath = await workspaces.saveUpload(next.chatId, { name: 'a.md', bytes });
+  const { subChatId } = await tasks.beginAndWait('first', {
+    userMessageParts: [{ type: 'data-file', data: { filePath } }],
+  });
+  await asUser(() => deletion.permanentlyDeleteChatsBatch([next.chatId]));
+  const attachment = asUser(() => getAllMessagesBySubChat(subChatId))[0]?.parts[0];
+  const kept = attachment?.type === 'data-file' ? attachment.data.filePath! : '';
+  expect([existsSync(filePath), readFileSync(kept, 'utf8')]).toEqual([false, 'notes']);
+});

@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
+import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import type { SubmitMessageInput, SubmittedMessage } from '#shared/chat-session/submit-message.ts';
 import { buildMcpAppModelContextReminder } from '../prompt/turn-reminders.ts';
 import type { ChatSessionService } from '../turns/chat-session-service.ts';
+import { adoptUploads, type UploadAdopter } from './adopt-uploads.ts';
 import { createComposerCheck, submitWithAnnotationCheck } from './annotation-check.ts';
 import { submitDurably } from '../turns/durable-submissions.ts';
 
@@ -12,16 +14,18 @@ export async function submitMessage(
   input: SubmitMessageInput,
   sessions: Pick<ChatSessionService, 'submitPersistentInput'>,
   pageId?: string,
+  workspaces: UploadAdopter = chatWorkspaces,
 ): Promise<SubmittedMessage> {
   // A message stored during a data migration could be lost.
   businessAdmission.assertAvailable();
   const params = toTurnInputParams(input);
   const checks = { submitWithSensitiveCheck: createComposerCheck(pageId) };
-  return submitDurably(params, (requestDigest) =>
-    submitWithAnnotationCheck('submit-message', params, checks, (checked) =>
+  return submitDurably(params, async (requestDigest) => {
+    const adopted = await adoptUploads(params, workspaces);
+    return submitWithAnnotationCheck('submit-message', adopted, checks, (checked) =>
       sessions.submitPersistentInput(checked, { requestDigest, source: 'desktop' }),
-    ),
-  );
+    );
+  });
 }
 
 export function toTurnInputParams(input: SubmitMessageInput): TurnInputParams {

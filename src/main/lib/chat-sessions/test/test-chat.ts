@@ -160,6 +160,8 @@ function openChat(engines: TestEngines, options: TestChatOptions): TestChat {
           ...more,
         },
         chat.sessions,
+        undefined,
+        { adoptUpload: async (_chatId, file) => file },
       ),
     );
   return {

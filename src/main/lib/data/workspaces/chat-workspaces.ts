@@ -14,6 +14,7 @@ import {
   resolveChatPrivateWorkspaces,
 } from './private-workspaces.ts';
 import {
+  findForeignUpload,
   type ReadableUploadSource,
   resolveManagedAttachmentSource,
   resolveReadableChatUploadSource,
@@ -72,6 +73,19 @@ export class ChatWorkspaces {
   /** Stores a copy of a file as an attachment and returns its path. */
   copyToUploads(chatId: string, upload: { name: string; source: string }): Promise<string> {
     return copyToUploads(this.#deps.getRoot(), chatId, upload);
+  }
+
+  /**
+   * Returns the path under which a message of the chat should name the file. One that was uploaded for another chat or
+   * draft is copied, because it is deleted together with that.
+   */
+  async adoptUpload(chatId: string, file: string): Promise<string> {
+    // The agent is told about a file that cannot be read.
+    const source = await findForeignUpload(file, chatId, this.#deps.getRoot()).catch(
+      () => undefined,
+    );
+    if (source === undefined) return file;
+    return this.copyToUploads(chatId, { name: path.basename(file), source });
   }
 
   /** Returns the chat whose uploads contain the file, or null. */

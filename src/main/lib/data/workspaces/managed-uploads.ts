@@ -1,9 +1,11 @@
 import { lstat, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { physicalPath } from '#main/lib/system/claim-files/path-key.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { prepared } from '../db/database.ts';
 import { accessDenied } from './authorize-path.ts';
+import { isManagedChatWorkspacePath } from './private-workspaces.ts';
 
 // A chat's attachments are stored in `<root>/<chat id>/uploads`. The agent can write there, so the directories are
 // checked for links before anything is read.
@@ -22,16 +24,37 @@ export function uploadsDirectoryOf(root: string, chatId: string): string {
   return path.join(root, chatId, 'uploads');
 }
 
-/** Returns the chat whose uploads contain the path, or null. It does not follow links. */
+/** Returns the chat whose uploads contain the path, or null. It does not follow links below the root. */
 export function resolveManagedAttachmentSource(
   file: string,
   root: string,
 ): { chatId: string; uploadsDirectory: string } | null {
-  if (!path.isAbsolute(file)) return null;
-  const [chatId = '', ...deeper] = path.relative(root, path.resolve(file)).split(path.sep);
-  const isUpload = deeper.length > 1 && deeper[0] === 'uploads';
-  if (!isUpload || chatId === '..' || !isLiveChat(chatId)) return null;
+  const chatId = findUploadOwner(file, root);
+  if (chatId === undefined || !isLiveChat(chatId)) return null;
   return { chatId, uploadsDirectory: uploadsDirectoryOf(root, chatId) };
+}
+
+/** Returns the id of the chat, or of the draft of one, in whose uploads directory the path is. */
+function findUploadOwner(file: string, root: string): string | undefined {
+  if (!path.isAbsolute(file)) return undefined;
+  const target = path.resolve(file);
+  // Uploads are known by their real paths, but the user's home folder can be a link.
+  const base = isPathInside(root, target) ? root : physicalPath(root);
+  const [chatId, directory, ...deeper] = path.relative(base, target).split(path.sep);
+  return chatId !== '..' && directory === 'uploads' && deeper.length > 0 ? chatId : undefined;
+}
+
+/** Returns the real path of a file that was uploaded for another chat or draft, or undefined for any other file. */
+export async function findForeignUpload(
+  file: string,
+  chatId: string,
+  root: string,
+): Promise<string | undefined> {
+  const owner = findUploadOwner(file, root);
+  if (owner === undefined || owner === chatId) return undefined;
+  // A task's directory below a date can be called "uploads" too.
+  if (!isManagedChatWorkspacePath(path.join(root, owner), root)) return undefined;
+  return (await resolveReadableUploadSource(file, uploadsDirectoryOf(root, owner))).filePath;
 }
 
 /** Resolves an upload of this chat. Throws `FILE_ACCESS_DENIED` for any other file. */

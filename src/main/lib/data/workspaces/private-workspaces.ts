@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import path from 'node:path';
+import { physicalPath } from '#main/lib/system/claim-files/path-key.ts';
 import { resolveInside } from '#platform/system/path-inside.ts';
 import type { chats } from '../chats/schema.ts';
 import { prepared } from '../db/database.ts';
@@ -45,12 +46,22 @@ const hasInside = (list: string): string =>
 
 /** Returns the id of another chat, a project or a scheduled task, of any identity, that uses the directory. */
 export function findWorkspaceUser(workspace: string, chatId: string): string | undefined {
+  // A chosen folder may be stored by its real path, while the root is reached through a link.
+  const paths = [...new Set([workspace, physicalPath(workspace)])];
+  return paths.map((directory) => findUserOf(directory, chatId)).find((id) => id !== undefined);
+}
+
+function findUserOf(workspace: string, chatId: string): string | undefined {
+  // Chats and scheduled tasks without a directory of their own work in that of their workspace project.
   return prepared<{ id: string }>(
     `SELECT id FROM chats WHERE id <> $chatId AND (id = $name OR ${isInside('worktree_path')}
        OR ${isInside('output_directory')} OR ${hasInside('additional_directories')})
      UNION ALL SELECT id FROM local_projects WHERE deleted_at IS NULL AND ${hasInside('root_paths')}
      UNION ALL SELECT id FROM scheduled_tasks WHERE deleted_at IS NULL
        AND ${isInside(`iif(json_valid(payload), payload ->> '$.cwd', NULL)`)}
+     UNION ALL SELECT id FROM projects WHERE ${isInside('path')} AND (
+       EXISTS (SELECT 1 FROM chats WHERE project_id = projects.id AND id <> $chatId AND worktree_path IS NULL)
+       OR EXISTS (SELECT 1 FROM scheduled_tasks WHERE project_id = projects.id AND deleted_at IS NULL))
      LIMIT 1`,
   ).get({ workspace, chatId, name: path.basename(workspace), separator: path.sep })?.id;
 }

@@ -1,4 +1,11 @@
-import { existsSync, mkdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  realpathSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { describe, expect, it } from 'vitest';
 import { silentLogger as log } from '#shared/logger.ts';
@@ -8,7 +15,7 @@ import { runWithTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { getDatabase } from '../db/database.ts';
 import { appendMessage } from '../messages/message-writes.ts';
-import { localProjects } from '../projects/schema.ts';
+import { localProjects, projects } from '../projects/schema.ts';
 import { scheduledTasks } from '../scheduled-tasks/schema.ts';
 import { TurnInputRepository } from '../turn-inputs/turn-input-repository.ts';
 import { resolveWorkspaceMemberPath } from './authorize-path.ts';
@@ -17,9 +24,9 @@ import { authorizeConversationFile, removeUnusedUpload } from '../chats/conversa
 import { normalizeRecord } from '../chats/file-context.ts';
 import { isManagedChatWorkspacePath } from './private-workspaces.ts';
 
-function createWorkspaces(taskFolder: string | null = null) {
+function createWorkspaces(taskFolder: string | null = null, givenRoot?: string) {
   const home = temporaryDirectory();
-  const root = path.join(home, 'data/workspace');
+  const root = givenRoot ?? path.join(home, 'data/workspace');
   mkdirSync(root, { recursive: true });
   const workspaces = new ChatWorkspaces({
     getRoot: () => root,
@@ -152,6 +159,31 @@ describe('task directories', () => {
     const task = { name: 'Update', schedule: '{}', payload };
     getDatabase().insert(scheduledTasks).values(task).run();
     expect(await remove(scheduled)).toBe(false);
+
+    // Tasks of older versions have no directory of their own.
+    const inherited = await make();
+    const workspace = { name: 'Site', path: inherited };
+    const { id: projectId } = getDatabase().insert(projects).values(workspace).returning().get();
+    createTestConversation({ projectId });
+    expect(await remove(inherited)).toBe(false);
+  });
+
+  it('are found in use and give their uploads when a link leads to the data', async () => {
+    openTestDatabase();
+    const { home, root } = createWorkspaces();
+    const link = path.join(home, 'link');
+    symlinkSync(root, link);
+    const { workspaces } = createWorkspaces(null, link);
+    const directory = await workspaces.prepareProjectlessTaskDirectory('Site');
+    createTestConversation({ worktreePath: realpathSync(directory) });
+    const chat = { id: 'another', worktreePath: directory, outputDirectory: null };
+    await workspaces.removePrivateWorkspaceIfUnused(chat);
+    expect(existsSync(directory)).toBe(true);
+
+    const { chatId } = createTestConversation();
+    const picture = await workspaces.saveUpload(chatId, { name: 'a.png', bytes: Buffer.from('a') });
+    const find = () => workspaces.resolveManagedAttachmentSource(picture);
+    expect(runWithTestIdentity(find)).toMatchObject({ chatId });
   });
 
   it('are created in the configured folder if it is usable', async () => {

@@ -52,6 +52,7 @@ export function createTestLifecycle(chat: TestChat, overrides: Partial<Lifecycle
     inputs: new TurnInputRepository(),
     sessions,
     queue,
+    workspaces,
     ...overrides,
   });
 
