@@ -21,6 +21,12 @@ async function start() {
   await host.discoverInstalled(app);
   const dataDirectory = temporaryDirectory();
   const secrets = testSecrets();
+  const keyring = { isLocked: false };
+  const decrypt = secrets.decrypt.bind(secrets);
+  secrets.decrypt = (bytes) => {
+    if (keyring.isLocked) throw new Error('The keyring is locked');
+    return decrypt(bytes);
+  };
   const user = { agrees: true, questions: 0 };
   const open = () => {
     const connectors = new AppAgentConnectors({
@@ -55,7 +61,7 @@ async function start() {
   };
   const call = (connectors: AppAgentConnectors, operation: string, payload = {}) =>
     connectors.serve(app as InstalledApp, operation, payload, {} as never);
-  return { app, host, dataDirectory, user, open, openAgent, openSession, call };
+  return { app, host, dataDirectory, keyring, user, open, openAgent, openSession, call };
 }
 
 test('an agent uses the server that its application has connected, and nobody else does', async () => {
@@ -123,5 +129,20 @@ test('what the user has agreed to holds after a restart, until the application c
   await host.discoverInstalled({ ...app, operationId: 'operation-2' });
   await expect(call(connectors, 'save', request)).rejects.toMatchObject({
     code: 'CAPABILITY_REVOKED',
+  });
+});
+
+test('servers that cannot be decrypted for now survive a change of another one', async () => {
+  const { keyring, open, call } = await start();
+  const save = (connectors: AppAgentConnectors, name: string) =>
+    call(connectors, 'save', { serverName: name, config: echoProgram(), agentIds: ['main'] });
+  await save(open(), serverName);
+  keyring.isLocked = true;
+  const connectors = open();
+  expect(await call(connectors, 'list')).toEqual({ connectors: [] });
+  await save(connectors, 'other');
+  keyring.isLocked = false;
+  expect(await call(connectors, 'list')).toMatchObject({
+    connectors: [{ serverName }, { serverName: 'other' }],
   });
 });

@@ -90,6 +90,8 @@ interface Deps {
 export class AppAgentConnectors {
   readonly #deps: Deps;
   readonly #known = new Map<string, readonly KnownConnector[]>();
+  /** The applications that have connectors which could not be decrypted. The user may unlock the keyring later. */
+  readonly #unreadable = new Set<string>();
   readonly #changes = new KeyedMutex();
   /** By the name of the client. */
   readonly #open = new Map<string, OpenConnector>();
@@ -121,9 +123,7 @@ export class AppAgentConnectors {
         return this.#changes.run(app.appId, () => this.#save(app, saveSchema.parse(payload)));
       case 'remove': {
         const { serverName } = removeSchema.parse(payload);
-        return this.#changes.run(app.appId, () =>
-          this.#write(app.appId, (known) => known.filter((one) => one.serverName !== serverName)),
-        );
+        return this.#changes.run(app.appId, () => this.#write(app.appId, serverName, undefined));
       }
       default: {
         const message = `Unknown request: connectors.${operation}`;
@@ -165,10 +165,7 @@ export class AppAgentConnectors {
       config,
       agentIds: bindings.map(({ agentId }) => agentId),
     };
-    return this.#write(app.appId, (all) => [
-      ...all.filter((one) => one.serverName !== serverName),
-      saved,
-    ]);
+    return this.#write(app.appId, serverName, saved);
   }
 
   /** Connects what an agent may use, and returns the tools. A server that does not answer is left out. */
@@ -310,7 +307,7 @@ export class AppAgentConnectors {
 
   async #read(appId: string): Promise<readonly KnownConnector[]> {
     const known = this.#known.get(appId);
-    if (known) return known;
+    if (known && !this.#unreadable.has(appId)) return known;
     const stored = await this.#fileOf(appId).read();
     const configs = Object.fromEntries(
       Object.entries(stored).map(([serverName, { config }]) => [serverName, config]),
@@ -334,27 +331,31 @@ export class AppAgentConnectors {
       } as const;
     });
     this.#known.set(appId, read);
+    if (read.length < Object.keys(stored).length) this.#unreadable.add(appId);
+    else this.#unreadable.delete(appId);
     return read;
   }
 
+  /**
+   * Replaces one connector, or removes it if there is no new one. The others stay as they are stored, because they cannot be
+   * decrypted while the keyring is locked.
+   */
   async #write(
     appId: string,
-    change: (known: readonly KnownConnector[]) => readonly KnownConnector[],
+    serverName: string,
+    saved: KnownConnector | undefined,
   ): Promise<null> {
-    const next = change(await this.#read(appId));
-    const secrets = this.#deps.getSecrets();
-    const stored = next.map(({ serverName, enabled, agentIds, config }) => [
-      serverName,
-      {
-        enabled,
-        agentIds: [...agentIds],
-        config: { ...encodeParameter(JSON.stringify(config), secrets) },
-      },
-    ]);
-    await this.#fileOf(appId).update(
-      () => Object.fromEntries(stored) as z.infer<typeof storedSchema>,
+    const known = await this.#read(appId);
+    const others = known.filter((one) => one.serverName !== serverName);
+    const entry = saved && {
+      enabled: saved.enabled,
+      agentIds: [...saved.agentIds],
+      config: { ...encodeParameter(JSON.stringify(saved.config), this.#deps.getSecrets()) },
+    };
+    await this.#fileOf(appId).update(({ [serverName]: _before, ...stored }) =>
+      entry ? { ...stored, [serverName]: entry } : stored,
     );
-    this.#known.set(appId, next);
+    this.#known.set(appId, saved ? [...others, saved] : others);
     await this.closeUnavailable();
     return null;
   }
