@@ -13,7 +13,7 @@ import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import type { StreamStartUserMessage } from '#shared/chat-session/window-events.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
 import { assertAnnotationMessageIdentity } from '#shared/messages/annotations/input.ts';
-import { hasAgentOutput } from '#shared/messages/message.ts';
+import { hasAgentOutput, isSteeredMessage } from '#shared/messages/message.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import { storeUserMessage } from '../turns/store-user-message.ts';
 import { requesterOf } from '../turns/turn-policies.ts';
@@ -47,7 +47,7 @@ export function storeQuestion(params: TurnInputParams): Question {
   const known = getMessageById(subChatId, userMessageId);
   if (annotationInput) assertAnnotationMessageIdentity(known, annotationInput);
   if (known) {
-    const repeated = { isRepeated: true, replacedIds: markReplaced(subChatId, known.sequence) };
+    const repeated = { isRepeated: true, replacedIds: markReplaced(subChatId, known) };
     if (!params.userMessageMetadata) return { message: known, ...repeated };
     const metadata = { ...known.metadata, ...params.userMessageMetadata };
     updateMessageMetadata({ subChatId, messageId: userMessageId, metadata });
@@ -69,18 +69,24 @@ function isEmpty(value: string | object | undefined): boolean {
 
 /**
  * Marks the answer that is about to be repeated, because the agent forgets it, and deletes what says nothing, such as
- * a failure. Returns the ids of the messages that remain.
+ * a failure. Returns the ids of the marked messages. What the user had added to the turn stays in the conversation.
  */
-function markReplaced(subChatId: string, sequence: number): string[] {
+function markReplaced(subChatId: string, question: StoredMessage): string[] {
+  const { id: sdkMessageUuid, sequence } = question;
   const earlier = getAllMessagesBySubChat(subChatId).filter(
     (message) => message.sequence > sequence,
   );
-  if (!earlier.some(hasAgentOutput)) {
+  if (!earlier.some((message) => hasAgentOutput(message) || isSteeredMessage(message.metadata))) {
     deleteMessagesAfter(subChatId, sequence);
     return [];
   }
   return earlier.flatMap((message) => {
     const { id: messageId, role, metadata } = message;
+    if (isSteeredMessage(metadata)) {
+      // The agent gets it together with the question.
+      updateMessageMetadata({ subChatId, messageId, metadata: { ...metadata, sdkMessageUuid } });
+      return [];
+    }
     if (role === 'assistant' && !hasAgentOutput(message)) {
       deleteMessageById({ subChatId, messageId });
       return [];

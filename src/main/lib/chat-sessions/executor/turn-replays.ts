@@ -6,13 +6,15 @@ import type { ReplayTurnInput } from '#shared/chat-session/submit-message.ts';
 import { CodedError } from '#shared/errors.ts';
 import { annotationInputSchema } from '#shared/messages/annotations/input.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
-import { hasAgentOutput } from '#shared/messages/message.ts';
+import { hasAgentOutput, isSteeredMessage } from '#shared/messages/message.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import type { AgentWorkspaces } from '../executor/engine-sessions.ts';
 import { readSessionRecord } from '../turns/session-record.ts';
 import type { RunningTurns } from '../turns/running-turns.ts';
 import type { TurnDispatcher } from '../turns/turn-dispatcher.ts';
+import { readForModel } from '../replay/checkpoint-messages.ts';
 import { buildEmptyTurnReplayHistory } from '../replay/empty-replay-history.ts';
+import { hasPassedPromptChecks } from '../turns/prompt-approval.ts';
 import {
   findLatestReplayTarget,
   getCronReplayContext,
@@ -51,6 +53,7 @@ export class TurnReplays {
       // Another turn may have come and gone while the transcript was read.
       findLatestReplayTarget(subChatId, userMessageId);
       const parts = target.parts as UserMessagePart[];
+      const { runtimeReminders = [] } = { ...context, ...cronContext };
       const turn = dispatcher.executeNow({
         ...context,
         turnInputSource,
@@ -65,6 +68,7 @@ export class TurnReplays {
         callerContext: { source: 'desktop', ...(delegation && { delegation }) },
         replay,
         ...cronContext,
+        runtimeReminders: [...runtimeReminders, ...describeAdditions(target, messages)],
       });
       if (!turn) throw new CodedError('SESSION_BUSY');
     });
@@ -99,4 +103,15 @@ export class TurnReplays {
     const resolved = await this.#deps.routes.resolveSessionRoute(subChatId).catch(() => undefined);
     return resolved?.route.harness === 'dovri-cli';
   }
+}
+
+/** Tells the agent what the user had added while it wrote the earlier answer, because that holds for the new one too. */
+function describeAdditions(question: StoredMessage, messages: readonly StoredMessage[]): string[] {
+  const added = messages.filter(
+    ({ sequence, metadata }) =>
+      sequence > question.sequence && isSteeredMessage(metadata) && hasPassedPromptChecks(metadata),
+  );
+  if (added.length === 0) return [];
+  const texts = added.map((message) => readForModel(message));
+  return [['The user has added to this message:', ...texts].join('\n')];
 }

@@ -109,10 +109,10 @@ test('a refused replay changes nothing', async () => {
   expect(chat.messages()).toEqual(before);
 });
 
-test('the turn that a message was steered into is replayed from its own question', async () => {
+test('the turn that a message was steered into is replayed from its own question, with that message', async () => {
   const chat = await createTestChat();
   chat.asUser(() => chat.queue.setFollowUpMode('sub-chat', 'steer'));
-  const { begun, end } = arrangeLongTurn(chat, ['Steered.', 'Again.']);
+  const { begun, end } = arrangeLongTurn(chat, ['Steered.', 'Again.', 'Later.']);
   await chat.submit('Start', { userMessageId: 'start' });
   await begun();
   await chat.submit('Faster', { userMessageId: 'steer' });
@@ -120,7 +120,12 @@ test('the turn that a message was steered into is replayed from its own question
   await chat.idle();
   await expect(replay(chat, 'steer')).rejects.toMatchObject({ code: 'TURN_REPLAY_CONFLICT' });
   await replay(chat, 'start');
-  expect(said(chat)).toEqual(['Start', 'Again.']);
+  expect(said(chat)).toEqual(['Start', 'Faster', 'Again.']);
+  expect(chat.lastModelRequest()).toContain('Faster');
+
+  await chat.engines.release('sub-chat', 'idle');
+  await ask(chat, 'next');
+  expect(chat.lastModelRequest().match(/Faster/g)).toHaveLength(1);
 });
 
 test('a scheduled run is replayed as a scheduled run, and only while its record exists', async () => {
