@@ -121,7 +121,11 @@ const bookkeepingTools: ByEngine<string[]> = {
   codex: ['list_mcp_resources', 'list_mcp_resource_templates', 'write_stdin', 'tool_search'],
 };
 
-/** Returns false for an engine's own bookkeeping, which means nothing to the user. */
+/**
+ * Returns false for an engine's own bookkeeping, which means nothing to the user, and for a call that starts a
+ * sub-agent, because the sub-agent is shown in its place.
+ */
 export function shouldProjectEngineToolToConversation(engineId: string, toolName: string): boolean {
-  return !bookkeepingTools[engineId]?.includes(toolName);
+  const startsSubAgent = normalizeEngineToolName(engineId, toolName) === 'Agent';
+  return !startsSubAgent && !bookkeepingTools[engineId]?.includes(toolName);
 }

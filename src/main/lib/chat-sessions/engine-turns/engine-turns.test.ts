@@ -383,6 +383,9 @@ test(
     await chat.idle();
 
     expect(readFileSync(file, 'utf8')).toBe('Offer');
-    expect(chat.lastAnswer().parts.at(-1)).toMatchObject({ type: 'text', text: 'Done.' });
+    expect(chat.lastAnswer().parts).toMatchObject([
+      { type: 'child-run', childRun: { status: 'completed', description: 'Offer' } },
+      { type: 'text', text: 'Done.' },
+    ]);
   },
 );

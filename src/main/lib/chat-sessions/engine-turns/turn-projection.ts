@@ -25,6 +25,8 @@ import {
 import { SdkMessageToSessionEventAdapter } from '../sdk-events/sdk-message-adapter.ts';
 import type { EngineRuntime } from './engine-runtime.ts';
 
+const hostMcpServerNames = [builtinServerName];
+
 export interface ProjectionDeps {
   sidecar: McpToolResultSidecar;
   mediaStore: Pick<RuntimeMediaAssetStore, 'persist'>;
@@ -50,7 +52,6 @@ export class EngineTurnProjection {
   constructor(turn: Turn, deps: ProjectionDeps) {
     const { session, scope } = turn.getRuntime();
     const engine = session.engineId;
-    const hostMcpServerNames = [builtinServerName];
     this.#turn = turn;
     this.#deps = deps;
     this.#router = new RuntimeEventProjectionRouter(engine, hostMcpServerNames);
@@ -63,10 +64,7 @@ export class EngineTurnProjection {
     this.#converter = new EngineEventToSdkMessage({
       engine,
       sessionId: scope.hostSessionId,
-      toHostToolName: (nativeName) => {
-        const name = normalizeEngineToolName(engine, nativeName, hostMcpServerNames);
-        return turn.getRuntime().tools.toHostName(name.replace(builtinToolPrefix, '')) ?? name;
-      },
+      toHostToolName: (nativeName) => this.#toHostToolName(nativeName),
       onMcpToolResult: ({ toolCallId, result }) => this.#keepEngineResult(toolCallId, result),
       log: turn.log,
     });
@@ -82,8 +80,11 @@ export class EngineTurnProjection {
   project(event: EngineEvent, scope: EngineEventScope): SessionEvent[] | Promise<SessionEvent[]> {
     const { sequencer, scope: ids } = this.#turn.getRuntime();
     const envelope = sequencer.wrap({ ...ids, turnId: this.#turn.turnId, scope }, event);
-    if (this.#router.route(event) === 'legacy' && scope.kind === 'root') {
-      return [...this.closeStreams(), ...this.#adapt(this.#converter.convert(event))];
+    if (this.#router.route(event) === 'legacy') {
+      if (scope.kind === 'root') {
+        return [...this.closeStreams(), ...this.#adapt(this.#converter.convert(event))];
+      }
+      this.#followSubAgentCall(event);
     }
     const events = this.#projector.project(envelope);
     const assets = projectEngineInlineMediaAssets(envelope);
@@ -123,6 +124,25 @@ export class EngineTurnProjection {
       ...this.#projector.finish(isCancelled ? 'cancelled' : 'completed'),
       ...this.#adapt(this.#converter.finish('success', ending)),
     ];
+  }
+
+  #toHostToolName(nativeName: string): string {
+    const { session, tools } = this.#turn.getRuntime();
+    const name = normalizeEngineToolName(session.engineId, nativeName, hostMcpServerNames);
+    return tools.toHostName(name.replace(builtinToolPrefix, '')) ?? name;
+  }
+
+  /** A sub-agent's call has no part in the message, but the tool side waits until the call is announced. */
+  #followSubAgentCall(event: EngineEvent): void {
+    if (event.type !== 'ToolCallStart' && event.type !== 'ToolCallResult') return;
+    const { toolCallId: id } = event;
+    const use = { ...this.#turn.key, originalToolUseId: id, compositeToolCallId: id };
+    const { sidecar } = this.#deps;
+    if (event.type === 'ToolCallResult') sidecar.takeToolResultRecovery(use);
+    else {
+      const sdkToolName = this.#toHostToolName(event.toolName);
+      sidecar.registerPendingToolUse({ ...use, sdkToolName, input: event.input });
+    }
   }
 
   #adapt(messages: readonly SdkMessage[]): SessionEvent[] {

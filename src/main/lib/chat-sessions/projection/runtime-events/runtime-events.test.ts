@@ -117,6 +117,9 @@ test("a native call's input is published when it runs, and again only if it chan
 test('a sub-agent hides its launcher, shows each of its files once, and is silent after its end', () => {
   const project = createProjector();
   const run = { childRunId: 'child' };
+  expect(
+    project(engineEvent('ToolCallStart', { toolCallId, toolName: 'task', input: {} })),
+  ).toEqual([]);
   project(
     engineEvent('ChildRunStarted', {
       ...run,
