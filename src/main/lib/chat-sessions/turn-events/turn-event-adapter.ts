@@ -142,6 +142,11 @@ export class ChatSessionToAgentTurnEventAdapter {
     const type = this.#openCalls.has(id) ? 'tool.updated' : 'tool.started';
     this.#openCalls.add(id);
     const events: AgentTurnEvent[] = [{ type, turnId, call }];
+    // A sub-agent's text is complete on arrival; no output follows.
+    if (name === 'TaskText') {
+      this.#openCalls.delete(id);
+      events.push({ type: 'tool.completed', turnId, callId: id, result: { completed: true } });
+    }
     if (name === todoToolName && call.state === 'input-available' && parentToolUseId === null) {
       events.push({ type: 'plan.updated', turnId, entries: toPlanEntries(call.input) });
     }
@@ -153,7 +158,7 @@ export class ChatSessionToAgentTurnEventAdapter {
   ): AgentTurnEvent[] {
     const { turnId } = this;
     const { toolCallId: callId } = event;
-    // Reasoning ends with an output event too, but was never announced as a tool call.
+    // Consumers know only the calls that were announced.
     if (!this.#openCalls.delete(callId)) return [];
     if (event.type === 'tool-output-error') {
       return [{ type: 'tool.failed', turnId, callId, error: event.errorText }];

@@ -29,6 +29,18 @@ test('a completion closes open text and tool calls, and nothing follows it', () 
   expect([...late, ...adapter.complete(), ...adapter.cancel()]).toEqual([]);
 });
 
+test('what a sub-agent writes does not leave its turn incomplete', () => {
+  const adapter = new ChatSessionToAgentTurnEventAdapter('turn');
+  const text = { toolCallId: 'agent:text', toolName: 'TaskText', parentToolUseId: 'agent' };
+  adapter.consume({ type: 'tool-input-available', ...text, input: { text: 'Counting.' } });
+  adapter.consume({ type: 'text-delta', id: 'a', delta: 'Seven.' });
+  adapter.consume({ type: 'text-end', id: 'a' });
+  const [end, ...others] = adapter.complete();
+  expect(others).toEqual([]);
+  expect(end).toMatchObject({ type: 'turn.completed', finalTextId: 'a' });
+  expect(end).not.toHaveProperty('resultViewComplete');
+});
+
 test('readers pass on only well-formed fields', () => {
   expect(toPlanEntries({ todos: [{ content: ' ' }, { content: ' Go ', priority: 'x' }] })).toEqual([
     { content: 'Go', priority: 'medium', status: 'pending' },

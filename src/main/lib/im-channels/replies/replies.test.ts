@@ -2,11 +2,18 @@ import { mkdirSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { arrangeLongTurn } from '#main/lib/chat-sessions/test/long-turn.ts';
+import { createTestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { createDeliveringPresentTool } from '#main/lib/host-tools/present-files/channel-delivery.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
-import { createMessage, openReplyChat, RecordingPlatform, refusal } from './test/reply-chat.ts';
+import {
+  createMessage,
+  openReplyChat,
+  RecordingPlatform,
+  refusal,
+  type ReplyChat,
+} from './test/reply-chat.ts';
 
 test('an answer grows while the agent writes, and arrives once', async () => {
   const { chat, platform, ask, replies } = await openReplyChat();
@@ -112,6 +119,30 @@ test('a conversation learns after a restart that its answer was cut off', async 
   expect(after.platform.finals).toHaveLength(1);
 });
 
+test.each(['turn.started', 'user.message'])(
+  'a conversation learns it too if the application ends at "%s", before anything is written',
+  async (moment) => {
+    const chat = await createTestChat();
+    const state = new Map<string, unknown>();
+    let restarted: Promise<Pick<ReplyChat, 'chat' | 'state'>> | undefined;
+    const follow = () =>
+      chat.turnEvents.subscribe((_subChatId, { type }) => {
+        if (type !== moment || restarted) return;
+        // What is stored later is lost.
+        const kept = new Map(state);
+        restarted = chat.crash().then((after) => ({ chat: after, state: kept }));
+      });
+    if (moment === 'user.message') follow();
+    const before = await openReplyChat(undefined, { chat, state });
+    if (moment === 'turn.started') follow();
+    await before.ask('Hello');
+    const after = await openReplyChat(undefined, await restarted);
+    after.report('connected');
+    const notices = [expect.stringMatching(/closed/)];
+    await vi.waitFor(() => expect(after.platform.texts).toEqual(notices));
+  },
+);
+
 test('a conversation that has gone on meanwhile learns it too', async () => {
   const before = await openReplyChat();
   const { begun } = arrangeLongTurn(before.chat, []);
@@ -189,6 +220,18 @@ test('a platform without growing messages gets what the agent writes between its
   end();
   await vi.waitFor(() => expect(platform.texts).toEqual(['Wait.', 'Done.']));
   expect(platform.updates).toEqual([]);
+});
+
+test('a model that thinks before it answers sends no message of its own for that', async () => {
+  const platform = new RecordingPlatform({
+    live: { text: false, card: false },
+    toolProgress: 'append-summary',
+  });
+  const { chat, ask } = await openReplyChat(platform);
+  chat.account.backend.models.arrange([{ thinking: 'Let me see.', text: 'Done.' }]);
+  await ask('Hello');
+  await vi.waitFor(() => expect(platform.texts).toContain('Done.'));
+  expect(platform.texts).toEqual(['Done.']);
 });
 
 test('after an identity switch nothing more is sent', async () => {

@@ -16,7 +16,7 @@ interface Deps {
   live: LiveReplies;
   openReplies: OpenReplies;
   turnEvents: Pick<AgentTurnEventStream, 'subscribe'>;
-  getChatSessions: () => Pick<ChatSessions, 'sessions' | 'extensions'>;
+  getChatSessions: () => Pick<ChatSessions, 'sessions' | 'extensions' | 'queue'>;
 }
 
 const text = z.string().min(1);
@@ -72,13 +72,16 @@ export class TurnFollower {
   }
 
   #onEvent(subChatId: string, event: AgentTurnEvent): void {
-    if (event.type === 'turn.started') this.#begin(subChatId);
     const { dispatcher, live, openReplies } = this.#deps;
+    if (event.type === 'turn.started') {
+      const begun = this.#begin(subChatId);
+      // A crash ends the turn for good even if the message has not left the queue yet.
+      if (begun && this.#answersQueuedInput(subChatId)) openReplies.add(begun);
+    }
     const watch = dispatcher.getWatch(subChatId);
     if (!watch?.turn || watch.completing) return;
     switch (event.type) {
       case 'user.message':
-        // Before that, the message is still in the queue and would run again after a restart.
         openReplies.add(watch);
         break;
       case 'assistant.delta':
@@ -115,6 +118,11 @@ export class TurnFollower {
     }
   }
 
+  #answersQueuedInput(subChatId: string): boolean {
+    const { items } = this.#deps.getChatSessions().queue.getQueueState(subChatId);
+    return items.some(({ state }) => state === 'starting');
+  }
+
   /** Prepares the answer of a turn that came from a chat platform, or that reports to one. */
   #begin(subChatId: string): ReplyWatch | undefined {
     const { dispatcher, getChatSessions } = this.#deps;
@@ -133,6 +141,8 @@ export class TurnFollower {
   #showCall(watch: ReplyWatch, call: TurnToolCall): void {
     // The steps of sub-agents would hide those of the agent that the user talks to.
     if (call.state !== 'input-available' || call.parentToolUseId !== null) return;
+    // It is announced when the model has finished thinking, so it would only delay the tools that follow.
+    if (call.name === 'Thinking') return;
     const { name, input } = normalizeObservedToolCall(call);
     if (name === channelToolNames.sendMedia) noteSentFiles(watch, input);
     watch.updateStep(toToolProgressStep(call.id, call));
