@@ -58,8 +58,12 @@ function toNameSegment(text: string): string {
     .slice(0, 80);
 }
 
+const extensions: Partial<Record<string, string>> = { jpeg: 'jpg', mpeg: 'mp3' };
+
+/** The application tells a file's type by its extension, so that of "image/svg+xml" must be "svg". */
 function extensionOf({ mimeType, mediaType }: MediaAsset): string {
-  const subtype = /^(?:image|audio)\/([a-z0-9]{1,8})$/.exec(mimeType.toLowerCase())?.[1];
-  if (subtype === 'jpeg') return 'jpg';
-  return subtype ?? (mediaType === 'image' ? 'png' : 'mp3');
+  const type = /^(?:image|audio)\/(?:x-)?([a-z0-9]{1,8})(?:\+xml)?$/;
+  const [, subtype] = type.exec(mimeType.toLowerCase()) ?? [];
+  if (!subtype) return mediaType === 'image' ? 'png' : 'mp3';
+  return extensions[subtype] ?? subtype;
 }

@@ -149,6 +149,25 @@ test('an answer that was not streamed is shown, one that was is not shown twice'
   );
 });
 
+test('sound and binary files in a tool result stay out of the message', () => {
+  const data = 'QUJD'.repeat(1000);
+  const content = [
+    { type: 'text', text: 'The report' },
+    { type: 'audio', mimeType: 'audio/wav', data },
+    { type: 'resource', resource: { uri: 'file:///report.pdf', blob: data } },
+  ];
+  const result = { type: 'tool_result', tool_use_id: 't', content: 'The report' } as const;
+  const [event] = new SdkMessageToSessionEventAdapter(adapterOptions).convert({
+    type: 'user',
+    parent_tool_use_id: null,
+    message: { role: 'user', content: [result] },
+    tool_use_result: { content },
+  });
+  expect(event).toMatchObject({ output: { content: [{ text: 'The report' }, {}, {}] } });
+  expect(JSON.stringify(event)).toContain('file:///report.pdf');
+  expect(JSON.stringify(event)).not.toContain(data);
+});
+
 test('a manual compaction reports when there is nothing to compact', () => {
   const events = new SdkMessageToSessionEventAdapter(adapterOptions).convert({
     type: 'result',

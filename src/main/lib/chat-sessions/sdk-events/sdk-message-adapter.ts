@@ -17,7 +17,7 @@ import {
 import { ContentStream } from './content-stream.ts';
 import type { McpToolResultSidecar, TurnKey } from './mcp-tool-result-sidecar.ts';
 import { projectFailedResult } from './result-error.ts';
-import { extractMcpToolImages, textOfToolResult, withoutImages } from './tool-results.ts';
+import { extractMcpToolImages, textOfToolResult, withoutMediaData } from './tool-results.ts';
 
 interface AdapterOptions extends ApiErrorOptions {
   /** Closes a compaction that is still open when the stream ends. */
@@ -117,7 +117,7 @@ export class SdkMessageToSessionEventAdapter {
       const result = complete ?? block.content ?? '';
       const outcome: SessionEvent = block.is_error
         ? { type: 'tool-output-error', toolCallId, errorText: textOfToolResult(block.content) }
-        : { type: 'tool-output-available', toolCallId, output: withoutImages(result) };
+        : { type: 'tool-output-available', toolCallId, output: withoutMediaData(result) };
       return [outcome, ...extractMcpToolImages(result, toolCallId)];
     });
   }

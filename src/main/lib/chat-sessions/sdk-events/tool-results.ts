@@ -34,11 +34,22 @@ export function extractMcpToolImages(result: unknown, toolCallId: string): ToolI
     });
 }
 
-/** Returns the result without its images, which are stored as files instead. */
-export function withoutImages(result: unknown): unknown {
-  if (!contentOf(result).some(isImageBlock)) return result;
-  const rest = contentOf(result).filter((block) => !isImageBlock(block));
+/** Returns the result without its images and other inline data, which are stored as files instead. */
+export function withoutMediaData(result: unknown): unknown {
+  const content = contentOf(result);
+  const rest = content.filter((block) => !isImageBlock(block)).map(withoutInlineData);
+  const isUnchanged = content.every((block, index) => block === rest[index]);
+  if (isUnchanged) return result;
   return isRecord(result) ? { ...result, content: rest } : rest;
+}
+
+/** Sound and binary resources can have many megabytes, which every page and each stored version would carry. */
+function withoutInlineData(block: unknown): unknown {
+  if (!isRecord(block)) return block;
+  if (block.type === 'audio') return { ...block, data: undefined };
+  const { resource } = block;
+  const isBinary = block.type === 'resource' && isRecord(resource) && resource.blob !== undefined;
+  return isBinary ? { ...block, resource: { ...resource, blob: undefined } } : block;
 }
 
 export function textOfToolResult(content: ToolResultBlock['content']): string {
