@@ -78,7 +78,13 @@ export class EngineSessionBindingRepository {
       subChatId,
       hostSessionId: row.sessionId,
       route,
-      routeFingerprint: canonicalJsonDigest(route ?? null),
+      // The rest only says how and when the route was found, which changes if the user chooses the same model again.
+      routeFingerprint: canonicalJsonDigest([
+        route?.harness,
+        route?.modeKey,
+        route?.modelId,
+        route?.apiProtocol,
+      ]),
       revision: JSON.stringify([binding, candidate, modelSwitchOrigin]),
       binding: parseEngineSessionBinding(binding),
       candidate: parseEngineSessionCandidate(candidate),

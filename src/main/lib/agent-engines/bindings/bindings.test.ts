@@ -17,7 +17,7 @@ import {
 } from './binding-service.ts';
 
 async function setUp() {
-  const { directory, asUser } = await createTestEngines();
+  const { directory, asUser, routes } = await createTestEngines();
   getDatabase().update(subChats).set({ sessionId: 'host' }).run();
   const storageNamespace = path.join(directory, 'native.db');
   const native = new Database(storageNamespace);
@@ -50,8 +50,18 @@ async function setUp() {
       expect(prepare().resumeSessionId).toBeUndefined();
       prepared.confirm();
     });
-  return { asUser, native, request, repository, service, state, prepare, bind };
+  return { asUser, routes, native, request, repository, service, state, prepare, bind };
 }
+
+test('the user may choose the same model again while the engine starts', async () => {
+  const { asUser, routes, prepare } = await setUp();
+  const { route } = await asUser(() => routes.resolveSessionRoute('sub-chat'));
+  const prepared = prepare();
+  await asUser(() => routes.switchModel({ subChatId: 'sub-chat', targetModeKey: route.modeKey }));
+  asUser(() => prepared.attach('ses_1'));
+  asUser(() => prepared.confirm());
+  expect(prepare().resumeSessionId).toBe('ses_1');
+});
 
 test('a native session is resumed only while it is confirmed, unchanged and without grants', async () => {
   const { asUser, native, service, state, prepare, bind } = await setUp();

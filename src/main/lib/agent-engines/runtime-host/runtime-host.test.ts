@@ -42,6 +42,17 @@ test('closing a turn aborts its tool calls, and limits hold until an idle runtim
   expect([one, two].map(({ connection }) => connection.isCurrent())).toEqual([false, true]);
 });
 
+test('runtimes that open at the same time all find room', async () => {
+  const { host, open } = await setUp();
+  for (const scope of ['one', 'two']) {
+    const idle = await open(scope);
+    host.scheduleIdleClose(idle, (reason) => host.closeRuntime(idle.runtimeId, reason));
+  }
+  const opened = await Promise.all([open('three'), open('four')]);
+  expect(opened.map(({ connection }) => connection.isCurrent())).toEqual([true, true]);
+  expect(host.getDiagnostics().activeRuntimeCount).toBe(2);
+});
+
 test('a failed clean-up is reported and tried again, and a runtime that opens during the close is discarded', async () => {
   const { host, open } = await setUp();
   let attempts = 0;

@@ -99,7 +99,7 @@ export class DefaultAgentRuntimeHost {
     launch: (lease: RuntimeLease, connection: ModelConnection) => Promise<Runtime>,
   ): Promise<Runtime> {
     const generation = this.#lifecycleGeneration;
-    if (this.#isFull) await this.#closeOldestIdle();
+    await this.#makeRoom();
     if (this.#closing || generation !== this.#lifecycleGeneration) throw hostClosing();
     if (this.#isFull) {
       throw new AgentRuntimeAdmissionError('RUNTIME_LIMIT_REACHED', 'Too many runtimes are open');
@@ -265,9 +265,12 @@ export class DefaultAgentRuntimeHost {
     throw hostClosing();
   }
 
-  async #closeOldestIdle(): Promise<void> {
-    const oldest = [...this.#runtimes.values()].find(({ idle }) => idle?.isFree());
-    await oldest?.idle?.close('capacity');
+  /** Closes idle runtimes, the oldest first, until there is room. Another opening may take what one has freed. */
+  async #makeRoom(): Promise<void> {
+    for (const record of this.#runtimes.values()) {
+      if (!this.#isFull) return;
+      if (record.idle?.isFree()) await record.idle.close('capacity');
+    }
   }
 
   async #closeAll(records: readonly RuntimeRecord[], reason: string): Promise<unknown[]> {
