@@ -19,7 +19,7 @@ import {
 } from '#shared/profile/security-policy.ts';
 import { createAutoPassAllSwitch } from './auto-pass-all.ts';
 import { PermissionPreference, type PreferredPermissionMode } from './permission-preference.ts';
-import { permissionSandbox, type PermissionSandbox } from './permission-sandbox.ts';
+import { permissionSandbox, type PermissionSandbox, waitForSandbox } from './permission-sandbox.ts';
 
 /** "transient" means that an unavailable model may be back soon. */
 interface ReviewModelAnswer {
@@ -36,6 +36,8 @@ interface Deps {
   /** Returns a number that grows with each change of the profile. */
   getProfileGeneration: () => number;
   sandbox: PermissionSandbox;
+  /** Resolves once the sandbox has started, or to false if it does not. */
+  waitForSandbox: () => Promise<boolean>;
   /** Checks whether a model is available to review calls in place of the user. */
   findReviewModel: () => Promise<ReviewModelAnswer>;
   isDeprecatedAutoPassAllEnabled?: () => boolean;
@@ -122,6 +124,10 @@ export class PermissionModeService {
 
   /** Returns the available state after looking again for a review model that was missing. */
   async refreshAvailableState(): Promise<PermissionModeState> {
+    const { mode } = this.#deps.preference.getPermissionModePreference();
+    const needsSandbox = mode === 'restricted_access' || mode === 'auto_review';
+    // Until it has started, the user's mode only seems to be lost.
+    if (needsSandbox && !(await this.#deps.waitForSandbox())) return this.getState();
     if (this.#cachedAutoReviewAvailability() === false) await this.getAutoReviewAvailability();
     return this.getAvailableState();
   }
@@ -263,6 +269,7 @@ export const permissionModeService = new PermissionModeService({
   securityPolicy: () => AppProfile.agent.securityPolicy(),
   getProfileGeneration: () => AppProfile.runtimeGeneration,
   sandbox: permissionSandbox,
+  waitForSandbox,
   findReviewModel: async () => noReviewModel,
   isDeprecatedAutoPassAllEnabled: createAutoPassAllSwitch({
     processEnvironment: process.env,

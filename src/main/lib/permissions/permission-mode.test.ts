@@ -12,6 +12,7 @@ import { PermissionPreference } from './permission-preference.ts';
 interface Environment {
   disabled?: PermissionMode[];
   hasSandbox?: boolean;
+  waitForSandbox?: () => Promise<boolean>;
   reviewModel?: { available: boolean; transient: boolean };
   generation?: number;
   autoPassAll?: string;
@@ -44,6 +45,7 @@ function openService(environment: Environment = {}): PermissionModeService {
       isAutoReviewSandboxEnabled: hasSandbox,
       clearLinuxExecutionGrants: () => environment.clearLinuxExecutionGrants?.(),
     },
+    waitForSandbox: async () => environment.waitForSandbox?.() ?? true,
     findReviewModel: async () => environment.reviewModel ?? { available: false, transient: false },
     isDeprecatedAutoPassAllEnabled: createAutoPassAllSwitch({
       processEnvironment: {},
@@ -109,6 +111,24 @@ test('a sandbox enables restricted access and automatic review', () =>
     await service.getAutoReviewAvailability();
     expect(service.getState()).toMatchObject({ mode: 'request_approval', source: 'system' });
     expect(clearLinuxExecutionGrants).toHaveBeenCalledOnce();
+  }));
+
+test('automatic review outlasts a restart, although the first page asks before the sandbox has started', () =>
+  runWithTestIdentity(async () => {
+    openTestDatabase();
+    const reviewModel = { available: true, transient: false };
+    await openService({ hasSandbox: true, reviewModel }).setMode('auto_review');
+
+    const failing = openService({ reviewModel, waitForSandbox: async () => false });
+    expect(await failing.refreshAvailableState()).toMatchObject({ fallbackFrom: 'auto_review' });
+    const environment: Environment = {
+      reviewModel,
+      waitForSandbox: async () => (environment.hasSandbox = true),
+    };
+    expect(await openService(environment).refreshAvailableState()).toMatchObject({
+      mode: 'auto_review',
+      source: 'user',
+    });
   }));
 
 test('a change between other modes keeps the execution grants and tells the availability listeners', async () => {

@@ -1,3 +1,4 @@
+import { waitAtMost } from '#shared/async/deadline.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { GuardedTurn } from './guarded-turn.ts';
 import type { ToolAction } from './tool-action.ts';
@@ -25,13 +26,25 @@ export interface PermissionSandbox {
   clearLinuxExecutionGrants(): void;
 }
 
+/** The sandbox starts after the first page, with the other core services. */
+const longestStartMs = 10_000;
+
 let registered: (PermissionSandbox & ToolSandbox) | undefined;
+let markStarted = (): void => {};
+const started = new Promise<void>((resolve) => (markStarted = resolve));
 
 export function registerPermissionSandbox(sandbox: PermissionSandbox & ToolSandbox): Dispose {
   registered = sandbox;
+  markStarted();
   return () => {
     if (registered === sandbox) registered = undefined;
   };
+}
+
+/** Returns false if the sandbox does not start. */
+export async function waitForSandbox(): Promise<boolean> {
+  await waitAtMost(longestStartMs, started);
+  return registered !== undefined;
 }
 
 /** Forwards to the registered sandbox. Without one, the modes that need it are not offered. */
