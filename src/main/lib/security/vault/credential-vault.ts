@@ -59,16 +59,8 @@ export class SensitiveCredentialVault {
     this.#entries.set(token, { ...encryptSecret(secret), token, identity, scope, ruleId });
   }
 
-  /** Issues a token that names the format. With `reuse`, a secret that the scope already holds keeps its token. */
-  seal(
-    secret: string,
-    identity: string,
-    scope: string,
-    format: string,
-    { reuse = false } = {},
-  ): string {
-    const known = reuse && this.#list(scope, identity).find((entry) => open(entry) === secret);
-    if (known) return known.token;
+  /** Issues a token that names the format. */
+  seal(secret: string, identity: string, scope: string, format: string): string {
     const label =
       format
         .toLowerCase()

@@ -49,9 +49,10 @@ export function protectSensitiveValue<Value>(
   scope: string,
   { vault }: { vault: SensitiveCredentialVault },
 ): Value {
-  const pairs = targets.flatMap(([secret, format]) =>
-    pairVariants(secret, vault.seal(secret, identity, scope, format, { reuse: true })),
-  );
+  // Rules with different actions may have found the same secret.
+  const pairs = Array.from(new Map(targets), ([secret, format]) =>
+    pairVariants(secret, vault.seal(secret, identity, scope, format)),
+  ).flat();
   const result = mapSensitiveStrings(value, createReplacer(pairs));
   const remaining = listStrings(result).map((text) => vault.maskIssuedTokens(text));
   if (remaining.some((text) => targets.some(([secret]) => text.includes(secret)))) {

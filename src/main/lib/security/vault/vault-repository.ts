@@ -4,7 +4,7 @@ import * as z from 'zod';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { retryFileOperationSync } from '#main/lib/system/retry-file-operation.ts';
 import type { Secrets } from '#platform/shell/api.ts';
-import { errorCode } from '#shared/errors.ts';
+import { errorCode, hasErrorCode } from '#shared/errors.ts';
 
 const rowsSchema = z.array(
   z.object({ token: z.string(), secret: z.string(), ruleId: z.string().optional() }),
@@ -31,12 +31,21 @@ export function createVaultRepository({ directory, secrets }: Deps): VaultReposi
     path.join(folderOf(scope), vaultFileName(identity));
   return {
     read(identity, scope) {
+      const file = fileOf(identity, scope);
+      let bytes;
       try {
-        const bytes = readFileSync(fileOf(identity, scope));
-        return rowsSchema.parse(JSON.parse(secrets().decrypt(bytes)));
+        bytes = readFileSync(file);
       } catch (error) {
         if (errorCode(error) === 'ENOENT') return [];
         throw error;
+      }
+      try {
+        return rowsSchema.parse(JSON.parse(secrets().decrypt(bytes)));
+      } catch (error) {
+        if (hasErrorCode(error, 'SECRET_KEY_UNAVAILABLE')) throw error;
+        // The keyring has another key by now. The conversation goes on without the secrets that nobody can read.
+        renameSync(file, `${file}.unreadable`);
+        return [];
       }
     },
     write(identity, scope, rows) {

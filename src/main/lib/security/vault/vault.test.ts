@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
+import { CodedError } from '#shared/errors.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { toScanText } from '../checks/findings.ts';
 import { assertInertSecrets } from '../checks/shell-secrets.ts';
@@ -12,11 +13,12 @@ import { createVaultRepository } from './vault-repository.ts';
 const secret = 'p"ss\\wörd 1';
 const flip = (bytes: Uint8Array) => Buffer.from(bytes.map((byte) => byte ^ 0xff));
 
-function openVault(directory = temporaryDirectory()) {
-  const secrets = {
-    encrypt: (text: string) => flip(Buffer.from(text)),
-    decrypt: (bytes: Uint8Array) => flip(bytes).toString(),
-  };
+const flippingSecrets = {
+  encrypt: (text: string) => flip(Buffer.from(text)),
+  decrypt: (bytes: Uint8Array) => flip(bytes).toString(),
+};
+
+function openVault(directory = temporaryDirectory(), secrets = flippingSecrets) {
   const repository = createVaultRepository({ directory: () => directory, secrets: () => secrets });
   return { directory, vault: new SensitiveCredentialVault({ repository }) };
 }
@@ -83,6 +85,29 @@ test('bound secrets survive a restart, move to a fork, and end with their conver
   expect(openVault(first.directory).vault.restoreTextForDisplay(forked, 'fork', 'ann').text).toBe(
     'made-up-secret',
   );
+});
+
+test('a conversation goes on once its secrets are lost, but not while the keyring is locked', () => {
+  const { directory, vault: first } = openVault();
+  const token = first.seal('made-up-secret', 'ann', 'chat', 'key');
+  first.bind('chat', 'chat', 'ann');
+  const fail = (error: Error) => ({
+    ...flippingSecrets,
+    decrypt: () => {
+      throw error;
+    },
+  });
+  const locked = openVault(directory, fail(new CodedError('SECRET_KEY_UNAVAILABLE'))).vault;
+  expect(() => locked.redact('Hi', 'chat', 'ann')).toThrow('SENSITIVE_STORAGE_UNAVAILABLE');
+  expect(openVault(directory).vault.restoreTextForDisplay(token, 'chat', 'ann').text).toBe(
+    'made-up-secret',
+  );
+
+  const { vault } = openVault(directory, fail(new Error('Unable to authenticate data')));
+  expect(vault.redact('Hi', 'chat', 'ann')).toBe('Hi');
+  vault.seal('new-secret', 'ann', 'chat', 'key');
+  vault.bind('chat', 'chat', 'ann');
+  expect(openVault(directory).vault.redact('new-secret', 'chat', 'ann')).toContain('NKSECRET');
 });
 
 test('too many secrets, too deep a value and a split character are refused', () => {
