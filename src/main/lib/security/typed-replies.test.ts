@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { createTestPermissions } from '#main/lib/permissions/test/test-permissions.ts';
 import type { InteractionResponse } from '#shared/chat-session/interactions.ts';
+import { CodedError } from '#shared/errors.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import type { submitWithSensitiveCheck } from './sensitive-data.ts';
@@ -37,3 +38,31 @@ test.each<[string, Partial<Extract<InteractionResponse, { kind: 'approval' }>>, 
     expect(await respond()).toBe(false);
   }),
 );
+
+test('an answer from a chat app that cannot be protected is refused, so that the agent goes on', () =>
+  runWithTestIdentity(async () => {
+    openTestDatabase();
+    const { approvals, pending } = createTestPermissions();
+    const request = { subChatId: 'sub', toolName: 'AskUserQuestion', toolInput: {} };
+    const { signal } = new AbortController();
+    const approval = {
+      ...request,
+      toolUseId: 'call',
+      approvals: { answeredBy: 'source' },
+    } as const;
+    const settled = approvals.registerPendingApproval(approval, signal);
+    const toolUseId = pending()[0]!.interactionKey;
+    const updatedInput = { answers: { 0: 'sk-new' } };
+    const refuse = () => Promise.reject(new CodedError('SENSITIVE_SUBMISSION_DENIED'));
+    await respondWithSensitiveCheck(
+      { kind: 'approval', toolUseId, approved: true, updatedInput },
+      { origin: 'im', isUnattended: true, surface: 'slack' },
+      approvals,
+      refuse,
+    );
+    expect(await settled).toMatchObject({
+      approved: false,
+      message: expect.stringContaining('not passed on'),
+      decisionSurface: 'slack',
+    });
+  }));

@@ -6,6 +6,7 @@ import {
   authorizeExistingPath,
   resolveWorkspaceMemberPath,
 } from '#main/lib/data/workspaces/authorize-path.ts';
+import { protectTyped } from '#main/lib/security/typed-replies.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { SESSION_METHOD } from '#shared/cloud-sessions/protocol.ts';
 import type { JsonRpcMessage } from '#shared/embedded-apps/json-rpc.ts';
@@ -178,7 +179,8 @@ export class PromptDispatcher implements AcpDispatcher {
   }
 
   async #answer(sessionId: string, message: JsonRpcMessage): Promise<{ accepted: true }> {
-    if (await this.#deps.answer(sessionId, message)) return { accepted: true };
+    const checked = await protectAnswer(sessionId, message);
+    if (await this.#deps.answer(sessionId, checked)) return { accepted: true };
     throw new DesktopSessionSdkError(
       'FAILED_PRECONDITION',
       'QUESTION_CLOSED',
@@ -191,6 +193,15 @@ export class PromptDispatcher implements AcpDispatcher {
 function mentionsOnlySkills(prompt: string): boolean {
   const mentions = findMentionTokens(prompt);
   return mentions.length > 0 && mentions.every(({ kind }) => kind === 'skill');
+}
+
+/** What the user has typed as an answer is checked for secrets, like their messages. */
+async function protectAnswer(sessionId: string, message: JsonRpcMessage): Promise<JsonRpcMessage> {
+  if (!('method' in message) || !message.params?.answerTexts) return message;
+  const sender = { origin: 'mobile-remote', isUnattended: true };
+  const { answerTexts: typed } = message.params;
+  const answerTexts = await protectTyped(typed, requireSubChatId(sessionId), sender);
+  return { ...message, params: { ...message.params, answerTexts } };
 }
 
 function requireSubChatId(sessionId: string): string {

@@ -12,10 +12,7 @@ import {
   type DefaultRuntimeInteractionCoordinator,
   runtimeInteractionCoordinator,
 } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
-import {
-  type PendingApprovals,
-  pendingApprovals,
-} from '#main/lib/permissions/interactions/pending-approvals.ts';
+import { respondWithSensitiveCheck } from '#main/lib/security/typed-replies.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -29,7 +26,11 @@ import { LiveReplies } from './live-replies.ts';
 import { OpenReplies } from './open-replies.ts';
 import { followPresentedFiles } from './presented-files.ts';
 import { ImPermissionBridge } from './questions/im-permission-bridge.ts';
-import { type RecentResolutions, TurnQuestions } from './questions/turn-questions.ts';
+import {
+  type RecentResolutions,
+  type ReplyApprovals,
+  TurnQuestions,
+} from './questions/turn-questions.ts';
 import { ReplyDelivery } from './reply-delivery.ts';
 import { ReplyDispatcher } from './reply-dispatcher.ts';
 import { followDiscardedInputs, hasAsker, TurnFollower } from './turn-follower.ts';
@@ -47,7 +48,7 @@ export interface ReplyEnvironment {
   getChatSessions: () => Pick<ChatSessions, 'sessions' | 'extensions' | 'queue'>;
   turnEvents: Pick<AgentTurnEventStream, 'subscribe'>;
   interactions: Pick<DefaultRuntimeInteractionCoordinator, 'onChanged' | 'onSettled' | 'snapshot'>;
-  approvals: Pick<PendingApprovals, 'respond'>;
+  approvals: ReplyApprovals;
   assessBudget: typeof assessOpenToolBudget;
   /** Fires with the id of a channel whose status has changed. */
   onChannelChanged: typeof channelChanges.on;
@@ -171,7 +172,10 @@ function getApplicationEnvironment(): ReplyEnvironment {
     getChatSessions,
     turnEvents: agentTurnEventStream,
     interactions: runtimeInteractionCoordinator,
-    approvals: pendingApprovals,
+    approvals: {
+      respond: (response, surface) =>
+        respondWithSensitiveCheck(response, { origin: 'im', isUnattended: true, surface }),
+    },
     assessBudget: assessOpenToolBudget,
     onChannelChanged: channelChanges.on,
     uploads: chatWorkspaces,

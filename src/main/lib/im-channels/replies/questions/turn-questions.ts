@@ -20,12 +20,17 @@ import { type AskedConversation, type GivenAnswer, keyOf } from './asked-convers
 import type { ImPermissionBridge } from './im-permission-bridge.ts';
 import { formatCommandIntent, formatQuestion, formatToolBudgetPrompt } from './question-texts.ts';
 
+export interface ReplyApprovals {
+  /** Applies an answer. `decisionSurface` is the id of the channel that it comes from. */
+  respond: (...answer: Parameters<PendingApprovals['respond']>) => boolean | Promise<boolean>;
+}
+
 interface Deps {
   bridge: ImPermissionBridge;
   dispatcher: Pick<ReplyDispatcher, 'getWatch' | 'sendStandaloneNotice'>;
   live: Pick<LiveReplies, 'continueBelow'>;
   interactions: Pick<DefaultRuntimeInteractionCoordinator, 'onChanged' | 'onSettled' | 'snapshot'>;
-  approvals: Pick<PendingApprovals, 'respond'>;
+  approvals: ReplyApprovals;
   /** Says in a few sentences how a turn with many tool calls gets on, or returns "". */
   assessBudget: typeof assessOpenToolBudget;
   getChatId: AnswerMaterialDeps['getChatId'];
@@ -156,7 +161,7 @@ export class TurnQuestions {
     const quotes = renderQuotes(answer.message ?? {});
     const reason = [quotes, answer.text].filter(Boolean).join('\n\n');
     const message = decision === undefined ? reason : undefined;
-    approvals.respond({ kind: 'approval', toolUseId, approved, message }, channelId);
+    await approvals.respond({ kind: 'approval', toolUseId, approved, message }, channelId);
   }
 
   async #askQuestions(
@@ -178,7 +183,10 @@ export class TurnQuestions {
       answers[question.responseKey] = material ? [choices, material].flat() : choices;
     }
     const updatedInput = { ...toolInput, answers };
-    approvals.respond({ kind: 'approval', toolUseId, approved: true, updatedInput }, channelId);
+    await approvals.respond(
+      { kind: 'approval', toolUseId, approved: true, updatedInput },
+      channelId,
+    );
   }
 
   async #askForBudget(
@@ -198,7 +206,7 @@ export class TurnQuestions {
       this.#continueBelow(conversation);
       const choice = readBudgetChoice(answer.text);
       if (choice) {
-        approvals.respond({ kind: 'budget', toolUseId, choice }, channelId);
+        await approvals.respond({ kind: 'budget', toolUseId, choice }, channelId);
         return;
       }
       prompt = t('channels.permission.budgetReplyOptions');
