@@ -1,4 +1,4 @@
-import { lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { cp, lstat, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { homedir, userInfo } from 'node:os';
 import path from 'node:path';
 import { cutText } from '#shared/cut-text.ts';
@@ -10,20 +10,28 @@ const maxNameBytes = 235;
 
 /**
  * Creates a trash that follows the freedesktop.org layout: one in the user's data directory and one on each
- * other drive, because a move across drives is not atomic.
+ * other drive, because a move across drives is slow.
  */
 export function createFreedesktopTrash(
   dataDirectory = process.env.XDG_DATA_HOME || path.join(homedir(), '.local/share'),
+  findRoot = findDriveRoot,
 ): MoveToTrash {
   return async (target) => {
     await mkdir(dataDirectory, { recursive: true, mode: 0o700 });
     const { dev } = await lstat(path.dirname(target));
-    if ((await lstat(dataDirectory)).dev === dev) {
-      await moveInto(path.join(dataDirectory, 'Trash'), target, target);
-      return;
+    if ((await lstat(dataDirectory)).dev !== dev) {
+      const top = await findRoot(path.dirname(target), dev);
+      const trash = path.join(top, `.Trash-${userInfo().uid}`);
+      // On many drives, only an administrator may create one.
+      const isUsable = await createFolders(trash).then(
+        () => true,
+        () => false,
+      );
+      if (isUsable) return moveInto(trash, target, path.relative(top, target));
     }
-    const top = await findDriveRoot(path.dirname(target), dev);
-    await moveInto(path.join(top, `.Trash-${userInfo().uid}`), target, path.relative(top, target));
+    const homeTrash = path.join(dataDirectory, 'Trash');
+    await createFolders(homeTrash);
+    return moveInto(homeTrash, target, target);
   };
 }
 
@@ -45,14 +53,36 @@ export async function isTaken(place: string): Promise<boolean> {
   }
 }
 
-async function moveInto(trash: string, target: string, original: string): Promise<void> {
+async function createFolders(trash: string): Promise<void> {
   for (const directory of ['files', 'info'])
     await mkdir(path.join(trash, directory), { recursive: true, mode: 0o700 });
+}
+
+async function moveInto(trash: string, target: string, original: string): Promise<void> {
   const { name, note } = await reserveName(trash, path.basename(target), original);
+  let isCopy: boolean;
   try {
-    await rename(target, path.join(trash, 'files', name));
+    isCopy = await moveOrCopy(target, path.join(trash, 'files', name));
   } catch (error) {
     await rm(note, { force: true });
+    throw error;
+  }
+  if (isCopy) await rm(target, { recursive: true });
+}
+
+/** Returns true if the target is on another drive, where it still is. */
+async function moveOrCopy(target: string, place: string): Promise<boolean> {
+  try {
+    await rename(target, place);
+    return false;
+  } catch (error) {
+    if (errorCode(error) !== 'EXDEV') throw error;
+  }
+  try {
+    await cp(target, place, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true });
+    return true;
+  } catch (error) {
+    await rm(place, { recursive: true, force: true });
     throw error;
   }
 }

@@ -10,7 +10,7 @@ import {
 } from 'node:fs';
 import { homedir, userInfo } from 'node:os';
 import path from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createDeleteSecurityEvent } from '#main/lib/security/deletes/delete-events.ts';
 import type { HookFactoryContext } from '#main/lib/permissions/hooks/plan/hook-factory.ts';
@@ -271,3 +271,20 @@ test.skipIf(process.platform !== 'linux')('files of another drive stay on it', a
   // Another run of the tests may use the same trash.
   rmSync(path.join(trash, path.basename(target)), { recursive: true });
 });
+
+test.skipIf(process.platform !== 'linux')(
+  'files of a drive that takes no trash go to the one at home',
+  async () => {
+    const { folder, trash, write } = createDeletion();
+    write('no folder');
+    const target = mkdtempSync('/dev/shm/deleted-');
+    onTestFinished(() => rmSync(target, { recursive: true, force: true }));
+    writeFileSync(path.join(target, 'a'), 'text');
+    const findRoot = async () => path.join(folder, 'no folder');
+    await createFreedesktopTrash(path.join(folder, 'data'), findRoot)(target);
+    expect(existsSync(target)).toBe(false);
+    const { base } = path.parse(target);
+    expect(readFileSync(path.join(trash, 'files', base, 'a'), 'utf8')).toBe('text');
+    expect(readFileSync(path.join(trash, 'info', `${base}.trashinfo`), 'utf8')).toContain(target);
+  },
+);
