@@ -55,3 +55,15 @@ test("a background command of the owner's asks the owner, whoever has written si
     // The guest's commands must not use what the owner has approved.
     expect(await answer).toMatchObject({ approved: true, scope: 'once' });
   }));
+
+test('a scheduled run to which the user has agreed full access has it in the sandbox, too', () =>
+  runWithTestIdentity(() => {
+    openTestDatabase();
+    const conversations = new SandboxConversations();
+    const approvals = { answeredBy: 'window', agreedAccess: 'full' } as const;
+    const turn = createTestTurn({ source: 'cron', policy: { ...DEFAULT_TURN_POLICY, approvals } });
+    conversations.noteTurn(turn);
+    expect(conversations.hasFullAccess(turn.subChatId)).toBe(true);
+    conversations.noteTurn(createTestTurn());
+    expect(conversations.hasFullAccess(turn.subChatId)).toBe(false);
+  }));

@@ -17,6 +17,7 @@ import { reviewAccessRequest } from '#main/lib/permissions/auto-review/auto-revi
 import { askOwner, type GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import type { SettledInteraction } from '#main/lib/permissions/interactions/interaction-settlement.ts';
+import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
 import { showHidden } from '#main/lib/permissions/approval-description.ts';
 import { redactProtectedSecrets } from '#main/lib/security/vault/vault.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
@@ -96,6 +97,12 @@ export class SandboxConversations {
       ]),
       applicationData: [getDevizovevDir(), getDeviceUserDataDir()],
     };
+  }
+
+  /** Returns whether the user has given agents full access, to every task or to this scheduled run. */
+  hasFullAccess(subChatId: string): boolean {
+    const agreedAccess = this.#turns.get(subChatId)?.policy.approvals.agreedAccess;
+    return agreedAccess === 'full' || permissionModeService.getState().mode === 'full_access';
   }
 
   /** Asks whoever answers the approvals of the conversation's latest turn, or the owner if there is a warning. */

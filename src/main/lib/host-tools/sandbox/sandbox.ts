@@ -1,7 +1,6 @@
 import { existsSync, realpathSync } from 'node:fs';
 import { t } from '#main/lib/desktop/language.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { executionEnvironmentStore as environments } from '../shell/execution-environment-store.ts';
 import { VzxAccessBroker } from './access/access-broker.ts';
@@ -78,11 +77,11 @@ function createSandbox() {
 }
 
 function buildPolicy(subChatId: string, workspace: string, grants: AccessGrant[]): SandboxPolicy {
-  const hasFullAccess = (): boolean => permissionModeService.getState().mode === 'full_access';
   return buildSandboxPolicy({
     ...sandboxConversations.readFolders(subChatId, workspace),
     platform: process.platform,
-    strictReadControl: isVzxStrictReadControlEnabled() && !hasFullAccess(),
+    strictReadControl:
+      isVzxStrictReadControlEnabled() && !sandboxConversations.hasFullAccess(subChatId),
     // An approved path that has since become a link would open the link's target.
     grants: grants.filter(({ path }) => !existsSync(path) || realpathSync.native(path) === path),
   });

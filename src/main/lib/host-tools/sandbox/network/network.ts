@@ -4,7 +4,6 @@ import { registerFeatureGate } from '#main/lib/config/gates/gate-registry.ts';
 import { getDeviceUserDataDir } from '#main/lib/data/paths/path-manager.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
-import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { executionEnvironmentStore } from '../../shell/execution-environment-store.ts';
 import { sandboxConversations } from '../conversations.ts';
@@ -46,7 +45,7 @@ export function getSandboxNetwork(): SandboxNetwork {
     getManagedSignal: (subChatId) => getNetworkControl().getVzxManagedNetworkSignal(subChatId),
     getDebugPolicy: () =>
       getVzxDebugNetworkPolicy(getLocalOverrides().readLocalMirtOverride(namespace, key)),
-    getMode: () => permissionModeService.getState().mode,
+    hasFullAccess: (subChatId) => sandboxConversations.hasFullAccess(subChatId),
     open: createConnectionOpener({
       findUpstreamProxy: (url) => getNetworkRuntime().findProxyFor(url),
     }),

@@ -7,7 +7,6 @@ import { type ShellRequest, waitUntimed } from '#platform/agent-sdk/tools/shell-
 import { normalizeHost } from '#platform/sandbox-network/local-addresses.ts';
 import { type HostVerdict, NetworkProxy } from '#platform/sandbox-network/network-proxy.ts';
 import type { OpenConnection } from '#platform/sandbox-network/open-connection.ts';
-import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 import type { Translator } from '#shared/locale/translate.ts';
 import { relayHost } from '../../registry/relay-protocol.ts';
 import type { LaunchResult } from '../../shell/shell-execution.ts';
@@ -25,7 +24,7 @@ interface Deps {
   /** Returns a signal while the conversation's network is managed. It aborts when the terms change. */
   getManagedSignal: (subChatId: string) => AbortSignal | undefined;
   getDebugPolicy: () => NetworkPolicyDocument | undefined;
-  getMode: () => PermissionMode;
+  hasFullAccess: (subChatId: string) => boolean;
   open: OpenConnection;
   /** Returns a function that asks on behalf of the conversation's current turn, even after its end. */
   captureAsk: (subChatId: string) => AskUser;
@@ -106,7 +105,7 @@ export class SandboxNetwork {
   judge(subChatId: string, host: string): NetworkAction {
     if (!this.isManaged(subChatId)) return 'allow';
     const action = judgeHost(this.#deps.getDebugPolicy() ?? createUniformPolicy('ask'), host);
-    const isGranted = this.#deps.getMode() === 'full_access' || this.isApproved(subChatId, host);
+    const isGranted = this.#deps.hasFullAccess(subChatId) || this.isApproved(subChatId, host);
     return action === 'ask' && isGranted ? 'allow' : action;
   }
 

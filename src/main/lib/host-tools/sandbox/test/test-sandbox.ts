@@ -73,7 +73,7 @@ export function createTestSandbox(root: string, backend: SandboxBackend = new Vz
   const network = new SandboxNetwork({
     getManagedSignal: () => managed.signal,
     getDebugPolicy: () => settings.networkPolicy,
-    getMode: () => settings.mode,
+    hasFullAccess: () => settings.mode === 'full_access',
     open: (destination, signal) => settings.open(destination, signal),
     captureAsk: () => ask,
     t,
