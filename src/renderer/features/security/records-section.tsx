@@ -76,6 +76,19 @@ function describeSecrets(ruleIds: string): string {
   return joinNames(names);
 }
 
+/** Says who has decided. In a chat app, this may have been somebody else than the user. */
+function readDecider({
+  approvalMethod,
+  decisionSurface,
+}: {
+  approvalMethod: 'user' | 'automatic';
+  decisionSurface: string;
+}) {
+  if (approvalMethod === 'automatic') return 'automatic';
+  if (decisionSurface === 'agent') return 'task';
+  return ['desktop', 'phone'].includes(decisionSurface) ? 'user' : 'chat';
+}
+
 function useRecordLoaders() {
   const { security } = useRpc();
   return {
@@ -93,9 +106,9 @@ function useRecordLoaders() {
     },
     approvals: async (query: RecordQuery) => {
       const { records, total } = await security.listApprovals.query(query);
-      const rows = records.map(({ approvalMethod, decision, summary, ...row }) => ({
+      const rows = records.map(({ decision, summary, ...row }) => ({
         ...row,
-        title: t(`securityCenter.records.${approvalMethod}.${decision}`),
+        title: t(`securityCenter.records.${readDecider(row)}.${decision}`),
         details: summary,
       }));
       return { rows, total };

@@ -166,6 +166,13 @@ export const securityCenterTexts = {
   'securityCenter.records.older': { en: 'Older', zh: '较早' },
   'securityCenter.records.user.allow': { en: 'You approved', zh: '您已批准' },
   'securityCenter.records.user.deny': { en: 'You denied', zh: '您已拒绝' },
+  'securityCenter.records.task.allow': { en: 'Another task approved', zh: '另一项任务已批准' },
+  'securityCenter.records.task.deny': { en: 'Another task denied', zh: '另一项任务已拒绝' },
+  'securityCenter.records.chat.allow': {
+    en: 'Approved in a chat app',
+    zh: '已在聊天应用中批准',
+  },
+  'securityCenter.records.chat.deny': { en: 'Denied in a chat app', zh: '已在聊天应用中拒绝' },
   'securityCenter.records.automatic.allow': { en: 'Approved automatically', zh: '已自动批准' },
   'securityCenter.records.automatic.deny': { en: 'Denied automatically', zh: '已自动拒绝' },
   'securityCenter.records.protected': {
