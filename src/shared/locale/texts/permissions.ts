@@ -196,6 +196,10 @@ export const permissionsTexts = {
     en: 'Your organisation does not allow this message. {reason}',
     zh: '您的组织不允许发送此消息。{reason}',
   },
+  'permissions.promptRefusedByUserHook': {
+    en: 'One of your own hooks has stopped this message. {reason}',
+    zh: '您自己的钩子已拦截此消息。{reason}',
+  },
 
   'permissions.taskFolder': { en: 'the task folder', zh: '任务文件夹' },
   'permissions.homeFolder': { en: 'your home folder', zh: '您的主文件夹' },

@@ -81,8 +81,10 @@ export function describeTurnFailure(error: unknown, options: ApiErrorOptions = {
     });
   }
   if (isPromptRefusal(error)) {
-    const reason = error.trpcDetails?.reason ?? '';
-    return { type: 'error', errorText: t('permissions.promptRefused', { reason }).trim() };
+    const { kind, reason = '' } = error.trpcDetails ?? {};
+    const text =
+      kind === 'userHook' ? 'permissions.promptRefusedByUserHook' : 'permissions.promptRefused';
+    return { type: 'error', errorText: t(text, { reason }).trim() };
   }
   if (error instanceof InitializationRetryExhaustedError) {
     const { initializationAttempts } = error;

@@ -3,6 +3,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
+import { CodedError } from '#shared/errors.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { eventually } from '#test/eventually.ts';
 import { SessionContextBudgetError } from '../context-budget/session-context-budget-service.ts';
@@ -120,6 +121,18 @@ test.each(['session_context_input_too_large', 'session_context_recovery_unavaila
     });
   },
 );
+
+test.each([
+  ['hook', 'Your organisation'],
+  ['userHook', 'your own hooks'],
+])('a message that a "%s" has refused is explained by "%s"', (kind, owner) => {
+  const details = { kind, reason: 'It names a client.' };
+  const { errorText } = describeTurnFailure(new CodedError('PROMPT_REFUSED', { details })) as {
+    errorText: string;
+  };
+  expect(errorText).toContain(owner);
+  expect(errorText).toContain(details.reason);
+});
 
 test('a rollback removes both messages of a queued start, and leaves other turns alone', async () => {
   const chat = await createTestChat();

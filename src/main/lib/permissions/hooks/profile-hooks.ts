@@ -115,10 +115,12 @@ function denyAfterFailure(error: unknown): HookDecision {
     : createFailClosedDecision('tool.before', 'A check before this call failed; it did not run.');
 }
 
+/** Throws if the output refuses the step. `kind` tells the user whose hook that was. */
 export function assertNotBlocked(
   { decision, continue: shouldContinue, reason, stopReason }: HookOutput,
   code: ErrorCode,
+  kind: 'hook' | 'userHook' = 'hook',
 ): void {
   if (decision !== 'block' && shouldContinue !== false) return;
-  throw new CodedError(code, { details: { kind: 'hook', reason: reason ?? stopReason } });
+  throw new CodedError(code, { details: { kind, reason: reason ?? stopReason } });
 }

@@ -38,7 +38,7 @@ export const checkPromptWithUserHooks: ProfileHooks['checkPrompt'] = async (
     signal,
   } as const;
   const decision = await runCommandHooks('UserPromptSubmit', invocation, readDeps());
-  assertNotBlocked(toSdkHookOutput(decision), 'PROMPT_REFUSED');
+  assertNotBlocked(toSdkHookOutput(decision), 'PROMPT_REFUSED', 'userHook');
   return decision.additionalContext ? [decision.additionalContext] : [];
 };
 
