@@ -15,6 +15,7 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getDesktopGrowthSource } from '#main/lib/observability/usage/desktop-growth.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { setTrackingUserSource } from '#main/lib/observability/tracking-user.ts';
+import type { Guest, GuestOptions } from '#platform/shell/guests/api.ts';
 import { type AsyncDispose, DisposableStore } from '#shared/async/disposable.ts';
 import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
@@ -45,6 +46,12 @@ export function getAuthManagerV2(): AuthManager {
 export function getWebSessions(): WebSessions {
   webSessions ??= createMainWebSessions(() => getAuthManagerV2().getUser());
   return webSessions;
+}
+
+/** Opens a guest in the web session that all accounts share, once nothing of another account is left there. */
+export async function createAccountGuest(options: GuestOptions): Promise<Guest> {
+  await getWebSessions().prepareForAccount();
+  return getShell().guests.create(options);
 }
 
 /** Restores the stored sign-in in the background and tells pages whenever their identity changes. */

@@ -6,7 +6,7 @@ import type { MarketSessionTargets } from './session-targets.ts';
 /** The web session that the main window and the pages embedded in it share. */
 export const MAIN_PARTITION = 'persist:main';
 
-export type WebSession = Pick<GuestSession, 'cookies' | 'removeCookie' | 'clearStorage'>;
+export type WebSession = Pick<GuestSession, 'cookies' | 'removeCookie' | 'clearStorage' | 'clear'>;
 
 interface PartitionCleanerDeps {
   mainPartition: () => Promise<WebSession>;
@@ -21,9 +21,13 @@ type BaseHosts = ReadonlyMap<string, ReadonlySet<string>>;
 
 const always: IsCurrent = () => true;
 const firstPartyStorage: GuestStorageKind[] = ['localStorage', 'indexedDb'];
-const siteStorage: GuestStorageKind[] = [...firstPartyStorage, 'serviceWorkers', 'cacheStorage'];
+export const siteStorage: GuestStorageKind[] = [
+  ...firstPartyStorage,
+  'serviceWorkers',
+  'cacheStorage',
+];
 
-/** Removes cookies and site storage. No method throws: each returns whether everything was removed. */
+/** Removes cookies and site storage. Unless a method says otherwise, it never throws but returns whether it succeeded. */
 export class PartitionCleaner {
   readonly #deps: PartitionCleanerDeps;
 
@@ -39,6 +43,13 @@ export class PartitionCleaner {
     const hasNoCookies = await this.clearAllMainPartitionCookies(reason, always);
     const hasNoStorage = await this.clearFirstPartyOriginStorage(subdomains.origins, reason);
     return subdomains.succeeded && hasNoCookies && hasNoStorage;
+  }
+
+  /** Removes everything that any site has stored. Throws if that fails. */
+  async clearMainPartition(reason: string): Promise<void> {
+    const { mainPartition, log } = this.#deps;
+    await (await mainPartition()).clear();
+    log.info('Main partition cleared', { reason });
   }
 
   async clearEnterpriseMarketSession(

@@ -11,15 +11,18 @@ import { PartitionCleaner, type WebSession } from './partition-cleaner.ts';
 import { resolveEnterpriseMarketTargets, targetsOf } from './session-targets.ts';
 import { WebSessions } from './web-sessions.ts';
 
-const market = { enterprise: { webUrl: 'https://market.test/shop' } };
-
 function setUp(...domains: string[]) {
   openTestDatabase();
   const jar = new Map<string, GuestCookie>();
   const setCookie = (domain: string) =>
     jar.set(domain, { name: 'id', value: '', domain, path: '/' });
   domains.forEach(setCookie);
-  const world = { userId: 'ann', cleared: [] as string[], beforeRemove: (): void => {} };
+  const world = {
+    userId: 'ann',
+    cleared: [] as string[],
+    beforeRemove: (): void => {},
+    beforeClear: (): void => {},
+  };
   const session: WebSession = {
     cookies: async (url) =>
       [...jar.values()].filter(({ domain }) => !url || new URL(url).hostname === domain),
@@ -28,6 +31,10 @@ function setUp(...domains: string[]) {
       jar.delete(new URL(url).hostname);
     },
     clearStorage: async (origin) => void world.cleared.push(origin),
+    async clear() {
+      world.beforeClear();
+      jar.clear();
+    },
   };
   const cleaner = new PartitionCleaner({ mainPartition: async () => session, log });
   const getUser = () => ({ id: world.userId, orgId: null });
@@ -38,7 +45,7 @@ function setUp(...domains: string[]) {
 it('lists each market address and origin once', () => {
   const allowedOrigins = ['https://market.test', 'file:///etc', 7];
   const configuration = {
-    ...market,
+    enterprise: { webUrl: 'https://market.test/shop' },
     privateMarkets: [{ url: 'https://market.test', allowedOrigins }],
   };
   expect(resolveEnterpriseMarketTargets(configuration)).toEqual({
@@ -55,18 +62,19 @@ it('clears subdomains, but not hosts that only end alike', async () => {
   expect(world.cleared).toEqual(['https://market.test', 'https://id.market.test']);
 });
 
-it("clears the market once for each account, and again if it couldn't", async () => {
-  const { world, sessions, setCookie, hosts } = setUp('market.test');
-  const ensure = (configuration: object = market) =>
-    sessions.ensureEnterpriseMarketSessionForAccount(configuration, () => true);
-  await ensure({});
-  await ensure();
-  expect(hosts()).toEqual([]);
-  setCookie('market.test');
-  await ensure();
-  expect(hosts()).toEqual(['market.test']);
+it('removes what the former account has left, although it never signed out', async () => {
+  const { world, sessions, setCookie, hosts } = setUp('crm.test');
+  await sessions.prepareForAccount();
+  setCookie('crm.test');
+  await sessions.prepareForAccount();
+  expect(hosts()).toEqual(['crm.test']);
   world.userId = 'bob';
-  await ensure();
+  world.beforeClear = () => {
+    throw new Error('locked');
+  };
+  await expect(sessions.prepareForAccount()).rejects.toThrow('locked');
+  world.beforeClear = () => {};
+  await Promise.all([sessions.prepareForAccount(), sessions.prepareForAccount()]);
   expect(hosts()).toEqual([]);
 });
 

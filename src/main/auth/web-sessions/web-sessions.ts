@@ -3,15 +3,11 @@ import type { AuthUser } from '#main/auth/credential/credential.ts';
 import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
 import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { IsCurrent, PartitionCleaner } from './partition-cleaner.ts';
-import {
-  type EnterpriseMarketConfiguration,
-  type MarketSessionTargets,
-  resolveEnterpriseMarketTargets,
-  targetsOf,
-} from './session-targets.ts';
+import { type MarketSessionTargets, targetsOf } from './session-targets.ts';
 
 interface WebSessionsDeps {
   cleaner: PartitionCleaner;
@@ -26,8 +22,8 @@ interface PremiumClearOptions {
   wipeAllCookies?: boolean;
 }
 
-/** Names the account whose market session the main partition holds. */
-const marketAccountSetting = defineSetting({
+/** Names the account whose web sessions the main partition holds. */
+const mainPartitionAccountSetting = defineSetting({
   key: 'internal:enterpriseMarketAccountHash',
   schema: z.string(),
   default: '',
@@ -38,6 +34,7 @@ const marketAccountSetting = defineSetting({
 export class WebSessions {
   readonly #deps: WebSessionsDeps;
   readonly #logoutClearings = new Set<Promise<unknown>>();
+  readonly #preparations = new KeyedMutex();
   readonly #premiumUrls = new Set<string>();
   #premiumRound = 0;
 
@@ -56,25 +53,19 @@ export class WebSessions {
     return clearing;
   }
 
-  /** Removes another account's market session. Call it before the markets are shown. */
-  async ensureEnterpriseMarketSessionForAccount(
-    configuration: EnterpriseMarketConfiguration,
-    isCurrent: IsCurrent,
-  ): Promise<void> {
-    const { cleaner, log } = this.#deps;
-    while (this.#logoutClearings.size > 0) await Promise.allSettled(this.#logoutClearings);
-    const hash = isCurrent() ? this.resolveCurrentAccountHash() : null;
-    const stored = hash && getSetting(marketAccountSetting);
-    if (!hash || stored === hash) return;
-    const targets = resolveEnterpriseMarketTargets(configuration);
-    const reason = stored ? 'account_changed' : 'account_unknown';
-    const isCleared = await cleaner.clearEnterpriseMarketSession(targets, reason, isCurrent);
-    if (!isCleared || !isCurrent()) return;
-    try {
-      setSetting(marketAccountSetting, hash);
-    } catch (error) {
-      log.warn('Failed to persist account hash after cleanup', { error: errorMessage(error) });
-    }
+  /**
+   * Removes what another account has left in the main partition. Call it before a page opens there. Rejects if that fails,
+   * because the page could show the other account's data.
+   */
+  prepareForAccount(): Promise<void> {
+    return this.#preparations.run('', async () => {
+      while (this.#logoutClearings.size > 0) await Promise.allSettled(this.#logoutClearings);
+      const hash = this.resolveCurrentAccountHash();
+      const stored = getSetting(mainPartitionAccountSetting);
+      if (!hash || stored === hash) return;
+      await this.#deps.cleaner.clearMainPartition(stored ? 'account_changed' : 'account_unknown');
+      setSetting(mainPartitionAccountSetting, hash);
+    });
   }
 
   resolveCurrentAccountHash(): string | null {
@@ -89,6 +80,8 @@ export class WebSessions {
 
   /** Starts a premium sign-in round, which stops the clearings of earlier ones. */
   beginPremiumLoginRound(): number {
+    // The page leaves cookies of somebody who may not be the account that has used the partition.
+    setSetting(mainPartitionAccountSetting, '');
     return ++this.#premiumRound;
   }
 

@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { createAccountGuest, getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { getExternalLinkOpener } from '#main/lib/in-app-browser/links/open-external.ts';
@@ -45,7 +45,7 @@ function createApplicationApps(): EmbeddedApps {
     guests: {
       session: (partition) => getShell().guests.session(partition),
       async create(options) {
-        const guest = await getShell().guests.create(options);
+        const guest = await createAccountGuest(options);
         await signInGuest(guest, captureLocalIdentityScope().identityKey);
         return guest;
       },

@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { createAccountGuest, getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { onIdentityChanged } from '#main/auth/identity/follow-identity.ts';
 import { MAIN_PARTITION } from '#main/auth/web-sessions/partition-cleaner.ts';
 import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
@@ -74,7 +74,7 @@ function createSessionRefreshHost(): RefreshHost {
     async loadInHiddenWindow({ url }) {
       const host = windowManager.getMainWindow()?.page;
       if (!host) throw new Error('The page cannot be loaded now');
-      await loadInHiddenGuest(url, { host, guests: getShell().guests, accounts });
+      await loadInHiddenGuest(url, { host, guests: { create: createAccountGuest }, accounts });
     },
     notifyRefreshed: (event) => getEmbeddedApps().broadcastEmbeddedAppSessionRefreshed(event),
     track: (event_type, properties) => trackingService.track({ event_type, ...properties }),
