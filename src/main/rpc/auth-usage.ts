@@ -6,7 +6,9 @@ import type { AccountRequests } from '#main/auth/usage/account-requests.ts';
 import { embedCreditUsagePage, readUsageScreen } from '#main/auth/usage/usage-screen.ts';
 import { requestTokenPlan } from '#main/auth/usage/token-plan.ts';
 import { getLocalSessionTitles } from '#main/lib/data/chats/session-titles.ts';
+import { signInGuest } from '#main/lib/in-app-browser/start.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
+import type { Guest } from '#platform/shell/guests/api.ts';
 import { billingsInputSchema } from '#shared/account/usage.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { CodedError } from '#shared/errors.ts';
@@ -37,7 +39,10 @@ export const usageProcedures = {
   embedCreditUsage: identityProcedure
     .input(z.object({ slot: z.string().regex(/^[\w-]+$/) }))
     .subscription(async function* ({ ctx, input, signal }) {
-      if (ctx.caller && signal) yield* embedCreditUsagePage(ctx.caller.page, input.slot, signal);
+      if (!ctx.caller || !signal) return;
+      const { identityKey } = ctx.scope;
+      const signIn = (guest: Guest) => signInGuest(guest, identityKey);
+      yield* embedCreditUsagePage({ host: ctx.caller.page, slot: input.slot, signIn }, signal);
     }),
 
   getUsage: identityProcedure.query(() => getAccountServices().usage.refreshAccountUsage()),

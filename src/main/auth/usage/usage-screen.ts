@@ -1,7 +1,9 @@
+import { createAccountGuest } from '#main/auth/accounts.ts';
 import { MAIN_PARTITION } from '#main/auth/web-sessions/partition-cleaner.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Page } from '#platform/shell/api.ts';
+import type { Guest } from '#platform/shell/guests/api.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { isHttpUrl } from '#shared/profile/urls.ts';
@@ -20,13 +22,20 @@ export function readUsageScreen() {
   };
 }
 
-/** Embeds the profile's usage page until `signal` aborts, and yields whenever it has loaded. */
-export async function* embedCreditUsagePage(host: Page, slot: string, signal: AbortSignal) {
+/**
+ * Embeds the profile's usage page until `signal` aborts, and yields whenever it has loaded. `signIn` prepares the guest for
+ * the product's own sites.
+ */
+export async function* embedCreditUsagePage(
+  { host, slot, signIn }: { host: Page; slot: string; signIn: (guest: Guest) => Promise<void> },
+  signal: AbortSignal,
+) {
   const form = AppProfile.creditUsage.resolve();
   if (form.mode !== 'embedded') return;
   const options = { host, slot, partition: MAIN_PARTITION, url: 'about:blank' };
-  const guest = await getShell().guests.create(options);
+  const guest = await createAccountGuest(options);
   try {
+    await signIn(guest);
     const loads = eventStream(guest.onLoaded, signal);
     if (form.allowExternalLinks) {
       guest.onNewWindow(({ url, hasUserGesture }) => {

@@ -6,6 +6,7 @@ import { Notice } from '#renderer/platform/design/notice.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
 import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
+import { GuestView } from '#renderer/platform/guests/guest-view.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { useAccountStatus } from '#renderer/platform/account/use-account-status.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -95,7 +96,7 @@ function UsageLink({ url }: { url: string }) {
   );
 }
 
-/** Reserves the place of the embedded page. Where pages cannot be embedded, it offers the link instead. */
+/** Embeds the organisation's page. Where pages cannot be embedded, it offers the link instead. */
 function EmbeddedUsage({ url, size }: { url: string; size?: { width?: number; height?: number } }) {
   const slot = `credit-usage-${useId().replaceAll(/[^\w-]/g, '_')}`;
   const [state, setState] = useState<'loading' | 'loaded' | 'failed'>('loading');
@@ -104,8 +105,13 @@ function EmbeddedUsage({ url, size }: { url: string; size?: { width?: number; he
   if (state === 'failed') return <UsageLink url={url} />;
   const { width = '100%', height = '100%' } = size ?? {};
   return (
-    <div id={slot} className="min-h-96 max-w-full overflow-hidden" style={{ width, height }}>
-      {state === 'loading' && <SkeletonLines label={t('userMenu.creditBalance')} />}
+    <div className="relative min-h-96 max-w-full overflow-hidden" style={{ width, height }}>
+      <GuestView slot={slot} label={t('userMenu.creditBalance')} className="absolute inset-0" />
+      {state === 'loading' && (
+        <div className="absolute inset-0 bg-canvas">
+          <SkeletonLines label={t('userMenu.creditBalance')} />
+        </div>
+      )}
     </div>
   );
 }
