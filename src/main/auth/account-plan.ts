@@ -64,7 +64,7 @@ export abstract class AccountPlan extends VerifiedAccount {
     return this.getPendingOrgUser() ? this.sessionGeneration : null;
   }
 
-  /** Hands out tokens to a pending member too. Use it only to ask for a seat and to hear the decision. */
+  /** Hands out tokens to a pending member too. Use it only to ask for a seat and to hear what the server decides. */
   get admissionTokens(): TokenSource {
     return this.tokens;
   }

@@ -196,6 +196,16 @@ describe('a forced sign-out', () => {
     expect(manager.getUser() === undefined).toBe(expected.length > 0);
   });
 
+  it('reaches a member whom the organisation does not admit', async () => {
+    const { backend, manager, start, notices } = await setUp();
+    backend.accountSettings.update('local-harbour', { hasSeat: false });
+    start();
+    await manager.switchIdentity(organization);
+    backend.notifications.forceLogout(userId, 'Goodbye');
+    await eventually(() => notices).toEqual(['Goodbye']);
+    expect(manager.getUser()).toBeUndefined();
+  });
+
   it('carries out a task once, and remembers the last twenty', async () => {
     const { backend, manager, forceLogoutTasks: tasks, notices, signInAs } = await setUp();
     const body = { data: { task: { task_id: 'task', prompt: 'Seat taken' } } };
@@ -245,7 +255,7 @@ describe('notifications', () => {
     expect(environment.state).toEqual({ status: 'unavailable' });
   });
 
-  it('admit a member who was waiting for a seat', async () => {
+  it('admit a member who was waiting for a seat, also after a failed request', async () => {
     const { backend, manager, start, requests } = await setUp();
     backend.accountSettings.update('local-harbour', { hasSeat: false });
     start();
@@ -254,6 +264,7 @@ describe('notifications', () => {
     const token = (await manager.admissionTokens.ensureFreshAccessToken({})) ?? '';
     expect(await requests.requestBizSeat(token)).toMatchObject({ status: 'pending', userId });
     backend.accountSettings.update('local-harbour', { hasSeat: true });
+    backend.faultInjector.arrange([{ path: '/biz/user/v1/access-status', status: 400 }]);
     backend.notifications.push(userId, { event_type: NOTIFICATION_EVENTS.seatChanged });
     await eventually(() => manager.getLocalIdentityStatus().state).toBe('active');
   });

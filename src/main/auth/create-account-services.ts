@@ -110,9 +110,9 @@ function start(
     handleUserDeletedEvent: () => forceLogout.handleUserDeletedEvent(),
     handleUserDisabledEvent: () => forceLogout.handleUserDisabledEvent(),
     async handleSeatChanged() {
-      await manager.refreshLocalIdentityStatus();
-      broadcast('auth:seat-status-changed', { timestamp: Date.now() });
-      return true;
+      const isAnswered = await manager.refreshAccess();
+      if (isAnswered) broadcast('auth:seat-status-changed', { timestamp: Date.now() });
+      return isAnswered;
     },
   };
   // Each confirmation of the identity also catches up with what was announced while the application was closed.

@@ -100,6 +100,17 @@ export abstract class VerifiedAccount extends AccountTokens {
     return true;
   }
 
+  /** Asks whether the user's organisation admits them now. Returns false if there was no answer. */
+  async refreshAccess(): Promise<boolean> {
+    try {
+      return (await this.#calibrate({ reason: 'seat-changed' })) === 'success';
+    } catch (error) {
+      const failure = { code: errorCode(error), error: errorMessage(error) };
+      this.#deps.log.warn("Failed to read the organisation's decision", failure);
+      return false;
+    }
+  }
+
   /** Reads the user again from the account service. Returns null if that fails. */
   async refreshAccountStatus(options: AccountRequestOptions = {}): Promise<AuthUser | null> {
     try {

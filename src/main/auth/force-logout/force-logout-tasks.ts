@@ -87,7 +87,7 @@ export class ForceLogoutTasks {
 
   async #readTask() {
     const { manager, api } = this.#deps;
-    const body = await withAccessToken(manager, (token) =>
+    const body = await withAccessToken(manager.admissionTokens, (token) =>
       api.openApiJsonRequest({
         operation: 'account.getForceLogoutTask',
         method: 'GET',
