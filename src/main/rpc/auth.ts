@@ -3,7 +3,9 @@ import * as z from 'zod';
 import { getAuthManagerV2, getLoginMethods, isLoginMethodAllowed } from '#main/auth/accounts.ts';
 import { getLoginIntents } from '#main/auth/auto-login.ts';
 import { authStatusService } from '#main/auth/auth-status.ts';
+import { followLoginWindow, sendFromLoginWindow } from '#main/auth/premium-login/login-popup.ts';
 import { listPremiumLogins, startPremiumLogin } from '#main/auth/premium-login/premium-login.ts';
+import { PREMIUM_LOGIN_POPUP_IPC } from '#shared/embedded-apps/bridge-channels.ts';
 import { CodedError, errorMessage, hasErrorCode } from '#shared/errors.ts';
 import { displayNameSchema } from '#shared/identity.ts';
 import { crashReportProcedures } from './auth-crash-report.ts';
@@ -80,6 +82,14 @@ export const authProcedures = router({
   }),
 
   listPremiumLogins: publicProcedure.query(listPremiumLogins),
+
+  /** Yields what the window for an organisation's sign-in page shows besides that page. */
+  followLoginWindow: publicProcedure.subscription(({ signal }) => followLoginWindow(signal)),
+
+  /** Loads the sign-in page again, or shows it in the user's browser. */
+  sendFromLoginWindow: publicProcedure
+    .input(z.enum(PREMIUM_LOGIN_POPUP_IPC))
+    .mutation(({ input }) => sendFromLoginWindow(input)),
 
   /** Settles when the user is signed in or the attempt has failed. */
   waitForLogin: publicProcedure

@@ -1,15 +1,16 @@
 import type { WebSessions } from '#main/auth/web-sessions/web-sessions.ts';
 import type { Listen } from '#platform/shell/api.ts';
+import type { LoginOverlay } from '#shared/account/login-window.ts';
 import { PREMIUM_LOGIN_POPUP_IPC } from '#shared/embedded-apps/bridge-channels.ts';
-import { errorMessage } from '#shared/errors.ts';
+import { CodedError, errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { buildErrorHtml, buildLoadingHtml, type LoadFailure } from './overlay-pages.ts';
 
 /** A window with the sign-in page, and an overlay that covers it while it loads or after it has failed. */
 export interface LoginPopup {
   readonly isClosed: boolean;
   page: { load(url: string): Promise<void>; clearStorage(url: string): Promise<void> };
-  overlay: { load(url: string): Promise<void>; setVisible(isVisible: boolean): void };
+  /** Covers the page, or uncovers it again. */
+  showOverlay(overlay: LoginOverlay | null): void;
   /** Fires with the channel of each message that the overlay sends. */
   onMessage: Listen<string>;
   close(): void;
@@ -27,7 +28,7 @@ interface PremiumLoginWindowDeps {
 /** Runs the premium sign-in window. Each attempt starts without the cookies and storage of the one before. */
 export class PremiumLoginWindow {
   readonly #deps: PremiumLoginWindowDeps;
-  #current: { popup: LoginPopup; url?: string; overlayHtml?: string } | undefined;
+  #current: { popup: LoginPopup; url?: string } | undefined;
 
   constructor(deps: PremiumLoginWindowDeps) {
     this.#deps = deps;
@@ -55,19 +56,6 @@ export class PremiumLoginWindow {
     await load();
   }
 
-  /** Makes the overlay visible. The same page is not loaded a second time. */
-  showOverlay(html: string): void {
-    const current = this.#current;
-    if (!current || current.popup.isClosed) return;
-    const { overlay } = current.popup;
-    overlay.setVisible(true);
-    if (html === current.overlayHtml) return;
-    current.overlayHtml = html;
-    const url = `data:text/html;charset=utf-8,${encodeURIComponent(html)}`;
-    const warning = 'Failed to load overlay content in premium login popup';
-    void this.#bestEffort(warning, () => overlay.load(url));
-  }
-
   async loadPremiumLoginAuthPage(url: string): Promise<void> {
     const { sessions, log } = this.#deps;
     const current = this.#current;
@@ -76,7 +64,7 @@ export class PremiumLoginWindow {
     const reason = 'stale_before_login';
     const loginGenerationAtStart = sessions.beginPremiumLoginRound();
     current.url = url;
-    this.showOverlay(buildLoadingHtml());
+    popup.showOverlay({ kind: 'loading' });
     await this.#bestEffort('Failed to remember premium login session url', () =>
       sessions.rememberPremiumLoginUrl(url),
     );
@@ -92,17 +80,22 @@ export class PremiumLoginWindow {
     // The query holds the one-time code of this sign-in.
     const { origin, pathname } = new URL(url);
     log.info('Premium login popup loading auth page', { url: origin + pathname });
-    await popup.page.load(url).then(
-      () => popup.overlay.setVisible(false),
-      (error: unknown) => this.#showLoadFailure(popup, errorMessage(error)),
-    );
+    try {
+      await popup.page.load(url);
+      popup.showOverlay(null);
+    } catch (error) {
+      // Another attempt has taken the place of this one.
+      if (hasErrorCode(error, 'ERR_ABORTED')) return;
+      const code = readLoadFailure(error);
+      const isRefused = code.startsWith('ERR_CERT_');
+      popup.showOverlay({ kind: 'failed', reason: isRefused ? 'certificate' : 'load', code });
+    }
   }
 
   showPremiumLoginPreloadFailure(error: unknown): void {
     const code = errorMessage(error);
     this.#deps.log.error('Premium login popup aborted before auth page navigation', { code });
-    const detail = '打开登录页前发生内部错误，请重试，或改在默认浏览器里完成登录。';
-    this.#showFailure({ detail, code, cert: false });
+    this.#current?.popup.showOverlay({ kind: 'failed', reason: 'internal', code });
   }
 
   /** Removes what a failed sign-in left behind, unless a later one has opened another popup. */
@@ -115,16 +108,6 @@ export class PremiumLoginWindow {
     });
   }
 
-  #showLoadFailure(popup: LoginPopup, code: string): void {
-    if (this.#current?.popup !== popup) return;
-    const detail = '请检查网络后重试，或改在默认浏览器里完成登录。';
-    this.#showFailure({ detail, code, cert: code.includes('ERR_CERT_') });
-  }
-
-  #showFailure(failure: Omit<LoadFailure, 'heading'>): void {
-    this.showOverlay(buildErrorHtml({ heading: '登录页面加载失败', ...failure }));
-  }
-
   async #bestEffort(warning: string, step: () => unknown): Promise<void> {
     try {
       await step();
@@ -132,4 +115,10 @@ export class PremiumLoginWindow {
       this.#deps.log.warn(warning, { error: errorMessage(error) });
     }
   }
+}
+
+/** Returns the browser's name of the failure, such as "ERR_NAME_NOT_RESOLVED", if it has one. */
+function readLoadFailure(error: unknown): string {
+  const reason = error instanceof CodedError ? error.trpcDetails?.reason : undefined;
+  return reason ?? errorMessage(error);
 }

@@ -1,7 +1,9 @@
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { readStoredSetting, writeStoredSetting } from '#main/lib/data/settings/settings.ts';
 import { startTestBackend } from '#services/local-backend/test-backend.ts';
+import type { LoginOverlay } from '#shared/account/login-window.ts';
 import { Emitter } from '#shared/async/emitter.ts';
+import { CodedError } from '#shared/errors.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { premiumOrigins } from '#shared/profile/origins.ts';
 import { chooseIdentity, createTestAuthManager } from '#test/account.ts';
@@ -99,9 +101,9 @@ describe("the website's sign-in address", () => {
   });
 });
 
-it('shows a failed load as text, logs no code, and starts clean at each retry', async () => {
+it('explains a failed load, logs no code, and starts clean at each retry', async () => {
   const steps: string[] = [];
-  const overlays: string[] = [];
+  const overlays: (LoginOverlay | null)[] = [];
   const logged: unknown[] = [];
   const messages = new Emitter<string>();
   const popup: LoginPopup = {
@@ -109,10 +111,12 @@ it('shows a failed load as text, logs no code, and starts clean at each retry', 
     page: {
       clearStorage: async () => void steps.push('storage'),
       async load() {
-        if (steps.push('load') === 3) throw new Error('<img src=x> ERR_CERT_INVALID');
+        if (steps.push('load') > 3) return;
+        const details = { kind: 'guest', reason: 'ERR_CERT_INVALID' };
+        throw new CodedError('GUEST_LOAD_FAILED', { details });
       },
     },
-    overlay: { load: async (url) => void overlays.push(decodeURIComponent(url)), setVisible() {} },
+    showOverlay: (overlay) => void overlays.push(overlay),
     onMessage: messages.on,
     close() {},
   };
@@ -126,8 +130,9 @@ it('shows a failed load as text, logs no code, and starts clean at each retry', 
     log: { ...silentLogger, info: (...entry) => logged.push(entry) },
   });
   await window.open(popup, 'https://id.test/login?code=secret', new AbortController().signal);
-  expect(overlays.at(-1)).toMatch(/证书[^]*&#60;img/);
+  expect(overlays.at(-1)).toMatchObject({ reason: 'certificate', code: 'ERR_CERT_INVALID' });
   expect(JSON.stringify(logged)).toContain('"https://id.test/login"');
   messages.emit(PREMIUM_LOGIN_POPUP_IPC.retry);
   await eventually(() => steps.join()).toBe('cookies,storage,load,cookies,storage,load');
+  await eventually(() => overlays.at(-1)).toBeNull();
 });

@@ -3,11 +3,11 @@ import { executeAuthFetch } from '#main/auth/api/auth-fetch.ts';
 import { getPremiumTenantCheckToken } from '#main/lib/config/device-environment/secrets.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { normalizeHttpsOrigin } from '#shared/profile/urls.ts';
 import { readPremiumLoginHistory, recordPremiumLogin } from './login-history.ts';
+import { openLoginPopup } from './login-popup.ts';
 import { type LoginPopup, PremiumLoginWindow } from './premium-login-window.ts';
 import { PremiumService } from './premium-service.ts';
 
@@ -20,16 +20,7 @@ const service = new PremiumService({
   log,
 });
 
-let openPopup: (() => Promise<LoginPopup>) | undefined;
 let loginWindow: PremiumLoginWindow | undefined;
-
-/** Supplies the window for embedded sign-in pages. Without one, they open in the user's browser. */
-export function registerLoginPopupHost(open: () => Promise<LoginPopup>): Dispose {
-  openPopup = open;
-  return () => {
-    if (openPopup === open) openPopup = undefined;
-  };
-}
 
 export function listPremiumLogins() {
   return readPremiumLoginHistory(log);
@@ -44,17 +35,21 @@ export async function startPremiumLogin(organization = ''): Promise<string> {
   const login = organization ? await findOrganization(organization) : undefined;
   const authBase = login?.origin ?? service.resolvePremiumAccountBase().authBase;
   const isEmbedded = (await service.getPremiumLoginBrowser(authBase)) === 'embedded';
-  const host = isEmbedded ? openPopup : undefined;
   let popup: LoginPopup | undefined;
+  const openInWindow = async (url: string, signal: AbortSignal): Promise<void> => {
+    try {
+      popup = await openLoginPopup();
+    } catch (error) {
+      log.warn('Failed to open the sign-in window', { error: errorMessage(error) });
+      await getShell().app.openSignInPage(url, signal);
+      return;
+    }
+    await getLoginWindow().open(popup, url, signal);
+  };
   const authUrl = await manager.startBrowserLogin({
     realm: 'premiumIam',
     premiumOrigin: login?.origin,
-    openPage:
-      host &&
-      (async (url, signal) => {
-        popup = await host();
-        await getLoginWindow().open(popup, url, signal);
-      }),
+    openPage: isEmbedded ? openInWindow : undefined,
   });
   manager
     .waitForLogin({ expectedAuthUrl: authUrl })

@@ -47,6 +47,21 @@ export const authTexts = {
     en: 'Leave it empty if your administrator gave you none.',
     zh: '如果管理员未提供，请留空。',
   },
+  'auth.window.loading': { en: 'Opening the sign-in page…', zh: '正在打开登录页…' },
+  'auth.window.failed': { en: 'The sign-in page could not be loaded', zh: '登录页面加载失败' },
+  'auth.window.failed.load': {
+    en: 'Check your network and try again, or sign in with your default browser.',
+    zh: '请检查网络后重试，或改在默认浏览器里完成登录。',
+  },
+  'auth.window.failed.certificate': {
+    en: 'Its certificate could not be verified. Ask your administrator before you go on.',
+    zh: '登录页的证书未通过验证，页面未加载。请先联系管理员确认。',
+  },
+  'auth.window.failed.internal': {
+    en: 'Something went wrong before the page was opened. Try again, or sign in with your default browser.',
+    zh: '打开登录页前发生内部错误，请重试，或改在默认浏览器里完成登录。',
+  },
+  'auth.window.openInBrowser': { en: 'Use the default browser', zh: '在默认浏览器中登录' },
   'auth.quotaCycleUnavailable': {
     en: 'The date of the next reset is not available.',
     zh: '暂时无法获取额度重置时间。',
