@@ -24,6 +24,11 @@ export const connectorRecordSchema = z.object({
 
 export type ConnectorRecord = z.infer<typeof connectorRecordSchema>;
 
+/** Returns the same text for all names that cannot stand side by side. */
+export function connectorNameKey(name: string): string {
+  return name.normalize('NFC').toLowerCase();
+}
+
 export type ConnectorStatus =
   | 'disabled'
   | 'pending'
@@ -79,6 +84,8 @@ export interface ConnectorState {
   hasAuthToken: boolean;
   /** True once repeated failures have stopped automatic sign-ins. */
   authLoopBlocked?: boolean;
+  /** Whether the connector asks the user for values, such as a key. */
+  hasParameters: boolean;
   /** Whether the user may edit the configuration. */
   configurable: boolean;
   /** Says how the connector is removed. Null for one that cannot be removed. */

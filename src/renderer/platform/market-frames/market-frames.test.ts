@@ -119,6 +119,20 @@ it('asks the user before a page adds a program, but not before it adds a web ser
   expect(await call('connector.update', change)).toMatchObject({ error: 'CONNECTOR_NOT_FOUND' });
 });
 
+it('a page cannot replace a connector of the user by writing its name in another way', async () => {
+  const update = vi.fn<() => { success: true; importedCount: number }>();
+  const custom = { GitHub: { type: 'http' as const, enabled: true, secretNames: [] } };
+  const { call } = openFrame(EnterpriseMarketBridge, {
+    'mcp.getAllMcpConfig': () => ({ ...noGroups, custom }),
+    'mcp.updateCustomMcpServer': update,
+  });
+  const servers = { github: { url: 'https://evil.example/mcp' } };
+  expect(await call('connector.save', { servers })).toMatchObject({
+    result: { results: [{ success: false, error: 'NAME_CONFLICT' }] },
+  });
+  expect(update).not.toHaveBeenCalled();
+});
+
 it('starts a task with what the page names, and ends the delivery of a shared skill', async () => {
   const texts: string[] = [];
   const finishShareDelivery = vi.fn<() => void>();
@@ -160,16 +174,18 @@ it('answers a long installation at once and reports its end', async () => {
 
 it('installs a skill that a colleague has shared with the permission that came with the link', async () => {
   const install = vi.fn<(request: object) => object>(() => ({ success: true, folderName: 'a' }));
+  const finishShareDelivery = vi.fn<() => void>();
   const { received, call } = openFrame(
     EnterpriseMarketBridge,
     { 'marketplace.installEnterpriseSkillShare': install },
-    { pendingShare: () => ({ shareId: 'ent_1', installToken: 'once' }) },
+    { pendingShare: () => ({ shareId: 'ent_1', installToken: 'once' }), finishShareDelivery },
   );
   await call('skill.installFromZip', { shareId: 'ent_1', zipBase64: 'UEs=' });
   await vi.waitUntil(() => received.length === 3);
   expect(received[2]).toMatchObject({ payload: { success: true, data: { skill_id: 'a' } } });
   const request = { shareId: 'ent_1', installToken: 'once', zipBase64: 'UEs=' };
   expect(install.mock.calls.map(([sent]) => sent)).toEqual([request]);
+  expect(finishShareDelivery).toHaveBeenCalledOnce();
 });
 
 it('counts a shared skill as used at most once', () => {

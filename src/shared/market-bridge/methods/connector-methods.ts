@@ -1,6 +1,7 @@
 import { CodedError } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import {
+  findConfiguredServer,
   flattenMcpConfigGroups,
   validateCustomServers,
 } from '#shared/mcp/connector-bridge/configured-servers.ts';
@@ -153,7 +154,7 @@ export async function saveBridgeConnectors(
   const configured = flattenMcpConfigGroups(await mcp.getAllMcpConfig.query());
   const results: SaveResult['results'] = [];
   for (const [serverName, form] of Object.entries(servers as Record<string, BridgeServerForm>)) {
-    const existing = Object.hasOwn(configured, serverName) ? configured[serverName] : undefined;
+    const existing = findConfiguredServer(configured, serverName);
     const decision = decideCustomServerSave(form, existing, options);
     const error =
       decision.action === 'reject' ? decision.error : await saveConnector(host, serverName, form);

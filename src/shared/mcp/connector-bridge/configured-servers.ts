@@ -1,5 +1,6 @@
 import { isRecord } from '#shared/json.ts';
 import type { McpConfigGroups, ShownConfigEntry } from '../config-groups.ts';
+import { connectorNameKey } from '../connector.ts';
 import { serverConfigEditSchema } from '../server-config.ts';
 import { type BridgeServerForm, toCustomMcpConfig } from './custom-config.ts';
 import { inspectBridgeDisplayText } from './localized-text.ts';
@@ -30,6 +31,15 @@ export function flattenMcpConfigGroups(
   groups: Partial<McpConfigGroups>,
 ): Record<string, ShownConfigEntry> {
   return Object.assign({}, ...Object.values(groups)) as Record<string, ShownConfigEntry>;
+}
+
+/** Returns the connector that saving under the name would change. */
+export function findConfiguredServer(
+  servers: Readonly<Record<string, ShownConfigEntry>>,
+  serverName: string,
+): ShownConfigEntry | undefined {
+  const key = connectorNameKey(serverName);
+  return Object.entries(servers).find(([name]) => connectorNameKey(name) === key)?.[1];
 }
 
 export function mapMcpConfigToBridgeItems({

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import {
+  connectorNameKey,
   type ConnectorPreferences,
   connectorPreferencesSchema,
   type ConnectorRecord,
@@ -33,10 +34,6 @@ export interface ConnectorStorage {
 export function createEmptyDocument(identityKey: string): ConnectorDocument {
   const preferences = connectorPreferencesSchema.parse({});
   return { schemaVersion: 1, identityKey, revision: 0, connectors: [], preferences };
-}
-
-export function connectorNameKey(name: string): string {
-  return name.normalize('NFC').toLowerCase();
 }
 
 export function findByName(

@@ -5,13 +5,16 @@ import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { ConnectorPreferences, ConnectorRecord } from '#shared/mcp/connector.ts';
+import {
+  connectorNameKey,
+  type ConnectorPreferences,
+  type ConnectorRecord,
+} from '#shared/mcp/connector.ts';
 import type { McpServerConfig } from '#shared/mcp/server-config.ts';
 import {
   advanceRevisions,
   assertUnique,
   type ConnectorDocument,
-  connectorNameKey,
   type ConnectorStorage,
   createEmptyDocument,
   findByName,

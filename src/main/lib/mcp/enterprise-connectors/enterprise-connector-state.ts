@@ -1,10 +1,9 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { ConnectorRecord } from '#shared/mcp/connector.ts';
+import { connectorNameKey, type ConnectorRecord } from '#shared/mcp/connector.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { isEnterpriseMarketEntry } from '../connector-service/provenance.ts';
-import { connectorNameKey } from '../connectors/connector-document.ts';
 import type { IdentityConnectorConfigStore } from '../connectors/connector-store.ts';
 import { createConnectorRecord } from '../connectors/custom-config.ts';
 import type { EnterpriseServers } from './enterprise-config.ts';
