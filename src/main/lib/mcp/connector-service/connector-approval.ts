@@ -25,13 +25,15 @@ export async function approveConnector(
   });
 }
 
-/** Connectors of a market and of the organisation have been reviewed, whoever writes them. */
+/**
+ * Connectors of a market and of the organisation have been reviewed, whoever writes them. Only the application sets
+ * `_source`, while an embedded page may name any `_installSource`.
+ */
 function resolveApprovalSource(
   source: ApprovalSource,
-  { _source, _installSource }: StoredServerConfig,
+  { _source }: StoredServerConfig,
 ): ApprovalSource {
-  if (_source !== undefined) return _source;
-  return _installSource === 'connector-market' ? 'market' : source;
+  return _source ?? source;
 }
 
 /** Names the fields whose values the organisation does not see, for example "headers.Authorization". */
