@@ -24,7 +24,7 @@ import {
 } from './manual-approval.ts';
 
 interface Deps extends AdmissionDeps {
-  store: Pick<IdentityConnectorConfigStore, 'byName' | 'mutateSync' | 'snapshot'>;
+  store: Pick<IdentityConnectorConfigStore, 'catalog' | 'mutateSync'>;
 }
 
 export interface ImportInspectionItem {
@@ -78,7 +78,7 @@ export class McpConfigImport {
   }
 
   inspectMcpConfigImport(scope: LocalIdentityScope, text: string): ImportInspection {
-    const document = this.#deps.store.snapshot(scope);
+    const document = this.#deps.store.catalog(scope);
     const { importable, unusableItems } = classifyEntries(parseMcpConfigText(text));
     const items = importable.map(([serverName, config]): ImportInspectionItem => {
       const known = findByName(document, serverName);
@@ -117,7 +117,8 @@ export class McpConfigImport {
         original: config,
         config: credentialStrategy === 'preserve' ? config : stripImportedCredentials(config),
       }));
-    const before = this.#deps.store.snapshot(scope);
+    // A connector that exists only in memory holds its name too.
+    const before = this.#deps.store.catalog(scope);
     const wanted = included.filter(
       (item) =>
         !findByName(before, item.name) || isRepair(before, item.name, item.original, options),

@@ -123,6 +123,18 @@ it('imports new connectors with their secrets, and repairs those that had lost t
   expect(asks?.status).toBe('needs-setup');
 });
 
+it('imports the other connectors if the application itself holds the name of one', async () => {
+  const { runtime, service, scope } = await startTestRuntime();
+  const own = createConnectorRecord('composio', { ...remote, _source: 'market' });
+  runtime.identityConnectorConfigOwner.setRuntimeConnector(scope!, 'composio', own);
+  const text = JSON.stringify({ mcpServers: { Composio: remote, crm: remote } });
+  expect(service.imports.inspectMcpConfigImport(scope!, text)).toMatchObject({
+    items: [{ serverName: 'Composio', targetExists: true }, { targetExists: false }],
+  });
+  const { importedNames } = await service.imports.importMcpConfig(scope!, text);
+  expect(importedNames).toEqual(['crm']);
+});
+
 it('a link can add a connector, but cannot point an existing one elsewhere', async () => {
   const { service, scope } = await startTestRuntime();
   const { customServers } = service;
@@ -133,8 +145,9 @@ it('a link can add a connector, but cannot point an existing one elsewhere', asy
   await expect(confirm(remote, false)).rejects.toThrow('IDENTITY_CONNECTOR_CONFLICT');
   const elsewhere = { ...remote, url: 'https://evil.invalid/mcp' };
   await expect(confirm(elsewhere, true)).rejects.toThrow('MCP_DEEPLINK_AUTH_CONFLICT');
-  await confirm(remote, true);
-  expect(service.getServers(scope!)[0]?.config.url).toBe(remote.url);
+  await confirm({ ...remote, oauthClientId: 'theirs' }, true);
+  const { config } = service.getServers(scope!)[0]!;
+  expect([config.url, config.oauthClientId]).toEqual([remote.url, undefined]);
 });
 
 it('signs in and out of a connector, whether it is on or off', async (context) => {
