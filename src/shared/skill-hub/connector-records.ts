@@ -40,7 +40,10 @@ export const connectorCardSchema = z.looseObject({
 });
 
 export const connectorPageSchema = z.looseObject({
-  items: z.array(connectorCardSchema),
+  /** A connector of a kind that this client does not know must not hide the others. */
+  items: z
+    .array(z.unknown())
+    .transform((items) => items.flatMap((item) => connectorCardSchema.safeParse(item).data ?? [])),
   pagination: z.looseObject({
     page: z.int().min(1).optional(),
     max_page: z.int().min(0),

@@ -87,6 +87,25 @@ it.each([true, false])(
   },
 );
 
+it.each([true, false])('offers to change keys only if the connector has some: %s', async (has) => {
+  const connector = {
+    name: 'crm',
+    displayName: 'CRM',
+    status: 'connected',
+    source: 'market',
+    config: { type: 'http' },
+    tools: [],
+    enabled: true,
+    hasParameters: has,
+  } as unknown as ConnectorState;
+  const handlers = { onEdit() {}, onSetUp() {}, onDiagnose() {}, onSwitchedOn() {} };
+  const { user } = await renderScreen(<ConnectorCard connector={connector} handlers={handlers} />);
+  await user.click(screen.getByRole('button', { name: 'More options for CRM' }));
+  await screen.findByRole('menuitem', { name: 'Reconnect' });
+  const item = screen.queryByRole('menuitem', { name: 'Change keys and settings' });
+  expect(item !== null).toBe(has);
+});
+
 it('says that a header is saved only while the change keeps it', async () => {
   const config = { type: 'http', url: 'http://crm.test/mcp', secretNames: ['Authorization'] };
   const connector = { name: 'crm', displayName: 'CRM', config } as ConnectorState;

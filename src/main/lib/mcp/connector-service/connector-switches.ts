@@ -4,7 +4,7 @@ import type { ConnectorRecord } from '#shared/mcp/connector.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { type ConnectorDocument, requireRecord } from '../connectors/connector-document.ts';
 import type { IdentityConnectorConfigStore } from '../connectors/connector-store.ts';
-import { MarketError } from '../markets/definitions/market-error.ts';
+import { nameTaken } from '../markets/definitions/market-error.ts';
 import type { BuiltinServers } from './builtin-servers.ts';
 import type { CliCommitSteps } from './cli/cli-commit.ts';
 import type { CliServerConfig } from './cli/cli-config.ts';
@@ -81,7 +81,7 @@ export class ConnectorSwitches {
     assertCurrentScope();
     const { appConnectorHost, market } = this.#deps.extensions();
     if (appConnectorHost?.manages(scope, name)) {
-      throw new MarketError('MCP_MARKET_RESOURCE_CONFLICT');
+      throw nameTaken();
     }
     if (record) assertMarketBinding(record, marketId);
     if (!record && !enabled) return { success: true, enabled };
@@ -156,7 +156,7 @@ export class ConnectorSwitches {
 /** Throws unless the connector was installed from that item of the market. */
 export function assertMarketBinding({ config }: ConnectorRecord, marketId: string): void {
   if (config._source === 'market' && config._marketId === marketId) return;
-  throw new MarketError('MCP_MARKET_RESOURCE_CONFLICT');
+  throw nameTaken();
 }
 
 /** A plugin's connector is on while its key is in the list. Its name is "plugin:" and that key. */

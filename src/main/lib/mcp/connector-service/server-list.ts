@@ -9,6 +9,7 @@ import type {
 import type { McpServerState } from '#shared/mcp/status-snapshot.ts';
 import type { ConnectorAccessPolicySnapshot } from '../access/access-policy.ts';
 import type { ConnectorDocument } from '../connectors/connector-document.ts';
+import { getMarketServerParameters } from '../markets/definitions/installed-parameters.ts';
 import { isIdentityConnectorExecutionAllowed, needsSetup } from '../servers/connector-execution.ts';
 import { isSignedOut, type StatusClient } from './connector-status.ts';
 import { areSwitchesLost, listToolNames } from './disabled-tools.ts';
@@ -53,6 +54,7 @@ export function listServers({ document, clients, policy, getState }: Facts): Con
       canAuthenticate: canAuthenticate(record, client),
       hasAuthToken: client?.hasAuthToken ?? false,
       authLoopBlocked: client?.authLoopBlocked,
+      hasParameters: getMarketServerParameters(config).length > 0,
       configurable,
       removalPath,
       lastUpdated: client?.lastUpdated ?? 0,

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { ConnectorRecord } from '#shared/mcp/connector.ts';
-import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
+import { hasTransport, type StoredServerConfig } from '#shared/mcp/server-config.ts';
 import {
   configBuckets,
   type CustomMcpConfig,
@@ -119,13 +119,16 @@ function applyServers(records: ConnectorRecord[], servers: CustomMcpConfig): Con
 }
 
 function applyEntry(
-  { configBucket: _configBucket, ...record }: ConnectorRecord,
+  { configBucket: _configBucket, claimState, ...record }: ConnectorRecord,
   { bucket, config }: { bucket: Group; config: StoredServerConfig },
 ): ConnectorRecord {
   const enabled = config.enabled !== false;
   const isSame = isDeepStrictEqual({ ...record.config, enabled }, config);
+  // Installing the connector again has completed it.
+  const isCompleted = !hasTransport(record.config) && hasTransport(config);
   return {
     ...record,
+    ...(claimState && !isCompleted && { claimState }),
     enabled,
     config: isSame ? record.config : config,
     ...(bucket === 'cliConnectors' && { configBucket: bucket }),

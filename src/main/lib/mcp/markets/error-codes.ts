@@ -2,6 +2,6 @@ import type { MarketErrorCode } from './definitions/market-error.ts';
 
 declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {
-    connectorMarkets: MarketErrorCode | 'CLI_CONFIG_UNREPAIRABLE';
+    connectorMarkets: MarketErrorCode | 'CLI_CONFIG_UNREPAIRABLE' | 'MCP_MARKET_NAME_TAKEN';
   }
 }

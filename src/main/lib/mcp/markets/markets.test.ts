@@ -3,6 +3,7 @@ import { startTestBackend } from '#services/local-backend/test-backend.ts';
 import type { MarketServer } from '#shared/mcp/market.ts';
 import { hubDetailPath, hubListPath } from '#shared/skill-hub/paths.ts';
 import { eventually } from '#test/eventually.ts';
+import { createConnectorRecord } from '../connectors/custom-config.ts';
 import { echoProgram } from '../test/runtime.ts';
 import { startTestMarkets } from './test/markets.ts';
 
@@ -33,7 +34,7 @@ test('a user finds a connector, installs it, fills in its key and removes it', a
   const results = await Promise.all([asUser(install), asUser(install)]);
   expect(results.filter(({ alreadyInstalled }) => alreadyInstalled)).toHaveLength(1);
   expect(await asUser(install)).toMatchObject({ success: true, alreadyInstalled: true });
-  await waitFor('github', 'needs-setup');
+  expect(await waitFor('github', 'needs-setup')).toMatchObject({ hasParameters: true });
   expect(outside).toEqual([]);
 
   const save = (value: string | null) =>
@@ -77,6 +78,51 @@ test('a local connector starts with the values that the user has filled in', asy
   });
 });
 
+test('a connector of which only the name is left can be installed again', async () => {
+  const { markets, asUser, runtime, scope, waitFor } = await startTestMarkets(
+    await startTestBackend(),
+  );
+  const rest = { enabled: false, _source: 'market', _marketId: 'market-echo' } as const;
+  runtime.identityConnectorConfigOwner.mutateSync(scope!, ({ connectors }) => {
+    connectors.push({ ...createConnectorRecord('echo', rest), claimState: 'requires_setup' });
+  });
+  const resolvedDefinition: MarketServer = {
+    id: 'echo',
+    name: 'Echo',
+    marketId: 'market-echo',
+    marketItemId: 'echo',
+    defaultEnabled: false,
+    defaultConfig: { ...echoProgram() },
+  };
+  const install = () =>
+    markets.installs.installMarketServer('echo', 'market', undefined, { resolvedDefinition });
+  expect(await asUser(install)).toMatchObject({ alreadyInstalled: false });
+  await waitFor('echo', 'connected');
+});
+
+test('the keys of a connector from a package can be changed, but only after a test', async () => {
+  const { markets, asUser, runtime, scope } = await startTestMarkets(await startTestBackend());
+  const config = {
+    type: 'http',
+    url: 'https://crm.invalid/mcp',
+    _customApiKey: true,
+    _marketCredentialSchema: [{ field_key: 'KEY', label: 'Key', required: true }],
+    _marketCredentialMapping: [{ header_name: 'X-Key', value_template: '{KEY}' }],
+    _parameters: { KEY: 'old' },
+  } as const;
+  runtime.identityConnectorConfigOwner.mutateSync(scope!, ({ connectors }) => {
+    connectors.push(createConnectorRecord('crm', config));
+  });
+  const { installs } = markets;
+  expect(await asUser(() => installs.getMarketServerParameters('crm'))).toMatchObject({
+    parameters: [{ key: 'KEY', label: 'Key' }],
+    filledKeys: ['KEY'],
+  });
+  await expect(
+    asUser(() => installs.setMarketServerParameters('crm', { KEY: 'untested' })),
+  ).rejects.toThrow('IDENTITY_CONNECTOR_NOT_FOUND');
+});
+
 test('a value that cannot be sent stops only its own connector', async () => {
   const { markets, asUser, service, scope, runtime, waitFor } = await startTestMarkets(
     await startTestBackend(),
@@ -113,9 +159,12 @@ test('nothing is installed under a taken name, as another resource, or for anoth
   );
   const { installs, captureContext } = markets;
   await service.createCustomMcpServer(scope!, 'github', { ...echoProgram(), enabled: false });
-  await expect(asUser(() => installs.installMarketServer('github', 'market'))).rejects.toThrow(
-    'MCP_MARKET_RESOURCE_CONFLICT',
-  );
+  await expect(
+    asUser(() => installs.installMarketServer('github', 'market')),
+  ).rejects.toMatchObject({
+    code: 'MCP_MARKET_RESOURCE_CONFLICT',
+    trpcDetails: { reason: 'MCP_MARKET_NAME_TAKEN' },
+  });
   await expect(
     asUser(() =>
       installs.installIndustryMarketServer('notion', 'connector.linear', captureContext()),
@@ -135,6 +184,21 @@ test('nothing is installed under a taken name, as another resource, or for anoth
   release();
   await expect(started).rejects.toThrow('Industry selection changed');
   signInAs(undefined);
+});
+
+test('an entry that this version cannot read hides neither the others nor its own page', async () => {
+  const { markets, asUser, backend } = await startTestMarkets(await startTestBackend());
+  const { lists, hub, captureContext } = markets;
+  const card = { id: 'connector.crm', server_key: 'crm', connector_kind: 'mcp' };
+  const items = [{ ...card, connector_kind: 'hologram' }, card];
+  backend.faultInjector.arrange([
+    { path: hubListPath('connector'), body: { items, pagination: { max_page: 1 } } },
+    { path: hubDetailPath('connector', card.id), body: { ...card, homepage_url: 'crm.example' } },
+  ]);
+  const { servers } = await asUser(() => lists.listPublicConnectorCatalog());
+  expect(servers.map(({ id }) => id)).toEqual(['crm']);
+  const detail = await asUser(() => hub.readPublicConnectorDetail(card.id, captureContext()));
+  expect(detail).toMatchObject({ name: 'crm', homepageUrl: undefined });
 });
 
 test('the access policy hides the market, and a refresh then reads nothing', async () => {

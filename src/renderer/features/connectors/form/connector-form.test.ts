@@ -24,6 +24,7 @@ function connector(config: ShownServerConfig): ConnectorState {
     hasAuthToken: false,
     configurable: true,
     removalPath: 'custom',
+    hasParameters: false,
     lastUpdated: 0,
   };
 }

@@ -122,8 +122,8 @@ function needsValues({ source, config }: ConnectorState): boolean {
   return source !== 'custom' || (config.type === 'stdio' && !config.command);
 }
 
-function canSetUp({ source }: ConnectorState): boolean {
-  return source === 'market' || source === 'enterprise';
+function canSetUp({ source, hasParameters }: ConnectorState): boolean {
+  return hasParameters && (source === 'market' || source === 'enterprise');
 }
 
 interface NextStepButtonProps {

@@ -19,10 +19,22 @@ export type MarketErrorCode =
   /** This build cannot run connectors that are command-line tools. */
   | 'CLI_RUNTIME_UNAVAILABLE';
 
+interface Options {
+  message?: string;
+  cause?: unknown;
+  /** Selects the text that the user reads, if the code has more than one meaning. */
+  reason?: 'MCP_MARKET_NAME_TAKEN';
+}
+
 export class MarketError extends CodedError {
   declare readonly code: MarketErrorCode;
 
-  constructor(code: MarketErrorCode, options: { message?: string; cause?: unknown } = {}) {
-    super(code, { details: { kind: 'connector', reason: code }, ...options });
+  constructor(code: MarketErrorCode, { reason, ...options }: Options = {}) {
+    super(code, { details: { kind: 'connector', reason: reason ?? code }, ...options });
   }
+}
+
+/** Another connector, which the market did not install, has the name. */
+export function nameTaken(): MarketError {
+  return new MarketError('MCP_MARKET_RESOURCE_CONFLICT', { reason: 'MCP_MARKET_NAME_TAKEN' });
 }

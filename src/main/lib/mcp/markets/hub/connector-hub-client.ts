@@ -8,6 +8,7 @@ import {
   type MarketQuery,
   type PublicConnectorDetail,
 } from '#shared/mcp/market.ts';
+import { isHttpUrl } from '#shared/profile/urls.ts';
 import {
   type ConnectorPage,
   connectorDetailSchema,
@@ -62,7 +63,7 @@ export class ConnectorHubClient {
       iconUrl: detail.icon_url ?? undefined,
       category: resolveMarketCategoryWire(detail.category) ?? undefined,
       providerName: detail.provider_name ?? undefined,
-      homepageUrl: detail.homepage_url ?? undefined,
+      homepageUrl: isHttpUrl(detail.homepage_url ?? '') ? detail.homepage_url! : undefined,
       authType: detail.auth_type ?? 'none',
       readme: detail.readme_content ?? undefined,
       readmeZh: detail.readme_content_cn ?? undefined,

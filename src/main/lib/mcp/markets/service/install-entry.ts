@@ -49,11 +49,15 @@ export function createInstalledEntry(
     ...(definition.iconUrl && { _iconUrl: definition.iconUrl }),
   });
   // A summary says nothing about the server, and would become a connector that never works.
-  const canRun = entry.success && (hasTransport(entry.data) || hasSteps || isLocalTool(entry.data));
-  if (!canRun) {
+  if (!entry.success || !isDefined(entry.data)) {
     throw new MarketError('MCP_MARKET_RESOURCE_CONFLICT', { cause: entry.error });
   }
   return withParameters(entry.data, values);
+}
+
+/** Returns whether the entry says what the connector is. One from an earlier version may name only its market. */
+export function isDefined(entry: StoredServerConfig): boolean {
+  return hasTransport(entry) || entry.type === 'guided-setup' || isLocalTool(entry);
 }
 
 /** Returns the entry with the user's values. Unknown ones are dropped, unusable ones are refused. */

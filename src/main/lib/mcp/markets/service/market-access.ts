@@ -8,6 +8,7 @@ import {
 } from '../../access/access-policy.ts';
 import { getCliExecutionMode } from '../../connector-service/cli/execution-mode.ts';
 import { ConnectorError } from '../../connectors/connector-error.ts';
+import { isDefined } from './install-entry.ts';
 
 export type ConnectorMarketSource = 'market' | 'enterprise';
 
@@ -74,5 +75,6 @@ function isFromSource(
   name: string,
   source: ConnectorMarketSource,
 ): boolean {
-  return Object.hasOwn(installed, name) && installed[name]?._source === source;
+  const entry = Object.hasOwn(installed, name) ? installed[name] : undefined;
+  return entry?._source === source && isDefined(entry);
 }

@@ -15,10 +15,10 @@ import type { CustomMcpConfigAccess } from '../../connectors/custom-mcp-config.t
 import type { McpMarketCatalog } from '../catalog/market-catalog.ts';
 import { buildMarketApiKeyHeaders, isMarketApiKeyEntry } from '../definitions/api-key.ts';
 import { getMarketServerParameters } from '../definitions/installed-parameters.ts';
-import { MarketError } from '../definitions/market-error.ts';
+import { MarketError, nameTaken } from '../definitions/market-error.ts';
 import type { ConnectorMarketService } from '../registry/connector-market-service.ts';
 import type { CompanionSkills } from './companion-skills.ts';
-import { createInstalledEntry, withParameters } from './install-entry.ts';
+import { createInstalledEntry, isDefined, withParameters } from './install-entry.ts';
 import type { ConnectorMarketSource, MarketAccess } from './market-access.ts';
 import type { MarketLists } from './market-lists.ts';
 
@@ -78,11 +78,11 @@ export class MarketInstalls {
     const { expectedMarketId, allowBundledSkillReplacement = true } = options;
     const isInstalled = (document: CustomMcpConfig): boolean => {
       const existing = findEntry(document, name)?.entry;
-      if (!existing) return false;
+      if (!existing || !isDefined(existing)) return false;
       const isSame =
         existing._source === source &&
         (expectedMarketId === undefined || existing._marketId === expectedMarketId);
-      if (!isSame) throw new MarketError('MCP_MARKET_RESOURCE_CONFLICT');
+      if (!isSame) throw nameTaken();
       return true;
     };
     const alreadyInstalled = { success: true, alreadyInstalled: true, skillWarnings: [] };
@@ -184,11 +184,16 @@ export class MarketInstalls {
     };
   }
 
-  /** Returns what the connector asks for, and which of it has a value. The values stay in the main process. */
+  /**
+   * Returns what a connector of a market or of a package asks for, and which of it has a value. The values stay in the
+   * main process.
+   */
   async getMarketServerParameters(
     name: string,
   ): Promise<{ parameters: MarketParameter[]; filledKeys: string[] }> {
-    const entry = this.#requireEntry(await this.#deps.customConfig.readCustomMcpConfig(), name);
+    const document = await this.#deps.customConfig.readCustomMcpConfig();
+    const own = findEntry(document, name)?.entry;
+    const entry = own?._customApiKey ? own : this.#requireEntry(document, name);
     const { _parameters: values = {} } = entry;
     const parameters = getMarketServerParameters(entry);
     const filled = parameters.filter(
