@@ -14,7 +14,7 @@ import type { MarketServer } from '#shared/mcp/market.ts';
 import { ConnectorListSkeleton } from '../installed/connector-status.tsx';
 import { InstalledMark } from './installed-mark.tsx';
 import { findConnectorMark } from './connector-marks.ts';
-import { EnterpriseDetailDialog } from './market-detail-dialog.tsx';
+import { ListedServerDialog } from './market-detail-dialog.tsx';
 import { refreshConnectorMarkets } from '#renderer/platform/connectors/refresh-markets.ts';
 
 /** Shows the connectors of the user's organisation, on the organisation's own page if it has one. */
@@ -78,7 +78,7 @@ function EnterpriseList() {
           ))}
         </CardGrid>
       )}
-      {opened && <EnterpriseDetailDialog server={opened} onClose={() => setOpened(undefined)} />}
+      {opened && <ListedServerDialog server={opened} onClose={() => setOpened(undefined)} />}
     </>
   );
 }

@@ -1,5 +1,7 @@
+import { useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Card } from '#renderer/platform/design/card.tsx';
+import { ParametersDialog } from '#renderer/platform/connectors/parameters-dialog.tsx';
 import { useConnectors } from '#renderer/platform/connectors/use-connectors.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { ConnectorState } from '#shared/mcp/connector.ts';
@@ -16,7 +18,8 @@ export function InstalledStep({ serverName }: { serverName: string }) {
 }
 
 function NextStep({ connector }: { connector: ConnectorState }) {
-  const { status, name: serverName } = connector;
+  const { status, name: serverName, hasParameters } = connector;
+  const [isSettingUp, setIsSettingUp] = useState(false);
   const actions = useConnectorActions(connector);
   const diagnosis = useDiagnosis();
   return (
@@ -26,6 +29,11 @@ function NextStep({ connector }: { connector: ConnectorState }) {
         {status === 'needs-auth' && (
           <Button kind="primary" onClick={actions.signIn}>
             {t('connectors.signIn')}
+          </Button>
+        )}
+        {status === 'needs-setup' && hasParameters && (
+          <Button kind="primary" onClick={() => setIsSettingUp(true)}>
+            {t('connectors.setUp')}
           </Button>
         )}
         {status === 'discovering' && (
@@ -51,6 +59,9 @@ function NextStep({ connector }: { connector: ConnectorState }) {
         onReconnect={actions.reconnect}
         onDiagnose={() => diagnosis.start(connector)}
       />
+      {isSettingUp && (
+        <ParametersDialog connector={connector} onClose={() => setIsSettingUp(false)} />
+      )}
     </Card>
   );
 }

@@ -33,7 +33,10 @@ interface MarketDetailDialogProps {
 export function MarketDetailDialog({ resourceId, onClose }: MarketDetailDialogProps) {
   const { mcp } = useRpc();
   const detail = useQuery(mcp.getPublicConnectorDetail.queryOptions({ resourceId }));
-  const { data: offer } = detail;
+  const hosted = useQuery(mcp.listComposioConnectors.queryOptions()).data?.find(
+    ({ id }) => id === resourceId,
+  );
+  const offer = detail.data && { ...detail.data, ...(hosted && { installed: hosted.installed }) };
   return (
     <ConnectorOfferDialog
       offer={offer}
@@ -44,14 +47,32 @@ export function MarketDetailDialog({ resourceId, onClose }: MarketDetailDialogPr
           <SkeletonLines label={t('design.loading')} />
         )
       }
-      target={{ serverId: offer?.serverKey ?? '', marketResourceId: resourceId }}
+      target={{
+        serverId: offer?.serverKey ?? '',
+        marketResourceId: resourceId,
+        hostedId: hosted?.id,
+      }}
       onClose={onClose}
     />
   );
 }
 
-/** Offers a connector of the organisation's market. */
-export function EnterpriseDetailDialog(props: { server: MarketServer; onClose: () => void }) {
+type ListedServer = Pick<
+  MarketServer,
+  | 'id'
+  | 'name'
+  | 'name_zh'
+  | 'description'
+  | 'description_zh'
+  | 'iconUrl'
+  | 'providerName'
+  | 'parameters'
+  | 'installed'
+  | 'marketSource'
+>;
+
+/** Offers a connector of a market that lists whole definitions, such as the organisation's. */
+export function ListedServerDialog(props: { server: ListedServer; onClose: () => void }) {
   const { server, onClose } = props;
   const { name_zh: nameZh, description_zh: descriptionZh, parameters = [], installed } = server;
   const offer = {
@@ -64,7 +85,8 @@ export function EnterpriseDetailDialog(props: { server: MarketServer; onClose: (
     parameters,
     installed: installed === true,
   };
-  const target = { serverId: server.id, marketSource: 'enterprise' as const };
+  const marketSource = server.marketSource === 'enterprise' ? 'enterprise' : undefined;
+  const target = { serverId: server.id, marketSource } as const;
   return <ConnectorOfferDialog offer={offer} target={target} onClose={onClose} />;
 }
 
@@ -72,7 +94,13 @@ interface ConnectorOfferDialogProps {
   offer: PublicConnectorDetail | undefined;
   /** Shown until the offer is there. The dialog stays the same one, so that it can return the focus. */
   placeholder?: ReactNode;
-  target: { serverId: string; marketResourceId?: string; marketSource?: 'enterprise' };
+  target: {
+    serverId: string;
+    marketResourceId?: string;
+    marketSource?: 'enterprise';
+    /** Set for an application of the hosted provider, which runs outside this computer. */
+    hostedId?: string;
+  };
   onClose: () => void;
 }
 
@@ -83,10 +111,10 @@ function ConnectorOfferDialog(props: ConnectorOfferDialogProps) {
   const localized = useLocalized();
   const [values, setValues] = useState<Record<string, string>>({});
   const [isChecked, setIsChecked] = useState(false);
-  const { serverId, marketSource } = target;
+  const { serverId, marketSource, hostedId } = target;
   const program = useQuery({
     ...mcp.getMissingProgram.queryOptions({ serverId, marketSource }),
-    enabled: offer?.installed === false,
+    enabled: offer?.installed === false && hostedId === undefined,
     // The user may install it while the dialog is open.
     refetchOnWindowFocus: 'always',
     gcTime: 0,
@@ -98,8 +126,9 @@ function ConnectorOfferDialog(props: ConnectorOfferDialogProps) {
   const install = useMutation({
     meta: { showsFailure: true },
     mutationFn: async (parameters: Record<string, string>) => {
+      if (hostedId !== undefined) return mcp.installComposioConnector.mutate({ id: hostedId });
       if (program?.isInstallable) await installProgram.mutateAsync();
-      return mcp.installMarketMcpServer.mutate({ ...target, parameters });
+      await mcp.installMarketMcpServer.mutate({ ...target, parameters });
     },
     onSuccess: () => refreshConnectorMarkets(queryClient, mcp),
   });
@@ -113,7 +142,7 @@ function ConnectorOfferDialog(props: ConnectorOfferDialogProps) {
   const { serverKey, parameters, providerName, homepageUrl, authType } = offer;
   const name = localized(offer.name, offer.nameZh);
   const readme = localized(offer.readme, offer.readmeZh);
-  const isInstalled = offer.installed || install.data?.success === true;
+  const isInstalled = offer.installed || install.isSuccess;
 
   const handleInstall = (): void => {
     setIsChecked(true);
@@ -163,6 +192,7 @@ function ConnectorOfferDialog(props: ConnectorOfferDialogProps) {
           </div>
         </div>
         {isInstalled && <InstalledStep serverName={serverKey} />}
+        {hostedId !== undefined && install.isSuccess && <p>{t('connectors.market.ready')}</p>}
         {!isInstalled && program && (
           <ProgramNotice program={program} hasFailed={installProgram.isError} />
         )}

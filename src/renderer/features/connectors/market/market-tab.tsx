@@ -13,12 +13,12 @@ import { allCategories, CategoryFilter } from '#renderer/platform/market/categor
 import { useLocalized } from '#renderer/platform/market/localized.ts';
 import { MarketCard } from '#renderer/platform/market/market-card.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
-import type { CliConnectorCard, MarketServer } from '#shared/mcp/market.ts';
 import { ConnectorListSkeleton } from '../installed/connector-status.tsx';
 import { findConnectorMark } from './connector-marks.ts';
 import { InstalledMark } from './installed-mark.tsx';
 import { useMarketPages } from './market-pages.ts';
-import { MarketDetailDialog } from './market-detail-dialog.tsx';
+import { type MarketTabItem, useHostedOffers } from './hosted-offers.ts';
+import { ListedServerDialog, MarketDetailDialog } from './market-detail-dialog.tsx';
 import {
   enrichConnectorMarketItem,
   presentationDictionary,
@@ -33,7 +33,7 @@ export default function MarketTab() {
   const { connectors } = useConnectors();
   const [search, setSearch] = useState('');
   const [category, setCategory] = useState(allCategories);
-  const [openedId, setOpenedId] = useState<string>();
+  const [opened, setOpened] = useState<MarketTabItem>();
   const keyword = useDeferredValue(search.trim()) || undefined;
   const query = { keyword, category: category || undefined };
   const pages = useMarketPages(keyword);
@@ -44,9 +44,11 @@ export default function MarketTab() {
   });
   const strategy = { prefersApi: catalog.data?.source === 'biz' };
   const ownConnectors = category === allCategories && !catalog.isPending ? pages : [];
-  const servers: MarketServer[] = [
+  const hosted = useHostedOffers(query);
+  // Command-line packages are not listed, because the hub does not say how to install them.
+  const servers: MarketTabItem[] = [
     ...(catalog.data?.servers ?? []),
-    ...(catalog.data?.cliCards ?? []).map(toServer),
+    ...(catalog.isPending ? [] : hosted),
   ];
   const items = sortConnectorMarketItems(
     servers
@@ -94,29 +96,22 @@ export default function MarketTab() {
               showsInitial
               mark={findConnectorMark(item.id, item.category)}
               badge={item.providerName === item.name ? undefined : item.providerName}
-              onOpen={() => setOpenedId(item.marketResourceId ?? item.id)}
+              onOpen={() => setOpened(item)}
             >
               {item.installed && <InstalledMark server={item} connectors={connectors} />}
             </MarketCard>
           ))}
         </CardGrid>
       )}
-      {openedId && (
-        <MarketDetailDialog resourceId={openedId} onClose={() => setOpenedId(undefined)} />
+      {opened?.marketResourceId && (
+        <MarketDetailDialog
+          resourceId={opened.marketResourceId}
+          onClose={() => setOpened(undefined)}
+        />
+      )}
+      {opened && !opened.marketResourceId && (
+        <ListedServerDialog server={opened} onClose={() => setOpened(undefined)} />
       )}
     </>
   );
-}
-
-/** Connectors that run as command-line tools are offered among the others. */
-function toServer({ serverKey, ...card }: CliConnectorCard): MarketServer {
-  return {
-    ...card,
-    id: serverKey,
-    marketId: card.id,
-    marketItemId: card.id,
-    defaultConfig: {},
-    defaultEnabled: false,
-    marketDataSource: 'api',
-  };
 }

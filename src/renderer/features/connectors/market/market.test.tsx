@@ -69,3 +69,72 @@ it('installs a connector into a chosen folder, together with the program that it
   await user.click(screen.getByRole('button', { name: 'Install Notes' }));
   await expect.poll(() => calls).toEqual(['uv', 'notes', { FOLDER: '/home/ann/Notes' }]);
 });
+
+it('offers the applications of the hosted provider, and installs them there', async () => {
+  const installed: unknown[] = [];
+  const view = {
+    id: 'connector.composio-mail',
+    serverKey: 'composio-mail',
+    displayName: 'Hosted mail',
+    runtimeSupported: true,
+    marketVisible: true,
+  };
+  const { user } = await renderScreen(<MarketTab />, {
+    'mcp.listConnectorCategories': () => [],
+    'mcp.listPublicConnectorCatalog': () => ({ source: 'biz', servers: [], cliCards: [] }),
+    'mcp.listComposioConnectors': () => [{ ...view, installed: installed.length > 0 }],
+    'mcp.getPublicConnectorDetail': () => ({
+      id: view.id,
+      serverKey: view.serverKey,
+      name: view.displayName,
+      parameters: [],
+      installed: false,
+    }),
+    'mcp.installComposioConnector': ({ id }) => void installed.push(id),
+  });
+  await user.click(await screen.findByRole('button', { name: 'Hosted mail' }));
+  await user.click(await screen.findByRole('button', { name: 'Install Hosted mail' }));
+  await screen.findByText(/^The agent can use it/);
+  expect(installed).toEqual([view.id]);
+  await screen.findByText('Installed');
+});
+
+it('installs a connector that the market lists in full, without asking the hub for it', async () => {
+  const installed: unknown[] = [];
+  const server = { id: 'feishu', name: 'Feishu', parameters: [{ key: 'APP_ID', required: true }] };
+  const { user } = await renderScreen(<MarketTab />, {
+    'mcp.listConnectorCategories': () => [],
+    'mcp.listPublicConnectorCatalog': () => ({ source: 'legacy', servers: [server], cliCards: [] }),
+    'mcp.installMarketMcpServer': (input) => {
+      installed.push(input);
+      return { success: true };
+    },
+  });
+  await user.click(await screen.findByRole('button', { name: 'Feishu' }));
+  await user.type(await screen.findByLabelText('APP_ID'), 'a1');
+  await user.click(screen.getByRole('button', { name: 'Install Feishu' }));
+  await expect
+    .poll(() => installed)
+    .toMatchObject([{ serverId: 'feishu', parameters: { APP_ID: 'a1' } }]);
+});
+
+it('asks for the key of a connector that was installed without one', async () => {
+  const saved: unknown[] = [];
+  const { user } = await renderScreen(
+    <MarketDetailDialog resourceId={offer.id} onClose={() => {}} />,
+    {
+      'mcp.getPublicConnectorDetail': () => ({ ...offer, installed: true }),
+      // oxlint-disable-next-line require-yield -- the connectors never change
+      'mcp.servers': function* () {
+        const notes = { connectorId: '1', name: 'notes', displayName: 'Notes', source: 'market' };
+        yield [{ ...notes, status: 'needs-setup', hasParameters: true }];
+      },
+      'mcp.getMarketServerParameters': () => ({ parameters: [{ key: 'KEY' }], filledKeys: [] }),
+      'mcp.setMarketServerParameters': (input) => void saved.push(input),
+    },
+  );
+  await user.click(await screen.findByRole('button', { name: 'Set up' }));
+  await user.type(await screen.findByLabelText(/^KEY/), 'k1');
+  await user.click(screen.getByRole('button', { name: 'Save' }));
+  await expect.poll(() => saved).toEqual([{ serverName: 'notes', parameters: { KEY: 'k1' } }]);
+});
