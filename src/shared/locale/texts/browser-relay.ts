@@ -39,6 +39,10 @@ export const browserRelayTexts = {
     en: 'In your browser, open this address and switch on “Developer mode”.',
     zh: '在浏览器中打开此地址，并开启“开发者模式”。',
   },
+  'browserRelay.step.pageIn': {
+    en: 'In {browser}, open this address and switch on “Developer mode”.',
+    zh: '在 {browser} 中打开此地址，并开启“开发者模式”。',
+  },
   'browserRelay.step.folder': {
     en: 'Drag this folder onto that page, or choose it with “Load unpacked”.',
     zh: '将此文件夹拖到该页面上，或通过“加载已解压的扩展程序”选择它。',

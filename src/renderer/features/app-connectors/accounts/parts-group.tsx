@@ -1,3 +1,4 @@
+import { useQuery } from '@tanstack/react-query';
 import { Switch } from '#renderer/platform/design/switch.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -23,7 +24,12 @@ interface PartsGroupProps {
 /** Says what the agent may do with each part of the account. The switches appear once the user has signed in. */
 export function PartsGroup({ service, name, status }: PartsGroupProps) {
   const { enabled, authState, orgMode, subConnectors } = status;
-  const { accountConnectors } = useRpc();
+  const { accountConnectors, mcp } = useRpc();
+  /** Windows has the icons of the parts' own applications. */
+  const icons: Partial<Record<string, string>> | undefined = useQuery({
+    ...mcp.getMicrosoftConnectorIcons.queryOptions(),
+    enabled: service === 'microsoft',
+  }).data;
   const enable = useAccountChange(accountConnectors.setEnabled.mutationOptions());
   const isSignedIn = authState === 'connected';
   const isOn = enable.isPending ? enable.variables.isEnabled : enabled;
@@ -44,7 +50,14 @@ export function PartsGroup({ service, name, status }: PartsGroupProps) {
         </SettingsRow>
       )}
       {parts.map((part) => (
-        <PartRow key={part.id} service={service} part={part} isShown={isSignedIn} isUsable={isOn} />
+        <PartRow
+          key={part.id}
+          service={service}
+          part={part}
+          icon={icons?.[part.id]}
+          isShown={isSignedIn}
+          isUsable={isOn}
+        />
       ))}
     </SettingsGroup>
   );
@@ -53,18 +66,21 @@ export function PartsGroup({ service, name, status }: PartsGroupProps) {
 interface PartRowProps {
   service: AccountService;
   part: AccountStatus['subConnectors'][number];
+  /** A data URL. */
+  icon?: string;
   /** Whether there is a switch. */
   isShown: boolean;
   isUsable: boolean;
 }
 
-function PartRow({ service, part, isShown, isUsable }: PartRowProps) {
+function PartRow({ service, part, icon, isShown, isUsable }: PartRowProps) {
   const { accountConnectors } = useRpc();
   const change = useAccountChange(accountConnectors.setSubConnector.mutationOptions());
   const id = part.id as GoogleSubConnectorId | Microsoft365SubConnectorId;
   const title = t(`accountConnectors.part.${id}`);
   return (
     <SettingsRow title={title} text={t(`accountConnectors.part.${id}.text`)}>
+      {icon && <img src={icon} alt="" className="size-6" />}
       {isShown && (
         <Switch
           label={title}

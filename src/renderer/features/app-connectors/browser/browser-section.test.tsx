@@ -33,6 +33,7 @@ function render(status: Partial<BrowserConnectorStatus>, calls: unknown[] = []) 
       return true;
     },
     'extensionRelay.revealExtension': () => ({ success: false, reason: 'not_found' }),
+    'mcp.getRecommendedBrowser': () => ({ name: 'Microsoft Edge' }),
   });
 }
 
@@ -54,8 +55,9 @@ it('offers to start a relay again that could not start', async () => {
   await expect.poll(() => calls).toEqual([{ isEnabled: true }]);
 });
 
-it('shows where the extension lies', async () => {
+it('says which browser can take the extension, and where that lies', async () => {
   const { user } = await render({ enabled: true });
+  await screen.findByText(/^In Microsoft Edge, open/);
   await screen.findByText('/home/alex/browser-extension');
   expect(screen.getAllByRole('listitem')).toHaveLength(3);
   await user.click(screen.getByRole('button', { name: 'Show folder' }));

@@ -1,4 +1,4 @@
-import { useMutation } from '@tanstack/react-query';
+import { useMutation, useQuery } from '@tanstack/react-query';
 import { Folder } from 'lucide-react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { CopiedValue, Step, Steps } from '#renderer/platform/design/steps.tsx';
@@ -11,7 +11,8 @@ const extensionsPage = 'chrome://extensions';
 
 /** Explains how the user adds the extension to the browser. */
 export function ExtensionSteps({ folder }: { folder: string }) {
-  const { extensionRelay } = useRpc();
+  const { extensionRelay, mcp } = useRpc();
+  const browser = useQuery(mcp.getRecommendedBrowser.queryOptions()).data?.name;
   const reveal = useMutation({
     ...extensionRelay.revealExtension.mutationOptions(),
     onSuccess(result) {
@@ -22,7 +23,9 @@ export function ExtensionSteps({ folder }: { folder: string }) {
     <div className="px-4 py-4">
       <h4 className="mb-3 font-medium">{t('browserRelay.steps')}</h4>
       <Steps>
-        <Step text={t('browserRelay.step.page')}>
+        <Step
+          text={browser ? t('browserRelay.step.pageIn', { browser }) : t('browserRelay.step.page')}
+        >
           <CopiedValue values={[extensionsPage]} label={t('browserRelay.copyAddress')} />
         </Step>
         <Step text={t('browserRelay.step.folder')}>
