@@ -1,16 +1,21 @@
 import { randomUUID } from 'node:crypto';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
 import { type CliInvocation, onCliRunEnded } from '#main/lib/cli-connectors/road/transports.ts';
 import { getChatRow, getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { workspaceMode } from '#main/lib/data/chats/sub-chat-sessions.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
+import { getSkillService } from '#main/lib/extensions/skill-management/skill-service.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import {
   connectorUsageIdentity,
   kitUsageIdentity,
   skillUsageIdentity,
+  toUsedConnector,
+  toUsedSkill,
+  type UsedSkill,
 } from '#main/lib/mcp/connector-service/usage-identity.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
@@ -21,6 +26,7 @@ import {
 import { getTrackingUserAttributes } from '#main/lib/observability/tracking-user.ts';
 import { LazyService } from '#main/lib/system/lifecycle/lazy-service.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
+import { errorMessage } from '#shared/errors.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { createExtensionPoint } from '#shared/profile/extension-point.ts';
 import { AgentToolCallTrackingService, type UsedResource } from './tool-call-tracking.ts';
@@ -62,10 +68,26 @@ export function startTurnUsage(): Dispose {
     describeKit,
     describeResource,
   });
+  const stopSkills = getChatSessions().extensions.scopes.register(({ identityScope }) => {
+    if (isReported()) {
+      runWithChatIdentityScope(identityScope, readInstalledSkills).catch((error: unknown) => {
+        log.warn('Failed to read the skills', { error: errorMessage(error) });
+      });
+    }
+    return () => {};
+  });
   const stopTools = onCliRunEnded(({ invocation }) => {
     if (isReported()) countCommandLineTool(invocation);
   });
-  return () => disposeAll([stopTurns, stopTools]);
+  return () => disposeAll([stopTurns, stopSkills, stopTools]);
+}
+
+/** The skills by the name under which agents load them, as they were when the latest turn began. */
+let installedSkills: ReadonlyMap<string, UsedSkill> = new Map();
+
+async function readInstalledSkills(): Promise<void> {
+  const skills = await getSkillService().list();
+  installedSkills = new Map(skills.map((skill) => [skill.name, toUsedSkill(skill)]));
 }
 
 /** Counts a connector that runs as a command-line tool, which the turn shows only as a command of its shell. */
@@ -127,7 +149,8 @@ function describeResource(
   if (family === 'skill') {
     const skill = readSkillName(actual.input);
     if (!skill) return undefined;
-    const resource = skillUsageIdentity({ folderName: skill }, { identityKey });
+    const installed = installedSkills.get(skill) ?? { folderName: skill };
+    const resource = skillUsageIdentity(installed, { identityKey });
     const [plugin = '', name] = skill.split(':');
     const parent = name && { ...kitUsageIdentity({ folderName: plugin }, { identityKey }) };
     return { alias: skill, resource: { ...resource }, ...(parent && { parent }) };
@@ -136,7 +159,8 @@ function describeResource(
   const [server = ''] = key.split('__');
   const owner = getMcpRuntime().identityConnectorConfigOwner;
   const record = owner.byName({ identityKey, ...scope }, server);
-  const resource = connectorUsageIdentity(record ?? { name: server }, { identityKey });
+  const connector = record ? toUsedConnector(record) : { name: server };
+  const resource = connectorUsageIdentity(connector, { identityKey });
   const { vadavorId } = turn.policy.workbench ?? {};
   const isOfKit = vadavorId !== undefined && findWorkbench(vadavorId)?.mcpServerName === server;
   const parent = isOfKit ? describeKit(turn) : undefined;

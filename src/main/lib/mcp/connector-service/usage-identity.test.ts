@@ -1,8 +1,10 @@
 import { expect, it } from 'vitest';
+import { createConnectorRecord } from '../connectors/custom-config.ts';
 import {
   connectorUsageIdentity,
   kitUsageIdentity,
   skillUsageIdentity,
+  toUsedConnector,
   type UsedConnector,
   type UsedKit,
   type UsedSkill,
@@ -54,4 +56,13 @@ it.each<[Partial<UsedConnector>, unknown, string]>([
   const identity = connectorUsageIdentity(connector, context);
   expect(identity).toMatchObject({ resource_id, resource_origin });
   expect(identity.resource_name).toHaveLength(160);
+});
+
+it('names an installed connector as its market does, on every computer', () => {
+  const config = { url: 'https://crm.example/mcp', _source: 'market', _marketId: 'm1' } as const;
+  const [one, other] = [1, 2].map(() =>
+    connectorUsageIdentity(toUsedConnector(createConnectorRecord('crm', config)), context),
+  );
+  expect(one).toMatchObject({ resource_id: 'connector:market:m1', resource_origin: 'installed' });
+  expect(other).toEqual(one);
 });

@@ -1,4 +1,6 @@
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import type { ConnectorRecord } from '#shared/mcp/connector.ts';
+import type { InstalledSkill } from '#shared/skills/skill-records.ts';
 
 type ResourceKind = 'skill' | 'kit' | 'connector';
 type ResourceOrigin = 'builtin' | 'created' | 'installed' | 'unknown';
@@ -44,6 +46,33 @@ export interface UsedConnector {
   marketResourceId?: string;
   builtinId?: string;
   installSource?: string;
+}
+
+/** Returns what usage reports need to know of an installed skill. */
+export function toUsedSkill(skill: InstalledSkill): UsedSkill {
+  const { source, folderName } = skill;
+  return { ...skill, builtinFolderName: source === 'builtin' ? folderName : undefined };
+}
+
+/** Returns what usage reports need to know of an installed connector. */
+export function toUsedConnector({
+  name,
+  displayName,
+  connectorId,
+  source,
+  config,
+}: ConnectorRecord): UsedConnector {
+  const { _marketId, _marketResourceId, _builtinId, _installSource } = config;
+  return {
+    name,
+    displayName,
+    connectorId,
+    source,
+    marketId: _marketId,
+    marketResourceId: _marketResourceId,
+    builtinId: _builtinId,
+    installSource: _installSource,
+  };
 }
 
 /** Separates the local resources of different users. */
