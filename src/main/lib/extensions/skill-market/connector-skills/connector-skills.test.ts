@@ -141,4 +141,11 @@ test('the retired skill is removed once', async () => {
   mkdirSync(retired);
   await removeFileOrganizerSkill({ state, managedRoot, log });
   expect(existsSync(retired)).toBe(true);
+
+  await state.update(() => ({}));
+  const document = '---\nname: files\ndescription: Mine\ninstall_method: create\n---\n';
+  writeFileSync(path.join(retired, 'SKILL.md'), document);
+  await removeFileOrganizerSkill({ state, managedRoot, log });
+  expect(existsSync(retired)).toBe(true);
+  expect(Object.values(await state.read())).toMatchObject([{ migratedItems: [] }]);
 });
