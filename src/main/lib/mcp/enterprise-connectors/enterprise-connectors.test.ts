@@ -49,6 +49,7 @@ test('the organisation’s connectors follow its configuration, and an outage re
     throw new Error('offline');
   });
   await refresh(async () => ({ enterprise: {} }));
+  await refresh(async () => ({ enterprise: { mcp: '' } }));
   await expect(refresh(async () => configOf({ crm: { url: 1 } }))).rejects.toThrow('Invalid');
   expect(names()).toEqual(['own', 'crm', 'erp']);
 

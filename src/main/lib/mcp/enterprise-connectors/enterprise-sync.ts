@@ -48,7 +48,8 @@ export class EnterpriseConnectorSync {
     }
     assertLocalIdentityScope(scope);
     const text = config?.enterprise?.mcp;
-    if (typeof text !== 'string') {
+    // An organisation that has configured none may send an empty text.
+    if (typeof text !== 'string' || text.trim() === '') {
       await state.apply({ intent: 'preserve' });
       return;
     }
