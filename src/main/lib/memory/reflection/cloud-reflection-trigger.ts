@@ -92,7 +92,7 @@ export async function shouldRunCloudReflection(
   const snapshot = await service.reflectionSnapshot();
   const last = cloudReflectionChecks.checked();
   const isKnown = last?.datasetId === snapshot.datasetId;
-  const elapsed = isKnown ? now - last.checkedAt : Infinity;
+  const elapsed = isKnown ? Math.abs(now - last.checkedAt) : Infinity;
   const isChecked = isKnown && last.coreETag === snapshot.coreETag;
   if (isChecked || elapsed < MEMORY_REFLECTION_MIN_INTERVAL_MS) return null;
   const draft = new CloudReflectionDraft(snapshot.records, new Map(), snapshot.usage);

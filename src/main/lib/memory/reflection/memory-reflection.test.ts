@@ -11,7 +11,7 @@ import { handleMemoryWrite } from '../tools/memory-write.ts';
 import { MemoryReflectionTask } from './memory-reflection-task.ts';
 import type { ReflectionResult } from './reflection-records.ts';
 import { ReflectionScheduler } from './reflection-scheduler.ts';
-import { markReflectionRunning } from './reflection-state.ts';
+import { markReflectionRunning, saveReflection } from './reflection-state.ts';
 import { ReflectionRetryWindow } from './retry-window.ts';
 import { createBackup } from '../store/reflection-backup.ts';
 
@@ -176,10 +176,12 @@ it('brings back what a reflection had removed when the application was killed', 
     // After the restart, the user asks the agent to forget another entry.
     const forget = { action: 'remove', target: 'memory', old_text: facts[0] };
     await handleMemoryWrite(forget, { writer: 'agent' });
+    const correct = { action: 'replace', old_text: facts[1], content: 'No budget for Chengdu' };
+    await handleMemoryWrite({ ...correct, target: 'memory' }, { writer: 'agent' });
     updateAwarenessSettings({ memoryMaintenanceMode: 'manual' });
     await task.shouldRun();
   });
-  expect(await readEntries()).toEqual(facts.slice(1));
+  expect(await readEntries()).toEqual(['No budget for Chengdu', facts[2]]);
 });
 
 it('ends when the user switches memory off', async () => {
@@ -198,7 +200,10 @@ it('ends when the user switches memory off', async () => {
 it('is due when a file has changed and enough time has passed', async () => {
   const due = (now: number) => engines.asUser(() => task.shouldRun(now));
   const start = Date.now();
-  expect(await due(start)).toBeNull();
+  // The computer's date is wrong at first.
+  expect(await due(start + 10_000 * hour)).toBeNull();
+  expect(await due(start)).toEqual({ target: 'memory', triggerReason: 'interval' });
+  engines.asUser(() => saveReflection('memory', [], start));
   expect(await due(start + 7 * hour)).toBeNull();
   expect(await due(start + 73 * hour)).toEqual({ target: 'memory', triggerReason: 'interval' });
   await engines.asUser(() =>

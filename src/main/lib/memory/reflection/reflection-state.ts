@@ -27,7 +27,9 @@ export function readReflectionState(
 ): { elapsedMs: number; hasChanged: boolean } {
   const last = getSetting(stateSetting)[target];
   if (last) {
-    return { elapsedMs: now - last.reflectedAt, hasChanged: last.digest !== digest(entries) };
+    // While the computer's date was wrong, the last time may have been stored as one in the future.
+    const elapsedMs = Math.abs(now - last.reflectedAt);
+    return { elapsedMs, hasChanged: last.digest !== digest(entries) };
   }
   // The time counts from the first entry, or a new user's first memory would be tidied at once.
   if (entries.length > 0) saveReflection(target, [], now);

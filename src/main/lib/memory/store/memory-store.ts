@@ -176,7 +176,7 @@ export class MemoryStore {
       await this.#writeEntries(target, next, importance);
       await removeRetiredMeta();
       if (importance) await setEntryMeta(this.agentName, entry, { importance }, target);
-      return successResponse(target, 'Entry replaced.');
+      return successResponse(target, 'Entry replaced.', { removed: old });
     });
   }
 

@@ -12,6 +12,7 @@ export interface StoreResponse {
   error?: string;
   /** The beginnings of up to three entries, if the text names several. */
   matches?: string[];
+  /** The entry that is gone or has been replaced. */
   removed?: string;
   capacityRejection?: CapacityRejection;
 }
