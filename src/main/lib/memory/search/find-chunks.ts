@@ -19,7 +19,9 @@ const maxTextLength = 1500;
 const trigramLength = 3;
 
 /** "Or" and "in" are parts of many other words. Abbreviations such as "AI" are searched. */
-const shortWord = /^[A-Za-z]?[a-z]$/;
+const shortWord = /^[A-Za-z][a-z]?$/;
+/** "C++" and "C#" are words, although they end in signs. */
+const wordWithSigns = /\b[A-Za-z](?:\+\+|#)/g;
 
 let segmenter: Intl.Segmenter | undefined;
 
@@ -31,7 +33,8 @@ export function findChunks(
 ): MemorySearchHit[] {
   const total = db.prepare<[], number>('SELECT count(*) FROM chunks').pluck().get() ?? 0;
   const scores = new Map<number, number>();
-  const phrase = query.trim();
+  // SQLite takes the character NUL for the end of the query.
+  const phrase = query.replaceAll('\0', ' ').trim();
   const terms = toTerms(phrase);
   const found = terms.map((term) => findRows(db, term));
   const weights = found.map((rows) => Math.log(1 + total / (rows.length || 1)));
@@ -40,7 +43,10 @@ export function findChunks(
     const share = weights[index]! / sum;
     for (const row of rows) scores.set(row, (scores.get(row) ?? 0) + share);
   }
-  if (terms.length !== 1) for (const row of findRows(db, phrase)) scores.set(row, 1);
+  if (terms.length !== 1 || terms[0] !== phrase) {
+    // The exact words come before passages that hold them here and there.
+    for (const row of findRows(db, phrase)) scores.set(row, 2);
+  }
   const read = db.prepare<[number], Omit<MemorySearchHit, 'score'>>(
     'SELECT path, start_line AS startLine, end_line AS endLine, text FROM chunks WHERE rowid = ?',
   );
@@ -60,9 +66,9 @@ export function findChunks(
 function toTerms(phrase: string): string[] {
   segmenter ??= new Intl.Segmenter('zh', { granularity: 'word' });
   const words = Array.from(segmenter.segment(phrase)).filter(({ isWordLike }) => isWordLike);
-  const terms = [...new Set(words.map(({ segment }) => segment))].filter(
-    (term) => !shortWord.test(term),
-  );
+  const terms = [
+    ...new Set([...(phrase.match(wordWithSigns) ?? []), ...words.map(({ segment }) => segment)]),
+  ].filter((term) => !shortWord.test(term));
   return terms.length > 0 ? terms.slice(0, maxTerms) : [phrase];
 }
 

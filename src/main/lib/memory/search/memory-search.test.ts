@@ -28,6 +28,7 @@ test('finds parts of words in every language, best first', () =>
     writeNote('USER.md', '用户每天喝绿茶\n§\nLikes AI tools\n§\nWorks at Contoso_Ltd');
     writeNote('memory/2025-01-02.md', '## Session: Tea\nBought green tea for the team');
     writeNote('memory/2025-01-03.md', '## Session: Budget\nThe team budget grew by 5%');
+    writeNote('work.md', 'Knows C++ and C#\n§\nCooks in Vienna\n§\nPlan B: Rome\n§\nPlan A: Oslo');
     writeNote('SOUL.md', 'green persona');
     const daily = 'memory/2025-01-02.md:1';
     expect(await search('绿茶')).toEqual(['USER.md:1']);
@@ -41,6 +42,10 @@ test('finds parts of words in every language, best first', () =>
     expect(await search('green team', { minScore: 0.9 })).toEqual([daily]);
     expect(await search('green team', { maxResults: 1 })).toEqual([daily]);
     expect(await search('persona')).toEqual([]);
+    expect(await search('C++')).toEqual(['work.md:1']);
+    expect(await search('Plan B')).toEqual(['work.md:4', 'work.md:6']);
+    expect(await search('C# code')).toEqual(['work.md:1']);
+    expect(await search('vie\0nna')).toEqual(['work.md:2']);
   }, 'words'));
 
 test('the index follows the files, and is created anew if it is lost or damaged', () =>
