@@ -72,7 +72,7 @@ export interface InstructionsReviewAccount {
 /** The cloud's safety check of custom instructions. */
 export interface InstructionsReviewService {
   getBaseUrl(): string | undefined;
-  /** "save" asks for the account that the application started with, "submit" for the current one. */
+  /** With "save" it returns nothing while the identity is paused. */
   getAccount(mode: 'save' | 'submit'): InstructionsReviewAccount | undefined;
   /** Returns whether the instructions may be used. */
   submit(request: {

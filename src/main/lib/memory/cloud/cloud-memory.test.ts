@@ -171,11 +171,13 @@ it('carries the memory in turns while the service is gone, and shares it with an
 
 it('removes the notes of deleted tasks from the cloud as soon as it can be reached', async () => {
   openTestDatabase();
-  const device = startTestDevice(await openAccount(), 'owner');
+  const account = await openAccount();
+  const device = startTestDevice(account, 'owner');
+  const later = createTestConversation();
   await device.run(async () => {
     await device.sync();
     const [deleted, kept] = [createTestConversation(), createTestConversation()];
-    for (const { chatId } of [deleted, kept]) {
+    for (const { chatId } of [deleted, kept, later]) {
       const block = buildChatBlock(chatId, 'Tea', 'Ordered tea');
       await updateDailyNote(getTodayDate(), (text) => replaceOrAppend(text, chatId, block));
     }
@@ -184,8 +186,15 @@ it('removes the notes of deleted tasks from the cloud as soon as it can be reach
     device.network.intercept = (_request, send) => send();
     await device.sync();
     const records = await device.client.list({ scope: 'daily' }, false);
-    expect(records.map(({ metadata }) => metadata.source_session_id)).toEqual([kept.chatId]);
+    const sessions = records.map(({ metadata }) => metadata.source_session_id);
+    expect(sessions).toEqual([kept.chatId, later.chatId]);
   });
+  device.kill();
+  // A deletion that was cut off is finished right after the start.
+  const restarted = startTestDevice(account, 'owner');
+  await restarted.run(() => cleanupHostAwarenessForDelete([later.subChatId]));
+  await restarted.sync();
+  expect(await restarted.client.list({ scope: 'daily' }, false)).toHaveLength(1);
 });
 
 it('goes on locally while the cloud is switched off, and brings the changes back on request', async () => {

@@ -4,6 +4,7 @@ import { getUtilityModelClient } from '#main/lib/agent-engines/engines.ts';
 import { addGateFeature } from '#main/lib/config/gates/gate-registry.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
+import type { ShellWindow } from '#platform/shell/api.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import {
@@ -72,16 +73,20 @@ export function startCloudMemory(): Dispose {
   const syncInForeground = (): void => {
     if (!accounts.localIdentity.pausedScope) cloud.requestCloudMemorySync('foreground');
   };
+  const syncOnFocus = (window: ShellWindow): void => {
+    window.onFocusChanged((isFocused) => {
+      if (isFocused) syncInForeground();
+    });
+  };
+  const { power, windows } = getShell();
+  // The main window is open before this starts.
+  windows.all().forEach(syncOnFocus);
   const disposals = [
     connectCloudMemory({ ...createCloudMemoryAccess(cloud), instructionsReview }),
     addGateFeature((scope) => registerCloudMemoryRolloutFeature(scope)),
     onCloudMemoryRolloutChanged(reconsider),
-    getShell().windows.onCreated((window) => {
-      window.onFocusChanged((isFocused) => {
-        if (isFocused) syncInForeground();
-      });
-    }),
-    getShell().power.onResumed(syncInForeground),
+    windows.onCreated(syncOnFocus),
+    power.onResumed(syncInForeground),
     accounts.onLocalIdentityStatusChanged(() => {
       // A paused identity comes back, so its memory must not fall back to files that are out of use.
       if (accounts.localIdentity.pausedScope) cloud.resetActiveServices(true);

@@ -5,6 +5,7 @@ import { getDatabase } from '#main/lib/data/db/database.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { errorName } from '#shared/errors.ts';
+import { getCloudMemoryAccess } from '../cloud-memory-access.ts';
 import { deleteDailyNudgeLogs } from '../nudges/nudge-log.ts';
 import { MemorySearchService } from '../search/memory-search-service.ts';
 import { DEFAULT_AGENT_NAME } from '../store/awareness-paths.ts';
@@ -36,6 +37,8 @@ export async function cleanupHostAwarenessForDelete(subChatIds: readonly string[
       rows.flatMap(({ sessionId }) => sessionId ?? []),
     );
     if (chatIds.length > 0) {
+      // Deletions that were cut off go on right after the start, when the cloud memory is still opening.
+      await getCloudMemoryAccess().whenReady?.(DEFAULT_AGENT_NAME);
       forgetInCloudMemory(rows.map(({ id, chatId }) => getDailyNoteId(chatId, id)));
       deleteDailyNudgeLogs(subChatIds);
       if (await removeChatBlocks(chatIds)) {

@@ -186,3 +186,22 @@ it('aborts with the reason of the caller, or when the time is up', async () => {
   await expect(withCloudMemoryDeadline(undefined, 1, read)).rejects.toThrow('deadline exceeded');
   clearInterval(alive);
 });
+
+it('reads the texts in full that the list has shortened, each version once', async () => {
+  const short = { memory: 'Lik', truncated: true };
+  const persona = new CloudMemoryError('X', { status: 404 });
+  const { client, requests } = createClient(
+    { data: core, etag: '"c"' },
+    page([record('1', short), record('2')], null),
+    { data: record('1', { memory: 'Likes tea' }) },
+    persona,
+    { status: 304, etag: '"c"' },
+    page([record('1', short), record('2', { version: '2' })], null),
+    persona,
+  );
+  const first = await client.snapshot(undefined, undefined, state);
+  expect(first.records).toEqual([record('1', { memory: 'Likes tea' }), record('2')]);
+  const second = await client.snapshot(first, undefined, state);
+  expect(second.records[0]).toEqual(first.records[0]);
+  expect(requests).toHaveLength(7);
+});

@@ -261,12 +261,13 @@ export class CloudMemoryClient {
     state: CloudMemoryState,
   ): Promise<CloudSnapshot> {
     const { core = previous?.core, etag } = await this.core(previous?.coreETag, signal);
-    const { records, viewVersion } = await this.listView({}, true, signal);
+    const { records: listed, viewVersion } = await this.listView({}, true, signal);
     if (!core || viewVersion !== state.view_version) {
       throw new CloudMemoryError('CORE_LIST_VIEW_CHANGED', { status: 412 });
     }
     // The positions of unchanged core files are still right, but the records name the current view.
-    assertCoreProjection(core, quote(viewVersion), records);
+    assertCoreProjection(core, quote(viewVersion), listed);
+    const records = await this.#readInFull(listed, previous, signal);
     const personaConfig = await this.readPersonaConfig(signal);
     return { viewVersion, core, coreETag: etag, records, personaConfig };
   }
@@ -292,6 +293,24 @@ export class CloudMemoryClient {
         if (attempt >= maxSnapshotAttempts || !isViewMoved(error)) throw error;
       }
     }
+  }
+
+  /** Lists shorten long texts. A copy that holds only their beginnings would lose the rest with the next change. */
+  async #readInFull(
+    listed: readonly CloudRecord[],
+    previous: CloudSnapshot | undefined,
+    signal: AbortSignal | undefined,
+  ): Promise<CloudRecord[]> {
+    const known = new Map(previous?.records.map((record) => [record.id, record]));
+    const records: CloudRecord[] = [];
+    for (const { truncated, ...record } of listed) {
+      const { id, version } = record;
+      const earlier = known.get(id);
+      const isKnown = earlier?.version === version && !earlier.truncated;
+      const full = isKnown ? earlier : truncated ? await this.get(id, version, signal) : record;
+      records.push({ ...record, memory: full.memory });
+    }
+    return records;
   }
 
   #readConditionally(
