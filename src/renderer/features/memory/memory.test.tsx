@@ -241,6 +241,7 @@ it.each([
   ['no_change', 'skipped', 'skipped'],
   ['no_change', 'rejected', 'failed'],
   ['no_change', 'no_change', 'no_change'],
+  ['cancelled', 'cancelled', 'cancelled'],
 ])('sums up runs that end with %s and %s as %s', (memory, user, outcome) => {
   const results = { memoryResult: { status: memory }, userResult: { status: user } };
   expect(summarise({ success: true, ...results })).toBe(outcome);

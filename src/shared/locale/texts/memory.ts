@@ -184,6 +184,10 @@ export const memoryTexts = {
     en: 'Nothing was tidied up, because no suitable model is available',
     zh: '没有可用的模型，未进行整理',
   },
+  'memory.tidied.cancelled': {
+    en: 'Nothing was tidied up, because a task is running. Try again when it has finished.',
+    zh: '有任务正在运行，未进行整理。请在任务完成后重试。',
+  },
   'memory.tidied.failed': {
     en: 'Tidying up did not work. Nothing was changed.',
     zh: '整理未成功，内容没有改动。',

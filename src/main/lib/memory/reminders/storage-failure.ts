@@ -1,17 +1,17 @@
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 
-/** The codes of the file system which mean that the memory's folder cannot be used. */
+/**
+ * The codes of the file system which mean that the memory's folder cannot be used. Others, such as too many open
+ * files, may be gone with the next turn.
+ */
 const AWARENESS_STORAGE_ERROR_CODES: ReadonlySet<string> = new Set([
   'EACCES',
-  'EBUSY',
   'EDQUOT',
   'EEXIST',
   'EIO',
   'EISDIR',
   'ELOOP',
-  'EMFILE',
-  'ENFILE',
   'ENOSPC',
   'ENOTDIR',
   'EPERM',

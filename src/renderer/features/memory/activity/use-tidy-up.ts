@@ -5,7 +5,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import type { ReflectionRunResult } from '#shared/memory/awareness-records.ts';
 import { useRefreshEntries } from '../memory-changes.ts';
 
-const outcomes = ['completed', 'skipped', 'no_change'] as const;
+const outcomes = ['completed', 'cancelled', 'skipped', 'no_change'] as const;
 
 /** Returns a mutation that tidies the memory now and tells the user what came of it. */
 export function useTidyUp() {
@@ -28,5 +28,5 @@ export function summarise(result: ReflectionRunResult): (typeof outcomes)[number
   if (statuses.includes('completed')) return 'completed';
   const isKnown = statuses.every((status) => (outcomes as readonly string[]).includes(status));
   if (!isKnown) return 'failed';
-  return statuses.includes('skipped') ? 'skipped' : 'no_change';
+  return outcomes.find((outcome) => statuses.includes(outcome))!;
 }
