@@ -26,6 +26,9 @@ export interface DesktopSession {
   createdAt: Date;
   updatedAt: Date;
   appModeId?: string;
+  /** Set for background work, which is no conversation. */
+  sessionType?: string;
+  sessionStatus?: string;
 }
 
 /** Throws if the conversation is not one of the chat, or if its engine has not named it yet. */
@@ -61,6 +64,7 @@ const turnReportSchema = z.object({
   status: z.enum(['completed', 'failed', 'cancelled']),
   startedAt: z.date(),
   endedAt: z.date(),
+  stopReason: z.string().optional(),
   errorMessage: z.string().optional(),
   /** Further facts for the services that read the reports. */
   customContext: z.record(z.string(), z.string()).optional(),
@@ -116,12 +120,20 @@ export class DesktopSessionReporter {
     createdAt,
     updatedAt,
     appModeId,
+    sessionType,
+    sessionStatus,
   }: DesktopSession): Promise<boolean> {
     const known = this.#reported.get(sessionId);
     if (known === sessionName) return true;
     const json =
       known === undefined
-        ? { session_name: sessionName, created_at: createdAt, updated_at: updatedAt }
+        ? {
+            session_name: sessionName,
+            created_at: createdAt,
+            updated_at: updatedAt,
+            ...(sessionType && { session_type: sessionType }),
+            ...(sessionStatus && { session_status: sessionStatus }),
+          }
         : { session_name: sessionName };
     const isSent = await this.#send({
       kind: known === undefined ? 'session' : 'session-name',
@@ -156,6 +168,7 @@ export class DesktopSessionReporter {
       started_at: data.startedAt,
       ended_at: data.endedAt,
       ...(data.customContext && { custom_context: data.customContext }),
+      ...(data.stopReason !== undefined && { stop_reason: data.stopReason }),
       ...(data.errorMessage !== undefined && { error_message: toPreview(data.errorMessage) }),
     };
     return this.#send({ kind: 'turn', method: 'PUT', sessionId, turnId, appModeId, json });

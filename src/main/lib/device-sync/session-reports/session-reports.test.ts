@@ -8,10 +8,12 @@ import { marketingTask } from '#main/lib/data/chats/core/chat-fields.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { renameSubChat } from '#main/lib/data/chats/update-chats.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
+import { reportReflectionTask } from '#main/lib/memory/reflection/session-report.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
 import { eventually } from '#test/eventually.ts';
+import { reportReflections } from './report-reflections.ts';
 import { reportTurns } from './report-turns.ts';
 import {
   DesktopSessionReporter,
@@ -112,6 +114,21 @@ test('the end of a turn for a campaign is announced once the service knows of it
   await chat.idle();
   await eventually(() => failures.length).toBe(0);
   expect(reports).toHaveLength(1);
+});
+
+test('a tidying of the memory is reported as a session of its own', async () => {
+  const { received, reporter } = createService();
+  onTestFinished(reportReflections(reporter));
+  const run = { reviewId: 'r', target: 'user', startedAt: new Date() } as const;
+  await reportReflectionTask({ ...run, status: 'completed' });
+  await reportReflectionTask({ ...run, status: 'failed' });
+  const session = expect.objectContaining({ session_type: 'memory_organization' });
+  expect(received.map(([, , body]) => body)).toEqual([
+    session,
+    expect.objectContaining({ status: 'completed', stop_reason: 'end_turn' }),
+    session,
+    expect.objectContaining({ status: 'failed', error_message: 'memory_reflection_failed' }),
+  ]);
 });
 
 test('the log tells how the service has refused a report', async () => {

@@ -1,8 +1,9 @@
 import { agentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { runtimeServicesExtension } from '#shared/profile/strategies.ts';
+import { reportReflections } from './report-reflections.ts';
 import { reportTurns } from './report-turns.ts';
 import { DesktopSessionReporter } from './session-reporter.ts';
 
@@ -20,10 +21,14 @@ export function startSessionReports(): Dispose {
   const follow = (): void => {
     if (isSessionReportEnabled() === (stop !== undefined)) return;
     stop?.();
+    stop = undefined;
+    if (!isSessionReportEnabled()) return;
     const reporter = new DesktopSessionReporter({ isEnabled: isSessionReportEnabled, log });
-    stop = isSessionReportEnabled()
-      ? reportTurns({ reporter, turnEvents: agentTurnEventStream, log })
-      : undefined;
+    const disposals = [
+      reportTurns({ reporter, turnEvents: agentTurnEventStream, log }),
+      reportReflections(reporter),
+    ];
+    stop = () => disposeAll(disposals);
   };
   const stopFollowing = AppProfile.onRuntimeChange(follow);
   follow();

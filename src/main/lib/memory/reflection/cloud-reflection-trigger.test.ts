@@ -7,6 +7,7 @@ import {
   connectCloudMemory,
 } from '../cloud-memory-access.ts';
 import { cloudReflectionChecks, shouldRunCloudReflection } from './cloud-reflection-trigger.ts';
+import { getNudgeLogs } from '../nudges/nudge-log.ts';
 import { MemoryReflectionTask } from './memory-reflection-task.ts';
 import { ReflectionRetryWindow } from './retry-window.ts';
 
@@ -76,10 +77,11 @@ it('does not try again all day what keeps failing, unless the user asks for it',
   openTestDatabase();
   await runWithTestIdentity(async () => {
     let runs = 0;
+    let status = 'error';
     connect({
       async runReflection() {
         runs += 1;
-        return { status: 'error', title: '', preview: '', durationMs: 0 };
+        return { status, title: '', preview: '', durationMs: 0 };
       },
     });
     const unexpected = () => Promise.reject(new Error('unexpected'));
@@ -99,5 +101,9 @@ it('does not try again all day what keeps failing, unless the user asks for it',
     expect(runs).toBe(3);
     await run(false);
     expect(runs).toBe(4);
+    // A run that gives way to a task is tried again, each time without a line in the journal.
+    status = 'cancelled';
+    await run(false);
+    expect(getNudgeLogs().total).toBe(4);
   });
 });

@@ -144,13 +144,12 @@ export class MemoryReflectionTask {
     if (isAutomatic && !retryWindow.checkReflectionRetryAllowed(cloudRoute).allowed) {
       return { status: 'skipped', title: '', preview: '', durationMs: 0 };
     }
+    const startedAt = new Date();
     runningCloudReflections.add(service);
     try {
       const result = await service.runReflection({ reviewId, target, signal });
-      const hasFailed = result.status === 'error' || result.status === 'rejected';
-      if (isAutomatic && hasFailed) retryWindow.recordReflectionFailure(cloudRoute);
-      const type = `reflection_memory_${result.status}`;
-      insertNudgeLog(reviewId, target, type, result.title, result.preview, result.durationMs);
+      if (isAutomatic && hasFailed(result)) retryWindow.recordReflectionFailure(cloudRoute);
+      recordRun(request, startedAt, result);
       return result;
     } finally {
       runningCloudReflections.delete(service);
@@ -167,13 +166,9 @@ export class MemoryReflectionTask {
     const durationMs = Date.now() - startedAt.getTime();
     const title = t(`memory.reflection.${target}.${status}`);
     log.info('[Reflection:memory] Finished', { reviewId, ...decision, status, durationMs });
-    if (status !== 'skipped' && status !== 'cancelled') {
-      const type = `reflection_memory_${status}`;
-      insertNudgeLog(reviewId, target, type, title, cutText(preview, previewLength), durationMs);
-      const reported = status === 'no_change' ? 'completed' : status;
-      void reportReflectionTask({ reviewId, target, status: reported, startedAt });
-    }
-    return { status, title, preview, durationMs };
+    const result = { status, title, preview, durationMs };
+    recordRun(request, startedAt, result);
+    return result;
   }
 
   async #reflect({
@@ -286,6 +281,24 @@ async function undo(before: CoreEntries, calls: readonly ReflectionToolCall[]): 
 
 function readCore(store: MemoryStore): CoreEntries {
   return { memory: [...store.getEntries('memory')], user: [...store.getEntries('user')] };
+}
+
+function hasFailed({ status }: ReflectionResult): boolean {
+  return status === 'error' || status === 'rejected';
+}
+
+/** Adds a run to the journal and reports it, unless it had to give way before it came to a result. */
+function recordRun(
+  { reviewId, decision: { target } }: ReflectionRequest,
+  startedAt: Date,
+  result: ReflectionResult,
+): void {
+  const { status, title, preview, durationMs } = result;
+  if (status === 'skipped' || status === 'cancelled') return;
+  const type = `reflection_memory_${status}`;
+  insertNudgeLog(reviewId, target, type, title, cutText(preview, previewLength), durationMs);
+  const reported = hasFailed(result) ? 'failed' : 'completed';
+  void reportReflectionTask({ reviewId, target, status: reported, startedAt });
 }
 
 /** Adds a run to the journal. It never throws. */

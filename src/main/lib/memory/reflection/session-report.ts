@@ -9,7 +9,7 @@ export interface ReflectionRunRecord {
   sdkSessionId?: string;
   reviewId: string;
   target: MemoryTarget;
-  status: string;
+  status: 'completed' | 'failed';
   startedAt: Date;
 }
 
@@ -27,7 +27,7 @@ export interface FinalTurnReport {
     sessionId: string;
     turnId: string;
     promptPreview: string;
-    status: string;
+    status: ReflectionRunRecord['status'];
     startedAt: Date;
     endedAt: Date;
     stopReason?: 'end_turn';
