@@ -11,7 +11,8 @@ export const pagePolicy = [
   "media-src 'self' blob: http://*.localhost:*",
   "font-src 'self' data:",
   "frame-src 'self' blob: https: http://*.localhost:*",
-  "connect-src 'self' http://*.localhost:*",
+  // Large files for knowledge bases go from the page to the storage that their service names.
+  "connect-src 'self' https: http://*.localhost:*",
   "worker-src 'self' blob:",
   "object-src 'none'",
   "base-uri 'none'",

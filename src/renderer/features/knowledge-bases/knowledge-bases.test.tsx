@@ -125,6 +125,57 @@ test('adds the files it can, says why others failed, and deletes after a questio
   );
 });
 
+test('adds what is in a dropped folder, except hidden files', async () => {
+  const { requests, procedures } = createProcedures([notebook]);
+  const view = { type: 'knowledge-bases', notebook: 'n' } as const;
+  await renderScreen(<KnowledgeBasesView view={view} />, procedures);
+  await screen.findByText('rules.pdf');
+  const entryOf = (fullPath: string, children?: object[]) => ({
+    fullPath,
+    isDirectory: children !== undefined,
+    createReader() {
+      const parts = [children, []];
+      return { readEntries: (resolve: (part: unknown) => void) => resolve(parts.shift()) };
+    },
+    file: (resolve: (file: File) => void) =>
+      resolve(new File(['tea'], fullPath.split('/').at(-1)!)),
+  });
+  const folder = entryOf('/plans', [
+    entryOf('/plans/.git', [entryOf('/plans/.git/a.txt')]),
+    entryOf('/plans/may', [entryOf('/plans/may/b.txt')]),
+  ]);
+  const items = [
+    { webkitGetAsEntry: () => folder },
+    { webkitGetAsEntry: () => entryOf('/c.txt'), getAsFile: () => new File(['tea'], 'c.txt') },
+  ];
+  fireEvent.drop(window, { dataTransfer: { types: ['Files'], files: [], items } });
+  await screen.findByText('2 of 2');
+  const uploads = requests.mock.calls.filter(([{ formData }]) => formData);
+  expect(uploads.map(([{ params }]) => params?.path)).toEqual(['plans/may/b.txt', undefined]);
+});
+
+test('does not begin to load the list again with each file that arrives', async () => {
+  const { requests, procedures } = createProcedures([notebook]);
+  let loads = 0;
+  const view = { type: 'knowledge-bases', notebook: 'n' } as const;
+  const { user, container } = await renderScreen(<KnowledgeBasesView view={view} />, {
+    ...procedures,
+    'knowledgeBase.notebookRequest': (request) =>
+      request.url.endsWith('/sources') && request.method === 'GET' && ++loads > 1
+        ? new Promise(() => {})
+        : requests(request),
+  });
+  await screen.findByText('rules.pdf');
+  const names = ['a', 'b', 'c', 'd', 'e', 'f'];
+  await user.upload(
+    container.querySelector<HTMLInputElement>('input[type=file]')!,
+    names.map((name) => new File(['tea'], `${name}.txt`)),
+  );
+  await screen.findByText('Files added');
+  // Once at the start, once for the first file, and once at the end.
+  expect(loads).toBeLessThanOrEqual(3);
+});
+
 test('tells of a failed deletion although another one has begun', async () => {
   const { requests, procedures } = createProcedures([notebook]);
   let refuse = (): void => {};

@@ -1,7 +1,10 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 
-/** Accepts files dropped anywhere in the window, also on a frame. Returns true while files are dragged over it. */
-export function useFileDrop(onDrop: (files: File[]) => void): boolean {
+/**
+ * Accepts files dropped anywhere in the window, also on a frame. Returns true while files are dragged over it.
+ * `transfer` gives access to the content of dropped folders.
+ */
+export function useFileDrop(onDrop: (files: File[], transfer: DataTransfer) => void): boolean {
   const [isHovering, setIsHovering] = useState(false);
   const drop = useEffectEvent(onDrop);
   useEffect(() => {
@@ -22,9 +25,10 @@ export function useFileDrop(onDrop: (files: File[]) => void): boolean {
     };
     const take = (event: DragEvent): void => {
       setIsHovering(false);
-      if (!isFile(event)) return;
+      const { dataTransfer } = event;
+      if (!dataTransfer || !isFile(event)) return;
       event.preventDefault();
-      drop([...(event.dataTransfer?.files ?? [])]);
+      drop([...dataTransfer.files], dataTransfer);
     };
     window.addEventListener('dragenter', enter);
     window.addEventListener('dragover', hover);

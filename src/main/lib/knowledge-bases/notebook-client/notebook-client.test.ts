@@ -50,6 +50,12 @@ test('renews a refused or expiring token, once', async () => {
   expect(expiring.sentTokens()).toEqual(['Bearer new']);
 });
 
+test('reports a refusal that came with a success status', async () => {
+  const refusal = { code: 40_301, message: 'insufficient notebook permission', data: null };
+  const { send } = createService([[200, refusal]]);
+  await expect(send({ method: 'DELETE', url: '/notebooks/1' })).rejects.toThrow(refusal.message);
+});
+
 test('puts the parameters where the method expects them', async () => {
   const { send, received } = createService([
     [200, {}],

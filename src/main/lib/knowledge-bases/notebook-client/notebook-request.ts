@@ -1,6 +1,7 @@
 import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
 import { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
 import {
+  codeAndDataEnvelope,
   createServiceClient,
   type ServiceFailure,
   toApiError,
@@ -9,7 +10,6 @@ import { noReadRetry } from '#main/lib/config/product-api/api-config.ts';
 import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
 import { type NotebookRequest, uploadedFileSchema } from '#shared/knowledge-bases/records.ts';
 import { CodedError } from '#shared/errors.ts';
-import { isRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import {
   createNotebookTokens,
@@ -41,7 +41,7 @@ export function createNotebookRequest(options: NotebookRequestOptions): SendNote
   return async (request) => {
     const client = createServiceClient({
       baseUrl: apiBaseUrl,
-      envelope: (body) => ({ content: unwrapNotebookResponse(body) }),
+      envelope: codeAndDataEnvelope,
       errorCodes: (failure) => toNotebookError(failure, request, log),
       timeoutMs,
       readRetry: noReadRetry,
@@ -109,9 +109,4 @@ function toNotebookError(
   const level = silentErrorCodes.some((code) => String(code) === String(status)) ? 'debug' : 'warn';
   log[level]('Lomira notebook request failed', { status, url, message });
   return new CodedError('NOTEBOOK_REQUEST_FAILED', { message, cause });
-}
-
-/** Some deployments wrap their answers in a record with a code. */
-function unwrapNotebookResponse(body: unknown): unknown {
-  return isRecord(body) && 'code' in body && 'data' in body ? body.data : body;
 }

@@ -4,6 +4,7 @@ import { useFileDrop } from '#renderer/platform/composer/use-file-drop.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { EmptyState } from '#renderer/platform/design/states.tsx';
+import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { NotebookSource } from '#shared/knowledge-bases/records.ts';
 import { useKnowledgeBase } from '../knowledge-base-context.tsx';
@@ -11,6 +12,7 @@ import { CardList } from '../sources/card-list.tsx';
 import { SourceList } from '../sources/source-list.tsx';
 import { AddMenu } from '../uploads/add-menu.tsx';
 import { DropOverlay } from '../uploads/drop-overlay.tsx';
+import { isHidden, listDroppedFiles } from '../uploads/dropped-files.ts';
 import { UploadProgressToast } from '../uploads/upload-progress-toast.tsx';
 import { useUploads } from '../uploads/use-uploads.ts';
 import { useNotebookChange } from '../use-notebook-change.ts';
@@ -34,8 +36,15 @@ export function NotebookContent(props: NotebookContentProps) {
   const isEmpty = sources.length === 0 && cards.length === 0;
   const [filter, setFilter] = useState('');
   const { upload, start, cancel, dismiss } = useUploads(notebook.id);
-  const isHovering = useFileDrop((files) => {
-    if (canEdit) void start(files);
+  const add = async (transfer: DataTransfer): Promise<void> => {
+    try {
+      await start((await listDroppedFiles(transfer)).filter((file) => !isHidden(file)));
+    } catch (error) {
+      showErrorToast(error);
+    }
+  };
+  const isHovering = useFileDrop((_files, transfer) => {
+    if (canEdit) void add(transfer);
   });
   const { selected, select, remove } = useDeletion(notebook.id);
   const cardIds = cards.map(({ id }) => id).filter((id) => selected.has(id));

@@ -6,6 +6,7 @@ import { Menu } from '#renderer/platform/design/menu.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useKnowledgeBase } from '../knowledge-base-context.tsx';
 import { useNotebookKeys } from '../use-notebook-change.ts';
+import { isHidden } from './dropped-files.ts';
 import { LinkDialog, NoteDialog } from './source-dialogs.tsx';
 import { buildUploadAccept } from './upload-method.ts';
 
@@ -75,9 +76,4 @@ export function AddMenu({ notebookId, onFiles }: AddMenuProps) {
       {dialog && dialogs[dialog]}
     </>
   );
-}
-
-/** A chosen folder also brings what is in its hidden folders, such as ".git". */
-function isHidden({ name, webkitRelativePath }: File): boolean {
-  return name.startsWith('.') || /\/\.[^/]/.test(webkitRelativePath);
 }

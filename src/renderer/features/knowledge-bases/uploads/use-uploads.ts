@@ -1,4 +1,4 @@
-import { useQueryClient } from '@tanstack/react-query';
+import { type InvalidateOptions, useQueryClient } from '@tanstack/react-query';
 import { atom, useAtomValue, useStore } from 'jotai';
 import { useEffect, useEffectEvent } from 'react';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
@@ -38,7 +38,8 @@ export function useUploads(notebookId: string) {
     const current = read();
     if (current) write({ ...current, ...update(current) });
   };
-  const refresh = () => queryClient.invalidateQueries(knowledgeBase.list.queryFilter());
+  const refresh = (options?: InvalidateOptions) =>
+    queryClient.invalidateQueries(knowledgeBase.list.queryFilter(), options);
   const fail = (name: string, error: unknown): void => {
     const reason = uploadFailureKey(error);
     // The error's message may name the file.
@@ -56,7 +57,8 @@ export function useUploads(notebookId: string) {
         onProgress: ({ percent }) => change(() => ({ percent })),
         onFileDone: () => {
           change(({ done }) => ({ done: done + 1, percent: 0 }));
-          void refresh();
+          // Small files arrive faster than a long list loads, which would then never be shown.
+          void refresh({ cancelRefetch: false });
         },
         onFileFailed: fail,
       },
