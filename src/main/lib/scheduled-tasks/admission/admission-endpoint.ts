@@ -60,6 +60,8 @@ const enterprisePremiumCronAdmissionSourceStrategy: AdmissionSourceStrategy = {
 const mainServiceStrategy: AdmissionSourceStrategy = {
   ...baselineStrategy,
   strategyId: 'native-main-service',
+  // Not every main service has slots, and that must not cost the user a run.
+  registerNotFoundMode: 'local',
   locate: (_, { getMainServiceUrl }) => toLocation(getMainServiceUrl()),
 };
 

@@ -46,6 +46,7 @@ test.each<[string, NonNullable<TestScheduler['server']>, string]>([
   ],
   ['an unreachable server', unreachable, '09:00 ok'],
   ['a failing server', () => ({ status: 503, data: {} }), '09:00 ok'],
+  ['a server without the service', () => ({ status: 404, data: {} }), '09:00 ok'],
   ['a malformed answer', () => answer('granted', {}), '09:00 ok'],
   ['a late registration', () => ({ status: 409, data: { error_code: 'too_late' } }), '09:00 ok'],
   ['a refusal', () => ({ status: 403, data: {} }), '09:00 missed authentication_failed 1'],
@@ -144,6 +145,7 @@ test.each<[string | undefined, Record<string, string>, object]>([
     { premiumAdmissionProdBaseUrl: 'x', override: 'https://b.test' },
     { reason: 'endpoint_invalid' },
   ],
+  ['native-main-service', {}, { baseUrl: 'https://main.test/', registerNotFoundMode: 'local' }],
   ['from-a-newer-profile', { admissionProdBaseUrl: 'https://a.test' }, { kind: 'unavailable' }],
 ])('the strategy %s finds its endpoint in %j', (strategyId, values, endpoint) => {
   expect(

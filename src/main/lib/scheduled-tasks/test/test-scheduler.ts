@@ -31,7 +31,7 @@ export const minute = 60_000;
 const endpointTraits = {
   strategyId: 'test',
   authContextMode: 'committed',
-  registerNotFoundMode: 'terminal',
+  registerNotFoundMode: 'local',
 } as const;
 const account = { accountId: 'account', environmentKey: 'production' };
 
