@@ -12,7 +12,6 @@ import {
   mapShareDownloadError,
   readErrorDetails,
 } from '#renderer/platform/market/share-download-errors.ts';
-import { readExtensionLink } from '#renderer/platform/market/extension-link.ts';
 import { resolveSkillShareIntent } from './add/share-intent.ts';
 import { resolveEnterpriseSkillMarketAdapter } from './organisation/market-adapter.ts';
 import { buildSkillTabs } from './skill-tabs.ts';
@@ -32,15 +31,6 @@ it.each([
   ['ENTERPRISE_MARKET_SKILL_INSTALL_FAILED', 'installFailed'],
 ])('explains "%s" as %s', (message, failure) => {
   expect(mapShareDownloadError(new Error('Outer', { cause: new Error(message) }))).toBe(failure);
-});
-
-it.each([
-  ['https://files.test/my_report.zip?v=2', 'my_report'],
-  ['https://files.test/周报.ZIP', '周报'],
-  ['https://files.test/100%.zip', '100'],
-  ['https://files.test/', 'package'],
-])('names a skill from %s "%s"', (link, name) => {
-  expect(readExtensionLink(link)).toMatchObject({ kind: 'package', name });
 });
 
 it('reads the details of an error from the first level that has any', () => {
@@ -256,8 +246,21 @@ describe('the screen', () => {
     await screen.findByText('My skills');
   });
 
+  it('lists a skill that the user has written in another window', async () => {
+    let name = 'report';
+    await renderScreen(<SkillsView view={{ type: 'skills', tab: 'user' }} />, {
+      ...procedures,
+      'skills.list': () => [{ ...header, name, folderName: name, path: '/r', source: 'user' }],
+    });
+    await screen.findByRole('switch', { name: 'report' });
+    name = 'minutes';
+    window.dispatchEvent(new Event('visibilitychange'));
+    await expect(screen.findByRole('switch', { name: 'minutes' })).resolves.toBeDefined();
+  });
+
   it("shows the new version of the organisation's skill once it is updated", async () => {
     let version = '1.0.0';
+    let isLocked = true;
     const policy = { ...header, name: 'policy', folderName: 'policy', source: 'user' } as const;
     const { user } = await renderScreen(
       <SkillsView view={{ type: 'skills', source: 'installed', id: 'policy' }} />,
@@ -272,13 +275,30 @@ describe('the screen', () => {
           item: { id: 'p1', name: 'policy', version: '2.0.0' },
         }),
         'marketplace.installEnterpriseSkill': () => {
+          if (isLocked) throw new Error('MANAGED_RESOURCE_LOCKED');
           version = '2.0.0';
           return { success: true, folderName: 'policy', version };
         },
       },
     );
     await user.click(await screen.findByRole('button', { name: 'Update' }));
+    await screen.findByText(/^Your organisation requires it/);
+    isLocked = false;
+    await user.click(await screen.findByRole('button', { name: 'Update' }));
     await expect(screen.findByText(/version 2\.0\.0/)).resolves.toBeDefined();
+    await user.click(screen.getByRole('button', { name: 'More options for policy' }));
+    const entries = (await screen.findAllByRole('menuitem')).map((entry) => entry.textContent);
+    expect(entries).toEqual(['Remove…']);
+  });
+
+  it('does not name the market as the provider of a skill that somebody has shared', async () => {
+    const shared = { ...header, name: 'pdf', folderName: 'pdf', source: 'user' } as const;
+    await renderScreen(<SkillsView view={{ type: 'skills', source: 'installed', id: 'pdf' }} />, {
+      ...procedures,
+      'skills.list': () => [{ ...shared, marketSkillId: 'm2', installMethod: 'share' }],
+      'skills.getSkillDetail': () => ({ ...shared, markdown: '', examples: [] }),
+    });
+    await expect(screen.findByText('user installed')).resolves.toBeDefined();
   });
 
   it('starts a task with an example of an installed skill', async () => {

@@ -16,7 +16,7 @@ import type { SkillService } from '../skill-management/skill-service.ts';
 import { filterExtensionMarketItems } from '../skill-market/industry-visibility.ts';
 import type { MarketServiceImpl } from '../skill-market/market-service.ts';
 import {
-  parseFrontmatter,
+  parseSkillMd,
   readSkillText,
   skillDocumentPath,
   updateSkillMd,
@@ -163,8 +163,7 @@ export class SkillCapabilities implements CapabilityProvider {
       if (!directory || text === undefined) {
         return fail(`Skill not found in user directory: "${folderName}"`);
       }
-      const { data } = parseFrontmatter(text, { throwOnError: true });
-      if (data.disabled === true) {
+      if (parseSkillMd(text).header.disabled) {
         const unchanged = { folderName, action: 'none' };
         return succeed(`Skill "${folderName}" is already disabled`, unchanged);
       }

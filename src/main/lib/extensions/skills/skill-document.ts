@@ -69,7 +69,7 @@ export function parseSkillMdStrict(text: string): SkillDocument {
 
 /** Parses a document that may be incomplete or malformed. The name is empty if it has none. */
 export function parseSkillMd(text: string): SkillDocument {
-  const { data, content } = parseFrontmatter(text);
+  const { data, content } = parseLeniently(text);
   return { header: toHeader(readLine(data.name), data), body: content, data };
 }
 
@@ -105,8 +105,8 @@ export async function updateSkillMd(
   const file = skillDocumentPath(directory);
   const text = await readSkillText(file);
   const { frontmatter, body } = splitDocument(text);
-  if (frontmatter !== undefined) assertShort(frontmatter);
-  const document = frontmatter === undefined ? new Document({}) : parseDocument(frontmatter);
+  const document =
+    frontmatter === undefined ? new Document({}) : parseDocument(quoteTexts(frontmatter));
   if (document.errors.length > 0) throw new CodedError('SKILL_MD_YAML_PARSE_ERROR');
   for (const [key, value] of Object.entries(changes)) {
     if (value === undefined) document.delete(key);
@@ -150,10 +150,46 @@ function assertShort(text: string): void {
 
 function readStrictly(text: string): ParsedText {
   try {
-    return parseFrontmatter(text, { throwOnError: true });
+    return parseWritten(text);
   } catch (error) {
     throw new CodedError('SKILL_MD_YAML_PARSE_ERROR', { cause: error });
   }
+}
+
+function parseLeniently(text: string): ParsedText {
+  try {
+    return parseWritten(text);
+  } catch {
+    return { data: {}, content: text };
+  }
+}
+
+/** Parses a document as people write it: without the quotes that YAML requires, for example around a colon. */
+function parseWritten(text: string): ParsedText {
+  try {
+    return parseFrontmatter(text, { throwOnError: true });
+  } catch {
+    const { frontmatter = '', body } = splitDocument(text);
+    const data = parseShortYaml(quoteTexts(frontmatter));
+    return { data: isRecord(data) ? data : {}, content: body };
+  }
+}
+
+/** Puts quotes around the texts that are not valid YAML without. Changes nothing in valid frontmatter. */
+function quoteTexts(frontmatter: string): string {
+  try {
+    parseShortYaml(frontmatter);
+    return frontmatter;
+  } catch {
+    assertShort(frontmatter);
+  }
+  const entries = /^([\w-]+:[ \t]+)(\S.*(?:\n[ \t]+\S.*)*)$/gm;
+  return frontmatter.replaceAll(entries, (entry: string, key: string, value: string) => {
+    const isOpenList = /^[[{][^\]}]*$/.test(value);
+    if (isOpenList || parseDocument(entry).errors.length === 0) return entry;
+    const line = value.replaceAll(/\s*\n\s*/g, ' ');
+    return key + JSON.stringify(line.replace(/^(["'])(.*)\1$/, '$2'));
+  });
 }
 
 function toHeader(name: string, data: Record<string, unknown>): SkillHeader {

@@ -139,6 +139,18 @@ test('examples are loaded by folder name, and an invalid name gives the generic 
   });
 });
 
+test("a builtin skill's switch leaves the user's own skill of that folder alone", async () => {
+  const { write, open } = createHome();
+  write('shipped/docx/SKILL.md', skill('docx'));
+  write('own/docx/SKILL.md', skill('my-docx'));
+  const skills = open();
+  await skills.setSkillDisabled('docx', true, 'builtin');
+  expect(await skills.list()).toMatchObject([
+    { name: 'my-docx', disabled: false },
+    { name: 'docx', disabled: true },
+  ]);
+});
+
 test('switching a skill off and on changes nothing else in its document', async () => {
   const { home, write, read } = createHome();
   const text = `---\n# mine\nname: a\ndescription: ${'long '.repeat(40)}end\nown_key: [1, 2]\n---\n\nText\n`;
@@ -193,6 +205,21 @@ test('a skill whose copy was not recorded before the application ended is still 
   write('shipped/a/SKILL.md', skill('a', 'Do it better.'));
   await offered();
   expect(read('managed/a/SKILL.md')).toContain('better');
+});
+
+test('a skill that was written by hand needs no quotes for its texts', async () => {
+  const { write, read, open } = createHome();
+  const hints = "argument-hint: [month] [year]\nlicense: 'Ann's'\ntags:\n  - a\n";
+  const text = 'Writes reports. Use when: the user\n  wants "numbers"';
+  write('own/report/SKILL.md', `---\nname: report\n${hints}description: ${text}\n---\nDo it.\n`);
+  const skills = open();
+  const description = 'Writes reports. Use when: the user wants "numbers"';
+  const expected = { name: 'report', description, argumentHint: '[month] [year]' };
+  expect(await skills.list()).toMatchObject([{ ...expected, disabled: false }]);
+  await skills.setSkillDisabled('report', true);
+  expect(await skills.list()).toMatchObject([{ ...expected, disabled: true }]);
+  const { data } = parseFrontmatter(read('own/report/SKILL.md'));
+  expect(data).toMatchObject({ license: "Ann's", tags: ['a'] });
 });
 
 test('invalid skill folders are skipped without affecting the others', async () => {
@@ -316,12 +343,24 @@ test('deletion removes one user skill and rejects unsafe folder names', async ()
   for (const name of ['', '.', '..', '../managed', 'a/../b', '/', 'a\\b', 'a\0', 'a.', 'C:']) {
     await expect(skills.deleteUserSkill(name)).rejects.toThrow('Invalid skill folder name');
   }
-  await expect(skills.deleteUserSkill('c')).rejects.toThrow('Skill not found: c');
+  await expect(skills.deleteUserSkill('d')).rejects.toThrow('Skill not found: d');
   await skills.deleteUserSkill('a');
   expect((await skills.list()).map(({ name }) => name)).toEqual(['b', 'c']);
   expect(existsSync(path.join(home, 'own/a'))).toBe(false);
   rmSync(path.join(home, 'own'), { recursive: true });
   expect((await skills.list()).map(({ name }) => name)).toEqual(['c']);
+});
+
+test("a user's skill in the folder of all accounts can be removed, and stays in the backups", async () => {
+  const { home, write, open } = createHome();
+  write('shipped/docx/SKILL.md', skill('docx'));
+  write('managed/mine/SKILL.md', skill('mine'));
+  const skills = open();
+  await skills.deleteUserSkill('mine');
+  await expect(skills.deleteUserSkill('docx')).rejects.toThrow('Skill not found: docx');
+  expect((await skills.list()).map(({ name }) => name)).toEqual(['docx']);
+  const [backup = ''] = readdirSync(path.join(home, 'backups/edited-builtins'));
+  expect(existsSync(path.join(home, 'backups/edited-builtins', backup, 'SKILL.md'))).toBe(true);
 });
 
 test('renaming a skill preserves its other keys and its body', () => {

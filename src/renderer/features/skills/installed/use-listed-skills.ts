@@ -4,7 +4,7 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { type ListedSkill, listSkills } from '#renderer/platform/skills/skill-list.ts';
 import { compareVersions } from '#shared/extension-market/compare-versions.ts';
-import type { SkillHeader } from '#shared/skills/skill-records.ts';
+import type { InstalledSkill, SkillHeader } from '#shared/skills/skill-records.ts';
 
 export interface InstalledSkillEntry extends ListedSkill {
   skill: SkillHeader;
@@ -19,8 +19,10 @@ export interface InstalledSkillEntry extends ListedSkill {
 export function useListedSkills(): InstalledSkillEntry[] {
   const { skills } = useRpc();
   const language = useAtomValue(languageAtom);
-  const installed = useQuery(skills.list.queryOptions()).data ?? [];
-  const builtin = useQuery(skills.listBuiltin.queryOptions()).data ?? [];
+  // Users write skills in an editor, and expect to see them on their return.
+  const reload = { refetchOnWindowFocus: 'always' } as const;
+  const installed = useQuery({ ...skills.list.queryOptions(), ...reload }).data ?? [];
+  const builtin = useQuery({ ...skills.listBuiltin.queryOptions(), ...reload }).data ?? [];
   // Updates are a bonus: without the market the list is complete without them.
   const published = useQuery(skills.checkVersions.queryOptions()).data?.versions ?? {};
   return listSkills(installed, builtin, language).flatMap((entry) => {
@@ -29,15 +31,18 @@ export function useListedSkills(): InstalledSkillEntry[] {
     const skill = own ?? builtin.find(isEntry);
     if (!skill) return [];
     const origin = originOf(own);
-    const latest = origin === 'market' ? published[skill.name] : undefined;
-    const isNewer = latest && skill.version && compareVersions(latest, skill.version) > 0;
     const { marketSkillId } = own ?? {};
+    const latest = marketSkillId && origin !== 'enterprise' ? published[skill.name] : undefined;
+    const isNewer = latest && skill.version && compareVersions(latest, skill.version) > 0;
     return [{ ...entry, skill, origin, marketSkillId, ...(isNewer && { newVersion: latest }) }];
   });
 }
 
-function originOf(skill: { marketSkillId?: string; installSource?: string } | undefined): string {
+function originOf(
+  skill: Pick<InstalledSkill, 'marketSkillId' | 'installSource' | 'installMethod'> | undefined,
+): string {
   if (!skill) return 'builtin';
   if (skill.installSource === 'enterprise-market') return 'enterprise';
-  return skill.marketSkillId ? 'market' : 'user';
+  // Whoever has shared a skill of the market may have changed it.
+  return skill.marketSkillId && skill.installMethod !== 'share' ? 'market' : 'user';
 }
