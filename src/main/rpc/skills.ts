@@ -58,7 +58,11 @@ const installedProcedures = {
   }),
 
   setSkillDisabled: identityProcedure.input(skillDisabledSchema).mutation(async ({ input }) => ({
-    changed: await getSkillService().setSkillDisabled(input.folderName, input.disabled),
+    changed: await getSkillService().setSkillDisabled(
+      input.folderName,
+      input.disabled,
+      input.source,
+    ),
   })),
 
   deleteUserSkill: identityProcedure.input(skillFolderSchema).mutation(async ({ input }) => {

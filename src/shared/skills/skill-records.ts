@@ -15,7 +15,10 @@ export const skillFolderSchema = z.object({
   folderName: z.string().refine(validateFolderName, 'Invalid skill folder name'),
 });
 
-export const skillDisabledSchema = skillFolderSchema.extend({ disabled: z.boolean() });
+export const skillDisabledSchema = skillFolderSchema.extend({
+  disabled: z.boolean(),
+  source: z.optional(z.enum(['builtin', 'user'])),
+});
 
 /** Holds the fields of a skill's frontmatter. */
 export interface SkillHeader {

@@ -10,7 +10,10 @@ export function useSwitchSkill({ folderName, isOwn }: Pick<ListedSkill, 'folderN
     mutationFn: async (isOn: boolean) => {
       // A built-in skill may have to be installed before it can be enabled.
       if (isOn && !isOwn) await skills.enableBuiltin.mutate({ folderName });
-      else await skills.setSkillDisabled.mutate({ folderName, disabled: !isOn });
+      else {
+        const source = isOwn ? 'user' : 'builtin';
+        await skills.setSkillDisabled.mutate({ folderName, disabled: !isOn, source });
+      }
     },
     onSettled: useRefreshSkills(),
   });

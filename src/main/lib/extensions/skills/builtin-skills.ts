@@ -115,14 +115,19 @@ export class BuiltinSkills {
 
   /** Removes the user's copy. An edited one goes to the backups. Returns false if the skill was already disabled. */
   async disable(folderName: string): Promise<boolean> {
-    const copy = skillFolderPath(this.#deps.managedDirectory, folderName);
     await this.#assertBuiltin(folderName);
-    if (!(await pathExists(copy))) return false;
+    if (!(await pathExists(skillFolderPath(this.#deps.managedDirectory, folderName)))) return false;
+    await this.removeCopy(folderName);
+    this.#deps.log.info(`Disabled builtin skill: ${folderName}`);
+    return true;
+  }
+
+  /** Removes a folder beside the installed copies, or one of them. What the user has written goes to the backups. */
+  async removeCopy(folderName: string): Promise<void> {
+    const copy = skillFolderPath(this.#deps.managedDirectory, folderName);
     await assertSharedExtensionPackage(copy, 'skills');
     await this.#provisioner.backUpEdits(folderName);
     await removeInstalledDirectory(copy);
-    this.#deps.log.info(`Disabled builtin skill: ${folderName}`);
-    return true;
   }
 
   async #assertBuiltin(folderName: string): Promise<void> {

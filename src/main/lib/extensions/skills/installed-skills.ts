@@ -122,12 +122,10 @@ export class InstalledSkills {
   async getSkillDetail(
     folderName: string,
     language: string,
-    source?: 'builtin' | 'user',
+    source?: InstalledSkill['source'],
   ): Promise<SkillDetail> {
     const { builtins } = this.deps;
-    const skill = (await this.list()).find(
-      (known) => known.folderName === folderName && (!source || known.source === source),
-    );
+    const skill = await this.#find(folderName, source);
     const isBuiltin = source !== 'user' && (await builtins.listFolderNames()).includes(folderName);
     if (!skill && !isBuiltin) throw new Error(`Skill not found: ${folderName}`);
     const directory = skill?.path ?? builtins.sourceOf(folderName);
@@ -149,7 +147,7 @@ export class InstalledSkills {
     { language = getLanguage(), maxExamples }: { language?: string; maxExamples?: number } = {},
   ): Promise<SkillExamples & { skillName: string }> {
     try {
-      const skill = (await this.list()).find((known) => known.folderName === folderName);
+      const skill = await this.#find(folderName);
       const directory = skill?.path ?? this.deps.builtins.sourceOf(folderName);
       const found = await this.#readExamples(folderName, directory, language, maxExamples);
       return { skillName: folderName, ...found };
@@ -194,9 +192,16 @@ export class InstalledSkills {
     return changed;
   }
 
-  /** Keeps an installed skill and hides it from agents, or shows it again. */
-  async setSkillDisabled(folderName: string, disabled: boolean): Promise<boolean> {
-    const skill = (await this.list()).find((known) => known.folderName === folderName);
+  /**
+   * Keeps an installed skill and hides it from agents, or shows it again. `source` selects one of two skills in folders
+   * of the same name.
+   */
+  async setSkillDisabled(
+    folderName: string,
+    disabled: boolean,
+    source?: InstalledSkill['source'],
+  ): Promise<boolean> {
+    const skill = await this.#find(folderName, source);
     if (!skill) throw new Error(`Skill not found: ${folderName}`);
     if (skill.disabled === disabled) return false;
     await updateSkillMd(skill.path, { disabled: disabled || undefined });
@@ -215,7 +220,9 @@ export class InstalledSkills {
       await this.writeSkills(path.dirname(directory), () => removeInstalledDirectory(directory));
     } catch (error) {
       if (errorCode(error) !== 'ENOENT') throw error;
-      const isRemoved = await this.deps.organizationSkills?.remove(folderName);
+      const isRemoved =
+        (await this.deps.organizationSkills?.remove(folderName)) ||
+        (await this.#removeSharedSkill(folderName));
       if (!isRemoved) throw new Error(`Skill not found: ${folderName}`);
     }
     this.deps.log.info('Deleted user skill', { folderName });
@@ -277,6 +284,24 @@ export class InstalledSkills {
 
   protected writeSkills<Result>(root: string, write: () => Promise<Result>): Promise<Result> {
     return this.deps.withSourceWrite?.(root, write) ?? write();
+  }
+
+  /** Removes a skill that earlier releases, or the user by hand, put beside the builtin ones. */
+  async #removeSharedSkill(folderName: string): Promise<boolean> {
+    const { builtins } = this.deps;
+    const skill = await this.#find(folderName, 'user');
+    if (skill?.path !== skillFolderPath(builtins.managedDirectory, folderName)) return false;
+    await this.writeSkills(builtins.managedDirectory, () => builtins.removeCopy(folderName));
+    return true;
+  }
+
+  async #find(
+    folderName: string,
+    source?: InstalledSkill['source'],
+  ): Promise<InstalledSkill | undefined> {
+    return (await this.list()).find(
+      (skill) => skill.folderName === folderName && (!source || skill.source === source),
+    );
   }
 
   async #listOrganizationSkills(options: SkillScanOptions): Promise<InstalledSkill[]> {

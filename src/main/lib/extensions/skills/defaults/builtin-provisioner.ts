@@ -9,8 +9,8 @@ import { matchesBuiltinSkillEntry, matchesBuiltinSkillFiles } from '../builtin-c
 import type { BuiltinSkillLists } from '../builtin-lists.ts';
 import type { BuiltinSourceCatalog } from '../builtin-source-catalog.ts';
 import {
+  installDirectory,
   recoverInterruptedInstalls,
-  replaceDirectory,
   skillFolderPath,
 } from '../skill-directories.ts';
 import {
@@ -191,25 +191,23 @@ export class BuiltinProvisioner {
       const current = await digestSkillDirectory(copy);
       // The digests are equal if the application quit after copying but before recording the copy.
       if (current !== shippedDigest) {
-        // A copy that the user has edited is never overwritten.
-        if (current !== installedDigest) return;
+        // A copy that the user has edited is never overwritten, nor a folder of theirs that cannot be compared.
+        if (current === undefined || current !== installedDigest) return;
         const isDisabled = (await readNamedSkillMd(skillDocumentPath(copy), parseSkillMdStrict))
           ?.header.disabled;
-        await replaceDirectory(source, copy);
-        if (isDisabled) await updateSkillMd(copy, { disabled: true });
+        await installCopy(source, copy, isDisabled);
       }
     } else if (isNew) {
-      await replaceDirectory(source, copy);
-      await this.#adoptLegacyPagesSwitch(folderName, source, copy);
+      await installCopy(source, copy, await this.#isLegacyOff(folderName, source));
     }
     await remember(state, folderName, source);
   }
 
   /** "nk-app" replaces "nk-pages", so it starts switched off if the user had switched that off. */
-  async #adoptLegacyPagesSwitch(folderName: string, source: string, copy: string): Promise<void> {
-    if (folderName !== 'nk-app') return;
+  async #isLegacyOff(folderName: string, source: string): Promise<boolean> {
+    if (folderName !== 'nk-app') return false;
     const legacy = await readManagedLegacyPagesMetadata(source, this.#deps.managedDirectory);
-    if (legacy?.disabled === true) await updateSkillMd(copy, { disabled: true });
+    return legacy?.disabled === true;
   }
 
   async #isUnchangedCopy(state: BuiltinDefaults, folderName: string): Promise<boolean> {
@@ -219,6 +217,14 @@ export class BuiltinProvisioner {
     const source = this.#deps.sources.sourceOf(folderName);
     return (await matchesBuiltinSkillEntry(copy, source)) && matchesBuiltinSkillFiles(copy, source);
   }
+}
+
+/** The copy has its switch from the start, so that a crash cannot turn a skill on again. */
+function installCopy(source: string, copy: string, isDisabled = false): Promise<void> {
+  return installDirectory(copy, async (staged) => {
+    await cp(source, staged, { recursive: true });
+    if (isDisabled) await updateSkillMd(staged, { disabled: true });
+  });
 }
 
 async function remember(

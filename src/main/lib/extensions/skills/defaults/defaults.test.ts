@@ -135,6 +135,17 @@ test('with damaged state, nothing that the user has removed comes back', async (
   expect(list('managed')).toEqual(['a']);
 });
 
+test("a new shipped skill never replaces the user's folder of the same name", async () => {
+  const { home, write, read, start } = createHome();
+  for (const name of ['linked', 'unnamed']) write(`shipped/skills/${name}/SKILL.md`, skill(name));
+  write('managed/linked/SKILL.md', skill('mine'));
+  symlinkSync(home, path.join(home, 'managed/linked/data'));
+  write('managed/unnamed/SKILL.md', 'My notes');
+  await start();
+  expect(read('managed/linked/SKILL.md')).toBe(skill('mine'));
+  expect(read('managed/unnamed/SKILL.md')).toBe('My notes');
+});
+
 test('an update that was cut off leaves the old version, and no rest', async () => {
   const { home, write, list, start } = createHome();
   const id = '00000000-0000-4000-8000-000000000000';
