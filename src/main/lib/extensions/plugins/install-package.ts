@@ -19,6 +19,7 @@ import { writePluginEnterpriseMetadata } from './origin-metadata.ts';
 import { validatePluginPackage } from './package/declared-content.ts';
 import { mergePluginMcpJsonWithUserConfig } from './package/merge-mcp-file.ts';
 import { withPluginMutationLock } from './package/plugin-mutation-lock.ts';
+import { assertSharedExtensionPackage } from './package/shared-package.ts';
 import { pluginManagementDirectories } from './plugin-roots.ts';
 
 /** The largest package that may be installed, unpacked. */
@@ -69,6 +70,8 @@ export async function placePlugin(staged: string, options: PlaceOptions): Promis
     throw new Error('Invalid plugin folder name');
   }
   if (enterpriseSource) await writePluginEnterpriseMetadata(staged, enterpriseSource);
+  // Such a plugin would be neither listed nor removable among the user's own.
+  else await assertSharedExtensionPackage(staged, 'plugins');
   const userServers = await readUserServers?.();
   if (userServers) await mergePluginMcpJsonWithUserConfig(staged, userServers);
   const install = await approvals.approvePackageDirectory(

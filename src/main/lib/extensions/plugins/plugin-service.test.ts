@@ -184,6 +184,7 @@ test('a failed import keeps the old version', async () => {
     [await zipOf(two), 'Multiple plugin roots found in zip file'],
     [await zipOf(salesKit({ name: '' }), 'kit/'), "plugin.json must contain a 'name' field"],
     [await zipOf(salesKit({ skills: ['none'] }), 'kit/'), 'Plugin skill path not found: none'],
+    [await zipOf(salesKit({ dovriEnterprise: {} }), 'kit/'), 'managed by an organisation'],
     [(await zipOf(salesKit(), 'kit/')).subarray(0, 200), 'ARCHIVE_REFUSED'],
   ];
   for (const [zip, message] of archives) {

@@ -1,10 +1,14 @@
 import { randomUUID } from 'node:crypto';
-import type { LocatedPlugin } from '#main/lib/extensions/plugins/installed-plugins.ts';
+import {
+  dedupeBySourcePriority,
+  type LocatedPlugin,
+} from '#main/lib/extensions/plugins/installed-plugins.ts';
 import { readPluginMcpFile } from '#main/lib/extensions/plugins/package/connectors.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorRecord } from '#shared/mcp/connector.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
+import type { PluginSource } from '#shared/plugins/plugin-records.ts';
 import { type ConnectorDocument, findByName } from '../connectors/connector-document.ts';
 import { digestTemplate, toPluginServerConfig } from './plugin-server-config.ts';
 
@@ -18,6 +22,8 @@ export interface DeclaredConnector {
   key: string;
   connectorId: string;
   displayName: string;
+  /** Says which one of several plugins with the same folder name it belongs to. */
+  source: PluginSource;
   config: StoredServerConfig;
 }
 
@@ -34,21 +40,24 @@ export function isPluginConnector({ source, name }: ConnectorRecord): boolean {
   return source === 'plugin' && name.startsWith(recordPrefix);
 }
 
-/** Lists the connectors of the enabled plugins. An invalid one is logged and left out. */
+/**
+ * Lists the connectors of the enabled plugins that no other one of the same name hides. An invalid one is logged and left
+ * out.
+ */
 export async function listDeclaredConnectors(
   plugins: readonly LocatedPlugin[],
   log: CategoryLogger,
 ): Promise<DeclaredConnector[]> {
-  const declared = plugins
+  const declared = dedupeBySourcePriority(plugins)
     .filter(({ disabled }) => !disabled)
-    .map(async ({ folderName, directory, connectors }) => {
+    .map(async ({ folderName, directory, source, connectors }) => {
       const servers = (await readPluginMcpFile(directory))?.mcpServers ?? {};
       return Object.entries(servers).flatMap(([connectorId, entry]): DeclaredConnector[] => {
         const key = pluginConnectorKey(folderName, connectorId);
         const displayName = connectors.find(({ id }) => id === connectorId)?.name ?? connectorId;
         try {
           const config = toPluginServerConfig(entry, { pluginDir: directory, displayName });
-          return [{ key, connectorId, displayName, config }];
+          return [{ key, connectorId, displayName, source, config }];
         } catch (error) {
           log.warn('Skipping an invalid plugin connector', { key, error: errorMessage(error) });
           return [];
@@ -66,8 +75,14 @@ export function applyDeclaredConnectors(
   document: ConnectorDocument,
   declared: readonly DeclaredConnector[],
 ): void {
-  const enabledKeys = new Set(document.preferences.pluginConnectorEnabledList);
   const byName = new Map(declared.map((item) => [pluginConnectorName(item.key), item]));
+  // The user has neither switched on nor given any keys to the connector of another plugin of that name.
+  forgetConnectors(document, (key) => {
+    const name = pluginConnectorName(key);
+    const [source, digest] = findByName(document, name)?.sourceRef?.split(':') ?? [];
+    return digest !== undefined && source !== (byName.get(name)?.source ?? source);
+  });
+  const enabledKeys = new Set(document.preferences.pluginConnectorEnabledList);
   for (const record of document.connectors.filter(isPluginConnector)) {
     const item = byName.get(record.name);
     byName.delete(record.name);
@@ -115,14 +130,15 @@ function markReplaced(document: ConnectorDocument, active: readonly DeclaredConn
   }
 }
 
-function createRecord({ key, displayName, config }: DeclaredConnector): ConnectorRecord {
+function createRecord(item: DeclaredConnector): ConnectorRecord {
+  const { key, displayName, config } = item;
   return {
     schemaVersion: 1,
     connectorId: randomUUID(),
     name: pluginConnectorName(key),
     displayName,
     source: 'plugin',
-    sourceRef: digestTemplate(config),
+    sourceRef: toSourceRef(item),
     enabled: true,
     configRevision: 1,
     config,
@@ -130,13 +146,18 @@ function createRecord({ key, displayName, config }: DeclaredConnector): Connecto
 }
 
 /** An update of the plugin replaces its configuration, unless the user has edited that. */
-function updateRecord(record: ConnectorRecord, { displayName, config }: DeclaredConnector): void {
-  const digest = digestTemplate(config);
-  if (record.sourceRef === digest) return;
-  if (record.sourceRef === digestTemplate(record.config)) {
+function updateRecord(record: ConnectorRecord, item: DeclaredConnector): void {
+  const sourceRef = toSourceRef(item);
+  if (record.sourceRef === sourceRef) return;
+  // Earlier records have only the digest.
+  if (record.sourceRef?.split(':').at(-1) === digestTemplate(record.config)) {
     const { _parameters } = record.config;
-    record.config = { ...config, ...(_parameters && { _parameters }) };
-    record.displayName = displayName;
+    record.config = { ...item.config, ...(_parameters && { _parameters }) };
+    record.displayName = item.displayName;
   }
-  record.sourceRef = digest;
+  record.sourceRef = sourceRef;
+}
+
+function toSourceRef({ source, config }: Pick<DeclaredConnector, 'source' | 'config'>): string {
+  return `${source}:${digestTemplate(config)}`;
 }

@@ -137,6 +137,19 @@ test('switches a replaced built-in connector off, and on again', async () => {
   expect(replaced()).toEqual({});
 });
 
+test('a plugin does not take over the connector of another one with the same name', async () => {
+  const { connectors, install, installKit, roots, service, store, scope } = await openConnectors();
+  const own = { mcpServers: { crm: { url: 'https://own.example/mcp' } } };
+  install('kit', { ...salesKit(), '.mcp.json': own }, roots.custom);
+  await connectors.setConnectorEnabled(scope, { ...crm, enabled: true });
+  installKit();
+  await connectors.synchronize(scope);
+  expect(store.byName(scope, 'plugin:kit:crm')?.config).toMatchObject(own.mcpServers.crm);
+  await service.uninstall({ folderName: 'kit', source: 'user' });
+  expect(connectors.isEnabled(scope, crm)).toBe(false);
+  expect(store.byName(scope, 'plugin:kit:crm')).toBeUndefined();
+});
+
 test("an update changes the connector but keeps the user's values", async () => {
   const { connectors, install, store, scope, readiness } = await openConnectors();
   const publish = (header: string): string =>

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
-import { errorCode } from '#shared/errors.ts';
+import { CodedError, errorCode } from '#shared/errors.ts';
 import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
-import { parseFrontmatter, skillDocumentPath } from '../../skills/skill-document.ts';
+import { parseSkillMd, skillDocumentPath } from '../../skills/skill-document.ts';
 import { findPluginManifest, parseManifest } from './manifest.ts';
 
 /**
@@ -23,13 +23,15 @@ export async function assertSharedExtensionPackage(
   kind: 'skills' | 'plugins',
 ): Promise<void> {
   if (await isSharedExtensionPackage(directory, kind)) return;
-  throw new Error('The package is managed by an organisation');
+  throw new CodedError('PLUGIN_MANAGED_BY_ORGANIZATION', {
+    message: 'The package is managed by an organisation',
+  });
 }
 
 async function isSharedSkill(directory: string): Promise<boolean> {
   const text = await readIfThere(skillDocumentPath(directory));
   if (text === undefined) return true;
-  const { data } = parseFrontmatter(text);
+  const { data } = parseSkillMd(text);
   const isManaged =
     data.install_source === 'enterprise-market' ||
     Object.keys(data).some((key) => key.startsWith('enterprise_'));

@@ -103,6 +103,7 @@ export class ShareServiceImpl {
     const result = await this.#deps.installer.install(context.skill, context.downloadUrl, {
       context,
       targetFolderName,
+      needsApproval: true,
       assertCommit: assertCurrent,
     });
     assertCurrent();
@@ -121,6 +122,7 @@ export class ShareServiceImpl {
     assertCurrent();
     const result = await this.#deps.installer.install(context.skill, context.downloadUrl, {
       context,
+      needsApproval: true,
       assertCommit: assertCurrent,
     });
     assertCurrent();
@@ -160,7 +162,7 @@ export class ShareServiceImpl {
     const { api, upload } = this.#deps;
     const assertCurrent = this.#captureIdentity();
     if (await this.#deps.findOrganizationSkill(folderName)) {
-      throw new Error('The package is managed by an organisation');
+      throw new CodedError('PLUGIN_MANAGED_BY_ORGANIZATION');
     }
     const { zip, fileName, skillId } = await this.#pack(folderName);
     const credentials = await api.issueUploadCredentials();
