@@ -124,6 +124,30 @@ test('a broken plugin is counted, and the others stay', async () => {
   expect(existsSync(path.join(pluginsDir, 'kit/template.txt'))).toBe(true);
 });
 
+test('a selected skill is not mistaken for that of a plugin with a similar name', async () => {
+  const { prepare, pluginsDir } = start();
+  for (const [plugin, skill] of [
+    ['sales', 'kit-offers'],
+    ['sales-kit', 'offers'],
+  ] as const) {
+    writeFiles(path.join(pluginsDir, plugin), {
+      '.claude-plugin/plugin.json': { name: plugin },
+      [`skills/${skill}/SKILL.md`]: skillText(skill, 'Writes offers'),
+    });
+  }
+  const { preparation } = await prepare('dovri-cli');
+  for (const harness of ['dovri-cli', 'opencode'] as const) {
+    const prepared = await prepare(harness);
+    const offered = listSkills(prepared);
+    for (const { skillId, publicName } of preparation.launchPlan!.snapshot.skills) {
+      const [name = ''] =
+        /(?<="runtimeName":")[^"]+/.exec(prepared.describeSkills([skillId])) ?? [];
+      const skill = offered.find((known) => known.name === name);
+      expect([skill?.name, ...(skill?.aliases ?? [])]).toContain(publicName);
+    }
+  }
+});
+
 test("a plugin's own folder can be a skill", async () => {
   const { prepare, pluginsDir } = start();
   writeFiles(path.join(pluginsDir, 'solo'), {

@@ -203,7 +203,8 @@ function describeSkills(
   const offered = plugins.flatMap((plugin) => plugin.skills ?? []);
   const bindings = skillIds.map((id) => {
     const skill = skills.find(({ skillId }) => skillId === id);
-    return { id, runtimeName: skill?.runtimeName ?? id };
+    // Skills of different plugins can have the same runtime name.
+    return { id, runtimeName: skill?.publicName ?? id };
   });
   return renderPluginRuntimeSkillBindings(
     bindings,

@@ -10,6 +10,14 @@ import type { SkillDocument } from './skill-document.ts';
 
 const maxListedSkills = 200;
 
+/** Folders of tools, whose many files change nothing that agents are offered. */
+export const toolFolders: ReadonlySet<string> = new Set([
+  'node_modules',
+  '.git',
+  '__pycache__',
+  '.venv',
+]);
+
 /** Returns the root's valid folder names, sorted. A missing or unreadable root has none. */
 export async function listSkillFolderNames(root: string): Promise<string[]> {
   const names = (await listVisibleFolders(root)).filter((name) => validateFolderName(name));
@@ -124,6 +132,7 @@ const installationKeys = new Set([
   'enabled_at',
   'install_source',
   'install_method',
+  'share_id',
   installedDigestKey,
 ]);
 

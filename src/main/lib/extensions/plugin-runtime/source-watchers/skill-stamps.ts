@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { constants, type Stats } from 'node:fs';
-import { lstat, open } from 'node:fs/promises';
+import { lstat, open, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
@@ -43,7 +43,8 @@ export async function readSkillDefinitionStamp(
     const access = `${file.mode}:${file.uid}:${file.gid}`;
     [file, directory] = await Promise.all([
       lstat(descriptorPath),
-      lstat(path.dirname(descriptorPath)),
+      // The folder may be a link.
+      stat(path.dirname(descriptorPath)),
     ]);
     if (!file.isFile() || !directory.isDirectory()) break;
     if (observe(file, directory) !== observation) continue;

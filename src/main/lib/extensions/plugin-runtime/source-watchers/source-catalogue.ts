@@ -6,6 +6,7 @@ import {
 } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import path from 'node:path';
+import { toolFolders } from '../../skills/skill-directories.ts';
 import { skillDocumentName } from '../../skills/skill-document.ts';
 import { isMissingPathError } from '../runtime-paths.ts';
 import { readSkillDefinitionStamp, type SkillStamp } from './skill-stamps.ts';
@@ -40,9 +41,6 @@ interface DirectoryCatalog {
   isReusable: boolean;
   stamps: (readonly [string, SkillStamp])[];
 }
-
-/** Folders of tools, whose many files change nothing that agents are offered. */
-const ignoredFolders = new Set(['node_modules', '.git', '__pycache__', '.venv']);
 
 export async function readSourceCatalogState(
   root: string,
@@ -128,14 +126,22 @@ async function readPluginCatalog(directory: string): Promise<DirectoryCatalog> {
   const fingerprint: unknown[] = [];
   const entryKeys: string[] = [];
   const visit = async (current: string): Promise<void> => {
-    const entries = await listEntries(current);
-    const found = await Promise.all(entries.map(({ name }) => examine(path.join(current, name))));
-    for (const [index, entry] of entries.entries()) {
-      const file = path.join(current, entry.name);
-      const { ino, mode, size, mtimeMs, ctimeMs } = found[index]!;
+    const isRoot = current === directory;
+    const names = (await listEntries(current)).map(({ name }) => name);
+    const found = await Promise.all(
+      names.map(async (name) => {
+        const file = path.join(current, name);
+        // A whole plugin may be a link, which may be broken.
+        return (isRoot && (await examine(file, true).catch(() => undefined))) || examine(file);
+      }),
+    );
+    for (const [index, name] of names.entries()) {
+      const file = path.join(current, name);
+      const entry = found[index]!;
+      const { ino, mode, size, mtimeMs, ctimeMs } = entry;
       fingerprint.push([path.relative(directory, file), ino, mode, size, mtimeMs, ctimeMs]);
-      if (current === directory && entry.isDirectory()) entryKeys.push(file);
-      if (entry.isDirectory() && !ignoredFolders.has(entry.name)) await visit(file);
+      if (isRoot && entry.isDirectory()) entryKeys.push(file);
+      if (entry.isDirectory() && !toolFolders.has(name)) await visit(file);
     }
   };
   await visit(directory);

@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { isRecord } from '#shared/json.ts';
@@ -47,6 +47,31 @@ test('an edited skill is noticed at once, and a rewrite with the same content is
   await watchers.synchronizePluginRuntimeSourceCatalogForTurn();
   expect(watchers.revision).not.toEqual(revision);
   expect(watchers.revision?.plugin).toBe(revision?.plugin);
+});
+
+test('a folder that could not be read is looked at again in the next turn', async () => {
+  const { root, watchers } = await watchSkills();
+  const loop = path.join(root, 'skills/loop');
+  symlinkSync('loop', loop);
+  await watchers.synchronizePluginRuntimeSourceCatalogForTurn();
+  expect(watchers.revision).toBeUndefined();
+  unlinkSync(loop);
+  await watchers.synchronizePluginRuntimeSourceCatalogForTurn();
+  expect(watchers.revision).toBeDefined();
+});
+
+test.each(['skills', 'plugins'])('a linked folder in "%s" counts like any other', async (kind) => {
+  const { root, watchers } = await watchSkills();
+  const linked = path.join(root, 'elsewhere');
+  writeFiles(linked, { 'SKILL.md': skillText('b', 'One') });
+  symlinkSync(linked, path.join(linked, 'loop'));
+  symlinkSync(linked, path.join(root, kind, 'b'));
+  await watchers.synchronizePluginRuntimeSourceCatalogForTurn();
+  const { revision } = watchers;
+  expect(revision).toBeDefined();
+  writeFileSync(path.join(linked, 'SKILL.md'), skillText('b', 'Two more'));
+  await watchers.synchronizePluginRuntimeSourceCatalogForTurn();
+  expect(watchers.revision).not.toEqual(revision);
 });
 
 test('a plugin that is installed and changed gives another revision, without any event', async () => {

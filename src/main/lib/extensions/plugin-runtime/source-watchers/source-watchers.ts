@@ -128,22 +128,17 @@ export class PluginRuntimeSourceWatchers {
 
   /** Compares the sources with what is on disk. Call it before a turn reuses what was read earlier. */
   async synchronizePluginRuntimeSourceCatalogForTurn(): Promise<void> {
-    if (!this.canReusePluginRuntimeRevisionCache()) return;
+    if (!this.#canRefresh) return;
     const hasNoChecks = (): boolean => this.#skillChecks.pending.length === 0;
     if (!hasNoChecks()) await this.waitForPluginRuntimeSourceSettled();
     const isApplied = await this.queueSourceCatalogRefresh(hasNoChecks);
     if (isApplied || hasNoChecks()) return;
     await this.waitForPluginRuntimeSourceSettled();
-    if (this.canReusePluginRuntimeRevisionCache()) {
-      await this.queueSourceCatalogRefresh(hasNoChecks);
-    }
+    if (this.#canRefresh) await this.queueSourceCatalogRefresh(hasNoChecks);
   }
 
   canReusePluginRuntimeRevisionCache(): boolean {
-    const isWatching = this.#state === 'starting' || this.#state === 'ready';
-    return (
-      isWatching && !this.#managedWrites.current && (this.#refreshes.catalog?.cacheReusable ?? true)
-    );
+    return this.#canRefresh && (this.#refreshes.catalog?.cacheReusable ?? true);
   }
 
   /** Reads all sources. Returns false if the result was dropped, because `isWanted` or the watchers have changed. */
@@ -270,6 +265,11 @@ export class PluginRuntimeSourceWatchers {
 
   get #platform(): string {
     return this.#deps.platform ?? process.platform;
+  }
+
+  get #canRefresh(): boolean {
+    const isWatching = this.#state === 'starting' || this.#state === 'ready';
+    return isWatching && !this.#managedWrites.current;
   }
 
   get #isFinal(): boolean {

@@ -2,6 +2,7 @@ import { type FSWatcher, lstatSync, readdirSync, statSync, watch } from 'node:fs
 import path from 'node:path';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { errorCode } from '#shared/errors.ts';
+import { toolFolders } from '../skill-directories.ts';
 
 interface Handlers {
   onChange: () => void;
@@ -24,7 +25,7 @@ export function watchTree(root: string, { onChange, onError }: Handlers): Dispos
     }
   };
   const open = (folder: string): void => {
-    if (!statSync(folder).isDirectory()) return;
+    if (toolFolders.has(path.basename(folder)) || !statSync(folder).isDirectory()) return;
     // A link may lead to a folder above it, so what is below its target is left out.
     const isLink = folder !== root && lstatSync(folder).isSymbolicLink();
     const watcher = watch(folder, { persistent: false, encoding: 'utf8' }, (kind, name) => {
