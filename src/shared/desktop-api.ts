@@ -180,6 +180,13 @@ export interface DesktopMessages
   'tray:update-unseen-tasks': [tasks: unknown];
 }
 
+/** A connector that a link proposes. Nothing about it has been checked. */
+export interface LinkedConnector {
+  name: string;
+  /** An entry of an `mcpServers` object. */
+  entry: Record<string, unknown>;
+}
+
 /** The events that the main process sends to pages, by channel: their payloads. */
 export interface DesktopEvents
   extends
@@ -198,6 +205,7 @@ export interface DesktopEvents
     UpdateEvents,
     WindowEvents {
   'deeplink:connector-browser': { enable: boolean };
+  'deeplink:mcp-add': LinkedConnector;
   'devizovev-connector:navigate': NavigationTarget;
   'application-language:changed': ApplicationLanguage;
   'keyboard:changed': { attached: boolean };

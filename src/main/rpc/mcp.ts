@@ -19,6 +19,7 @@ import { identityProcedure, router } from './trpc.ts';
 const serverName = z.string().trim().min(1).max(100);
 const connector = z.object({ serverName });
 const onConnector = identityProcedure.input(connector);
+const linkedConnector = connector.extend({ entry: z.record(z.string(), z.unknown()) });
 const maxConfigCharacters = 1024 * 1024;
 const configText = z.string().max(maxConfigCharacters);
 
@@ -81,6 +82,19 @@ export const mcpProcedures = router({
     .input(connector.extend({ text: configText }))
     .mutation(({ ctx, input }) =>
       getService().customServers.applyGuidedSetupConfig(ctx.scope, input.serverName, input.text),
+    ),
+
+  /** Says what a link proposes, and whether it would change a connector that the user has. */
+  inspectMcpDeeplink: identityProcedure
+    .input(linkedConnector)
+    .query(({ ctx, input }) =>
+      getService().customServers.inspectMcpDeeplink(ctx.scope, input.serverName, input.entry),
+    ),
+  /** Applies the proposal. `isChange` is what the user has agreed to. */
+  confirmMcpDeeplink: identityProcedure
+    .input(linkedConnector.extend({ isChange: z.boolean() }))
+    .mutation(({ ctx, input: { serverName: name, entry, isChange } }) =>
+      getService().customServers.confirmCustomMcpDeeplink(ctx.scope, name, entry, isChange),
     ),
 
   /** Says what an import of the text would add. */

@@ -2,6 +2,7 @@ import { Plug, SquareTerminal } from 'lucide-react';
 import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { useToolItems } from './command-line/use-tool-items.ts';
+import { LinkedConnectors } from './links/linked-connectors.tsx';
 
 export const connectorsContribution: WorkbenchContribution = {
   id: 'workbench.contrib.connectors',
@@ -15,6 +16,9 @@ export const connectorsContribution: WorkbenchContribution = {
       useItems: useToolItems,
     },
   ],
-  render: { 'connector-market': lazyWithTexts(() => import('./market/market-tab.tsx')) },
+  render: {
+    'connector-market': lazyWithTexts(() => import('./market/market-tab.tsx')),
+    'global-dialogs': LinkedConnectors,
+  },
   views: { connectors: lazyWithTexts(() => import('./connectors-view.tsx')) },
 };

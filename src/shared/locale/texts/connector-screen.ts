@@ -123,6 +123,16 @@ export const connectorScreenTexts = {
     zh: '复制服务方页面显示的配置，并粘贴到此处。',
   },
 
+  'connectors.link.add': { en: 'Add the connector “{name}”?', zh: '添加连接器“{name}”？' },
+  'connectors.link.change': {
+    en: 'Replace the environment variables of “{name}”?',
+    zh: '替换“{name}”的环境变量？',
+  },
+  'connectors.link.known': { en: 'You already have “{name}”', zh: '您已有“{name}”' },
+  'connectors.link.text': {
+    en: 'A link proposes this, and any website can open such a link. Agree only if you trust where it comes from.',
+    zh: '此操作由链接发起，任何网站都可以打开此类链接。仅在信任其来源时才同意。',
+  },
   'connectors.import': { en: 'Import connectors', zh: '导入连接器' },
   'connectors.import.short': {
     en: 'From another app’s mcp.json',

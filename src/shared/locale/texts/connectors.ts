@@ -61,6 +61,10 @@ export const connectorTexts = {
     en: 'You already have another connector with this name. Remove it first.',
     zh: '已有另一个同名连接器，请先将其移除。',
   },
+  'connectors.refused.linkDiffers': {
+    en: 'You already have a connector with this name, and the link would point it to another address or program. Remove it first, or add the new one yourself.',
+    zh: '已有同名连接器，而此链接会将其指向其他地址或程序。请先将其移除，或自行添加新的连接器。',
+  },
   'connectors.refused.notOffered': {
     en: 'The market no longer offers this connector.',
     zh: '市场已不再提供此连接器。',

@@ -44,6 +44,10 @@ describe('a deep link', () => {
     { channel: 'deeplink:connector-browser', event: { enable } },
   ];
 
+  const proposeConnector = [
+    { channel: 'deeplink:mcp-add', event: { name: 'crm', entry: { url: 'x' } } },
+  ];
+
   it.each([
     ['settings', navigate({ settingsTab: 'preferences' })],
     ['settings/keyboard/x', navigate({ settingsTab: 'keyboard' })],
@@ -66,6 +70,10 @@ describe('a deep link', () => {
     ['feedback', navigate({ feedback: true })],
     ['connector-browser?enable=true', connectorBrowser(true)],
     ['connector-browser?enable=TRUE', connectorBrowser(false)],
+    ['mcp/add?name=crm&config=%7B%22url%22%3A%22x%22%7D', proposeConnector],
+    [`mcp/add?name=crm&config=${btoa('{"url":"x"}')}`, proposeConnector],
+    ['mcp/add?name=crm&config=x', []],
+    ['mcp/remove?name=crm&config={}', []],
     [
       'notification-click?chatId=a&x=b',
       [{ channel: 'notification:clicked', event: { chatId: 'a' } }],

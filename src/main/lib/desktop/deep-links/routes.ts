@@ -5,6 +5,7 @@ import type { NavigationTarget, NotificationClick } from '#shared/desktop-api.ts
 import type { AppLaunch } from '#shared/embedded-apps/app-launch.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
+import { isRecord, parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { settingsPageIds } from '#shared/settings-tab-manifest.ts';
 import { isEnterpriseShareId } from '#shared/skills/enterprise-share-id.ts';
@@ -103,6 +104,8 @@ export class DeeplinkRoutes {
         return this.#handleDeeplinkFeedback();
       case 'login':
         return this.#handleLoginLink(link);
+      case 'mcp':
+        return this.#handleConnectorLink(link);
       case 'notification-click':
         return this.#handleNotificationLink(link);
       case microsoftSignInHost:
@@ -206,6 +209,27 @@ export class DeeplinkRoutes {
     if (!launch) return;
     await appLinks?.open(launch).catch((error: unknown) => {
       log.warn('An application failed to open a link', { error: errorMessage(error) });
+    });
+  }
+
+  /**
+   * Proposes a connector, for example `mcp/add?name=crm&config={"url":"https://…"}`. The configuration may be encoded
+   * as Base64. The page asks before it adds anything.
+   */
+  async #handleConnectorLink({ pathname, searchParams }: URL): Promise<void> {
+    const name = searchParams.get('name')?.trim();
+    const config = searchParams.get('config') ?? '';
+    // A query turns the "+" of Base64 into a space.
+    const decoded = Buffer.from(config.replaceAll(' ', '+'), 'base64').toString();
+    const entry = parseJson(config) ?? parseJson(decoded);
+    if (pathname !== '/add' || !name || !isRecord(entry)) {
+      this.#deps.log.warn('Invalid connector deeplink', { path: pathname });
+      return;
+    }
+    await this.#deliver({
+      message: () => ({ channel: 'deeplink:mcp-add', event: { name, entry } }),
+      failureMessage: 'Failed to create main window for connector deeplink',
+      workspaceOnly: true,
     });
   }
 

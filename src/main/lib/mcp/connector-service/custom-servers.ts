@@ -164,6 +164,19 @@ export class CustomServers {
     };
   }
 
+  /** Returns what a link proposes, so that the user can decide. Throws if it must not be applied. */
+  inspectMcpDeeplink(
+    scope: LocalIdentityScope,
+    name: string,
+    entry: unknown,
+  ): { config: McpServerConfig; isChange: boolean } {
+    const config = parseMcpDeeplinkConfig(entry);
+    const record = this.#deps.store.byName(scope, name);
+    if (record) assertReplaceable(record, config);
+    else assertCustomServer(name, config);
+    return { config, isChange: record !== undefined };
+  }
+
   /**
    * Applies a link's proposal that the user has confirmed. `expected` says whether they confirmed a change of an
    * existing connector, of which a link can replace only the credentials.
@@ -180,11 +193,14 @@ export class CustomServers {
       throw new ConnectorError('IDENTITY_CONNECTOR_CONFLICT');
     }
     if (!record) return this.createCustomMcpServer(scope, name, config);
-    if (record.source !== 'custom') throw new ConnectorError('IDENTITY_CONNECTOR_PROTECTED_FIELD');
-    assertMcpDeeplinkReplacement(record.config, config);
-    const { headers, env } =
-      config.url === undefined ? { ...config, headers: undefined } : { ...config, env: undefined };
-    return this.updateCustomMcpServer(scope, name, config, { mode: 'replace', headers, env });
+    assertReplaceable(record, config);
+    // The user has not seen the other fields, such as where a sign-in fetches its token.
+    if (config.url === undefined) {
+      const { command, args, env } = config;
+      return this.updateCustomMcpServer(scope, name, { command, args }, { mode: 'replace', env });
+    }
+    const { url, headers } = config;
+    return this.updateCustomMcpServer(scope, name, { url }, { mode: 'replace', headers });
   }
 
   #requireCustom(scope: LocalIdentityScope, name: string): ConnectorRecord {
@@ -193,6 +209,15 @@ export class CustomServers {
     if (isConfiguredByUser(record)) return record;
     throw new ConnectorError('IDENTITY_CONNECTOR_PROTECTED_FIELD');
   }
+}
+
+/** Throws unless a link may replace the credentials of the connector by those of `config`. */
+function assertReplaceable(
+  { source, config: stored }: ConnectorRecord,
+  config: McpServerConfig,
+): void {
+  if (source !== 'custom') throw new ConnectorError('IDENTITY_CONNECTOR_PROTECTED_FIELD');
+  assertMcpDeeplinkReplacement(stored, config);
 }
 
 /** A market's guided setup leaves it to the user to say where the server is. */

@@ -1,0 +1,105 @@
+import { useMutation, useQuery } from '@tanstack/react-query';
+import { quoteWord } from '#renderer/platform/connectors/command-line.ts';
+import { connectorFailureText } from '#renderer/platform/connectors/connector-texts.ts';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { Dialog } from '#renderer/platform/design/dialog.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import type { LinkedConnector } from '#shared/desktop-api.ts';
+import type { McpServerConfig } from '#shared/mcp/server-config.ts';
+
+interface LinkedConnectorDialogProps {
+  proposal: LinkedConnector;
+  onClose: () => void;
+}
+
+/** Shows what a link would add or change, and does it if the user agrees. */
+export default function LinkedConnectorDialog({ proposal, onClose }: LinkedConnectorDialogProps) {
+  const { mcp } = useRpc();
+  const request = { serverName: proposal.name, entry: proposal.entry };
+  const inspection = useQuery({
+    ...mcp.inspectMcpDeeplink.queryOptions(request),
+    retry: false,
+    // The link may hold passwords.
+    gcTime: 0,
+  });
+  const apply = useMutation({
+    ...mcp.confirmMcpDeeplink.mutationOptions(),
+    meta: { showsFailure: true },
+    onSuccess() {
+      onClose();
+      mainNavigation.navigate({ type: 'connectors', tab: 'installed' });
+    },
+  });
+  const { data } = inspection;
+  const error = apply.error ?? inspection.error;
+  const isChange = data?.isChange === true;
+  // A link can change nothing of a web service.
+  const isKnown = isChange && data.config.url !== undefined;
+  const { name } = proposal;
+  const question = isChange ? 'connectors.link.change' : 'connectors.link.add';
+  return (
+    <Dialog
+      isOpen
+      isUnexpected
+      onClose={onClose}
+      title={t(isKnown ? 'connectors.link.known' : question, { name })}
+      description={isKnown ? undefined : t('connectors.link.text')}
+      footer={
+        <div className="flex animate-settle gap-2">
+          <Button onClick={onClose}>{t(isKnown ? 'common.close' : 'common.cancel')}</Button>
+          {data && !isKnown && (
+            <Button
+              kind="primary"
+              isBusy={apply.isPending}
+              onClick={() => apply.mutate({ ...request, isChange })}
+            >
+              {t(isChange ? 'connectors.save' : 'connectors.import.action')}
+            </Button>
+          )}
+        </div>
+      }
+    >
+      {data && <ConnectorDetails config={data.config} />}
+      {error && (
+        <p role="alert" className="mt-3 wrap-anywhere text-danger">
+          {connectorFailureText(error)}
+        </p>
+      )}
+    </Dialog>
+  );
+}
+
+/** Shows all values, because a variable can make a harmless program do something else. */
+function ConnectorDetails({ config }: { config: McpServerConfig }) {
+  const isProgram = config.url === undefined;
+  const values = Object.entries((isProgram ? config.env : config.headers) ?? {});
+  const details = [
+    isProgram
+      ? {
+          label: t('connectors.form.command'),
+          lines: [[config.command, ...(config.args ?? [])].map(quoteWord).join(' ')],
+        }
+      : { label: t('connectors.form.url'), lines: [config.url] },
+    {
+      label: t(isProgram ? 'connectors.form.variables' : 'connectors.form.headers'),
+      lines: values.map(([name, value]) => `${name}=${value}`),
+    },
+  ].filter(({ lines }) => lines.length > 0);
+  return (
+    <dl className="selectable flex flex-col gap-3">
+      {details.map(({ label, lines }) => (
+        <div key={label}>
+          <dt className="text-muted">{label}</dt>
+          {/* White space is collapsed, so that a link cannot move a part of the text out of sight. */}
+          {lines.map((line) => (
+            <dd key={line} className="font-mono text-small wrap-anywhere">
+              {line}
+            </dd>
+          ))}
+        </div>
+      ))}
+    </dl>
+  );
+}
