@@ -40,6 +40,10 @@ export function followDeepLinks({ desktop, commands, navigation, log }: Deps): D
 
   const ends = [
     desktop.onDevizOvevConnectorNavigate?.(goTo),
+    // The switch of the connection to the browser is there.
+    desktop.onDeeplinkConnectorBrowser?.(() => {
+      navigation.navigate({ type: 'connectors', tab: 'installed' });
+    }),
     desktop.onMainWindowNavigate?.((route) => {
       const { view, chatId, subChatId, cronTaskId, newChatLocalProjectId } = route;
       const values = {

@@ -8,7 +8,7 @@ import { followDeepLinks } from './deep-links.ts';
 import { MainNavigation } from './navigation.ts';
 
 const canShow = (type: string): boolean =>
-  ['new-chat', 'chat', 'settings', 'embedded-app'].includes(type);
+  ['new-chat', 'chat', 'settings', 'connectors', 'embedded-app'].includes(type);
 
 beforeEach(() => window.history.replaceState(null, '', '#'));
 
@@ -37,6 +37,7 @@ it('follows links and notifications from outside', () => {
   const links = new Emitter<NavigationTarget>();
   const clicks = new Emitter<NotificationClick>();
   const routes = new Emitter<AuthorizedWindowRoute>();
+  const browserLinks = new Emitter<{ enable: boolean }>();
   const navigation = new MainNavigation({ canShow });
   const notifyDeeplinkRendererReady = vi.fn<() => Promise<void>>(async () => {});
   const stop = followDeepLinks({
@@ -44,6 +45,7 @@ it('follows links and notifications from outside', () => {
       onDevizOvevConnectorNavigate: links.on,
       onNotificationClicked: clicks.on,
       onMainWindowNavigate: routes.on,
+      onDeeplinkConnectorBrowser: browserLinks.on,
       notifyDeeplinkRendererReady,
     },
     commands: new CommandRegistry(),
@@ -62,6 +64,8 @@ it('follows links and notifications from outside', () => {
   expect(navigation.getCurrent()).toEqual({ type: 'chat', chatId: '7', subChatId: '8' });
   routes.emit({ view: 'new-chat', newChatLocalProjectId: '9' });
   expect(navigation.getCurrent()).toEqual({ type: 'new-chat', localProjectId: '9' });
+  browserLinks.emit({ enable: true });
+  expect(navigation.getCurrent()).toEqual({ type: 'connectors', tab: 'installed' });
   stop();
   expect(links.hasListeners || clicks.hasListeners || routes.hasListeners).toBe(false);
 });
