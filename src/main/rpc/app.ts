@@ -5,6 +5,7 @@ import { getApplicationVersion } from '#main/lib/config/release.ts';
 import { getDeviceUserDataDir } from '#main/lib/data/paths/path-manager.ts';
 import { detectDmgMount, type DmgMount } from '#main/lib/desktop/disk-image.ts';
 import {
+  adoptSystemLanguage,
   followSystemLanguage,
   getLanguage,
   setApplicationLanguage,
@@ -61,11 +62,21 @@ export const appProcedures = router({
   ),
   /** Returns the locale of the system's dates and times, or null if only the browser knows it. */
   getRegionalLocale: publicProcedure.query(() => getRegionalLocale() ?? null),
-  /** Takes over the language of the page. `isChosen` is false while it follows the system. */
+  /**
+   * Takes over the language of the page. `isChosen` is false while it follows the system, and `isStart` is true unless the
+   * user has just decided so.
+   */
   setLanguage: publicProcedure
-    .input(z.object({ language: z.enum(SUPPORTED_APPLICATION_LANGUAGES), isChosen: z.boolean() }))
-    .mutation(({ input: { language, isChosen } }) => {
+    .input(
+      z.object({
+        language: z.enum(SUPPORTED_APPLICATION_LANGUAGES),
+        isChosen: z.boolean(),
+        isStart: z.boolean(),
+      }),
+    )
+    .mutation(({ input: { language, isChosen, isStart } }) => {
       if (isChosen) setApplicationLanguage(language);
+      else if (isStart) adoptSystemLanguage(language);
       else followSystemLanguage(language);
     }),
   /** The services that the first page does not need start after this. */

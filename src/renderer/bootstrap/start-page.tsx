@@ -39,8 +39,8 @@ export async function startPage(screens: ReactNode): Promise<void> {
 
   const clients = createRpcClients(window.shell.channel('rpc'));
   const openRpc = createRpcApi(clients.raw, '');
-  followLanguage((language, isChosen) => {
-    openRpc.app.setLanguage.mutate({ language, isChosen }).catch((error: unknown) => {
+  followLanguage((report) => {
+    openRpc.app.setLanguage.mutate(report).catch((error: unknown) => {
       log.warn('The main process has another language', { error: String(error) });
     });
   });

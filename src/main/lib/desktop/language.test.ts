@@ -2,6 +2,8 @@ import { expect, it } from 'vitest';
 import { writeStoredSetting, readStoredSetting } from '#main/lib/data/settings/settings.ts';
 import { openTestDatabase } from '#test/database.ts';
 import {
+  adoptSystemLanguage,
+  followSystemLanguage,
   getLanguage,
   initializeApplicationLanguage,
   onApplicationLanguageChanged,
@@ -22,4 +24,16 @@ it('starts in the chosen language, or else in the first one of the system', () =
   expect([setApplicationLanguage('fr'), setApplicationLanguage('zh')]).toEqual([false, true]);
   expect([heard, getLanguage()]).toEqual([['zh'], 'zh']);
   expect(initializeApplicationLanguage(['en'])).toEqual({ language: 'zh', persisted: true });
+});
+
+it('keeps the chosen language when the browser has forgotten it', () => {
+  openTestDatabase();
+  setApplicationLanguage('zh');
+  const heard: string[] = [];
+  onApplicationLanguageChanged((language) => heard.push(language));
+  adoptSystemLanguage('en');
+  expect([heard, getLanguage()]).toEqual([['zh'], 'zh']);
+  followSystemLanguage('en');
+  adoptSystemLanguage('pt-BR');
+  expect(getLanguage()).toBe('pt-BR');
 });

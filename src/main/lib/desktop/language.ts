@@ -58,6 +58,16 @@ export function setApplicationLanguage(value: unknown): boolean {
   return true;
 }
 
+/**
+ * Takes over the system's language from a page that has just started. If the user has chosen another one, the browser has
+ * lost that choice, and the pages hear of it again.
+ */
+export function adoptSystemLanguage(language: ApplicationLanguage): void {
+  const chosen = getSetting(applicationLanguageSetting);
+  if (chosen) choices.emit(chosen);
+  else applyLanguage(language);
+}
+
 /** Forgets the user's choice and follows the system, whose language the page knows best. */
 export function followSystemLanguage(language: ApplicationLanguage): void {
   deleteSetting(applicationLanguageSetting);

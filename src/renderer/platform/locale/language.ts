@@ -15,15 +15,23 @@ export const languageAtom = atom((get) => {
   return choice === 'system' ? detectApplicationLanguage(navigator.language) : choice;
 });
 
+interface LanguageReport {
+  language: ApplicationLanguage;
+  /** False while the page follows the system. */
+  isChosen: boolean;
+  /** False if the user has just changed the language. */
+  isStart: boolean;
+}
+
 /** Keeps the main process informed of the language for its own windows and the agent's texts. */
-export function followLanguage(
-  tell: (language: ApplicationLanguage, isChosen: boolean) => void,
-): Dispose {
+export function followLanguage(tell: (report: LanguageReport) => void): Dispose {
   const store = getDefaultStore();
-  const report = (): void =>
-    tell(store.get(languageAtom), store.get(languageChoiceAtom) !== 'system');
-  report();
-  return store.sub(languageChoiceAtom, report);
+  const report = (isStart: boolean): void => {
+    const isChosen = store.get(languageChoiceAtom) !== 'system';
+    tell({ language: store.get(languageAtom), isChosen, isStart });
+  };
+  report(true);
+  return store.sub(languageChoiceAtom, () => report(false));
 }
 
 /** Applies a language that was chosen outside this page. */
