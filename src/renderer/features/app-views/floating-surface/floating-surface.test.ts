@@ -3,7 +3,7 @@ import { validateTaskFileDrop } from './file-drop.ts';
 import { FloatingTaskSubmission } from './task-submission.ts';
 import { installFloatingTextSelection } from './text-selection.ts';
 
-it('sends a floating task again under the same id until its content changes', async () => {
+it('sends a floating task again under the same id until it has arrived or changed', async () => {
   const ids: string[] = [];
   const answers = [{ ok: false }, { ok: true }, { ok: true }, { ok: true }, { ok: false }];
   const submission = new FloatingTaskSubmission({
@@ -16,8 +16,10 @@ it('sends a floating task again under the same id until its content changes', as
   const task = { prompt: 'Sort my mail', attachments: [], materialIds: [] };
   expect(await submission.submit(task)).toBe(false);
   expect(await submission.submit(task)).toBe(true);
+  expect(await submission.submit(task)).toBe(false);
   expect(await submission.submit({ ...task, prompt: 'Sort my mails' })).toBe(false);
-  expect([ids[0] === ids[1], ids[1] === ids[2]]).toEqual([true, false]);
+  expect(ids[1]).toBe(ids[0]);
+  expect(new Set(ids).size).toBe(3);
 });
 
 it('takes up to 20 local files for a task, each once', async () => {

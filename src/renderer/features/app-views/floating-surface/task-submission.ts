@@ -29,10 +29,12 @@ export class FloatingTaskSubmission {
         ...(attachments.length > 0 && { attachments }),
         ...(materialIds.length > 0 && { materialIds }),
       };
-      return (
+      const isSent =
         isOk(await this.#deps.invoke('submitTask', task)) &&
-        isOk(await this.#deps.invoke('closeTaskInput', {}))
-      );
+        isOk(await this.#deps.invoke('closeTaskInput', {}));
+      // The user may want the same done again later.
+      if (isSent) this.#attempt = undefined;
+      return isSent;
     } catch {
       return false;
     }
