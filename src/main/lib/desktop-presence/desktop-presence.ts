@@ -124,6 +124,10 @@ function createDesktopPresence() {
       platform: process.platform,
     }),
     open: ({ scope, ...target }) => {
+      const { pausedScope } = getAuthManagerV2().getLocalIdentityStatus();
+      // Somebody whose sign-in has expired since gets the sign-in page.
+      if (pausedScope && isSameIdentityScope(pausedScope, scope))
+        void tray.showOrCreateMainWindow();
       if (!isIdentityHostScopeCurrent(scope)) return;
       if ('chatId' in target) void tray.openIdentityChat(target);
       else void deeplinkRoutes.deliverNotificationClick('', target, scope);

@@ -22,12 +22,13 @@ export function registerQuickPickHandlers(): void {
 /** Brings the main window to the front and opens the task in it, if one is given. */
 async function openMainWithTask(chatId: string | null, subChatId: string | null): Promise<void> {
   await getQuickPick().hide();
-  const scope = chatId === null ? undefined : captureLocalIdentityScope();
-  if (scope) runWithChatIdentityScope(scope, () => assertChatIdentityAccess(chatId!, scope));
   const open = windowManager.getMainWorkspaceWindow();
   const window = open ?? (await windowManager.createMainWindow());
+  // Also for a task that is gone by now, because the list has closed and would leave the user with nothing.
   bringToFront(window, { retry: true });
-  if (chatId === null || !scope) return;
+  if (chatId === null) return;
+  const scope = captureLocalIdentityScope();
+  runWithChatIdentityScope(scope, () => assertChatIdentityAccess(chatId, scope));
   const event = { view: 'chat', chatId, subChatId: subChatId ?? undefined };
   pageMessages.sendDeeplinkMessage(window, { channel: 'main-window:navigate', event }, scope);
 }

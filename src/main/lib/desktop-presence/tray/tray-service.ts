@@ -162,7 +162,7 @@ export class TrayService {
         const pending = chats.readByIds(scope, this.#pendingChats);
         const content = { pending, recent: this.#recentChatsCache, metadata: metadata.list() };
         const actions = {
-          openChat: (chatId: string) => void this.openIdentityChat({ chatId }),
+          openChat: (chatId: string) => void this.#openListedChat(chatId),
           openMetadataTask: (token: string) => void this.openMetadataTask(token),
         };
         entries = buildTaskEntries(content, actions, t);
@@ -237,6 +237,11 @@ export class TrayService {
       this.#deps.log.debug('A task was not opened', { error: errorMessage(error) });
       return false;
     }
+  }
+
+  /** The menu outlasts the sign-in, so that somebody whose sign-in has expired gets at least the sign-in page. */
+  async #openListedChat(chatId: string): Promise<void> {
+    if (!(await this.openIdentityChat({ chatId }))) await this.showOrCreateMainWindow();
   }
 
   async openIdentityNewChat(): Promise<void> {

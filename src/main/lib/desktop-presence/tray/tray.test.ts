@@ -135,6 +135,18 @@ it('opens a task once the page listens, and never for another identity', async (
   expect(sent).toHaveLength(1);
 });
 
+it('leads to the sign-in when the sign-in has expired since the menu was built', async () => {
+  const expire = installTestIdentity();
+  createTestConversation({ name: 'Taxes' });
+  const { start, menus, sent, bringToFront } = prepare();
+  await start();
+  expire();
+  const entry = menus.at(-1)?.find((each) => 'label' in each && each.label === 'Taxes');
+  if (entry && 'onClick' in entry) entry.onClick?.();
+  await vi.waitFor(() => expect(bringToFront).toHaveBeenCalled());
+  expect(sent).toEqual([]);
+});
+
 it('drops what a page was to open when the identity changes, and waits for the new one', async () => {
   const signOut = installTestIdentity();
   const { chatId } = createTestConversation();
