@@ -25,12 +25,30 @@ const reportIntervalMs = 10_000;
 export function DesktopPresence(): null {
   const session = usePageSession();
   const sidebar = useSidebarStore();
+  useEffect(guideToPermission, []);
   useEffect(() => followTray(session), [session]);
   useEffect(() => reportView(session), [session]);
   const inBackground = useCloudTaskList()?.tasks.filter(({ unreadCount }) => unreadCount > 0);
   const moreUnread = inBackground?.length ?? 0;
   useEffect(() => reportTasks(session, sidebar, moreUnread), [session, sidebar, moreUnread]);
   return null;
+}
+
+/** Leads the user to the settings of macOS if those hold back the notifications. */
+function guideToPermission(): Dispose | undefined {
+  const desktop = getDesktopApi();
+  return desktop.onNotificationPermissionGuidance?.(() => {
+    toast(t('notifications.refused'), {
+      id: 'notification-permission',
+      duration: Infinity,
+      closeButton: true,
+      action: {
+        label: t('notifications.openSettings'),
+        onClick: () => void desktop.openNotificationSystemSettings?.().catch(showErrorToast),
+      },
+      onDismiss: () => void desktop.dismissNotificationPermissionGuidance?.().catch(showErrorToast),
+    });
+  });
 }
 
 /** Opens what the user has chosen outside the window. */

@@ -23,6 +23,11 @@ export const preferenceTexts = {
     zh: '您未在查看的任务完成或需要您回复时通知。',
   },
   'notifications.open': { en: 'Open', zh: '打开' },
+  'notifications.refused': {
+    en: 'Your system does not show our notifications, so you will not hear when a task needs you.',
+    zh: '系统未允许显示本应用的通知，任务需要您处理时您将不会收到提醒。',
+  },
+  'notifications.openSettings': { en: 'Open the system settings', zh: '打开系统设置' },
   'sounds.setting': { en: 'Play sounds', zh: '播放提示音' },
   'sounds.setting.text': {
     en: 'When a task in the background finishes or needs you.',
