@@ -63,7 +63,13 @@ function useShortcutRecording(): void {
       // A window that has lost the focus cannot record, and sees no keys either.
       quickPick.setShortcutRecording.mutate({ token, isOn }).catch(() => {});
     };
-    record(true);
-    return () => record(false);
+    // The main process ends the recording when the window loses the focus.
+    const start = (): void => record(true);
+    start();
+    window.addEventListener('focus', start);
+    return () => {
+      window.removeEventListener('focus', start);
+      record(false);
+    };
   }, [quickPick]);
 }
