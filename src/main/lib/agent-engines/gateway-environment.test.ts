@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { runPlainShellCommand } from '#platform/agent-sdk/tools/shell-command.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { buildNuvikWorkGatewayEnv, withGatewayEnvironment } from './gateway-environment.ts';
@@ -24,4 +24,26 @@ test('commands can ask the services, and the model never reads the token', async
   expect(await outputOf(inPieces)).toBe('a $NUVIKWORK_TOKEN, short');
   ensureFreshAccessToken = () => Promise.reject(new Error('No network'));
   expect(await outputOf(print)).toBe('https://api.test 0');
+});
+
+test('a command starts without a token if the account service is silent, and a stop need not wait for it', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const build = () =>
+    buildNuvikWorkGatewayEnv({
+      resolveBaseUrl: () => 'https://api.test',
+      tokens: { ensureFreshAccessToken: () => new Promise(() => {}) },
+      log: silentLogger,
+    });
+  const environment = build();
+  await vi.runAllTimersAsync();
+  expect(await Promise.race([environment, 'still waiting'])).toMatchObject({ NUVIKWORK_TOKEN: '' });
+  vi.useRealTimers();
+
+  const stop = new AbortController();
+  const run = withGatewayEnvironment(runPlainShellCommand, build);
+  const running = run({ command: 'true', cwd: '/', signal: stop.signal, onOutput() {} });
+  stop.abort(new Error('Stopped'));
+  const waiting = new Promise((resolve) => setImmediate(resolve, 'still waiting'));
+  await expect(Promise.race([running, waiting])).rejects.toThrow('Stopped');
 });

@@ -1,5 +1,7 @@
 import type { AccessTokens } from '#main/auth/access-tokens.ts';
 import type { RunShellCommand } from '#platform/agent-sdk/tools/shell-command.ts';
+import { untilAborted } from '#shared/async/abort.ts';
+import { withDeadline } from '#shared/async/deadline.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
@@ -11,6 +13,9 @@ interface GatewayEnvironmentDeps {
 }
 
 type GatewayEnvironment = Record<'NUVIKWORK_BASE_URL' | 'NUVIKWORK_TOKEN', string>;
+
+/** Few commands need the token, and all of them would wait for a silent account service. */
+const tokenTimeoutMs = 5000;
 
 /**
  * Returns the variables with which skill and plugin scripts call the product's services as the signed-in user.
@@ -27,7 +32,8 @@ export async function buildNuvikWorkGatewayEnv(
 }
 
 function resolveNuvikWorkAccessToken({ tokens, log }: GatewayEnvironmentDeps) {
-  return tokens.ensureFreshAccessToken().catch((error: unknown) => {
+  const refresh = (signal: AbortSignal) => tokens.ensureFreshAccessToken({ signal });
+  return withDeadline(tokenTimeoutMs, refresh).catch((error: unknown) => {
     log.warn('Failed to get a token for the SDK runtime', { error: errorMessage(error) });
   });
 }
@@ -38,7 +44,7 @@ export function withGatewayEnvironment(
   buildEnvironment: () => Promise<GatewayEnvironment>,
 ): RunShellCommand {
   return async (request) => {
-    const environment = await buildEnvironment();
+    const environment = await untilAborted(buildEnvironment(), request.signal);
     const { NUVIKWORK_TOKEN: token } = environment;
     const env = { ...request.env, ...environment };
     if (!token) return run({ ...request, env });
