@@ -2,6 +2,7 @@ import { createAcpEngineSession } from '#main/lib/agent-engines/acp/acp-engine-a
 import { shutdownResidentAcp } from '#main/lib/agent-engines/acp/resident-pool.ts';
 import { resolveEngineHarnessRuntimeAvailability } from '#main/lib/agent-engines/availability/harness-availability.ts';
 import { buildEngineProcessEnv } from '#main/lib/agent-engines/environment/runtime-environment.ts';
+import { definedVariables } from '#main/lib/agent-engines/environment/variables.ts';
 import { resolveHarnessStorage } from '#main/lib/agent-engines/harness-storage/harness-storage.ts';
 import { temporaryDirectoryOf } from '#main/lib/agent-engines/nuvik-code/contract.ts';
 import { openCodeResidentAcpGate } from '#main/lib/agent-engines/opencode/rollout-gates.ts';
@@ -16,7 +17,8 @@ import type { EnginePrograms } from './launch-runtime.ts';
 /** Starts the engine programs that are found on this machine. */
 export const installedEnginePrograms: EnginePrograms = {
   async createSession(config, handler) {
-    const environment = applyHostRuntimeContext(await buildEngineProcessEnv(), {
+    const whole = definedVariables({ ...(await buildEngineProcessEnv()), ...config.environment });
+    const environment = applyHostRuntimeContext(whole, {
       ...HOST_PRIVATE_VARIABLES,
       protectedEnv: {},
       assertCurrent: () => config.signal?.throwIfAborted(),

@@ -5,6 +5,26 @@ import type { CanUseTool } from '#platform/agent-sdk/options.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { EngineTools } from './engine-tools.ts';
 
+const model = { id: 'model', contextWindow: 100_000, maxOutputTokens: 1000 };
+
+test('an engine learns where the virtual machine has its folders, once', async () => {
+  const cwd = temporaryDirectory();
+  const options = {
+    sessionId: 'session',
+    cwd,
+    temporaryDirectory: temporaryDirectory(),
+    transport: { fetch, baseUrl: '' },
+    model: () => model,
+  };
+  const readVmPaths = () => ({ findMount: () => '/mnt/work' });
+  const tools = new EngineTools('codex', options, { onStart() {}, onEnd() {} }, readVmPaths);
+  await tools.load([]);
+  const told = `- ${cwd} -> mounted in sandbox as /mnt/work`;
+  expect(tools.takeDirectoryReminder()).toContain(told);
+  expect(tools.takeDirectoryReminder()).toBeUndefined();
+  await tools.close();
+});
+
 test('a file that the sandbox hides is not read unasked', async () => {
   const cwd = temporaryDirectory();
   const file = path.join(cwd, '.env');
@@ -17,7 +37,7 @@ test('a file that the sandbox hides is not read unasked', async () => {
       cwd,
       temporaryDirectory: temporaryDirectory(),
       transport: { fetch, baseUrl: '' },
-      model: () => ({ id: 'model', contextWindow: 100_000, maxOutputTokens: 1000 }),
+      model: () => model,
       canUseTool,
       fileRestrictions: () => ({ isHidden: (target) => target === file, hiddenPaths: [file] }),
     },

@@ -1,6 +1,9 @@
 import type { CallToolResult, Tool as McpTool } from '@modelcontextprotocol/server';
 import type { EngineId } from '#main/lib/agent-engines/events/engine-session.ts';
-import { buildDirectoryAccessReminder } from '#main/lib/agent-engines/main-session/reminders.ts';
+import {
+  buildDirectoryAccessReminder,
+  type SandboxPaths,
+} from '#main/lib/agent-engines/main-session/reminders.ts';
 import { HookRunner } from '#platform/agent-sdk/hooks.ts';
 import type { QueryOptions } from '#platform/agent-sdk/options.ts';
 import { SessionTools } from '#platform/agent-sdk/session-tools.ts';
@@ -61,16 +64,25 @@ export class EngineTools {
   readonly #tools: SessionTools;
   readonly #runner: ToolRunner;
   readonly #changes = new KeyedMutex();
-  /** The engine knows its working directory from the start. */
-  #announcedDirectoryCount = 1;
+  readonly #readVmPaths: (() => SandboxPaths) | undefined;
+  #announcedDirectoryCount: number;
 
-  constructor(engine: EngineId, options: QueryOptions, taskListener: TaskListener) {
+  /** Pass `readVmPaths` if commands run in the virtual machine. */
+  constructor(
+    engine: EngineId,
+    options: QueryOptions,
+    taskListener: TaskListener,
+    readVmPaths?: () => SandboxPaths,
+  ) {
     const { sessionId, cwd, hooks = {}, canUseTool, log = silentLogger } = options;
     const outputs = new OutputStore(
       toolOutputDirectory(options.temporaryDirectory, cwd, sessionId),
     );
     this.#engine = engine;
     this.#options = options;
+    this.#readVmPaths = readVmPaths;
+    // The engine knows its working directory from the start, but not where the virtual machine has it.
+    this.#announcedDirectoryCount = readVmPaths ? 0 : 1;
     this.#outputs = outputs;
     this.files = new FileAccess(cwd, options);
     this.#tasks = new BackgroundTasks({ outputs, ...taskListener });
@@ -109,7 +121,7 @@ export class EngineTools {
     if (directories.length <= this.#announcedDirectoryCount) return undefined;
     this.#announcedDirectoryCount = directories.length;
     const [cwd = '', ...additional] = directories;
-    return buildDirectoryAccessReminder(cwd, additional);
+    return buildDirectoryAccessReminder(cwd, additional, this.#readVmPaths?.());
   }
 
   get skillNames(): string[] {

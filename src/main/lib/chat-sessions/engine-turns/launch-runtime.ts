@@ -26,6 +26,7 @@ import type { RuntimeLease } from '#main/lib/agent-engines/runtime-host/runtime-
 import { bindRuntimeToolPrincipal } from '#main/lib/agent-engines/runtime-host/tool-principals.ts';
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import { sandboxConversations } from '#main/lib/host-tools/sandbox/conversations.ts';
+import { readVmPaths } from '#main/lib/host-tools/vm/task-folders.ts';
 import { buildAwarenessSinkRuntimeEnv } from '#main/lib/memory/review-sink/sink-config.ts';
 import { refuseToolCall } from '#main/lib/mcp/gateway/call-control.ts';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
@@ -47,6 +48,7 @@ import type { EngineToolServer, ToolPrincipal } from './tool-server.ts';
 
 /** How the engines' programs are started on this machine. */
 export interface EnginePrograms {
+  /** The engine gets the configuration's environment on top of the usual one. */
   createSession: (
     config: EngineSessionConfig,
     handler: EngineInteractionHandler,
@@ -126,7 +128,7 @@ async function start(
       engineId: engine,
       taskId: chatId,
       workingDir: cwd,
-      environment: buildAwarenessSinkRuntimeEnv(process.env, turn),
+      environment: buildAwarenessSinkRuntimeEnv({}, turn),
       systemPrompt: [
         agent.systemPrompt,
         toolNamesNote,
@@ -206,15 +208,22 @@ async function openTools(
     model: () => toModelSettings(route),
     log: deps.log,
   };
-  const tools = new EngineTools(engine, options, {
-    onStart: (task) =>
+  const taskListener = {
+    onStart: (task: BackgroundTask) =>
       backgroundTasks.register(subChatId, closed, async () => task.status === 'running'),
-    onEnd: (task) => {
+    onEnd: (task: BackgroundTask) => {
       // Probing drops the registration of the task that has ended.
       void backgroundTasks.hasRunning(subChatId);
       if (task.status !== 'stopped' && !task.report) onTaskEnd(task);
     },
-  });
+  };
+  const isInVm = policy.executionEnvironment === 'vm';
+  const tools = new EngineTools(
+    engine,
+    options,
+    taskListener,
+    isInVm ? () => readVmPaths(chatId, cwd) : undefined,
+  );
   resources.add(() => tools.close());
   await tools.load(directories);
   const storedResults = deps.programs.findStoredResults?.(engine, chatId);

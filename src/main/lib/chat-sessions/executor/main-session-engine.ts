@@ -6,8 +6,7 @@ import type {
 } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
 import type { QueryRuntime } from '#main/lib/agent-engines/main-session/query-runtime.ts';
 import type { RuntimeTurn } from '#main/lib/agent-engines/main-session/runtime-turn.ts';
-import type { SandboxPaths } from '#main/lib/agent-engines/main-session/reminders.ts';
-import { findVmMount, readVmTaskFolders } from '#main/lib/host-tools/vm/task-folders.ts';
+import { readVmPaths } from '#main/lib/host-tools/vm/task-folders.ts';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { hasErrorCode } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
@@ -221,14 +220,6 @@ export class MainSessionEngine implements TurnEngine {
       },
     });
   }
-}
-
-function readVmPaths(chatId: string, cwd: string, workspaces: Deps['workspaces']): SandboxPaths {
-  const folders = readVmTaskFolders(chatId, workspaces);
-  return {
-    findMount: (directory) => findVmMount(directory, cwd, folders),
-    readOnlyDirectory: folders.attachments,
-  };
 }
 
 function addHistory(runtime: QueryRuntime, { buildHistory }: EngineSessionRequest): void {

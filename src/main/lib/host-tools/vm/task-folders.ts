@@ -56,3 +56,16 @@ export function findVmMount(
   if (folder === attachments) return getVmMountPath(folder);
   return translateHostToVm(folder, workspace, additionalDirectories);
 }
+
+/** Says where the agent's commands find a task's folders in the virtual machine. */
+export function readVmPaths(
+  chatId: string,
+  workspace: string,
+  workspaces?: Pick<ChatWorkspaces, 'getChatUploadsDirectoryById'>,
+) {
+  const folders = readVmTaskFolders(chatId, workspaces);
+  return {
+    findMount: (folder: string) => findVmMount(folder, workspace, folders),
+    readOnlyDirectory: folders.attachments,
+  };
+}
