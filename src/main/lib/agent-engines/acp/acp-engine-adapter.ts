@@ -3,6 +3,7 @@ import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import type { EngineInteractionHandler } from '../events/engine-interaction.ts';
 import type { EngineSessionConfig } from '../events/engine-session.ts';
+import { JsonRpcError } from '../failures/acp-errors.ts';
 import { createAcpFailureDecoder } from '../failures/acp-failures.ts';
 import { EngineFailureError, isEngineFailureError } from '../failures/engine-failure-error.ts';
 import { resolveHarnessStorage } from '../harness-storage/harness-storage.ts';
@@ -145,7 +146,11 @@ async function openSession(
   const open = async (): Promise<OpenedAcpSession> => {
     if (reclaimedIdleSession) return { ...idle, resumed: true };
     if (idle && acp.agent.capabilities.closeSession) {
-      await acp.request('session/close', { sessionId: idle.sessionId });
+      const closing = acp.request('session/close', { sessionId: idle.sessionId });
+      // An engine may have dropped the session already.
+      await closing.catch((error: unknown) => {
+        if (!(error instanceof JsonRpcError)) throw error;
+      });
     }
     return { ...(await openAcpSession(acp, config, profile, kernel.onDiagnostic)), serversDigest };
   };

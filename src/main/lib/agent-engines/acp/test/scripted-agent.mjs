@@ -84,6 +84,9 @@ const methods = {
 
 async function handle({ id, method, params }) {
   received.push(method);
+  if (method === 'session/close' && process.argv.includes('--forgets-sessions')) {
+    return send({ id, error: { code: -32_002, message: 'Resource not found' } });
+  }
   const result = (await methods[method]?.(params)) ?? {};
   if (id !== undefined) send({ id, result });
 }
