@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { runProgram } from '#main/lib/system/run-program.ts';
@@ -145,7 +145,9 @@ it('refuses a snapshot that was captured for another turn', () => {
 });
 
 it("refuses a project's programs where they cannot be hidden, and trusts those of the user's home", async () => {
-  const home = temporaryDirectory();
+  const realHome = temporaryDirectory();
+  const home = path.join(temporaryDirectory(), 'home');
+  symlinkSync(realHome, home);
   const workingDir = path.join(home, 'project', 'work');
   mkdirSync(workingDir, { recursive: true });
   for (const directory of [home, path.dirname(workingDir)])
@@ -153,7 +155,7 @@ it("refuses a project's programs where they cannot be hidden, and trusts those o
 
   const found = findProjectPrograms(getAcpEngineProfile('opencode'), [workingDir], home);
 
-  expect(found).toEqual([path.join(home, 'project', 'opencode.json')]);
+  expect(found).toEqual([path.join(realHome, 'project', 'opencode.json')]);
   const launch = {
     engineId: 'opencode',
     binaryPath: 'opencode',

@@ -17,6 +17,8 @@ export function findProjectPrograms(
 ): string[] {
   if (!projectPrograms) return [];
   const { entries, searchedUpTo } = projectPrograms;
+  // The home directory can be a link, for example to another drive.
+  const realHome = existsSync(home) ? realpathSync(home) : home;
   const found = directories
     .filter((directory) => existsSync(directory))
     .flatMap((directory) => [path.resolve(directory), realpathSync(directory)])
@@ -26,7 +28,7 @@ export function findProjectPrograms(
       const root = ancestors.findLastIndex((each) => existsSync(path.join(each, '.git')));
       return ancestors.slice(0, Math.max(root, 0) + 1);
     })
-    .filter((directory) => directory !== home)
+    .filter((directory) => realpathSync(directory) !== realHome)
     .flatMap((directory) => entries.map((entry) => path.join(directory, entry)))
     .filter((entry) => existsSync(entry));
   return [...new Set(found.map((entry) => realpathSync(entry)))];
