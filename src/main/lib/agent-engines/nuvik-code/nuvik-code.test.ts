@@ -20,7 +20,7 @@ import { createEngineFixture, realEngineLaunch } from '../acp/test/engine-fixtur
 import { startScriptedModel } from '../acp/test/scripted-model.ts';
 import { parseArgumentEnvironmentBindings } from '../availability/argument-bindings.ts';
 import { resolveHarnessStorage } from '../harness-storage/harness-storage.ts';
-import { PROMPT_BINDINGS } from './contract.ts';
+import { extensionsDirectory, PROMPT_BINDINGS } from './contract.ts';
 import {
   installVudivadazExtension,
   resolveVudivadazInstallerEntrypoint,
@@ -136,6 +136,22 @@ describe('the prepared files', () => {
     for (const file of [unused!, used!]) utimesSync(file, 0, 0);
     await Promise.all(['Used', 'New'].map((text) => writePromptFile(environment, text)));
     expect([existsSync(unused!), existsSync(used!)]).toEqual([false, true]);
+  });
+
+  test('an extension stays while a conversation may use it, however long ago it was installed', async () => {
+    const nuvikHome = temporaryDirectory();
+    const rootPath = writeFiles(path.join(temporaryDirectory(), 'kit'), kitFiles);
+    const snapshot = await readPluginSnapshot([{ rootPath, source: 'custom' }], silentLogger);
+    const [extension] = await installPluginExtensions(snapshot, nuvikHome);
+    const directory = path.join(extensionsDirectory(nuvikHome), extension!.name);
+    utimesSync(directory, 0, 0);
+    await installPluginExtensions(snapshot, nuvikHome);
+    const withoutPlugins = { plugins: [], agents: [] };
+    await installPluginExtensions(withoutPlugins, nuvikHome);
+    expect(existsSync(directory)).toBe(true);
+    utimesSync(directory, 0, 0);
+    await installPluginExtensions(withoutPlugins, nuvikHome);
+    expect(existsSync(directory)).toBe(false);
   });
 
   test.for([

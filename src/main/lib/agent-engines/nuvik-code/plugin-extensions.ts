@@ -1,4 +1,4 @@
-import { mkdir, readdir, rm, stat } from 'node:fs/promises';
+import { mkdir, readdir, rm, stat, utimes } from 'node:fs/promises';
 import path from 'node:path';
 import { nuvikHookAdapter } from '#main/lib/extensions/plugin-runtime/conversions/hook-conversion.ts';
 import { restoreVudivadazAgentLifecycleFields } from '#main/lib/extensions/plugin-runtime/conversions/nuvik-agents.ts';
@@ -88,7 +88,12 @@ async function install({ plugin, agents, nuvikHome, installer }: Installation): 
     () => true,
     () => false,
   );
-  if (isInstalled) return extensionName;
+  if (isInstalled) {
+    // `removeUnusedExtensions` goes by the time of the last use.
+    const now = new Date();
+    await utimes(extensionRoot, now, now);
+    return extensionName;
+  }
   // The host runs the hooks of plugins for every engine, so the extension has none.
   const input = {
     extensionName,
