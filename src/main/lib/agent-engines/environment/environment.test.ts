@@ -10,7 +10,10 @@ import { Avx2Probe } from './avx2-probe.ts';
 import { loadDovriDotEnvAsync } from './dot-env-file.ts';
 import { EnvironmentComposer, type EnvironmentComposerDeps } from './environment-composer.ts';
 import { LoginShell } from './login-shell.ts';
-import { OrganizationVariables } from './organization-variables.ts';
+import {
+  OrganizationVariables,
+  type OrganizationVariablesState,
+} from './organization-variables.ts';
 import { getDovriAgentSdkProxyOption } from './sdk-proxy.ts';
 
 function createComposer(own: NodeJS.ProcessEnv, deps: Partial<EnvironmentComposerDeps> = {}) {
@@ -126,22 +129,34 @@ test("an organisation's variables cannot load code or redirect traffic, and old 
     })),
   };
   const refresh = vi.fn<() => Promise<void>>().mockRejectedValue(new Error('offline'));
-  const readAs = (orgId: string) =>
+  const create = (state: OrganizationVariablesState) =>
     new OrganizationVariables({
-      getOrgId: () => orgId,
+      getOrgId: () => 'org',
       getUser: () => ({ id: 'ada' }),
-      getState: () => ({ status: 'available', orgId: 'org', fetchedAt: 0, snapshot }),
+      getState: () => state,
       refresh,
       now: Date.now,
       log,
-    }).readOrganizationEnvironmentVariables(true);
-  expect(readAs('other').env).toEqual({});
-  expect(readAs('org')).toEqual({
+    });
+  const available = { status: 'available', orgId: 'org', fetchedAt: 0, snapshot };
+  const read = (state: OrganizationVariablesState) =>
+    create(state).readOrganizationEnvironmentVariables(true);
+  expect(read(available)).toEqual({
     env: { NUVIKWORK_USER_ID: 'ada', WIKI: 'custom' },
     ssoTokenEnabled: true,
     rejectedKeys: unsafe,
   });
   expect(refresh).toHaveBeenCalledExactlyOnceWith('runtime-env-stale');
+  const beforeClockWasSetBack = Date.now() + 86_400_000;
+  read({ ...available, fetchedAt: beforeClockWasSetBack });
+  expect(refresh).toHaveBeenCalledTimes(2);
+
+  expect(read({ ...available, orgId: 'other' }).env).toEqual({});
+  const afterFailedFetch = create({ status: 'unavailable' });
+  refresh.mockClear();
+  afterFailedFetch.readOrganizationEnvironmentVariables(true);
+  afterFailedFetch.readOrganizationEnvironmentVariables(true);
+  expect(refresh).toHaveBeenCalledOnce();
 });
 
 test('the device file may be missing, but not oversized', async () => {

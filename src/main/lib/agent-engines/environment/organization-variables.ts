@@ -10,7 +10,7 @@ interface VariableIdentity {
 }
 
 /** The organisation's variables as the account service last fetched them. */
-interface OrganizationVariablesState {
+export interface OrganizationVariablesState {
   status: string;
   orgId?: string | null;
   fetchedAt?: number;
@@ -60,6 +60,8 @@ const reservedNames = [
 export class OrganizationVariables {
   readonly #deps: Deps;
   readonly #warned = new Set<string>();
+  /** Few organisations have variables, so missing ones are not requested with every command. */
+  #lastRequestForMissing = 0;
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -91,10 +93,15 @@ export class OrganizationVariables {
     const orgId = getOrgId();
     if (!orgId) return undefined;
     const { status, orgId: owner, fetchedAt = 0, snapshot } = getState();
-    if (status === 'unavailable' || owner !== orgId) return undefined;
-    // The next call tries again if this refresh fails.
-    if (now() - fetchedAt > staleAfterMs) refresh('runtime-env-stale').catch(() => {});
-    return snapshot ?? undefined;
+    const isAvailable = status !== 'unavailable' && owner === orgId;
+    const lastRead = isAvailable ? fetchedAt : this.#lastRequestForMissing;
+    // After the clock was set back, the last fetch seems to lie in the future.
+    if (Math.abs(now() - lastRead) > staleAfterMs) {
+      if (!isAvailable) this.#lastRequestForMissing = now();
+      // The next call tries again if this refresh fails.
+      refresh('runtime-env-stale').catch(() => {});
+    }
+    return (isAvailable && snapshot) || undefined;
   }
 
   #warnOnce(message: string, keys: string[]): void {
