@@ -62,7 +62,8 @@ export const pastedTextSchema = z.object({
 export const remoteFileSchema = z.object({
   url: z.url({ protocol: /^https?$/ }),
   fileName: z.string().max(4096),
-  cacheKey: z.string().min(1).max(4096),
+  /** Names the content, for a copy that is only viewed. */
+  cacheKey: z.string().min(1).max(4096).optional(),
 });
 
 export type RemoteFileRequest = z.infer<typeof remoteFileSchema>;

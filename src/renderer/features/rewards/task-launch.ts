@@ -53,8 +53,7 @@ export async function loadTaskCenterPrompt(
     assertCurrent();
     const loaded: LaunchFile[] = [];
     for (const { url, name } of attachments) {
-      const request = { url, fileName: name, cacheKey: url };
-      const { filePath: path } = await files.cacheRemoteFile.mutate(request);
+      const { filePath: path } = await files.cacheRemoteFile.mutate({ url, fileName: name });
       assertCurrent();
       loaded.push({ path, name, type: 'file' });
     }

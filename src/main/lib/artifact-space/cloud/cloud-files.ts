@@ -9,7 +9,7 @@ export interface CloudFileDeps extends CloudAccess {
   cacheRemoteFile: (request: {
     url: string;
     fileName: string;
-    cacheKey: string;
+    cacheKey?: string | undefined;
   }) => Promise<{ filePath: string; fileName: string }>;
 }
 
@@ -49,7 +49,10 @@ export async function cacheArtifactFile(
   const entry = await deps.cacheRemoteFile({
     url: artifactDownloadUrl(url, scope.baseUrl),
     fileName: path.win32.basename(record.name),
-    cacheKey: JSON.stringify([scope.key, resourceId, record.content_revision, purpose]),
+    // The agent may change an attachment, so each has a copy of its own.
+    cacheKey: isPreview
+      ? JSON.stringify([scope.key, resourceId, record.content_revision])
+      : undefined,
   });
   scope.assertCurrent();
   if ((await client.detail(reference)).content_revision !== record.content_revision)

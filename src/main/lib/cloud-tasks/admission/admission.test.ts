@@ -174,6 +174,8 @@ test("a tab's file comes back after a restart, as a copy that viewers may show",
   expect(path.basename(filePath)).toBe('a.txt');
   const shown = { subChatId: artifactSpaceSessionId, path: filePath };
   expect(readFileSync(await authorizeConversationFile(shown, workspaces), 'utf8')).toBe('first');
+  // What the user changed there would be lost.
+  expect(statSync(filePath).mode & 0o222).toBe(0);
   expect((await restore()).filePath).toBe(filePath);
   expect(readdirSync(path.dirname(filePath))).toEqual(['a.txt']);
 

@@ -1,8 +1,13 @@
-import { mkdir, readdir, rm, stat, utimes } from 'node:fs/promises';
+import { mkdir, readdir } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { getChatWorkspacePath } from '#main/lib/data/paths/path-manager.ts';
 import { jsonDigest } from '#main/lib/system/json-digest.ts';
+import {
+  makeReadOnly,
+  markAsUsed,
+  removeUnusedCopies,
+} from '#main/lib/files/remote-cache/viewed-copies.ts';
 import type { CloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import { CloudTaskError } from '../connection/cloud-task-error.ts';
 import type { SidebarFile } from '../files/cloud-task-output-service.ts';
@@ -22,9 +27,6 @@ type Tasks = Pick<
     'copyTo' | 'inspect' | 'resolveAnnotationOriginalFile'
   >;
 };
-
-/** Copies that nobody has looked at for this long are removed. */
-const maxUnusedMs = 30 * 24 * 60 * 60_000;
 
 /** What a tab stores of its file. The page keeps the tabs of all tasks, for each identity. */
 export const sidebarFileSchema = z.strictObject({
@@ -63,8 +65,7 @@ export async function restoreCloudSidebarArtifact(
   const output = await tasks.outputs.inspect(Number(owner), named);
   const folder = path.join(root, jsonDigest([task.taskId, file.path, output.version]));
   await mkdir(folder, { recursive: true, mode: 0o700 });
-  const now = new Date();
-  await utimes(folder, now, now);
+  await markAsUsed(folder);
   await removeUnusedCopies(root);
   // A file gets its name only when it is complete.
   const [known] = (await readdir(folder)).filter(
@@ -74,16 +75,8 @@ export async function restoreCloudSidebarArtifact(
     known === undefined
       ? await tasks.outputs.copyTo(folder, Number(owner), { ...task, ...output })
       : path.join(folder, known);
+  await makeReadOnly(filePath);
   source.assertCurrent();
   const taskPath = tasks.outputs.resolveAnnotationOriginalFile(Number(owner), named);
   return { resourceId, filePath, taskPath };
-}
-
-async function removeUnusedCopies(root: string): Promise<void> {
-  for (const name of await readdir(root)) {
-    const folder = path.join(root, name);
-    // Another window may have removed it.
-    const { mtimeMs } = await stat(folder).catch(() => ({ mtimeMs: Infinity }));
-    if (mtimeMs < Date.now() - maxUnusedMs) await rm(folder, { recursive: true, force: true });
-  }
 }

@@ -12,6 +12,7 @@ import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { cutText } from '#shared/cut-text.ts';
 import type { RemoteFileRequest } from '#shared/files/file-actions.ts';
+import { makeReadOnly, markAsUsed, removeUnusedCopies } from './viewed-copies.ts';
 
 interface Deps {
   /** Returns the current identity's cache directory. */
@@ -37,7 +38,14 @@ const timeoutMs = 10 * 60_000;
 const maxNameBytes = 240;
 const maxStemLength = 60;
 
-/** Keeps local copies of remote files. The caller's key must change when the content does. */
+/** Copies for viewing lie here, apart from those that messages have attached. */
+const viewedFolder = 'viewed';
+
+/**
+ * Keeps local copies of remote files. With a key, the copy is shared and only for viewing: nobody can change it, and it is
+ * removed after a month without use. The key must change when the content does. Without one, the caller gets a copy of
+ * its own, which an agent may change.
+ */
 export class RemoteFileCache {
   readonly #deps: Deps;
   readonly #downloads = new SingleFlight<string, void>();
@@ -52,41 +60,49 @@ export class RemoteFileCache {
     const fileName = sanitizeRemoteFileName(request.fileName, request.url);
     const root = this.#deps.directory();
     await mkdir(root, { recursive: true, mode: 0o700 });
-    const entry = await resolveInside(
-      root,
-      sha256Hex(JSON.stringify([request.cacheKey, fileName])),
-    );
+    if (request.cacheKey === undefined) {
+      const entry = await resolveInside(root, randomUUID());
+      return { filePath: await this.#download(request, entry, fileName), fileName };
+    }
+    const folder = await resolveInside(root, viewedFolder);
+    const entry = path.join(folder, sha256Hex(JSON.stringify([request.cacheKey, fileName])));
     const filePath = path.join(entry, fileName);
     await this.#downloads.run(entry, async () => {
+      await markAsUsed(entry, metadataPathOf(entry));
       const { sizeBytes } = await readRemoteFileCacheMetadata(entry, true);
       const stats = await lstat(filePath).catch(() => undefined);
       if (!stats?.isFile() || stats.size !== sizeBytes)
-        await this.#download(request, entry, filePath);
+        await this.#download(request, entry, fileName);
     });
+    await removeUnusedCopies(folder);
     return { filePath, fileName };
   }
 
   async #download(
-    { url, sha256 }: CachedFileRequest,
+    { url, cacheKey, sha256 }: CachedFileRequest,
     entry: string,
-    filePath: string,
-  ): Promise<void> {
+    fileName: string,
+  ): Promise<string> {
     const response = await this.#deps.fetch(url, { signal: AbortSignal.timeout(timeoutMs) });
     if (!response.ok) {
       await response.body?.cancel();
       throw new Error(`Failed to download the remote file: HTTP ${response.status}`);
     }
     await rm(entry, { recursive: true, force: true });
-    await mkdir(entry);
+    await mkdir(entry, { recursive: true });
+    const filePath = path.join(entry, fileName);
     const temporary = path.join(entry, randomUUID());
     await downloadToFile(response, temporary, { maxBytes, sha256 });
     await renameWithRetry(temporary, filePath);
+    if (cacheKey === undefined) return filePath;
+    await makeReadOnly(filePath);
     const contentType = response.headers.get('content-type') ?? undefined;
     await writeRemoteFileCacheMetadata(
       entry,
       { contentType, sizeBytes: (await stat(filePath)).size },
       true,
     );
+    return filePath;
   }
 }
 
@@ -117,9 +133,9 @@ function decodeIfValid(text: string): string {
 /** Returns empty metadata on any problem. With `strict`, a link of either kind is one. */
 async function readRemoteFileCacheMetadata(entry: string, strict: boolean): Promise<Metadata> {
   try {
-    const stats = await lstat(`${entry}.json`);
+    const stats = await lstat(metadataPathOf(entry));
     if (strict && (!stats.isFile() || stats.nlink !== 1)) return {};
-    return metadataSchema.parse(JSON.parse(await readFile(`${entry}.json`, 'utf8')));
+    return metadataSchema.parse(JSON.parse(await readFile(metadataPathOf(entry), 'utf8')));
   } catch {
     return {};
   }
@@ -131,7 +147,11 @@ function writeRemoteFileCacheMetadata(
   metadata: Metadata,
   strict: boolean,
 ): Promise<void> {
-  return (strict ? writeFileAtomic : writeFile)(`${entry}.json`, JSON.stringify(metadata));
+  return (strict ? writeFileAtomic : writeFile)(metadataPathOf(entry), JSON.stringify(metadata));
+}
+
+function metadataPathOf(entry: string): string {
+  return `${entry}.json`;
 }
 
 let cache: RemoteFileCache | undefined;

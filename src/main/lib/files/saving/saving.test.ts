@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -60,8 +60,29 @@ test('a remote file gets a safe name, and is downloaded again only if its copy i
     (await cache.cacheRemoteFile({ url, fileName: '', cacheKey: 'k' })).filePath;
   const [file] = await Promise.all([load(), load()]);
   expect(readFileSync(await load(), 'utf8')).toBe('copy 1');
+  chmodSync(file, 0o600);
   writeFileSync(file, 'cut');
   expect(readFileSync(await load(), 'utf8')).toBe('copy 2');
   const damaged = cache.cacheRemoteFile({ url, fileName: '', cacheKey: 'other', sha256: '0' });
   await expect(damaged).rejects.toThrow('DOWNLOAD_DIGEST_MISMATCH');
+});
+
+test('a viewed copy cannot be changed, and goes after a month; an attached one belongs to its message', async () => {
+  const directory = temporaryDirectory();
+  const cache = new RemoteFileCache({
+    directory: () => directory,
+    fetch: async () => new Response('original'),
+  });
+  const load = async (cacheKey?: string) =>
+    (await cache.cacheRemoteFile({ url: 'http://files/a.txt', fileName: '', cacheKey })).filePath;
+  const viewed = await load('first');
+  expect(statSync(viewed).mode & 0o222).toBe(0);
+  const attached = await load();
+  writeFileSync(attached, 'changed by the agent');
+  expect(readFileSync(await load(), 'utf8')).toBe('original');
+  expect(readFileSync(attached, 'utf8')).toBe('changed by the agent');
+
+  for (const copy of [viewed, attached]) utimesSync(path.dirname(copy), 0, 0);
+  await load('second');
+  expect([existsSync(viewed), existsSync(attached)]).toEqual([false, true]);
 });

@@ -1,4 +1,3 @@
-import { chmod } from 'node:fs/promises';
 import * as z from 'zod';
 import { getOpenApiBaseUrl } from '#main/auth/api/base-urls.ts';
 import { createServiceClient, type ServiceClientOptions } from '#main/auth/api/service-client.ts';
@@ -55,7 +54,5 @@ export async function copyComputerFile(
     cacheKey: JSON.stringify([taskId, file, sha256]),
     sha256,
   });
-  // Changes would not reach the other computer. Programs that open the copy offer to save them elsewhere.
-  await chmod(filePath, 0o400);
   return filePath;
 }
