@@ -42,7 +42,8 @@ async function setUp() {
     return (config: NuvikWorkApiConfig) =>
       new NuvikWorkApiSession({ config, fetchImpl, resolveAuthManager: () => tokens });
   };
-  const client = new ArtifactClient(scope, { createSession: sessionOf() });
+  // Like the application's, it waits long, because a chunk takes long on a slow connection.
+  const client = new ArtifactClient(scope, { createSession: sessionOf(), timeoutMs: 5 * 60_000 });
   const cloud = { capture: () => scope, client: () => client };
   const service = new ArtifactSpaceService({
     ...cloud,
@@ -147,6 +148,24 @@ describe('uploads', () => {
     expect(await cancelled).toMatchObject({ id, status });
     expect(await names()).toEqual(stored);
   });
+
+  it.each([/\/upload$/, /\/chunks\/0$/])(
+    'ends a cancel at once, although the store has stopped answering (%s)',
+    async (step) => {
+      const { network, jobs, sourceOf } = await setUp();
+      const reached = new Promise<void>((resolve) => {
+        network.intercept = (url, send) => {
+          const isCleanUp = /\/upload\/[^/]+$/.test(url);
+          if (!step.test(url) && !isCleanUp) return send();
+          resolve();
+          return new Promise(() => {});
+        };
+      });
+      const { id } = await jobs.start(() => sourceOf('a.txt', 'text'));
+      await reached;
+      expect(await jobs.cancel(id)).toMatchObject({ status: 'cancelled' });
+    },
+  );
 
   it('stores nothing of a file that changes meanwhile, until the user tries again', async () => {
     const { network, jobs, settled, folder, names } = await setUp();

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import * as z from 'zod';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { untilAborted } from '#shared/async/abort.ts';
 import type { UploadErrorReason } from '#shared/artifact-space/uploads.ts';
 import { translate } from '#shared/locale/translate.ts';
 import { ArtifactApiError, notFound } from '../artifact-api-error.ts';
@@ -65,6 +66,8 @@ interface Entry {
   context: StartContext;
   mime?: string;
   marker: string;
+  /** Settles once the store has answered the request for an upload session. */
+  creation?: Promise<void>;
   completeSent: boolean;
   cancelRequested: boolean;
   abort: AbortController;
@@ -186,22 +189,18 @@ export class DuxoUploadService {
       view.total_bytes = source.size;
       check();
       const metadata = { ...input.metadata, [markerKey]: entry.marker };
-      // This call is not aborted, because only its answer names the session to clean up.
-      const session = await client.callStore(
-        'POST',
-        '/upload',
-        z.object({ session_id: z.string() }),
-        {
-          json: {
-            ...input,
-            metadata,
-            size: source.size,
-            mime_type: mimeType,
-            chunk_size: maxChunkSize,
-          },
-        },
-      );
-      view.session_id = session.session_id;
+      const json = {
+        ...input,
+        metadata,
+        size: source.size,
+        mime_type: mimeType,
+        chunk_size: maxChunkSize,
+      };
+      // A cancel does not abort this call, because only its answer names the session to clean up.
+      entry.creation = client
+        .callStore('POST', '/upload', z.object({ session_id: z.string() }), { json })
+        .then((session) => void (view.session_id = session.session_id));
+      await untilAborted(entry.creation, signal);
       for (let index = 0; index < totalChunks; index += 1) {
         const body = await source.read(
           view.uploaded_bytes,
@@ -240,7 +239,8 @@ export class DuxoUploadService {
       await reconcile(entry).catch(() => {});
       return;
     }
-    await cleanup(entry);
+    // Nobody waits for it, because a store that has stopped answering would keep a cancelled upload running.
+    void Promise.allSettled([entry.creation]).then(() => cleanup(entry));
     const isCancelled = entry.cancelRequested && !entry.completeSent;
     view.status = isCancelled ? 'cancelled' : 'failed';
     view.error = isCancelled ? null : describeUploadError(error);
