@@ -103,6 +103,12 @@ it.skipIf(obstacle)(
     await person.sees('Venez vendredi.');
     await queue.waitFor({ state: 'hidden' });
 
+    await person.button('Files').click();
+    // The user has attached an older file of that name.
+    await person.button('Actions for invitation.txt').first().click();
+    await person.page.getByRole('menuitem', { name: 'Go to task' }).click();
+    await person.sees('Venez vendredi.');
+
     await device.quit();
     await device.startApplication();
     // The file is still open beside the conversation.

@@ -5,6 +5,7 @@ import { pipeline } from 'node:stream/promises';
 import * as z from 'zod';
 import { categoryFor, extensionOf } from '#shared/artifact-space/categories.ts';
 import type { ArtifactRecord } from '#shared/artifact-space/records.ts';
+import { LOCAL_AGENT_ID } from '#shared/cloud-sessions/protocol.ts';
 import { parseJson } from '#shared/json.ts';
 import { type Call, HttpError, json } from '../core/call.ts';
 import { StateFile } from '../core/state-file.ts';
@@ -81,6 +82,8 @@ export class FileCatalogue {
 
 export function toArtifactRecord(file: StoredFile): ArtifactRecord {
   const { id, blob: _blob, metadata: _metadata, revision, ...described } = file;
+  // Tasks in the background have a folder each. Users upload to other folders.
+  const [, agentId, taskId] = file.path.split('/');
   return {
     ...described,
     resource_type: 'duxo_file',
@@ -90,6 +93,7 @@ export function toArtifactRecord(file: StoredFile): ArtifactRecord {
     extension: extensionOf(file.path),
     is_favorited: file.favorited_at !== null,
     content_revision: String(revision),
+    origin: agentId === LOCAL_AGENT_ID && taskId ? { session_id: taskId } : null,
     capabilities: {
       can_preview: true,
       can_download: true,

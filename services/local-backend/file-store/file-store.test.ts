@@ -69,6 +69,10 @@ test('an upload continues after each restart, and its file can be found and read
   expect(await list('/nuvik-code/task')).toEqual([['/nuvik-code/task/output', true]]);
   expect(await list('/nuvik-code/task/output')).toEqual([[storePath, false]]);
 
+  expect(await call('GET', `/artifacts/duxo_file/${result.resource_id}`)).toMatchObject({
+    origin: { session_id: 'task' },
+  });
+
   await call('DELETE', `/artifacts/duxo_file/${result.resource_id}`);
   expect(await call('POST', `/upload/${id}/complete`)).toEqual({ code: 'UPLOAD_NOT_FOUND' });
   expect(await call('GET', `/files/${encodeURIComponent(storePath)}`)).toEqual({

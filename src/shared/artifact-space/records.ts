@@ -144,7 +144,8 @@ export interface ArtifactItemPage {
 
 export type ArtifactSource =
   | { kind: 'local'; chatId: string; subChatId: string }
-  | { kind: 'web'; url: string; taskId?: string }
+  /** A task in the background, or a web page. */
+  | { kind: 'web'; url?: string; taskId: string }
   | { kind: 'unavailable'; reason: 'no-source' | 'task-deleted' };
 
 export function artifactRef({ resourceType, resourceId }: ArtifactReference): ArtifactReference {

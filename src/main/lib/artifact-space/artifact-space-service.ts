@@ -120,9 +120,9 @@ export class ArtifactSpaceService {
     if (reference.resourceType === 'local_file')
       return this.#deps.local.resolveSource(reference.resourceId);
     const { origin } = await this.detail(reference);
-    if (!origin || !isSafeArtifactLinkUrl(origin.url))
-      return { kind: 'unavailable', reason: 'no-source' };
-    return { kind: 'web', url: origin.url, taskId: origin.sessionId };
+    if (!origin) return { kind: 'unavailable', reason: 'no-source' };
+    const { url, sessionId: taskId } = origin;
+    return { kind: 'web', taskId, ...(isSafeArtifactLinkUrl(url) && { url }) };
   }
 
   async presign(reference: ArtifactReference, mode: 'preview' | 'download') {

@@ -1,9 +1,15 @@
+import { useCloudTaskStore } from '#renderer/platform/cloud-tasks/use-cloud-tasks.ts';
 import { openExternal } from '#renderer/platform/design/open-external.ts';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
-import { type ArtifactItem, artifactRef } from '#shared/artifact-space/records.ts';
+import {
+  type ArtifactItem,
+  artifactRef,
+  type ArtifactSource,
+} from '#shared/artifact-space/records.ts';
 import { useArtifactSpace } from '../page/space-context.ts';
 import { useReloadLists } from '../page/use-artifact-list.ts';
 import { useNewTaskWithArtifacts } from '../tasks/new-task.ts';
@@ -15,17 +21,36 @@ export function useArtifactActions() {
   const api = useArtifactSpace();
   const { procedures, isCurrent, track } = api;
   const reload = useReloadLists();
+  const cloudTaskStore = useCloudTaskStore();
+  const { cloudTasks } = useRpc();
   const startNewTaskWithArtifacts = useNewTaskWithArtifacts();
   const showFailure = (error: unknown): void => {
     if (isCurrent()) toast.error(t(mapArtifactHttpError(error)));
   };
+
+  /** Shows the task in the background or the web page that made a file. */
+  async function openCloudSource(
+    { taskId, url }: Extract<ArtifactSource, { kind: 'web' }>,
+    isLatest: () => boolean,
+  ): Promise<void> {
+    const { ready, scope } = cloudTaskStore.getCapabilities() ?? {};
+    const present =
+      ready && scope
+        ? await cloudTasks.sessionPresence.query({ scope, sessionIds: [taskId] })
+        : undefined;
+    if (!isLatest()) return;
+    if (present?.sessionIds.includes(taskId))
+      mainNavigation.navigate({ type: 'background-task', taskId });
+    else if (url) await openExternal(url);
+    else toast(t(present ? 'artifactSpace.sourceDeleted' : 'artifactSpace.sourceUnavailable'));
+  }
 
   async function openArtifactSource(item: ArtifactItem): Promise<void> {
     const isLatest = api.beginOpeningSource();
     try {
       const source = await api.resolveConversation(item);
       if (!isLatest()) return;
-      if (source.kind === 'web') return await openExternal(source.url);
+      if (source.kind === 'web') return await openCloudSource(source, isLatest);
       if (source.kind === 'unavailable') {
         toast(
           t(
