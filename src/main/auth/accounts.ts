@@ -91,8 +91,13 @@ export function initAuthManager(): AsyncDispose {
 export function createApiSession(
   config: NuvikWorkApiConfig = createNuvikWorkApiConfig(),
 ): NuvikWorkApiSession {
-  const fetchImpl = getNetworkRuntime().getFetch();
-  return new NuvikWorkApiSession({ config, fetchImpl, resolveAuthManager: getAuthManagerV2 });
+  const fetch = getNetworkRuntime().getFetch();
+  return new NuvikWorkApiSession({
+    config,
+    // The session limits the whole request. Some answers take longer than the five minutes of the HTTP library.
+    fetchImpl: (input, init) => fetch(input, { ...init, dovriRequestTimeoutMs: 0 }),
+    resolveAuthManager: getAuthManagerV2,
+  });
 }
 
 /** Returns the digest of the signed-in account that owns sessions when identities share their storage. */
