@@ -13,6 +13,7 @@ import { CodedError } from '#shared/errors.ts';
 import { t } from '../locale/t.ts';
 import { mapCloudActionError } from './cloud-errors.ts';
 import { CloudTaskStore } from './cloud-task-store.ts';
+import { toAnswerParts } from './message-parts.ts';
 import { continueCloudTask, createCloudTask } from './send-message.ts';
 
 const scope = { runtimeId: 'r', generation: 1 };
@@ -235,4 +236,11 @@ it('sends a message again under its id if the main process has exited', async ()
   });
   const sent = continueCloudTask(cloudTasks, { scope, taskId: 't', message });
   await expect(sent).rejects.toThrow('RPC_CHANNEL_CLOSED');
+});
+
+it('shows an answer whose file has a malformed address', () => {
+  const file = { type: 'resource', partId: 'r', name: '100%.txt' } as const;
+  expect(toAnswerParts({ ...file, resourceId: 'dovri-artifact://ws_1/100%.txt' })).toMatchObject([
+    { fileName: '100%.txt' },
+  ]);
 });

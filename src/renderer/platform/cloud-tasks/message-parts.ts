@@ -6,7 +6,7 @@ import { isRecord, parseJson } from '#shared/json.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import type { ToolPart } from '#shared/messages/assistant-parts.ts';
-import { findMentionTokens } from '#shared/messages/mention-tokens.ts';
+import { decodePercent, findMentionTokens } from '#shared/messages/mention-tokens.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { widgetToolNames } from '#shared/messages/widgets.ts';
 
@@ -104,7 +104,7 @@ function convert(part: TurnViewPart): MessagePart[] {
 /** Returns the path in the task's folder. Another computer sends it in a URI. */
 function pathOf(resourceId: string): string {
   const [, path] = /^dovri-artifact:\/\/[^/]+\/(.+)$/.exec(resourceId) ?? [];
-  return path === undefined ? resourceId : decodeURIComponent(path);
+  return decodePercent(path ?? '') || resourceId;
 }
 
 const product = {
