@@ -269,17 +269,18 @@ export class McpAppViews {
     caller?: AbortSignal,
   ): Promise<ReadResourceResult> {
     const route = this.#requireRoute(scope, routeId);
-    const { serverName, signal, file } = route;
+    const { serverName, file } = route;
+    const signal = caller ? AbortSignal.any([caller, route.signal]) : route.signal;
     if (uri.startsWith(fileResourcePrefix)) {
       if (!file) throw new Error('Local MCP App has no file binding');
-      const content = await file.read(uri, caller ? AbortSignal.any([caller, signal]) : signal);
+      const content = await this.#runRequest(route, () => file.read(uri, signal));
       this.#requireRoute(scope, routeId);
       return content;
     }
     const assertCurrent = (): void => void this.#requireRoute(scope, routeId);
     return this.#runRequest(route, () =>
       this.#deps.pool.readResource(scope, serverName, uri, {
-        signal: caller ? AbortSignal.any([caller, signal]) : signal,
+        signal,
         source: 'mcp_app',
         mcpAppRead: { resourceUri: uri, assertCurrent },
       }),

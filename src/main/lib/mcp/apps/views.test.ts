@@ -222,6 +222,8 @@ test('an application shows a file, until it is updated', async () => {
   expect(await (await get(frame.address)).text()).toContain('<p>Table');
   const read = () => views.readResource(scope, frame.routeId, 'nuvikwork-resource:1');
   expect(await read()).toMatchObject({ contents: [{ text: 'a;b' }] });
+  const reads = await Promise.allSettled(Array.from({ length: 65 }, read));
+  expect(reads.filter(({ status }) => status === 'rejected')).toHaveLength(1);
   await views.callTool(scope, frame.routeId, { name: 'open' });
   expect(calls).toEqual([['open', { 'nuvikwork/resource': 'nuvikwork-resource:1' }]]);
 
