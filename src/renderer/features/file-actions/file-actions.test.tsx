@@ -29,6 +29,8 @@ const counter: FileViewerCandidate = {
   ...ofApp,
   id: 'app-tool:tables:count',
   title: 'Count rows',
+  appTitle: 'com.example.tables',
+  appDisplayName: { en: 'Tables', zh: '表格' },
   toolName: 'count',
   uiResourceUri: 'ui://nkapp.tables/count.html',
 };
@@ -77,7 +79,7 @@ test('a file opens in the views and tools of an application that are for such fi
   ]);
   expect(screen.queryByText('Other')).toBeNull();
   await user.click(screen.getByRole('button', { name: 'Open with' }));
-  await user.click(await screen.findByRole('menuitem', { name: 'Count rows' }));
+  await user.click(await screen.findByRole('menuitem', { name: 'Tables: Count rows' }));
   // The second tab has the same title.
   await screen.findByText('a.csva.csv');
 });

@@ -5,7 +5,7 @@ import { languageAtom } from './language.ts';
 
 interface NamedApp {
   readonly name: string;
-  readonly displayName?: LocalizedText;
+  readonly displayName?: Partial<LocalizedText>;
 }
 
 /** Returns a function that names an application in the language of the interface. */

@@ -7,6 +7,7 @@ import type { FailureTexts } from '../design/failure-text.ts';
 import type { MenuEntry } from '../design/menu.tsx';
 import { showErrorToast } from '../design/toast.tsx';
 import { useRpc } from '../identity/page-context.ts';
+import { useAppName } from '../locale/use-app-name.ts';
 import { contributionRegistry } from '../workbench/contributions.ts';
 import { mainNavigation } from '../workbench/main-navigation.ts';
 import { taskOf, useMainView } from '../workbench/navigation.ts';
@@ -32,6 +33,7 @@ export function useAppViewerEntries(
   const { appFiles, mcp } = useRpc();
   const chatId = taskOf(useMainView(mainNavigation)) ?? '';
   const panel = useTaskPanel(chatId);
+  const nameOf = useAppName();
   const canShow = chatId !== '' && contributionRegistry.list('panelTabs').some(isViewTab);
   const { data } = useQuery({
     ...mcp.getFileViewerCatalog.queryOptions(),
@@ -62,9 +64,10 @@ export function useAppViewerEntries(
   if (!canShow || !data) return [];
   return data.candidates.filter(isAppViewer).flatMap((candidate) => {
     if (fileViewerMatchScore({ name: path }, candidate) === 0) return [];
-    const { appTitle, title } = candidate;
+    const { title, appTitle = title, appDisplayName } = candidate;
+    const app = nameOf({ name: appTitle, displayName: appDisplayName });
     return {
-      label: appTitle && appTitle !== title ? `${appTitle}: ${title}` : title,
+      label: appTitle === title ? app : `${app}: ${title}`,
       icon: AppWindow,
       onSelect: () => void open(candidate).catch((error) => showErrorToast(error, appOpenFailures)),
     };
