@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises';
 import * as z from 'zod';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { captureFileAccess } from '#main/lib/files/access/file-access-scope.ts';
@@ -34,15 +35,13 @@ export const fileActionProcedures = {
     .input(conversationFileSchema)
     .query(async ({ input }) => (await applications()).listApplications(await authorize(input))),
 
-  openWith: identityProcedure
-    .input(openWithSchema)
-    .mutation(async ({ input }) =>
-      (await applications()).openIdentityTarget(
-        await authorize(input),
-        input.target,
-        requireChatIdentityScope,
-      ),
-    ),
+  openWith: identityProcedure.input(openWithSchema).mutation(async ({ input }) => {
+    const service = await applications();
+    const file = await authorize(input);
+    return (await stat(file)).isDirectory()
+      ? service.openFolder(file, input.target, requireChatIdentityScope)
+      : service.openIdentityTarget(file, input.target, requireChatIdentityScope);
+  }),
 
   copyFile: identityProcedure.input(conversationFileSchema).mutation(async ({ input }) => {
     const { getSystemClipboard } = await import('#main/lib/files/applications/system-clipboard.ts');

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSyn
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import type { OpenTarget } from '#shared/files/file-actions.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { withSystemFileAccess } from '../access/system-file-access.ts';
 import { discoverLocalDevTools } from './dev-tools/discover.ts';
@@ -128,6 +129,27 @@ test('launches nothing for a replaced or changed file, and does not cache a fail
     reason: 'access_denied',
   });
   expect({ queries, launches }).toEqual({ queries: 2, launches: 1 });
+});
+
+test('a folder opens only in the tools for whole projects', async () => {
+  const folder = temporaryDirectory();
+  const editor = { target: { type: 'registered', id: 'code' }, name: 'Code', icon: null } as const;
+  const opened: string[][] = [];
+  const service = new SystemFileApplicationService({
+    platform: 'linux',
+    registered: {
+      list: async () => [editor],
+      async openRegisteredTarget(id, file) {
+        opened.push([id, file]);
+        return { success: true };
+      },
+    },
+  });
+  expect((await service.listApplications(folder)).applications).toEqual([editor]);
+  const open = (target: OpenTarget) => service.openFolder(folder, target, () => {});
+  expect(await open({ type: 'registered', id: 'other' })).toMatchObject({ reason: 'invalid_app' });
+  expect(await open(editor.target)).toEqual({ success: true });
+  expect(opened).toEqual([['code', folder]]);
 });
 
 test.each([

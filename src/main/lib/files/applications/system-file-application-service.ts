@@ -54,9 +54,14 @@ export class SystemFileApplicationService {
     this.#deps = deps;
   }
 
-  /** Never throws. If the system cannot be asked, only the well-known tools are offered. */
-  listApplications(file: string): Promise<Offer> {
+  /** Never throws. If the system cannot be asked, only the well-known tools are offered. Only these open folders. */
+  async listApplications(file: string): Promise<Offer> {
     const { platform, provider, registered } = this.#deps;
+    const isFolder = await stat(file).then(
+      (stats) => stats.isDirectory(),
+      () => false,
+    );
+    if (isFolder) return { success: true, applications: await registered.list(file) };
     return this.#cache.queryApplications(path.extname(file).toLowerCase() || file, async () => {
       const tools = await registered.list(file);
       try {
@@ -104,6 +109,18 @@ export class SystemFileApplicationService {
     } catch (error) {
       const reason = error instanceof ArtifactFileIdentityError ? 'access_denied' : 'open_failed';
       return { success: false, reason, error: errorMessage(error) };
+    }
+  }
+
+  /** Opens a folder with one of the offered tools. Never throws. */
+  async openFolder(folder: string, target: OpenTarget, check: () => void): Promise<OpenResult> {
+    try {
+      if (!(await this.#includesTarget(folder, target)))
+        return { success: false, reason: 'invalid_app' };
+      check();
+      return await this.#open(folder, target, {});
+    } catch (error) {
+      return { success: false, reason: 'open_failed', error: errorMessage(error) };
     }
   }
 

@@ -1,15 +1,19 @@
 import { useQuery } from '@tanstack/react-query';
-import { Eye, EyeOff, FolderOpen } from 'lucide-react';
+import { AppWindow, Eye, EyeOff, FolderOpen } from 'lucide-react';
 import { useState, type KeyboardEvent } from 'react';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { Menu } from '#renderer/platform/design/menu.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useFileActions } from '#renderer/platform/viewers/use-file-actions.ts';
+import { useOpenWithEntries } from '#renderer/platform/viewers/use-open-with.ts';
 import { treePlaceSchema, type TreePlace } from '#renderer/platform/viewers/use-show-in-tree.ts';
 import { ViewerLoading } from '#renderer/platform/viewers/viewer-states.tsx';
 import { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
 import type { PanelTabProps } from '#renderer/platform/workbench/panel/panel-types.ts';
+import type { ConversationFile } from '#shared/files/file-records.ts';
 import { fileNameOf, resolveFrom } from '#shared/files/file-name.ts';
 import type { BrowserRoot } from '#shared/files/workspace-browser.ts';
 import { FolderItem, refreshIntervalMs, TreeContext } from './tree-items.tsx';
@@ -42,6 +46,7 @@ export default function FileTreeTab({ chat, subChatId, tab, isActive }: PanelTab
         showErrorToast(error, { WORKSPACE_BROWSER_FAILED: 'fileTree.unavailable' }),
     );
   };
+  const project = roots.find(({ type }) => type === 'project');
   const nameOf = ({ type, path }: BrowserRoot): string =>
     type === 'project' && chat.hasPrivateWorkspace ? t('chat.ownFolder') : fileNameOf(path);
 
@@ -49,6 +54,9 @@ export default function FileTreeTab({ chat, subChatId, tab, isActive }: PanelTab
     <TreeContext value={{ place, signature, includeHidden, isActive, open }}>
       <div className="flex h-10 shrink-0 items-center border-b border-line pr-3 pb-1 pl-4">
         <h2 className="flex-1 text-muted">{t('fileTree.label')}</h2>
+        {project && !chat.hasPrivateWorkspace && (
+          <OpenProjectButton folder={{ subChatId, path: project.path }} />
+        )}
         <IconButton
           icon={includeHidden ? Eye : EyeOff}
           label={t('fileTree.showHidden')}
@@ -75,6 +83,27 @@ export default function FileTreeTab({ chat, subChatId, tab, isActive }: PanelTab
         ))}
       </div>
     </TreeContext>
+  );
+}
+
+/** Opens the user's own folder in the file manager or in a tool for whole projects, such as a code editor. */
+function OpenProjectButton({ folder }: { folder: ConversationFile }) {
+  const { subChatId, path } = folder;
+  const [isOpen, setIsOpen] = useState(false);
+  const { open } = useFileActions(subChatId);
+  // The file manager is always there, so it need not be said that nothing else is.
+  const tools = useOpenWithEntries(folder, isOpen).filter(
+    (entry) => typeof entry === 'object' && 'onSelect' in entry,
+  );
+  const label = t('chat.openFolder', { name: fileNameOf(path) });
+  return (
+    <Menu
+      align="end"
+      entries={[{ icon: FolderOpen, label, onSelect: () => open(path) }, ...tools]}
+      onOpenChange={setIsOpen}
+    >
+      <IconButton icon={AppWindow} label={t('fileActions.openWith')} />
+    </Menu>
   );
 }
 
