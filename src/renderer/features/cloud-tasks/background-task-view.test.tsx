@@ -181,6 +181,14 @@ it('opens a file of another computer, and keeps the task’s name when it is del
   copyFile.mockReturnValue('/copies/2/the plan.md');
   directory.emit([{ ...task, computer }]);
   await screen.findByText('Content of /copies/2/the plan.md');
+  copyFile.mockImplementation(() => {
+    throw new CodedError('FILE_NOT_FOUND');
+  });
+  directory.emit([{ ...task, computer: { ...computer, isOnline: false } }]);
+  await screen.findByText('On Desk, which is off');
+  directory.emit([{ ...task, computer }]);
+  await screen.findByText('This file no longer exists.');
+  screen.getByText('Content of /copies/2/the plan.md');
 
   findTask.mockClear();
   directory.emit([]);

@@ -1,11 +1,13 @@
 import { useQuery } from '@tanstack/react-query';
 import { useEffect, useRef } from 'react';
 import { useComputerTasks } from '#renderer/platform/cloud-tasks/computer-tasks.ts';
-import type { FailureTexts } from '#renderer/platform/design/failure-text.ts';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { failureText, type FailureTexts } from '#renderer/platform/design/failure-text.ts';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { t } from '#renderer/platform/locale/t.ts';
 import { FileView } from '#renderer/platform/viewers/file-view.tsx';
-import { ViewerLoading } from '#renderer/platform/viewers/viewer-states.tsx';
+import { ViewerLoading, ViewerNotice } from '#renderer/platform/viewers/viewer-states.tsx';
 import type { PanelTabProps } from '#renderer/platform/workbench/panel/panel-types.ts';
 import { artifactSpaceSessionId } from '#shared/artifact-space/records.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
@@ -34,9 +36,31 @@ export default function ComputerFileTab({ chat, tab }: PanelTabProps) {
     if (isSettled && !wasSettled.current) void refetch();
     wasSettled.current = isSettled;
   }, [isSettled, refetch]);
-  if (error) return <ErrorState error={error} texts={failures} onRetry={() => void refetch()} />;
-  if (copy.data === undefined) return <ViewerLoading />;
+  const retry = (): void => void refetch();
+  if (copy.data === undefined) {
+    return error ? (
+      <ErrorState error={error} texts={failures} onRetry={retry} />
+    ) : (
+      <ViewerLoading />
+    );
+  }
   // The viewers show copies of files from elsewhere under this id.
   const shown = { subChatId: artifactSpaceSessionId, path: copy.data, name };
-  return <FileView key={copy.data} file={shown} />;
+  return (
+    <>
+      {/* The user may be reading the earlier copy. */}
+      {error && (
+        <ViewerNotice
+          action={
+            <Button kind="quiet" size="small" onClick={retry}>
+              {t('common.retry')}
+            </Button>
+          }
+        >
+          {failureText(error, failures)}
+        </ViewerNotice>
+      )}
+      <FileView key={copy.data} file={shown} />
+    </>
+  );
 }
