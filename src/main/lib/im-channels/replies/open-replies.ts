@@ -43,10 +43,9 @@ export class OpenReplies {
   add({ lane, subChatId, target }: OpenTurn): void {
     const { channelId, conversationId, conversationType, opaqueRoute } = target;
     const reply = { subChatId, conversationId, conversationType, opaqueRoute };
-    this.#change(channelId, (replies) => ({
-      ...replies,
-      [lane]: { ...reply, startedAt: Date.now() },
-    }));
+    this.#change(channelId, (replies) =>
+      lane in replies ? replies : { ...replies, [lane]: { ...reply, startedAt: Date.now() } },
+    );
   }
 
   remove({ lane, target }: Pick<OpenTurn, 'lane' | 'target'>): void {

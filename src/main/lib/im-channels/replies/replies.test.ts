@@ -158,6 +158,33 @@ test('a conversation that has gone on meanwhile learns it too', async () => {
   await vi.waitFor(() => expect(platform.texts).toEqual(['Later', notice]));
 });
 
+test('a conversation that could not be told is told after a reconnect, however early that came', async () => {
+  const platform = new RecordingPlatform();
+  platform.failures.push(refusal(), refusal(), refusal());
+  let release = (): void => {};
+  platform.held = new Promise((resolve) => (release = resolve));
+  const reply = { subChatId: 'sub-chat', conversationId: 'C1', conversationType: 'group' };
+  const state = new Map([['open-replies', { turn: { ...reply, startedAt: Date.now() } }]]);
+  const { report } = await openReplyChat(platform, { chat: await createTestChat(), state });
+  report('connected');
+  report('connected');
+  release();
+  await vi.waitFor(() => expect(state.size).toBe(0));
+  expect(platform.finals).toHaveLength(4);
+});
+
+test('a message is not sent again if the platform does not say what is missing', async () => {
+  const { chat, platform, ask, state } = await openReplyChat();
+  chat.account.backend.models.arrange([{ text: 'See the report.' }]);
+  const error = { code: 'partial', message: 'Not sent: report.pdf', retryable: true };
+  platform.failures.push({ status: 'partial_failed', receipts: [], error });
+  await (
+    await ask('Where is it?')
+  ).outcome;
+  await vi.waitFor(() => expect(state.size).toBe(0));
+  expect(platform.texts).toEqual(['See the report.']);
+});
+
 test('files that the agent presents follow the answer, each once, and none from outside the task', async () => {
   const { chat, platform, ask, replies } = await openReplyChat();
   const folder = path.join(chat.directory, 'task');

@@ -115,8 +115,9 @@ export class ReplyDelivery {
   }
 }
 
-function mayRetry({ status, error, retry, parts = [] }: DeliveryOutcome): boolean {
-  if (status !== 'failed' && status !== 'partial_failed') return false;
+function mayRetry({ status, error, retry, parts }: DeliveryOutcome): boolean {
   if (retry?.strategy === 'none') return false;
-  return [error, ...parts.map((part) => part.error)].some((reason) => reason?.retryable);
+  // A platform that does not name the missing parts cannot send only these.
+  if (status !== 'failed' && !(status === 'partial_failed' && parts)) return false;
+  return [error, ...(parts ?? []).map((part) => part.error)].some((reason) => reason?.retryable);
 }

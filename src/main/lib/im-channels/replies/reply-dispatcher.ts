@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { t } from '#main/lib/desktop/language.ts';
 import { waitAtMost } from '#shared/async/deadline.ts';
-import { SingleFlight } from '#shared/async/single-flight.ts';
+import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { conversationLogger } from '#shared/bound-logger.ts';
 import type { TurnError } from '#shared/chat-session/agent-turn-events.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -47,7 +47,8 @@ export class ReplyDispatcher {
   readonly #watches = new Map<string, ReplyWatch>();
   /** The answers that are not out yet, also those that a later one has replaced. */
   readonly #unsettled = new Set<ReplyWatch>();
-  readonly #reports = new SingleFlight<string, void>();
+  /** A connection that comes while a report still fails gets one of its own. */
+  readonly #reports = new KeyedMutex();
   #replacingWatchCount = 0;
   #staleCompleteCount = 0;
   #disposedWatchCount = 0;
