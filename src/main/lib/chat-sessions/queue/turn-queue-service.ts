@@ -77,17 +77,16 @@ export class TurnQueueService {
   }
 
   /**
-   * Starts the inputs that were left waiting at the last shutdown. The user's own stay paused, and those of channels
-   * start with `fromChannels`, once somebody can deliver the answers.
+   * Starts the inputs that were left waiting at the last shutdown. The user's own stay paused. Queues that hold a
+   * message from a channel start with `fromChannels`, once somebody can deliver the answers.
    */
   resumeUnattendedInputs({ fromChannels = false } = {}): void {
     const { inputs, dispatcher, log } = this.#deps;
     for (const { subChatId } of inputs.getQueueCounts()) {
       const { items } = inputs.getSnapshot(subChatId);
-      const isMeant = items.some(
-        ({ source }) => source !== 'desktop' && (source === 'im') === fromChannels,
-      );
-      if (!isMeant) continue;
+      const sources = items.map(({ source }) => source);
+      const isUnattended = sources.some((source) => source !== 'desktop');
+      if (!isUnattended || sources.includes('im') !== fromChannels) continue;
       const resumed = dispatcher.runSubChatSerial(subChatId, () => {
         this.#recover(subChatId);
         dispatcher.processNextInQueue(subChatId);

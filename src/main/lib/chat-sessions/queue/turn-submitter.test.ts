@@ -119,6 +119,26 @@ test("after a crash the inputs of schedules run ahead of the user's paused ones"
   expect(questions[1]?.id).toBe(scheduled.inputId);
 });
 
+test('after a crash a queue that holds a message from a channel waits until that can be answered', async () => {
+  const before = await createTestChat();
+  const { begun } = arrangeLongTurn(before, []);
+  await before.submit('First');
+  await begun();
+  const asked = await submit(before, { source: 'im' });
+  await submit(before);
+  const chat = await before.crash();
+  onTestFinished(chat.start(chat.account.manager));
+  const { queue, sessions } = chat;
+  await chat.asUser(async () => {
+    queue.resumeUnattendedInputs();
+    // It comes after whatever the call has started.
+    await queue.cancelQueuedMessageEdit('sub-chat', asked.inputId);
+    expect(sessions.isTaskRunning('sub-chat')).toBe(false);
+    queue.resumeUnattendedInputs({ fromChannels: true });
+  });
+  await eventually(() => chat.messages().map(({ id }) => id)).toContain(asked.inputId);
+});
+
 test('an input for the running turn never gets a turn of its own, not even after a crash', async () => {
   const before = await createTestChat();
   const join = () => submit(before, { source: 'nkapp', whenBusy: 'join' });
