@@ -124,6 +124,14 @@ it.each([
   expect(await processLocalImages(text, upload, silentLogger)).toBe(expected);
 });
 
+it.each(['/'.repeat(300_000), `${'!['.repeat(200_000)} /w/a.png`])(
+  'is not stalled by a long row of signs (case %#)',
+  async (text) => {
+    const { process } = await openChat();
+    expect(await process(text)).toBe(text);
+  },
+);
+
 it('hides markers while an answer grows', () => {
   expect(hideMarkers('a [FILE:{"path":"/x"}] b [VIDEO:{"pa')).toBe('a  b ');
 });

@@ -8,7 +8,9 @@ import { processLocalImages } from './local-images.ts';
 import { extractAudioMarkers, extractFileMarkers, extractVideoMarkers } from './reply-markers.ts';
 
 const references = ['file://', '[VIDEO:', '[AUDIO:', '[FILE:'];
-const mediaPath = /\/[\p{L}\p{N}_./-]+\.(?:png|jpe?g|gif|webp|mp4|avi|mov|mp3|wav|ogg)/iu;
+/** A path starts only once in a row of its characters, because a long row would stall the process otherwise. */
+const mediaPath =
+  /(?<![\p{L}\p{N}_./-])\/[\p{L}\p{N}_./-]+\.(?:png|jpe?g|gif|webp|mp4|avi|mov|mp3|wav|ogg)/iu;
 
 /**
  * Sends the files that an answer names, and returns the answer with uploaded images and without markers. Lines at the
