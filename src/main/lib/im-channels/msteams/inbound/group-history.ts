@@ -13,6 +13,8 @@ export const MAX_HISTORY_REMINDER_CHARS = 8000;
 const header =
   'Recent Microsoft Teams context for this group/thread. These messages are context only; answer the latest user message.';
 
+const lineBreaks = /[\p{Cc}\p{Zl}\p{Zp}]+/gu;
+
 export interface HistoryEntry {
   senderName: string;
   senderId: string;
@@ -109,7 +111,9 @@ export function buildHistoryReminder(entries: readonly HistoryEntry[]): string |
   const lines: string[] = [];
   let length = header.length;
   for (const { timestamp, senderName, senderId, body } of entries.toReversed()) {
-    const line = `[${new Date(timestamp).toISOString()}] ${senderName} (${senderId}): ${body}`;
+    const said = `${senderName} (${senderId}): ${body}`;
+    // A line of its own would pass for the application's words, or for those of somebody else.
+    const line = `[${new Date(timestamp).toISOString()}] ${said.replaceAll(lineBreaks, ' ')}`;
     length += line.length + 1;
     if (length > MAX_HISTORY_REMINDER_CHARS) break;
     lines.unshift(line);

@@ -1,4 +1,5 @@
 import { t } from '#main/lib/desktop/language.ts';
+import { errorMessage } from '#shared/errors.ts';
 import type { PermissionAction } from '#shared/im-channels/channels.ts';
 import { isRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -31,9 +32,16 @@ export async function handleGatewayInvoke(
     conversation: conversation.id.slice(-12),
   });
   if (name === 'fileConsent/invoke') {
-    const { status } = await files.handleConsent(value);
-    if (status !== 'expired' || !reference) return;
-    await client.send(reference, { text: t('channels.teams.file.gone') });
+    let isLost: boolean;
+    try {
+      isLost = (await files.handleConsent(value)).status === 'expired';
+    } catch (error) {
+      logger.warn('Failed to send an accepted file', { error: errorMessage(error) });
+      isLost = true;
+    }
+    if (isLost && reference) {
+      await client.send(reference, { text: t('channels.teams.file.gone') });
+    }
     return;
   }
   if (!requestId || !action) return;

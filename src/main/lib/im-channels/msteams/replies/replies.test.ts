@@ -5,6 +5,8 @@ import { expect, it } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
 import type { TeamsReplyContext } from '../conversations.ts';
 import type { TeamsMessage } from '../gateway/frames.ts';
+import { activitySchema } from '../inbound/activity.ts';
+import { handleGatewayInvoke } from '../inbound/invokes.ts';
 import { TeamsFileSender } from './file-sender.ts';
 import { TeamsReplySender } from './reply-sender.ts';
 import { sendSyncRelayPlaceholders } from './sync-relay.ts';
@@ -91,6 +93,16 @@ it('asks the recipient of a personal chat first', async () => {
   await sender.send(await createFile('d.txt', 3), personal);
   const declined = { action: 'decline', context: { consentId: consentId() } };
   expect(await sender.handleConsent(declined)).toMatchObject({ status: 'declined' });
+});
+
+it('tells the recipient that an accepted file has not arrived', async () => {
+  const sent: TeamsMessage[] = [];
+  const activity = { name: 'fileConsent/invoke', conversation: reference.conversation, reference };
+  await handleGatewayInvoke(activitySchema.parse(activity), silentLogger, {
+    files: { handleConsent: () => Promise.reject(new Error('Upload failed: 503')) },
+    client: { send: async (_reference: unknown, message: TeamsMessage) => void sent.push(message) },
+  } as never);
+  expect(sent).toEqual([{ text: expect.stringContaining('Ask for it again') }]);
 });
 
 it('names the files of a message from the computer, without sending them', async () => {
