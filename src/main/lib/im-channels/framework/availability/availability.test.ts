@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from 'vitest';
 import { getGateRegistry } from '#main/lib/config/gates/gate-registry.ts';
+import { imChannelPolicySchema } from '#main/lib/remote-config/client-config/adapters/im-channel.ts';
 import type { ChannelAvailability } from '#shared/im-channels/availability.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { openTestDatabase } from '#test/database.ts';
@@ -56,6 +57,14 @@ it('keeps the latest policy of each organisation', async () => {
     deniedChannels: [],
   });
   expect(restored().deniedChannels).toEqual(['tamblo-global']);
+});
+
+it('denies only what a policy denies, however little else it says', async () => {
+  const service = new ServiceImChannelPolicy({ now: Date.now, log });
+  const policies = [{ channelType: 'Slack', allowed: false }, { channelType: 'feishu' }];
+  const delivered = imChannelPolicySchema.parse({ version: 1, policies });
+  await service.handleIMChannelPolicyChange(delivered, { orgId: 'acme', isCurrent });
+  expect(service.getIMChannelPolicyState().deniedChannels).toEqual(['slack']);
 });
 
 it('combines the policies into one state and one reason for each channel', async () => {

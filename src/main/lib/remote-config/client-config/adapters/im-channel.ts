@@ -7,11 +7,11 @@ const timestampSchema = z.union([z.string(), z.number()]);
 
 export const imChannelPolicySchema = z.object({
   version: z.number(),
-  updatedAt: timestampSchema,
+  updatedAt: timestampSchema.optional(),
   policies: z.array(
     z.object({
       channelType: z.string().transform(toPolicyChannelType),
-      allowed: z.boolean(),
+      allowed: z.boolean().optional(),
       updatedAt: timestampSchema.optional(),
     }),
   ),
