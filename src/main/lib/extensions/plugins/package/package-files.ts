@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
-import { cp, lstat, readdir } from 'node:fs/promises';
+import { cp, lstat, readdir, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { errorCode, errorMessage } from '#shared/errors.ts';
+import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
 
 export interface PackageFile {
   source: string;
@@ -66,19 +66,32 @@ export function isExcluded(
   );
 }
 
-/** Copies a chosen folder without what tools leave in it, such as a repository's history. */
+/** No larger package can be installed. */
+const maxFolderBytes = 129 * 1024 * 1024;
+
+/**
+ * Copies a chosen folder without what tools leave in it, such as a repository's history. Throws `BODY_TOO_LARGE` before
+ * it copies more than a package may hold.
+ */
 export async function copyPackageFolder(
   source: string,
   destination: string,
   { includeSensitive = true } = {},
 ): Promise<void> {
-  await cp(source, destination, {
+  // A copy of a link would let callers change the user's own files through it.
+  const root = await realpath(source);
+  let bytes = 0;
+  await cp(root, destination, {
     recursive: true,
     verbatimSymlinks: true,
     filter: async (file) => {
-      const relative = path.relative(source, file);
+      const relative = path.relative(root, file);
       if (relative === '') return true;
-      return !isExcluded(relative, (await lstat(file)).isDirectory(), includeSensitive);
+      const stats = await lstat(file);
+      if (isExcluded(relative, stats.isDirectory(), includeSensitive)) return false;
+      bytes += stats.size;
+      if (bytes > maxFolderBytes) throw new CodedError('BODY_TOO_LARGE');
+      return true;
     },
   });
 }

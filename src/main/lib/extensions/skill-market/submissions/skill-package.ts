@@ -1,7 +1,7 @@
-import { cp } from 'node:fs/promises';
 import path from 'node:path';
 import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import type { InstalledSkill } from '#shared/skills/skill-records.ts';
+import { copyPackageFolder } from '../../plugins/package/package-files.ts';
 import { packageSkillToZip } from '../sharing/skill-package.ts';
 import { installedDigestKey } from '../../skills/skill-directories.ts';
 import { readNamedSkillMd, skillDocumentPath, updateSkillMd } from '../../skills/skill-document.ts';
@@ -59,7 +59,7 @@ export class SkillSubmissionPackageFacade {
     }
     return withTemporaryDirectory('skill-submission-', async (directory) => {
       const copy = path.join(directory, folderName);
-      await cp(skill.path, copy, { recursive: true, verbatimSymlinks: true });
+      await copyPackageFolder(skill.path, copy, { includeSensitive: false });
       await updateSkillMd(copy, installationFields);
       const document = await readNamedSkillMd(skillDocumentPath(copy));
       if (!document) throw new Error(`Skill not found: ${folderName}`);
