@@ -67,7 +67,7 @@ export const skillConflictSchema = z.object({
 /** The main process sets where a package comes from, so a page cannot claim another origin. */
 export const packageUrlSchema = z.object({
   url: z.url().max(4096),
-  name: id,
+  name: id.optional(),
   version: z.string().max(128).optional(),
   forceUpdate: z.boolean().optional(),
   iconUrl: z.url().max(4096).optional(),

@@ -12,6 +12,7 @@ import { scanPluginCommands, scanPluginSkills } from '../plugins/package/package
 import { copyPluginForOthers } from '../plugins/package/published-copy.ts';
 import { shareRecordSchema, toSharedPluginPreview } from '../plugins/package/shared-preview.ts';
 import type { PluginDirectories } from '../plugins/plugin-roots.ts';
+import { normalizePackageHash } from '../skill-market/install/download.ts';
 import { assertShareSize, packageSkillToZip } from '../skill-market/sharing/skill-package.ts';
 import { toIsoTime } from '../skill-market/sharing/share-service.ts';
 import type { SkillApiClientImpl } from '../skill-market/skill-api-client.ts';
@@ -87,7 +88,8 @@ export class PluginShares {
       const value = answer[key];
       return typeof value === 'string' && value !== '' ? value : undefined;
     };
-    return { record, downloadUrl: read('downloadUrl'), fileHash: read('fileHash') };
+    const fileHash = normalizePackageHash(read('fileHash'));
+    return { record, downloadUrl: read('downloadUrl'), fileHash };
   }
 }
 

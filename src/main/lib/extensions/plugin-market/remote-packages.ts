@@ -9,7 +9,7 @@ import { findPluginPackageRoot } from '../plugins/package/package-root.ts';
 import { readPluginManifest } from '../plugins/package/manifest.ts';
 import { assertSharedExtensionPackage } from '../plugins/package/shared-package.ts';
 import { assertResourceTree } from '../skills/resource-tree.ts';
-import { downloadFile } from '../skill-market/install/download.ts';
+import { downloadFile, normalizePackageHash } from '../skill-market/install/download.ts';
 import type { CloudPlugin } from './cloud-plugin.ts';
 
 interface Deps {
@@ -100,7 +100,8 @@ export class RemotePluginPackages {
     if (isCached) return file;
     if (!downloadUrl) throw new CodedError('PLUGIN_MARKET_NOT_FOUND');
     await this.removePackages(plugin.marketPluginId);
-    await downloadFile(downloadUrl, file, { fetch, log, sha256: fileHash, signal });
+    const sha256 = normalizePackageHash(fileHash);
+    await downloadFile(downloadUrl, file, { fetch, log, sha256, signal });
     return file;
   }
 

@@ -6,6 +6,7 @@ import type {
   PackageUrlRequest,
   SharedInstallResult,
 } from '#shared/skills/market-records.ts';
+import { toFolderName } from '#shared/skills/folder-name.ts';
 import { type InstalledSkill, validateFolderName } from '#shared/skills/skill-records.ts';
 import { updateSkillMd } from '../skills/skill-document.ts';
 import type { InstallOptions, InstallServiceImpl } from './install/install-service.ts';
@@ -21,6 +22,7 @@ interface Deps {
 }
 
 const linkSource = 'link';
+const unnamedPackage = 'package';
 
 /** Installs and updates skills at the user's request. What is installed always comes from the market's own record. */
 export class SkillMarketInstalls {
@@ -76,9 +78,9 @@ export class SkillMarketInstalls {
     });
   }
 
-  /** Installs a package from an address that the user has given. */
+  /** Installs a package from an address that the user has given. Without a name, the skill's own is used. */
   async installFromUrl(request: PackageUrlRequest): Promise<SharedInstallResult> {
-    const { url, name, version = '', forceUpdate = false, iconUrl = '' } = request;
+    const { url, name = unnamedPackage, version = '', forceUpdate = false, iconUrl = '' } = request;
     const assertCommit = this.#captureIdentity();
     if (!validateFolderName(name)) throw new Error(`Invalid skill ID: ${name}`);
     const { installer } = this.#deps;
@@ -95,7 +97,9 @@ export class SkillMarketInstalls {
       tags: [],
     };
     const result = await installer.install(skill, url, {
+      targetFolderName: request.name ?? ((skillName) => toFolderName(skillName) || name),
       replace: forceUpdate,
+      needsApproval: true,
       assertCommit,
       prepareTarget: (staged) =>
         updateSkillMd(staged, {
@@ -107,7 +111,8 @@ export class SkillMarketInstalls {
         }),
     });
     if (!result.success) throw result.error;
-    return { success: true, folderName: result.skillId, name, version };
+    const { skillId: folderName } = result;
+    return { success: true, folderName, name: request.name ?? folderName, version };
   }
 
   async #install(

@@ -6,22 +6,23 @@ import {
   readFileSync,
   rmSync,
   statSync,
-  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
 import { type ZipAttributes, type Zippable, zipSync } from 'fflate';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { sha256Hex } from '#main/lib/system/digest.ts';
 import { buildZip } from '#main/lib/system/test/archives.ts';
+import { CodedError } from '#shared/errors.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { startTestBackend, type TestBackend } from '#services/local-backend/test-backend.ts';
 import { RecoveredRoots } from '../plugins/package/recovered-roots.ts';
 import { MarketplaceApiHttpError } from '../enterprise/market/marketplace-api-error.ts';
-import { injectMetadataToSkillMd, updateSkillMd } from '../skills/skill-document.ts';
+import { updateSkillMd } from '../skills/skill-document.ts';
+import { SkillInstallResolver } from './sharing/resolved-install.ts';
 import { PublicSkillSubmissionService } from './submissions/public-skill-submissions.ts';
-import { openSkillMarket } from './test/skill-market.ts';
-import { SkillUploads } from './upload/skill-uploads.ts';
+import { document, openSkillMarket } from './test/skill-market.ts';
 
 let backend: TestBackend;
 let folder: string;
@@ -31,9 +32,6 @@ beforeEach(async () => {
   backend = await startTestBackend({ folder });
   onTestFinished(() => backend.close());
 });
-
-const document = (name: string, version = '1.0.0', rest = 'Do it.') =>
-  `---\nname: ${name}\ndescription: Does it\nversion: ${version}\n---\n${rest}\n`;
 
 /** Puts a package into the market's folder. */
 function publish(id: string, files: Record<string, string | Buffer>): void {
@@ -140,6 +138,51 @@ test('a skill that is shared by link is installed as the other user has seen it'
   );
 });
 
+test("an update of a shared skill asks only if its sharer had changed the market's version", async () => {
+  const { installs, sharing, userRoot } = openSkillMarket(backend);
+  publish('own', { 'SKILL.md': document('own') });
+  await installs.installMarket('own');
+  const unchanged = await sharing.shareSkill('own');
+  const file = path.join(userRoot, 'own/SKILL.md');
+  writeFileSync(file, readFileSync(file, 'utf8').replace('Do it.', 'Use our template.'));
+  const changed = await sharing.shareSkill('own');
+  publish('own', { 'SKILL.md': document('own', '1.1.0') });
+  const installAndUpdate = async ({ shareId }: { shareId: string }) => {
+    const other = openSkillMarket(backend);
+    const request = { shareId, webContentsId: 7 };
+    const { previewToken } = await other.previews.createSharedInstallPreview(request);
+    await other.sharing.installSharedSkill(shareId, { previewToken, windowId: 7 });
+    return other.installs.updateMarket('own');
+  };
+  expect(await installAndUpdate(unchanged)).toMatchObject({ version: '1.1.0' });
+  await expect(installAndUpdate(changed)).rejects.toThrow('SKILL_EDITED');
+});
+
+test('hooks of an organisation decide about skills that no market has reviewed', async () => {
+  const { sharing, installs, userRoot } = openSkillMarket(backend);
+  await installs.installMarket('clear-email');
+  const { shareId } = await sharing.shareSkill('clear-email');
+
+  const asked: string[] = [];
+  const other = openSkillMarket(backend, {
+    async approvePackageDirectory(event, directory, source) {
+      asked.push(`${event} ${source}`);
+      expect(existsSync(path.join(directory, 'SKILL.md'))).toBe(true);
+      throw new CodedError('CLIENT_APPROVAL_REFUSED');
+    },
+  });
+  const request = { shareId, webContentsId: 7 };
+  const { previewToken } = await other.previews.createSharedInstallPreview(request);
+  const options = { previewToken, windowId: 7 };
+  const refusal = 'CLIENT_APPROVAL_REFUSED';
+  await expect(other.sharing.installSharedSkill(shareId, options)).rejects.toThrow(refusal);
+  const { downloadUrl: url } = await other.market.getDetail('clear-email');
+  await expect(other.installs.installFromUrl({ url })).rejects.toThrow(refusal);
+  expect(asked).toEqual(['SkillAdded manual_config', 'SkillAdded manual_config']);
+  await other.installs.installMarket('clear-email');
+  expect(readdirSync(other.userRoot)).toEqual(readdirSync(userRoot));
+});
+
 test('a skill that changes between its preview and its installation is refused', async () => {
   const { previews, installs, userRoot } = openSkillMarket(backend);
   publish('own', { 'SKILL.md': document('own') });
@@ -149,6 +192,69 @@ test('a skill that changes between its preview and its installation is refused',
   const installation = installs.installPreviewed({ ...request, previewToken });
   await expect(installation).rejects.toThrow('SKILL_INSTALL_SOURCE_CHANGED');
   expect(existsSync(userRoot)).toBe(false);
+});
+
+const record = {
+  id: 'own',
+  name: 'own',
+  description: '',
+  descriptionCn: '',
+  version: '1.0.0',
+  downloadUrl: 'https://files.example/own.zip',
+  iconUrl: '',
+  tags: [],
+};
+
+test('a skill that others install meanwhile has not changed', async () => {
+  let installCount = 0;
+  const resolver = new SkillInstallResolver({
+    async getSkill() {
+      installCount += 1;
+      return { ...record, installCount };
+    },
+    getSharedSkillDetail: () => Promise.reject(new Error('not used')),
+    captureIndustry: () => ({ code: '', isCurrent: () => true, assertCurrent: () => {} }),
+    now: Date.now,
+  });
+  const seen = await resolver.resolveMarketInstall('own');
+  await expect(resolver.revalidateResolvedInstall(seen)).resolves.toBeUndefined();
+});
+
+test('a package is checked against the digest, however the market writes it', async () => {
+  const zip = zipSync({ 'SKILL.md': text(document('own')) });
+  const { installer } = openSkillMarket(backend, {
+    fetchPackage: async () => new Response(new Uint8Array(zip)),
+  });
+  const install = (fileHash: string) =>
+    installer.install({ ...record, fileHash }, record.downloadUrl);
+  const other = `SHA256:${'A'.repeat(64)}`;
+  expect(await install(other)).toMatchObject({ message: 'DOWNLOAD_DIGEST_MISMATCH' });
+  expect(await install(`SHA256:${sha256Hex(zip).toUpperCase()}`)).toMatchObject({ success: true });
+});
+
+test('a package without a digest is not mistaken for another one of the same name', async () => {
+  const { installer, userRoot } = openSkillMarket(backend, {
+    fetchPackage: async (address) =>
+      new Response(zipSync({ 'SKILL.md': text(document('own', '1.0.0', `By ${address}`)) })),
+  });
+  for (const author of ['ann', 'bob']) {
+    const address = `https://files.example/${author}/package.zip`;
+    await installer.install(record, address);
+    expect(readFileSync(path.join(userRoot, 'own/SKILL.md'), 'utf8')).toContain(address);
+    await installer.uninstall('own');
+  }
+});
+
+test('links to archives of the same name install different skills', async () => {
+  const { installs, userRoot } = openSkillMarket(backend, {
+    fetchPackage: async (address) => {
+      const name = path.basename(path.dirname(String(address)));
+      return new Response(zipSync({ 'main/SKILL.md': text(document(name)) }));
+    },
+  });
+  await installs.installFromUrl({ url: 'https://files.example/notes/main.zip' });
+  await installs.installFromUrl({ url: 'https://files.example/report/main.zip' });
+  expect(readdirSync(userRoot)).toEqual(['notes', 'report']);
 });
 
 const text = (content: string): Uint8Array => Buffer.from(content);
@@ -188,12 +294,18 @@ test.each<[string, Zippable, string]>([
 
 /** What reading a body throws when the server closes the connection. */
 const terminated = new TypeError('terminated', { cause: { code: 'UND_ERR_SOCKET' } });
+const stalled = new TypeError('terminated', { cause: { code: 'UND_ERR_BODY_TIMEOUT' } });
 
 test.each<[string, () => Response | Promise<Response>, string]>([
   ['has another digest', () => new Response('something else'), 'DOWNLOAD_DIGEST_MISMATCH'],
   [
     'is cut off',
     () => new Response(new ReadableStream({ pull: (stream) => stream.error(terminated) })),
+    'DOWNLOAD_CONNECTION_LOST',
+  ],
+  [
+    'stalls',
+    () => new Response(new ReadableStream({ pull: (stream) => stream.error(stalled) })),
     'DOWNLOAD_CONNECTION_LOST',
   ],
   [
@@ -240,70 +352,6 @@ test('names that are taken, however they are spelled, are refused', async () => 
   const installation = installs.installMarket('meeting-minutes');
   await expect(installation).rejects.toThrow('SKILL_RUNTIME_NAME_CONFLICT');
   expect(readdirSync(userRoot)).toEqual(['OWN']);
-});
-
-test('a skill from disk is installed once it has a name and nothing is in its way', async () => {
-  const { installer, userRoot, builtinRoot, home } = openSkillMarket(backend);
-  const uploads = new SkillUploads({
-    choose: async () => undefined,
-    installer,
-    skills: {
-      getInstalledSkillDirectory: (folderName) => path.join(userRoot, folderName),
-      injectMetadataToSkillMd,
-    },
-    approvals: { approvePackageDirectory: async () => undefined },
-    captureScope: () => undefined,
-  });
-  expect(await uploads.upload('file')).toBeNull();
-  const file = path.join(home, 'notes.md');
-  writeFileSync(file, 'Write it down.');
-  const incomplete = await uploads.uploadFrom(file);
-  expect(incomplete).toMatchObject({ requireConfig: true, configReason: 'missing-name' });
-  const { tempDir } = incomplete as { tempDir: string };
-  const metadata = { name: 'Take notes', description: 'Takes notes' };
-  expect(await uploads.complete({ tempDir, ...metadata })).toMatchObject({
-    success: true,
-    folderName: 'Take-notes',
-  });
-
-  const archive = path.join(home, 'kit.zip');
-  const zip = { 'Take-notes/SKILL.md': text(document('Take notes', '2.0.0')) };
-  writeFileSync(archive, zipSync(zip));
-  const conflict = await uploads.uploadFrom(archive);
-  expect(conflict).toMatchObject({ requireOverwrite: true, skillName: 'Take notes' });
-  const decision = { tempDir: (conflict as { tempDir: string }).tempDir, overwrite: true };
-  expect(await uploads.complete(decision)).toMatchObject({ success: true, version: '2.0.0' });
-  await expect(uploads.complete(decision)).rejects.toThrow('SKILL_PREVIEW_REQUIRED');
-
-  const copy = path.join(home, 'docx.zip');
-  writeFileSync(copy, zipSync({ 'docx/SKILL.md': text(document('docx')) }));
-  mkdirSync(path.join(builtinRoot, 'docx'), { recursive: true });
-  await expect(uploads.uploadFrom(copy)).rejects.toThrow('SKILL_TARGET_EXISTS');
-
-  // What is in its way may be no skill at all.
-  rmSync(path.join(userRoot, 'Take-notes/SKILL.md'));
-  const { tempDir: repaired } = (await uploads.uploadFrom(archive)) as { tempDir: string };
-  expect(await uploads.complete({ tempDir: repaired, overwrite: true })).toMatchObject({
-    success: true,
-  });
-
-  const repository = path.join(home, 'repository');
-  mkdirSync(path.join(repository, '.git'), { recursive: true });
-  const invalidYaml = '---\nname: Other\ndescription: Files. Use when: asked\n---\nDo it.';
-  writeFileSync(path.join(repository, 'SKILL.md'), invalidYaml);
-  expect(await uploads.uploadFrom(repository)).toMatchObject({ folderName: 'repository' });
-  expect(readdirSync(path.join(userRoot, 'repository'))).toEqual(['SKILL.md']);
-  symlinkSync('/etc/passwd', path.join(repository, 'accounts'));
-  await expect(uploads.uploadFrom(repository)).rejects.toThrow('symbolic link');
-  expect(readdirSync(userRoot)).toEqual(['Take-notes', 'repository']);
-
-  // Its frontmatter is not valid YAML, and names neither the skill nor its description.
-  writeFileSync(file, '---\nhint: [a] [b]\n---\nCount it.');
-  const unnamed = await uploads.uploadFrom(file);
-  expect(unnamed).toMatchObject({ configReason: 'missing-name' });
-  const named = { name: 'Count', description: 'Counts' };
-  const { tempDir: unnamedId } = unnamed as { tempDir: string };
-  expect(await uploads.complete({ tempDir: unnamedId, ...named })).toMatchObject(named);
 });
 
 test('a submitted skill appears in the market, and one without a description is rejected', async () => {

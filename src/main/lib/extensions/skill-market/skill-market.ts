@@ -157,6 +157,7 @@ function createSkillMarket() {
     withRootWrite,
     fetch: fetchFromMarket,
     moveToTrash: moveToUserTrash,
+    approvals: getClientApprovals(),
     recovered: recoveredSkillRoots,
     log,
   });
@@ -238,7 +239,6 @@ function createSkillMarket() {
       choose: chooseSkill,
       installer,
       skills,
-      approvals: getClientApprovals(),
       captureScope,
     }),
   };

@@ -9,6 +9,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { downloadFailureText } from '#renderer/platform/market/extension-failures.ts';
 import type { ExtensionLink } from '#renderer/platform/market/extension-link.ts';
 import { LinkDialog } from '#renderer/platform/market/link-dialog.tsx';
+import { toReadableName } from '#renderer/platform/skills/skill-list.ts';
 import { useRefreshSkills } from '../use-skill-changes.ts';
 import { useCreateSkillWithAgent } from './create-with-agent.ts';
 import { SharedSkillDialog } from './shared-skill-dialog.tsx';
@@ -30,11 +31,11 @@ export function AddSkillMenu({ canUpload, onInstalled }: AddSkillMenuProps) {
   const [shareId, setShareId] = useState<string>();
   const download = useMutation({
     meta: { showsFailure: true },
-    mutationFn: ({ url, name }: Extract<ExtensionLink, { kind: 'package' }>) =>
-      skills.installFromUrl.mutate({ url, name }),
-    onSuccess: async (_result, { name }) => {
+    mutationFn: ({ url }: Extract<ExtensionLink, { kind: 'package' }>) =>
+      skills.installFromUrl.mutate({ url }),
+    onSuccess: async ({ folderName }) => {
       setIsLinkOpen(false);
-      toast.success(t('skills.installed', { name }));
+      toast.success(t('skills.installed', { name: toReadableName(folderName) }));
       await refresh();
     },
   });

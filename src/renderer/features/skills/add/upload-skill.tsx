@@ -103,6 +103,7 @@ function DecisionDialog({ pending, onDecide, onDiscard, ...state }: DecisionDial
           title: t('skills.upload.overwrite.title', { name: toReadableName(pending.skillName) }),
           text: t('skills.upload.overwrite.text'),
           action: t('skills.upload.overwrite'),
+          isBusy: state.isBusy,
           answer: (isAgreed) => (isAgreed ? onDecide({ overwrite: true }) : onDiscard()),
         }}
       />

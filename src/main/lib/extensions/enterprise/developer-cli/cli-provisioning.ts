@@ -10,9 +10,9 @@ import type { CliPlatformConfig, CliToolMap } from '../../organization/marketpla
 import {
   downloadPackageZip,
   type DownloadedPackage,
-  normalizePackageHash,
   type PackageRequest,
 } from '../install/package-download.ts';
+import { normalizePackageHash } from '../../skill-market/install/download.ts';
 import { readText } from '../market/records.ts';
 import { selectPackageUrl } from './package-url.ts';
 

@@ -10,6 +10,7 @@ import {
   bizClientConnectorToApiConnectorResponse,
   resolveConnectorInstallServers,
 } from './connector-definitions.ts';
+import { createPackageRequest } from './package-download.ts';
 import { enterpriseFolderName } from './package-records.ts';
 import { EnterprisePluginDownload } from './plugin-download.ts';
 
@@ -80,6 +81,11 @@ test('an expired address is renewed once', async () => {
   await expect(download.downloadPluginZip({ id: 'a' }, tmpdir())).rejects.toThrow(
     'ENTERPRISE_MARKET_DOWNLOAD_URL_MISSING',
   );
+});
+
+test('a package of unknown size may be as large as any other', () => {
+  const item = { downloadUrl: 'https://files.example/a.zip', fileSize: 0 };
+  expect(createPackageRequest(item, tmpdir()).expectedFileSize).toBeNull();
 });
 
 test('a bad package leaves the installed version', async () => {

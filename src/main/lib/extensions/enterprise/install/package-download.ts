@@ -4,7 +4,7 @@ import { withDeadline } from '#shared/async/deadline.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { DownloadInfo } from '../market/records.ts';
-import { downloadFile } from '../../skill-market/install/download.ts';
+import { downloadFile, normalizePackageHash } from '../../skill-market/install/download.ts';
 
 export interface PackageRequest {
   downloadUrl: string;
@@ -38,7 +38,8 @@ export function createPackageRequest(
   if (!downloadUrl?.trim()) throw new CodedError('ENTERPRISE_MARKET_DOWNLOAD_URL_MISSING');
   return {
     downloadUrl,
-    expectedFileSize: fileSize ?? null,
+    // Services that do not know the size send 0.
+    expectedFileSize: fileSize || null,
     expectedFileHash: normalizePackageHash(fileHash),
     maxFileSize: MAX_PLUGIN_ZIP_SIZE,
     tempDir,
@@ -69,13 +70,4 @@ export async function downloadPackageZip(
 export function isDownloadUrlExpired(error: unknown): boolean {
   const status = error instanceof Error && 'status' in error ? error.status : undefined;
   return status === 401 || status === 403;
-}
-
-/** Returns the digest in lower case without its prefix, or undefined if it is not a SHA-256 digest. */
-export function normalizePackageHash(hash: string | undefined): string | undefined {
-  const digest = hash
-    ?.trim()
-    .toLowerCase()
-    .replace(/^sha256:/, '');
-  return digest && /^[\da-f]{64}$/.test(digest) ? digest : undefined;
 }

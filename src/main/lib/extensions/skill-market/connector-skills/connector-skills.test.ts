@@ -31,6 +31,7 @@ function openConnectorSkills() {
     withRootWrite,
     fetch: async () => new Response(new Uint8Array(zip)),
     moveToTrash: async () => {},
+    approvals: { approvePackageDirectory: async () => undefined },
     recovered: new RecoveredRoots(),
     log,
   });

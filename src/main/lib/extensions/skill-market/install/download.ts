@@ -65,6 +65,15 @@ async function download(
   log.info('Download completed', { destPath, size: (await stat(destPath)).size });
 }
 
+/** Returns a market's digest in lower case without its prefix, or undefined if it is not a SHA-256 digest. */
+export function normalizePackageHash(hash: string | undefined): string | undefined {
+  const digest = hash
+    ?.trim()
+    .toLowerCase()
+    .replace(/^sha256:/, '');
+  return digest && /^[\da-f]{64}$/.test(digest) ? digest : undefined;
+}
+
 /** Returns the first response that is no redirect. Throws after too many. */
 export async function followRedirects(
   address: string,

@@ -1,5 +1,8 @@
+import { randomUUID } from 'node:crypto';
 import { mkdir, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
+import type { ClientApprovals } from '#main/lib/permissions/hooks/client-approvals.ts';
+import { sha256Hex } from '#main/lib/system/digest.ts';
 import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -12,7 +15,11 @@ import {
   type MoveToTrash,
   recordInstalledContent,
 } from '../../skills/replaced-versions.ts';
-import { installDirectory, skillFolderPath } from '../../skills/skill-directories.ts';
+import {
+  installDirectory,
+  installedDigestKey,
+  skillFolderPath,
+} from '../../skills/skill-directories.ts';
 import {
   parseSkillMd,
   readNamedSkillMd,
@@ -27,7 +34,7 @@ import {
   copyDirectoryContentsExclusive,
   withSkillRoot,
 } from './commit-directory.ts';
-import { downloadFile } from './download.ts';
+import { downloadFile, normalizePackageHash } from './download.ts';
 import type { CacheStats, SkillPackageCache } from './package-cache.ts';
 import { writeMarketSourceToFrontmatter, writeShareSourceToFrontmatter } from './provenance.ts';
 import { unpackSkill } from './staged-skill.ts';
@@ -42,6 +49,7 @@ interface Deps {
   withRootWrite: <Result>(root: string, write: () => Promise<Result>) => Promise<Result>;
   fetch: typeof globalThis.fetch;
   moveToTrash: MoveToTrash;
+  approvals: Pick<ClientApprovals, 'approvePackageDirectory'>;
   recovered: Pick<RecoveredRoots, 'recover'>;
   log: CategoryLogger;
 }
@@ -60,10 +68,12 @@ export interface PlaceOptions {
 export interface InstallOptions extends PlaceOptions {
   /** What the user has seen and approved. */
   context?: ResolvedSkillInstall;
-  /** Defaults to the market's id of the skill. */
-  targetFolderName?: string;
+  /** Defaults to the market's id of the skill. A function chooses it by the skill's own name. */
+  targetFolderName?: string | ((name: string) => string);
   /** Changes the unpacked skill before it is installed. Replaces the provenance of the public market. */
   prepareTarget?: (stagedDirectory: string) => Promise<void>;
+  /** True for a package that no market has reviewed. */
+  needsApproval?: boolean;
   signal?: AbortSignal;
 }
 
@@ -95,15 +105,21 @@ export class InstallServiceImpl {
     downloadUrl: string,
     options: InstallOptions = {},
   ): Promise<InstallResult> {
-    const { targetFolderName: folderName = skill.id, context, prepareTarget } = options;
+    const { targetFolderName = skill.id, context, prepareTarget, needsApproval } = options;
     const { version } = skill;
+    let folderName = typeof targetFolderName === 'string' ? targetFolderName : skill.id;
     try {
       await this.#withPackage(skill, downloadUrl, options.signal, async (archive) => {
         await withTemporaryDirectory('skill-', async (directory) => {
           const staged = await unpackSkill(archive, directory);
           if (prepareTarget) await prepareTarget(staged);
           else await recordSource(staged, skill, context?.shareId);
-          await this.place(staged, folderName, options);
+          if (typeof targetFolderName === 'function') {
+            const document = await readNamedSkillMd(skillDocumentPath(staged));
+            folderName = targetFolderName(requireDocument(document).header.name);
+          }
+          const approved = needsApproval ? await this.approve(staged, directory) : staged;
+          await this.place(approved, folderName, options);
         });
       });
       this.#deps.log.info('Skill installed', { skillId: folderName, version });
@@ -115,6 +131,19 @@ export class InstallServiceImpl {
     }
   }
 
+  /**
+   * Asks the organisation's hooks whether the user may add the skill. Returns the folder to install, which is a new one in
+   * the temporary directory if the hooks have changed the content.
+   */
+  async approve(staged: string, temporary: string): Promise<string> {
+    const { approvals } = this.#deps;
+    const write = await approvals.approvePackageDirectory('SkillAdded', staged, 'manual_config');
+    if (!write) return staged;
+    const approved = path.join(temporary, `approved-${randomUUID()}`);
+    await write(approved);
+    return approved;
+  }
+
   /** Puts a prepared skill folder in its place. */
   async place(staged: string, folderName: string, options: PlaceOptions = {}): Promise<void> {
     const { getUserRoot, getBuiltinRoots, withRootWrite, moveToTrash } = this.#deps;
@@ -122,11 +151,11 @@ export class InstallServiceImpl {
     const builtinRoots = getBuiltinRoots().filter(
       (root) => path.resolve(root) !== path.resolve(userRoot),
     );
-    const document = await readNamedSkillMd(skillDocumentPath(staged));
-    if (!document) throw new CodedError('SKILL_PACKAGE_INVALID', { details: { reason: 'name' } });
+    const document = requireDocument(await readNamedSkillMd(skillDocumentPath(staged)));
     // The switch of whoever has shared or exported the skill is not the user's.
     if (document.header.disabled) await updateSkillMd(staged, { disabled: undefined });
-    await recordInstalledContent(staged);
+    // A shared copy of a market's skill tells what the market had, so that an update notices the changes of the sharer.
+    if (!document.data[installedDigestKey]) await recordInstalledContent(staged);
     const target = skillFolderPath(userRoot, folderName);
     await this.#deps.recovered.recover(userRoot);
     await withRootWrite(userRoot, async () => {
@@ -209,14 +238,16 @@ export class InstallServiceImpl {
     use: (archive: string) => Promise<Result>,
   ): Promise<Result> {
     const { cache, fetch, log } = this.#deps;
-    // A package can change without a new version.
-    const folder = [version, fileHash?.slice(0, 16)].filter(Boolean).join('-');
+    // A package can change without a new version, and others may share another one of the same name.
+    const sha256 = normalizePackageHash(fileHash);
+    const content = sha256 ?? sha256Hex(downloadUrl);
+    const folder = [version, content.slice(0, 16)].filter(Boolean).join('-');
     const archive = cache.getPackageCachePath(id, folder, downloadUrl);
     if (await cache.isPackageCached(archive)) {
       log.debug('Using cached package', { skillId: id, version });
     } else {
       log.debug('Downloading package', { skillId: id, version });
-      await downloadFile(downloadUrl, archive, { fetch, log, sha256: fileHash, signal });
+      await downloadFile(downloadUrl, archive, { fetch, log, sha256, signal });
     }
     try {
       return await use(archive);
@@ -237,7 +268,7 @@ async function recordSource(
     return;
   }
   const { id, nameCn, descriptionCn, version } = skill;
-  const { header } = parseSkillMdOrThrow(await readNamedSkillMd(skillDocumentPath(staged)));
+  const { header } = requireDocument(await readNamedSkillMd(skillDocumentPath(staged)));
   const source = {
     skillId: id,
     nameZh: nameCn,
@@ -249,7 +280,7 @@ async function recordSource(
   await writeMarketSourceToFrontmatter(staged, source, true);
 }
 
-function parseSkillMdOrThrow<Document>(document: Document | undefined): Document {
+function requireDocument<Document>(document: Document | undefined): Document {
   if (document) return document;
   throw new CodedError('SKILL_PACKAGE_INVALID', { details: { reason: 'name' } });
 }

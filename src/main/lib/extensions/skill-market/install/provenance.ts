@@ -1,5 +1,6 @@
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { errorMessage } from '#shared/errors.ts';
+import { installedDigestKey } from '../../skills/skill-directories.ts';
 import { updateSkillMd } from '../../skills/skill-document.ts';
 
 interface MarketSource {
@@ -28,6 +29,7 @@ export async function writeMarketSourceToFrontmatter(
       install_method: 'download',
       skill_id: skillId,
       enabled_at: Date.now(),
+      [installedDigestKey]: undefined,
       ...(version && { version }),
       ...(nameZh && { name_zh: nameZh }),
       ...(descriptionZh && { description_zh: descriptionZh }),

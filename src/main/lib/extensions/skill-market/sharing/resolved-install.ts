@@ -50,7 +50,8 @@ export class SkillInstallResolver {
     industry?: string,
   ): Promise<ResolvedSkillInstall> {
     const context = industry === undefined ? undefined : this.#deps.captureIndustry(industry);
-    const skill = await this.#deps.getSkill(skillId, context);
+    // Others install the skill meanwhile, which does not change it.
+    const { installCount: _count, ...skill } = await this.#deps.getSkill(skillId, context);
     context?.assertCurrent();
     if (skill.id !== skillId || !validateFolderName(skill.id)) {
       throw new CodedError('SKILL_MARKET_NOT_FOUND');

@@ -3,6 +3,7 @@ import path from 'node:path';
 import { onTestFinished } from 'vitest';
 import { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
 import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import type { ClientApprovals } from '#main/lib/permissions/hooks/client-approvals.ts';
 import type { NuvikWorkApiConfig } from '#main/lib/config/product-api/api-config.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { marketPrefix } from '#shared/extension-market/paths.ts';
@@ -29,10 +30,19 @@ interface LocalBackend {
   signIn: () => { accessToken: string };
 }
 
+/** Returns the text of a SKILL.md. */
+export const document = (name: string, version = '1.0.0', rest = 'Do it.') =>
+  `---\nname: ${name}\ndescription: Does it\nversion: ${version}\n---\n${rest}\n`;
+
 /** Opens the skill market of a signed-in identity against the local back end. */
 export function openSkillMarket(
   backend: LocalBackend,
-  { fetchPackage = backend.fetch }: { fetchPackage?: typeof fetch } = {},
+  {
+    fetchPackage = backend.fetch,
+    approvePackageDirectory = async () => undefined,
+  }: { fetchPackage?: typeof fetch } & Partial<
+    Pick<ClientApprovals, 'approvePackageDirectory'>
+  > = {},
 ) {
   onTestFinished(installTestIdentity());
   const home = temporaryDirectory();
@@ -96,6 +106,7 @@ export function openSkillMarket(
       mkdirSync(trash, { recursive: true });
       renameSync(directory, path.join(trash, name));
     },
+    approvals: { approvePackageDirectory },
     recovered: new RecoveredRoots(),
     log,
   });

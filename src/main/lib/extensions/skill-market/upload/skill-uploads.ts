@@ -3,14 +3,18 @@ import { existsSync } from 'node:fs';
 import { cp, mkdir, readFile, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
-import type { ClientApprovals } from '#main/lib/permissions/hooks/client-approvals.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { createTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import type { SkillUploadResult, UploadDecision } from '#shared/extension-market/skill-records.ts';
 import { CodedError, hasErrorCode } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { toFolderName } from '#shared/skills/folder-name.ts';
-import { parseSkillMd, skillDocumentName, skillDocumentPath } from '../../skills/skill-document.ts';
+import {
+  parseSkillMd,
+  readNamedSkillMd,
+  skillDocumentName,
+  skillDocumentPath,
+} from '../../skills/skill-document.ts';
 import type { SkillService } from '../../skill-management/skill-service.ts';
 import type { InstallServiceImpl } from '../install/install-service.ts';
 import { copyPackageFolder } from '../../plugins/package/package-files.ts';
@@ -19,9 +23,8 @@ import { admitStagedSkill, findSkillDir, unpackSkill } from '../install/staged-s
 interface Deps {
   /** Lets the user choose a file or a folder. Returns undefined if they cancel. */
   choose: (kind: 'file' | 'folder') => Promise<string | undefined>;
-  installer: Pick<InstallServiceImpl, 'place'>;
+  installer: Pick<InstallServiceImpl, 'approve' | 'place'>;
   skills: Pick<SkillService, 'getInstalledSkillDirectory' | 'injectMetadataToSkillMd'>;
-  approvals: Pick<ClientApprovals, 'approvePackageDirectory'>;
   captureScope: () => LocalIdentityScope | undefined;
 }
 
@@ -52,21 +55,22 @@ export class SkillUploads {
   }
 
   async uploadFrom(source: string, scope = this.#deps.captureScope()): Promise<SkillUploadResult> {
+    const id = randomUUID();
     const temporary = await createTemporaryDirectory('skill-upload-');
     try {
       const { skillDir, folderName } = await stage(source, temporary);
-      const id = randomUUID();
       const [oldest] = this.#pending.keys();
       if (this.#pending.size >= maxPending && oldest) await this.discard(oldest);
       this.#pending.set(id, { temporary, skillDir, folderName, scope });
       return await this.complete({ tempDir: id });
     } catch (error) {
+      this.#pending.delete(id);
       await rm(temporary, { recursive: true, force: true });
       throw error;
     }
   }
 
-  /** Continues an upload with the user's decision. */
+  /** Continues an upload with the user's decision. After a failure it waits for another one, such as another name. */
   async complete(decision: UploadDecision): Promise<SkillUploadResult> {
     const { tempDir, overwrite = false, name, description } = decision;
     const upload = this.#pending.get(tempDir);
@@ -91,7 +95,7 @@ export class SkillUploads {
       const parsedMetadata = metadata;
       return { success: false, requireConfig: true, configReason, tempDir, parsedMetadata };
     }
-    const folderName = upload.folderName || toFolderName(header.name);
+    const folderName = await this.#chooseFolder(upload.folderName, header.name);
     try {
       await this.#install(upload, folderName, overwrite);
     } catch (error) {
@@ -100,10 +104,7 @@ export class SkillUploads {
         !overwrite &&
         hasErrorCode(error, 'SKILL_TARGET_EXISTS') &&
         existsSync(this.#deps.skills.getInstalledSkillDirectory(folderName));
-      if (!mayReplace) {
-        await this.discard(tempDir);
-        throw error;
-      }
+      if (!mayReplace) throw error;
       const skillName = header.name;
       return { success: false, requireOverwrite: true, tempDir, skillName, metadata };
     }
@@ -122,28 +123,28 @@ export class SkillUploads {
     await Promise.all(Array.from(this.#pending.keys(), (id) => this.discard(id)));
   }
 
+  /** Different skills often come in folders or archives of the same name, such as "main.zip". */
+  async #chooseFolder(folderName: string, skillName: string): Promise<string> {
+    if (!folderName) return toFolderName(skillName);
+    const directory = this.#deps.skills.getInstalledSkillDirectory(folderName);
+    const installed = await readNamedSkillMd(skillDocumentPath(directory)).catch(() => undefined);
+    const isOther = installed !== undefined && installed.header.name !== skillName;
+    return (isOther && toFolderName(skillName)) || folderName;
+  }
+
   async #install(
     { temporary, skillDir, scope }: PendingUpload,
     folderName: string,
     replace: boolean,
   ): Promise<void> {
-    const { approvals, installer } = this.#deps;
-    const options = {
+    const { installer } = this.#deps;
+    const approved = await installer.approve(skillDir, temporary);
+    await installer.place(approved, folderName, {
       replace,
       assertCommit: () => {
         if (scope) assertLocalIdentityScope(scope);
       },
-    };
-    const writeApproved = await approvals.approvePackageDirectory(
-      'SkillAdded',
-      skillDir,
-      'manual_config',
-    );
-    if (!writeApproved) return installer.place(skillDir, folderName, options);
-    // The approver may have changed the content, so only the approved copy is installed.
-    const approved = path.join(temporary, `approved-${randomUUID()}`);
-    await writeApproved(approved);
-    await installer.place(approved, folderName, options);
+    });
   }
 }
 

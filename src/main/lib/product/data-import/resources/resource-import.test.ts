@@ -36,6 +36,7 @@ function setUp() {
     withRootWrite: (_root, write) => write(),
     fetch,
     moveToTrash: unused,
+    approvals: { approvePackageDirectory: async () => undefined },
     recovered: new RecoveredRoots(),
     log,
   });
@@ -46,7 +47,6 @@ function setUp() {
       getInstalledSkillDirectory: (folderName) => path.join(target, folderName),
       injectMetadataToSkillMd,
     },
-    approvals: { approvePackageDirectory: async () => undefined },
     captureScope: () => undefined,
   });
   const selections = new PluginSelections({

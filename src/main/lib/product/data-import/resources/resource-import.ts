@@ -125,7 +125,11 @@ export class ResourceImport {
     if ('requireConfig' in result) {
       const { tempDir, parsedMetadata } = result;
       const description = parsedMetadata.description || name;
-      result = await uploads.complete({ tempDir, name: parsedMetadata.name || name, description });
+      const decision = { tempDir, name: parsedMetadata.name || name, description };
+      result = await uploads.complete(decision).catch(async (error: unknown) => {
+        await uploads.discard(tempDir);
+        throw error;
+      });
     }
     if (!result.success) await uploads.discard(result.tempDir);
     else if (isSwitchedOff) await switchOffSkill(result.folderName);
