@@ -116,10 +116,11 @@ it.each([
 it('explains why a skill was not installed', () => {
   const localize = (id: string, values?: { name: string }) =>
     values ? `${id} ${values.name}` : id;
-  const upload = (message: string) => resolveUploadError(new Error(message), localize);
+  const upload = (message: string) => resolveUploadError(new Error(message), localize, 'pdf');
   expect(upload('SKILL_ALREADY_EXISTS: pdf')).toBe('skillAlreadyExists pdf');
   expect(upload('INVALID_SKILL_NAME:odd')).toBe('skillName.fallback');
   expect(upload('SHARE_SIZE_EXCEEDED:12.50')).toBe('packageTooLarge');
+  expect(upload('SKILL_TARGET_EXISTS')).toBe('skillAlreadyExists pdf');
   expect(upload('Anything')).toBe('genericFailure');
   const cli = (message: string) => resolveCliError(new Error(message), localize, 'pdf');
   expect(cli('{"code":46400,"message":"No"}')).toBe('installFailed pdf');

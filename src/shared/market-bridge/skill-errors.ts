@@ -29,24 +29,36 @@ const nameReasons = new Map<string, SkillBridgeErrorText>([
   ['TOO_LONG', 'skillName.length'],
 ]);
 
+const takenNames = new Set(['SKILL_RUNTIME_NAME_CONFLICT', 'SKILL_TARGET_EXISTS']);
+
 const uploadErrors = new Map<string, SkillBridgeErrorText>([
+  ['ARCHIVE_REFUSED', 'packageInvalid'],
+  ['SKILL_PACKAGE_INVALID', 'packageInvalid'],
   ['SKILL_MD_MISSING_NAME', 'packageInvalid'],
   ['SKILL_MD_NOT_A_FILE', 'packageInvalid'],
   ['SKILL_MD_NO_FRONTMATTER', 'packageInvalid'],
   ['SKILL_MD_YAML_PARSE_ERROR', 'packageInvalid'],
+  ['BODY_TOO_LARGE', 'packageTooLarge'],
   ['SHARE_SIZE_EXCEEDED', 'packageTooLarge'],
   ['SHARE_DOWNLOAD_FAILED', 'shareUnavailable'],
+  ['SKILL_SHARE_EXPIRED', 'shareUnavailable'],
+  ['SKILL_SHARE_UNVERIFIED', 'shareUnavailable'],
   ['SKILL_DIR_IN_USE', 'skillInUse'],
 ]);
 
 /** Explains why a skill could not be installed from a URL or a file. */
-export function resolveUploadError(error: unknown, localize: SkillBridgeErrorLocalizer): string {
+export function resolveUploadError(
+  error: unknown,
+  localize: SkillBridgeErrorLocalizer,
+  skillName?: string,
+): string {
   const message = errorMessage(error);
   const [code = '', ...rest] = message.split(':');
   const detail = rest.join(':').trim();
   if (code === 'INVALID_SKILL_NAME')
     return localize(nameReasons.get(detail) ?? 'skillName.fallback');
   if (code === 'SKILL_ALREADY_EXISTS') return localize('skillAlreadyExists', { name: detail });
+  if (skillName && takenNames.has(code)) return localize('skillAlreadyExists', { name: skillName });
   return localize(uploadErrors.get(message) ?? uploadErrors.get(code) ?? 'genericFailure');
 }
 

@@ -27,7 +27,6 @@ export const extensionFailures: FailureTexts = {
   PLUGIN_PACKAGE_INVALID: 'extensions.refused.invalid',
   PLUGIN_SELECTION_EXPIRED: 'extensions.refused.chooseAgain',
   PLUGIN_SHARE_UNAVAILABLE: 'extensions.refused.link',
-  PUBLIC_SKILL_API_ERROR: 'extensions.refused.unavailable',
   PUBLIC_SKILL_SUBMISSION_FAILED: 'extensions.refused.submission',
   SHARE_EXTENSION_TYPE_MISMATCH: 'extensions.refused.otherKind',
   SHARE_SIZE_EXCEEDED: 'extensions.refused.tooLarge',
@@ -57,6 +56,9 @@ export const extensionFailures: FailureTexts = {
   SKILL_TARGET_EXISTS: 'extensions.refused.nameTaken',
   SKILL_UNVERIFIED_REPLACEMENT_FORBIDDEN: 'extensions.refused.nameTaken',
   SUBMISSION_PACKAGE_INVALID: 'extensions.refused.invalid',
+  api_error: 'extensions.refused.unavailable',
+  invalid_category: 'extensions.refused.submission',
+  publish_fields_missing: 'extensions.refused.submission',
 };
 
 /** Shows why a change failed. `fallback` is the text for a failure without a known reason. */

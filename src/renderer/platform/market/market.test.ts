@@ -4,7 +4,7 @@ import { TRPCClientError } from '@trpc/client';
 import { describe, expect, it, vi } from 'vitest';
 import { lookupLocalizedCategoryLabel } from './category-label.ts';
 import { useEnterpriseTabFirst, useSettledRef } from './enterprise-tab.ts';
-import { downloadFailureText } from './extension-failures.ts';
+import { downloadFailureText, extensionFailureText } from './extension-failures.ts';
 import { InstallTrace, traceEnterpriseIframeInstall } from './install-trace.ts';
 import { runListRefresh } from './list-refresh.ts';
 import { mergeMarketLists, mergePriorityMarketLists } from './market-lists.ts';
@@ -126,16 +126,22 @@ it.each([
   expect(lookupLocalizedCategoryLabel(labels as Record<string, string>, language)).toBe(expected);
 });
 
+const failure = (message: string, details?: object) =>
+  TRPCClientError.from({ error: { message, code: -32603, data: { details } } } as never);
+
 it.each([
   // The detail names a file, not a reason with a text of its own.
   ['SKILL_PACKAGE_INVALID', { reason: 'SKILL.md' }, /^There is no skill in it/],
   ['fetch failed', undefined, /^The download failed/],
   ['Share not found', undefined, /^This link does not work/],
 ])('explains "%s" to somebody who follows a link', (message, details, text) => {
-  const error = TRPCClientError.from({
-    error: { message, code: -32603, data: { details } },
-  } as never);
+  const error = failure(message, details);
   expect(downloadFailureText(error, 'extensions.refused.link')).toMatch(text);
+});
+
+it('explains why a market has refused a submission', () => {
+  const refused = failure('Public skill API returned 400', { reason: 'invalid_category' });
+  expect(extensionFailureText(refused, 'failure.unknown')).toMatch(/^The market did not accept/);
 });
 
 it.each([

@@ -99,7 +99,7 @@ export function createSkillChangeMethods(
       };
       const installed = await skills.installFromUrl.mutate(request).catch((error: unknown) => {
         if (keepsFailures) throw error;
-        throw new Error(resolveUploadError(error, host.localizeSkillError));
+        throw new Error(resolveUploadError(error, host.localizeSkillError, request.name));
       });
       await host.refresh('skills');
       const { folderName, ...result } = installed;

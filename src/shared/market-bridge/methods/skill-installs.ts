@@ -92,18 +92,20 @@ export function createSkillInstallMethods(
           report('installing', `Installing shared skill${skillName ? ` ${skillName}` : ''}...`);
           const { shareId, zipBase64 } = request;
           const pending = host.pendingShare?.();
-          const installed =
-            pending?.shareId === shareId
-              ? await marketplace.installEnterpriseSkillShare.mutate({ ...pending, zipBase64 })
-              : await skills.installFromZipBase64.mutate(request);
+          const isPending = pending?.shareId === shareId;
+          const installed = isPending
+            ? await marketplace.installEnterpriseSkillShare.mutate({ ...pending, zipBase64 })
+            : await skills.installFromZipBase64.mutate(request);
           if (installed.success !== true) throw new InstallationFailed();
+          // Otherwise the page would offer the skill again whenever it is opened.
+          if (isPending) host.finishShareDelivery?.();
           const { folderName, name, version } = installed;
           return { skill_id: folderName, name, version };
         },
         (error) =>
           error instanceof InstallationFailed
             ? error.message
-            : resolveUploadError(error, host.localizeSkillError),
+            : resolveUploadError(error, host.localizeSkillError, skillName),
       );
     },
   };

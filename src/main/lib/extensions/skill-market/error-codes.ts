@@ -25,6 +25,10 @@ declare module '#shared/errors.ts' {
       | 'SKILL_SHARE_EXPIRED'
       | 'SKILL_SHARE_UNVERIFIED'
       | 'SKILL_TARGET_EXISTS'
-      | 'SKILL_UNVERIFIED_REPLACEMENT_FORBIDDEN';
+      | 'SKILL_UNVERIFIED_REPLACEMENT_FORBIDDEN'
+      // Why a market has refused a submission.
+      | 'api_error'
+      | 'invalid_category'
+      | 'publish_fields_missing';
   }
 }

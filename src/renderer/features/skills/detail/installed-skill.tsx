@@ -64,15 +64,19 @@ export function InstalledSkill({ id: folderName, onBack }: InstalledSkillProps) 
     });
     if (isAgreed) remove.mutate({ folderName });
   };
-  const entries: MenuEntry[] = [
+  const forOthers: MenuEntry[] = [
     { label: t('skills.detail.share'), isDisabled: sharing.isSharing, onSelect: sharing.share },
-    ...(organisation.canSubmit && origin !== 'enterprise'
+    ...(organisation.canSubmit
       ? [{ label: t('skills.detail.submitTeam'), onSelect: () => setSubmitsTo('enterprise') }]
       : []),
     ...(origin === 'user'
       ? [{ label: t('skills.detail.submitMarket'), onSelect: () => setSubmitsTo('public') }]
       : []),
     'separator',
+  ];
+  const entries: MenuEntry[] = [
+    // What an organisation gives to its members stays with them.
+    ...(origin === 'enterprise' ? [] : forOthers),
     {
       label: t('skills.detail.remove'),
       isDangerous: true,

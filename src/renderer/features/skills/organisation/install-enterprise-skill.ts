@@ -3,6 +3,7 @@ import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { usePresentEnterpriseItem } from '#renderer/platform/market/enterprise-item.ts';
+import { showExtensionFailure } from '#renderer/platform/market/extension-failures.ts';
 import { trackedError, useMarketTracking } from '#renderer/platform/market/tracking.ts';
 import { isCancelled } from '#renderer/platform/rpc/error-classifiers.ts';
 import type { EnterpriseMarketItem } from '#shared/skills/enterprise-market.ts';
@@ -56,7 +57,8 @@ export function useInstallEnterpriseSkill() {
         ...failure,
       });
       if (isCancelled(error)) return;
-      toast.error(t(`skills.enterpriseMarket.installErrors.${mapShareDownloadError(error)}`));
+      const kind = mapShareDownloadError(error);
+      showExtensionFailure(error, `skills.enterpriseMarket.installErrors.${kind}`);
     },
   });
 }

@@ -26,6 +26,8 @@ export function packageSizeExceeded(
   actualSize: number,
 ): EnterprisePluginSubmissionError {
   return new EnterprisePluginSubmissionError('package_size_exceeded', {
+    // Selects the text that the user reads.
+    reason: 'SHARE_SIZE_EXCEEDED',
     errorCode: '46708',
     maxFileSizeBytes: String(maxSize),
     actualSizeBytes: String(actualSize),

@@ -48,9 +48,10 @@ test('a market detail ends with the industry selection that it was asked for', a
   await expect(createMarket(services).getMarketSkillDetail('report', 'retail')).rejects.toThrow(
     'Failed to get skill detail: Industry selection changed',
   );
-  await expect(createMarket({}).getMarketSkillDetail('report')).rejects.toThrow(
-    'Failed to get skill detail: SKILL_SERVICE_UNAVAILABLE',
-  );
+  await expect(createMarket({}).getMarketSkillDetail('report')).rejects.toMatchObject({
+    code: 'SKILL_SERVICE_UNAVAILABLE',
+    message: 'Failed to get skill detail: SKILL_SERVICE_UNAVAILABLE',
+  });
 });
 
 test('an icon comes from the cache, the market or the organisation', async () => {

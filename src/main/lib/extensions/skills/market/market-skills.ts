@@ -1,4 +1,4 @@
-import { errorMessage } from '#shared/errors.ts';
+import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type {
   CliReadiness,
@@ -46,7 +46,10 @@ export class MarketSkills {
       return toDetail(skill, markdown);
     } catch (error) {
       log.error(`Failed to get market skill detail: ${skillId}`, { error: errorMessage(error) });
-      throw new Error(`Failed to get skill detail: ${errorMessage(error)}`, { cause: error });
+      const message = `Failed to get skill detail: ${errorMessage(error)}`;
+      // The code selects the text that the user reads.
+      if (error instanceof CodedError) throw new CodedError(error.code, { message, cause: error });
+      throw new Error(message, { cause: error });
     }
   }
 
