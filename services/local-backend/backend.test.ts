@@ -13,6 +13,7 @@ import { createServer as createSecureServer } from 'node:https';
 import { connect, type Socket } from 'node:net';
 import path from 'node:path';
 import type { Readable } from 'node:stream';
+import { text } from 'node:stream/consumers';
 import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { serviceOrigins } from '#shared/profile/origins.ts';
@@ -46,6 +47,17 @@ test('a restart keeps the address, the certificates and the sessions, but no unf
   expect((await readUser(second, accessToken)).status).toBe(200);
   await eventually(() => readdirSync(folder).filter((name) => name.endsWith('.tmp'))).toEqual([]);
 });
+
+test.each(['certificates.json', 'gateway-key.pem'])(
+  'a start replaces a damaged %s',
+  async (name) => {
+    const folder = temporaryDirectory();
+    await (await startTestBackend({ folder })).close();
+    writeFileSync(path.join(folder, name), '{"certificate": "?"}');
+    const backend = await open(folder);
+    expect((await readUser(backend, backend.signIn().accessToken)).status).toBe(200);
+  },
+);
 
 test('unfinished writes are removed only where no agent can write or lead to', async () => {
   const [folder, outside] = [temporaryDirectory(), temporaryDirectory()];
@@ -99,6 +111,15 @@ test('a damaged state file yields 503 until it is repaired', async () => {
   expect(await ask()).toBe(503);
   rmSync(file);
   expect(await ask()).toBe(200);
+});
+
+test('a damaged list of phones does not end the services', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  onTestFinished(() => void vi.restoreAllMocks());
+  const folder = temporaryDirectory();
+  writeFileSync(path.join(folder, 'phones.json'), '{');
+  const backend = await open(folder);
+  expect((await readUser(backend, backend.signIn().accessToken)).status).toBe(200);
 });
 
 test('garbage on the port is refused and the services keep running', async () => {
@@ -190,14 +211,19 @@ test('configuration reaches the application, and each change is announced', asyn
   expect(await read()).toEqual({ namespaces: { gates: {} } });
 });
 
-/** Starts the program from another one, as `npm start` does, and waits until it is ready. Returns the other one. */
-async function startProgram(folder: string): Promise<ChildProcessByStdio<null, Readable, null>> {
+/** Starts the program from another one, as `npm start` does. Returns the other one, which then runs `next`. */
+function spawnProgram(folder: string, next = ''): ChildProcessByStdio<null, Readable, null> {
   const entry = fileURLToPath(new URL('index.ts', import.meta.url));
   const start = `require('node:child_process').spawn(process.execPath, process.argv.slice(1), {
     stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
-  })`;
+  }); ${next}`;
   const args = ['--eval', start, '--', '--import', 'tsx', entry, '--folder', folder];
-  const parent = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] });
+  return spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] });
+}
+
+/** Starts the program and waits until it is ready. */
+async function startProgram(folder: string): Promise<ChildProcessByStdio<null, Readable, null>> {
+  const parent = spawnProgram(folder);
   onTestFinished(async () => {
     parent.kill('SIGKILL');
     // The pipe closes when the program has gone too, which writes into its folder until then.
@@ -230,6 +256,16 @@ test(
     second.kill('SIGKILL');
     // The pipe closes when its last writer exits, which is the program and not its parent.
     await once(first.stdout, 'close');
+  },
+);
+
+test(
+  'the program ends if its parent did so while it was loading',
+  { timeout: 30_000 },
+  async () => {
+    const parent = spawnProgram(temporaryDirectory(), 'process.exit()');
+    // The pipe stays open until the program has ended too.
+    expect(await text(parent.stdout)).toBe('');
   },
 );
 

@@ -33,6 +33,8 @@ const lifetime = new InstanceLifetime(build);
 let backend: Backend | undefined;
 // The parent has ended, perhaps without a chance to stop this process.
 process.on('disconnect', () => void finishWork().finally(() => process.exit()));
+// It may have ended while this program was loading. The value is undefined for a program without such a parent.
+if (process.connected === false) process.exit();
 
 let isAnnounced = false;
 let other: OtherInstance | undefined;

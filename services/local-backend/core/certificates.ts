@@ -1,4 +1,4 @@
-import { X509Certificate } from 'node:crypto';
+import { createPrivateKey, X509Certificate } from 'node:crypto';
 import path from 'node:path';
 import type * as X509 from '@peculiar/x509';
 import { readJsonFile, writePrivateFile } from './private-file.ts';
@@ -15,8 +15,8 @@ export interface Certificates {
 const day = 24 * 60 * 60 * 1000;
 
 /**
- * Returns the stored certificates. Creates new ones if they are missing, lack a host, are not valid yet or expire
- * soon.
+ * Returns the stored certificates. Creates new ones if they are missing or damaged, lack a host, are not valid yet or
+ * expire soon.
  */
 export async function loadCertificates(folder: string, hosts: string[]): Promise<Certificates> {
   const file = path.join(folder, 'certificates.json');
@@ -27,14 +27,23 @@ export async function loadCertificates(folder: string, hosts: string[]): Promise
   return made;
 }
 
-function isUsable({ certificate, clientIdentity }: Certificates, hosts: string[]): boolean {
-  const parsed = new X509Certificate(certificate);
-  // The clock may have been wrong when the certificate was made.
-  const hasBegun = Date.parse(parsed.validFrom) <= Date.now();
-  const lasts = Date.parse(parsed.validTo) > Date.now() + 30 * day;
-  const isForHosts = hosts.every((host) => parsed.checkHost(host) !== undefined);
-  // Earlier versions stored no client certificate.
-  return hasBegun && lasts && isForHosts && Boolean(clientIdentity);
+function isUsable(kept: Certificates, hosts: string[]): boolean {
+  try {
+    const parsed = new X509Certificate(kept.certificate);
+    // The clock may have been wrong when the certificate was made.
+    const hasBegun = Date.parse(parsed.validFrom) <= Date.now();
+    const lasts = Date.parse(parsed.validTo) > Date.now() + 30 * day;
+    const isForHosts = hosts.every((host) => parsed.checkHost(host) !== undefined);
+    const client = new X509Certificate(kept.clientIdentity);
+    const isIntact =
+      parsed.verify(new X509Certificate(kept.authority).publicKey) &&
+      parsed.checkPrivateKey(createPrivateKey(kept.key)) &&
+      client.checkPrivateKey(createPrivateKey(kept.clientIdentity));
+    return hasBegun && lasts && isForHosts && isIntact;
+  } catch {
+    // The file is damaged, or comes from an earlier version, which had no client certificate.
+    return false;
+  }
 }
 
 /**

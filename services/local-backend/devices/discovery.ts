@@ -18,7 +18,7 @@ export class DiscoverySigner {
 
   constructor(folder: string) {
     const file = path.join(folder, 'gateway-key.pem');
-    const stored = readFileIfExists(file);
+    const stored = readKey(file);
     this.#privateKey = stored ?? createKey();
     if (!stored) writePrivateFile(file, this.#privateKey);
   }
@@ -43,6 +43,17 @@ export class DiscoverySigner {
       signature: signature.toString('base64'),
       key_id: keyId,
     };
+  }
+}
+
+/** Returns undefined if the key is missing or damaged. Applications find a new one in the address map. */
+function readKey(file: string): string | undefined {
+  const stored = readFileIfExists(file);
+  try {
+    if (stored !== undefined) createPrivateKey(stored);
+    return stored;
+  } catch {
+    return undefined;
   }
 }
 

@@ -189,20 +189,20 @@ export class PhoneService {
 
   /** Opens or closes the port. */
   async #followSwitch(): Promise<void> {
-    const { openFor, port } = this.#state.read();
-    if (openFor.length > 0 === (this.#server !== undefined)) return;
-    if (this.#server) {
-      const server = this.#server;
-      this.#server = undefined;
-      await closeServer(server);
-      return;
-    }
     try {
+      const { openFor, port } = this.#state.read();
+      if (openFor.length > 0 === (this.#server !== undefined)) return;
+      if (this.#server) {
+        const server = this.#server;
+        this.#server = undefined;
+        await closeServer(server);
+        return;
+      }
       this.#server = await this.#listen(port);
       const { port: actual } = this.#server.address() as AddressInfo;
       if (actual !== port) this.#state.update((state) => ({ ...state, port: actual }));
     } catch (error) {
-      console.error('Local services: Failed to open the port for phones.', error);
+      console.error('Local services: Failed to open or close the port for phones.', error);
     }
   }
 
