@@ -94,7 +94,8 @@ function passSignalsOn() {
   const watch = setInterval(() => {
     if (process.ppid === parent) return;
     clearInterval(watch);
-    application.kill();
+    // A terminal that closes ends npm too, and a second signal would interrupt the application while it saves.
+    if (!interruptedAt) application.kill();
   }, 500);
 }
 

@@ -285,7 +285,20 @@ describe('quitting', () => {
     expect(exit).toHaveBeenCalledOnce();
   });
 
+  it('happens at once if the parent process was killed before the application listened', () => {
+    const exit = vi.fn<() => void>();
+    registerShutdownSignals({
+      process: Object.assign(new EventEmitter(), { connected: false, exit }) as never,
+      quit: { requestAppQuit: async () => {} },
+      isReady: () => false,
+      announce: async () => {},
+      log,
+    });
+    expect(exit).toHaveBeenCalledWith(0);
+  });
+
   it('by signal is orderly once and immediate the second time', async () => {
+    vi.useFakeTimers({ toFake: ['performance'] });
     let isReady = false;
     const exits: unknown[] = [];
     const process = Object.assign(new EventEmitter(), {
@@ -311,6 +324,11 @@ describe('quitting', () => {
     await setImmediate();
     expect(requestAppQuit).toHaveBeenCalledExactlyOnceWith('SIGINT', { force: true });
     process.emit('disconnect');
+    // At the end of a session, the parent's signal and that of the terminal follow at once.
+    process.emit('SIGTERM', 'SIGTERM');
+    process.emit('SIGHUP', 'SIGHUP');
+    expect(exits).toEqual([0]);
+    vi.advanceTimersByTime(2000);
     expect(() => process.emit('SIGTERM')).toThrow('exit');
     expect(exits).toEqual([0, 1]);
   });

@@ -3,7 +3,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import type { CrashLogger } from './crash-logger.ts';
 import type { QuitSequence } from './quit-sequence.ts';
 
-type Process = Pick<NodeJS.Process, 'on' | 'exit' | 'pid' | 'stdout' | 'stderr'>;
+type Process = Pick<NodeJS.Process, 'on' | 'exit' | 'pid' | 'connected' | 'stdout' | 'stderr'>;
 
 interface SerializedError {
   name?: string;
@@ -48,6 +48,12 @@ function serializeErrorForLog(error: unknown, depth = 3): SerializedError {
 }
 
 /**
+ * When the user logs out, the system signals this process and its parent, which passes its own signal on. What arrives
+ * within this time counts as one request.
+ */
+const oneRequestMs = 2000;
+
+/**
  * Quits in order on the first termination signal and exits at once on the second. A signal skips the quit
  * confirmation, because a system that shuts down does not wait for an answer.
  */
@@ -61,13 +67,14 @@ export function registerShutdownSignals(deps: {
   log: CategoryLogger;
 }): void {
   const { process, quit, isReady, announce, log } = deps;
-  let isShuttingDown = false;
+  let firstSignalAt: number | undefined;
   const quitInOrder = (reason: string): void => {
     if (!isReady()) process.exit(0);
     void quit.requestAppQuit(reason, { force: true });
   };
   const handleShutdownSignal = (signal: NodeJS.Signals): void => {
-    if (isShuttingDown) {
+    if (firstSignalAt !== undefined) {
+      if (performance.now() - firstSignalAt < oneRequestMs) return;
       log.warn(`Force exit (${signal} received again)`);
       process.exit(1);
     }
@@ -78,11 +85,13 @@ export function registerShutdownSignals(deps: {
         log.warn('Failed to announce what goes on', { error: errorMessage(error) }),
       )
       .then(() => quitInOrder(signal));
-    isShuttingDown = true;
+    firstSignalAt = performance.now();
   };
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP', 'SIGUSR2'] as const) {
     process.on(signal, handleShutdownSignal);
   }
   // The parent process (`npm start`) was killed, and the local services ended with it.
   process.on('disconnect', () => quitInOrder('parent-exited'));
+  // It may have been killed before. The value is undefined for an application without such a parent.
+  if (process.connected === false) quitInOrder('parent-exited');
 }
