@@ -1,6 +1,9 @@
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { chromium, type Browser } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { eventually } from '#test/eventually.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
 import { findBrowser } from './browser/find.ts';
 import { createTestShell, type TestShell } from './test-shell.ts';
 
@@ -67,6 +70,22 @@ it('takes the place of a browser that does not start', async () => {
   await started;
   expect(app.mode).toBe('any-browser');
   await broken.stop();
+});
+
+it('takes the place of a browser that hangs', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers().unstubAllEnvs());
+  const program = path.join(temporaryDirectory(), 'browser');
+  writeFileSync(program, '#!/bin/sh\nexec sleep 600', { mode: 0o700 });
+  vi.stubEnv('CHROMIUM', program);
+  const hanging = createTestShell('window', {});
+  const { app } = hanging.shell;
+  const started = app.start();
+  await app.launched;
+  await vi.advanceTimersByTimeAsync(60_000);
+  await started;
+  expect(app.mode).toBe('any-browser');
+  await hanging.stop();
 });
 
 it('keeps its addresses over restarts, so that browsers keep what pages have stored', async () => {

@@ -1,7 +1,7 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
 import { delay } from '#shared/async/abort.ts';
-import { withDeadline } from '#shared/async/deadline.ts';
+import { DeadlineError, withDeadline } from '#shared/async/deadline.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { CodedError } from '#shared/errors.ts';
@@ -32,6 +32,9 @@ interface Target {
   url: string;
   openerId?: string;
 }
+
+/** The first start after a boot can take half a minute. A browser that takes longer waits for something in vain. */
+const longestLaunchMs = 60_000;
 
 /**
  * Manages our own browser process. With a display it starts with its first window and exits with its last; the
@@ -182,8 +185,9 @@ export class Browser {
       try {
         return (this.#running ?? (await this.#launch())).pipe;
       } catch (error) {
+        const hasHung = error instanceof CodedError && error.cause instanceof DeadlineError;
         // Retry, because the browser of a killed instance may hold the profile a moment longer.
-        if (attempt === 5) throw error;
+        if (attempt === 5 || hasHung) throw error;
         await delay(300);
       }
     }
@@ -221,16 +225,7 @@ export class Browser {
     this.#running = running;
     this.#launched.emit();
     try {
-      const [first] = await Promise.all([
-        this.#options.isHeadless ? createTarget(pipe) : nextTarget(pipe, blankAddress),
-        pipe.send('Target.setDiscoverTargets', {
-          discover: true,
-          // The developer tools are of the other type.
-          filter: [{ type: 'page' }, { type: 'other' }],
-        }),
-        ...grantPermissions(pipe),
-      ]);
-      this.#spare = await BrowserFrame.attach(pipe, first);
+      this.#spare = await withDeadline(longestLaunchMs, () => this.#findFirstFrame(pipe));
       return running;
     } catch (cause) {
       this.#running = undefined;
@@ -238,6 +233,19 @@ export class Browser {
       const details = { kind: 'browser', reason: complaints };
       throw new CodedError('BROWSER_NOT_STARTED', { details, cause });
     }
+  }
+
+  async #findFirstFrame(pipe: BrowserPipe): Promise<BrowserFrame> {
+    const [first] = await Promise.all([
+      this.#options.isHeadless ? createTarget(pipe) : nextTarget(pipe, blankAddress),
+      pipe.send('Target.setDiscoverTargets', {
+        discover: true,
+        // The developer tools are of the other type.
+        filter: [{ type: 'page' }, { type: 'other' }],
+      }),
+      ...grantPermissions(pipe),
+    ]);
+    return BrowserFrame.attach(pipe, first);
   }
 
   async #openFrame(pipe: BrowserPipe): Promise<BrowserFrame> {
