@@ -8,6 +8,7 @@ import {
   isHarmony,
   publishEntryUserData,
 } from './lib/system/entry-names.ts';
+import { ensureTemporaryDirectory } from './lib/system/temporary-directory.ts';
 import { assertNativeModulesPresent } from './startup/entry/native-modules.ts';
 import { resolveEntryUserDataPath } from './startup/entry/user-data.ts';
 import { isNativeMessagingHostLaunch } from './startup/launch-arguments.ts';
@@ -21,14 +22,21 @@ export async function startApplication(): Promise<void> {
     const { loadStages } = await import('./startup/entry/load-stages.ts');
     await loadStages(userData);
   } catch (error) {
-    const { reportStartFailure } = await import('./startup/entry/start-failure.ts');
-    await reportStartFailure(error);
+    try {
+      const { reportStartFailure } = await import('./startup/entry/start-failure.ts');
+      await reportStartFailure(error);
+    } catch (failure) {
+      // A damaged installation may lack that module too.
+      console.error(error, failure);
+    }
+    // The handlers of uncaught errors would keep a process without a window alive.
     process.exit(1);
   }
 }
 
 /** Returns the user-data directory of this launch. */
 async function prepareProcess(): Promise<string> {
+  ensureTemporaryDirectory();
   const harmony = isHarmony() ? await import('./startup/entry/harmony.ts') : undefined;
   harmony?.applyHarmonyEntryPatches();
   initializeEntryAppName();

@@ -69,6 +69,9 @@ it('starts on a new machine, once at a time, and again after it was killed', slo
 
   first.process.kill('SIGKILL');
   await once(first.process, 'exit');
+  // The application needs no log.
+  rmSync(path.join(home, userData, 'logs'), { recursive: true });
+  writeFileSync(path.join(home, userData, 'logs'), '');
   const next = start(home);
   expect(await next.waitForOutput(started)).toContain(started);
   next.process.kill('SIGTERM');

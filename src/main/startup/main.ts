@@ -141,7 +141,10 @@ function servePages(core: CoreServices): void {
 
 async function openMainWindow(runner: StartupRunner, core: CoreServices): Promise<void> {
   await applyProxySetting();
-  await getLogger().init();
+  // The application also works without a log file, and the logger has said in the terminal why there is none.
+  await getLogger()
+    .init()
+    .catch(() => {});
   void runner.run('first-page');
   await getShell().app.start();
   void core.start(runner);

@@ -7,9 +7,10 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { buffer } from 'node:stream/consumers';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import * as tar from 'tar';
 import { ZipFile } from 'yazl';
 import * as z from 'zod';
@@ -18,6 +19,7 @@ import { createFileAtomic, writeFileAtomic } from './atomic-file.ts';
 import { downloadToFile, readBoundedBody } from './bounded-body.ts';
 import { JsonStateFile } from './json-state-file.ts';
 import { runProgram } from './run-program.ts';
+import { ensureTemporaryDirectory } from './temporary-directory.ts';
 import { unpackTar, unpackZip } from './unpack.ts';
 
 it('replaces files privately and creates them only once', async () => {
@@ -44,6 +46,13 @@ it('keeps every change of a state file and never overwrites a damaged one', asyn
   writeFileSync(file, '{"count": ');
   await expect(add()).rejects.toThrow('damaged');
   expect(readFileSync(file, 'utf8')).toBe('{"count": ');
+});
+
+it('takes the usual temporary directory if the one of the environment is out of reach', () => {
+  vi.stubEnv('TMPDIR', '/dev/null/temporary');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  ensureTemporaryDirectory();
+  expect(tmpdir()).toBe('/tmp');
 });
 
 it('reports how a program ended, without throwing', async () => {

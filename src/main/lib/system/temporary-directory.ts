@@ -1,3 +1,4 @@
+import { accessSync, constants } from 'node:fs';
 import { mkdtemp, readdir, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -5,6 +6,16 @@ import path from 'node:path';
 const longestUseMs = 60 * 60_000;
 
 let parent: string | undefined;
+
+/** Has this process and its children use the usual directory if they cannot write to the one that `TMPDIR` names. */
+export function ensureTemporaryDirectory(): void {
+  try {
+    accessSync(tmpdir(), constants.W_OK | constants.X_OK);
+  } catch {
+    // After "su", it can be that of another user.
+    process.env.TMPDIR = '/tmp';
+  }
+}
 
 /** Has all later temporary directories created in `directory`, which the next start removes after a crash. */
 export function setTemporaryParent(directory: string): void {

@@ -67,11 +67,11 @@ export async function loadStages(userData: string): Promise<void> {
 async function bootstrapOrHandOver(app: ShellApp, userData: string): Promise<string | undefined> {
   const launch = { userData, requestLock: () => app.requestSingleInstance() };
   await prepareBootstrap(launch);
-  const deadline = Date.now() + instanceTimeoutMs;
+  const deadline = performance.now() + instanceTimeoutMs;
   while (!(bootstrap(launch) && acquireSingleInstanceLock(launch))) {
     const answer = await app.reportLaunch();
     if (answer) return answer;
-    if (Date.now() > deadline) {
+    if (performance.now() > deadline) {
       const pid = readLockOwner(userData)?.pid;
       throw new CodedError('INSTANCE_SILENT', { details: { kind: 'start', pid } });
     }
