@@ -1,4 +1,5 @@
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { hostname } from 'node:os';
@@ -58,6 +59,22 @@ it('leaves the lock to a process that runs', () => {
   expect(acquireSingleInstanceLockWithRecovery({ userDataPath: directory, requestLock })).toBe(
     false,
   );
+  expect(readdirSync(directory)).toHaveLength(3);
+});
+
+const mayUnshare = spawnSync('unshare', ['--net', 'true']).status === 0;
+
+it.runIf(mayUnshare)('leaves the lock to a process that has a network of its own', async () => {
+  const directory = temporaryDirectory();
+  const socket = path.join(directory, 'socket');
+  const program = `require('node:net').createServer().listen('${socket}', () => console.log('up'))`;
+  const owner = spawn('unshare', ['--net', process.execPath, '--eval', program]);
+  onTestFinished(() => void owner.kill());
+  await once(owner.stdout, 'data');
+  symlinkSync(`${host}-${owner.pid}`, path.join(directory, 'SingletonLock'));
+  symlinkSync(socket, path.join(directory, 'SingletonSocket'));
+  const requestLock = () => false;
+  acquireSingleInstanceLockWithRecovery({ userDataPath: directory, requestLock });
   expect(readdirSync(directory)).toHaveLength(3);
 });
 

@@ -156,5 +156,12 @@ function isRunning(pid: number, socket: string | undefined, platform: string): b
   }
   // After a reboot, another program may have the same process id, but it does not listen on the socket.
   if (platform !== 'linux' || !socket) return true;
-  return readFileSync('/proc/net/unix', 'utf8').includes(socket);
+  if (readFileSync('/proc/net/unix', 'utf8').includes(socket)) return true;
+  try {
+    // The owner may run in a network namespace of its own, for example behind a VPN. Only its own list has its socket.
+    return readFileSync(`/proc/${pid}/net/unix`, 'utf8').includes(socket);
+  } catch {
+    // The process has ended, but its parent has not taken note of it.
+    return false;
+  }
 }
