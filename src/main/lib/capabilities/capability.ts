@@ -87,6 +87,8 @@ export interface CapabilityDescriptor {
    * asks the user. "query" and "open" never need one.
    */
   unaskedActions?: readonly CapabilityAction[];
+  /** Returns whether a call only goes on with what the user has approved before, so that it needs no approval. */
+  isFollowUp?: (params: Record<string, unknown>) => boolean;
   runtime: {
     /** It is called only with supported actions. A rejection becomes a failed result with the error's message. */
     handle: (request: CapabilityRequest) => Promise<CapabilityResult> | CapabilityResult;

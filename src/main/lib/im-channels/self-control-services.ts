@@ -23,7 +23,12 @@ const qrChannels = ['tamblo', 'tamblo-global', 'feishu', 'lark', 'weixin', 'weco
 
 /** Offers the channels to the agent's own tool for settings. */
 export function createSelfControlServices(): ImChannelServices {
-  const { channelManager, availability, inbound } = getImChannels();
+  const {
+    channelManager,
+    availability,
+    inbound,
+    registrations: registrationCodes,
+  } = getImChannels();
   const { pairingManager } = inbound;
   const channelIds = channelManager.getRegisteredIds();
   const feishu = new FeishuRegistrationClient();
@@ -75,6 +80,7 @@ export function createSelfControlServices(): ImChannelServices {
       },
       approvePendingRequest: async (...request) => approve(...request),
     },
+    registrationCodes,
     registrations: {
       tambloRegistrationInit,
       tambloRegistrationBegin,

@@ -86,13 +86,13 @@ export class DevizOvevConnectorServer {
     const { data } = actionInputSchema.safeParse(input);
     const match = data && this.#deps.registry.find(data.key);
     if (!match) return undefined;
-    const { supportedActions, unaskedActions = [] } = match.descriptor;
+    const { supportedActions, unaskedActions = [], isFollowUp } = match.descriptor;
     const free: readonly string[] = ['query', 'open', ...unaskedActions];
     // An action that the capability does not support is refused without troubling the user.
     const needsApproval = supportedActions.some(
       (known) => known === data.action && !free.includes(known),
     );
-    return needsApproval ? match : undefined;
+    return needsApproval && !isFollowUp?.(data.params ?? {}) ? match : undefined;
   }
 
   buildNavigationBreadcrumb(

@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import type {
   CapabilityDescriptor,
   CapabilityNavigation,
+  CapabilityResult,
 } from '#main/lib/capabilities/capability.ts';
 import { buildNavigationBreadcrumb } from '../navigation/breadcrumb.ts';
 import { CapabilityDeeplinks, type SystemViewOverride } from '../navigation/deep-links.ts';
@@ -45,6 +46,24 @@ it('prefers the deep link of the result, and never leaves a failure without a te
     deeplink: 'test://settings/keyboard',
     error: { code: 'OPERATION_FAILED', message: 'Something went wrong' },
   });
+});
+
+it('shows in the conversation how an action has failed, and the code that the user has to scan', () => {
+  const envelopes = new Envelopes(new CapabilityDeeplinks({ scheme: 'test' }));
+  const show = (result: CapabilityResult) =>
+    envelopes.buildActionEnvelope({
+      key: 'nuvikwork.channels.weixin',
+      actionType: 'enable',
+      result,
+      language: 'en',
+      locale: 'en',
+      theme: 'dark',
+    }).action?.presentation;
+  expect(show({ success: false, error: 'The service is down' })?.summary).toBe(
+    'The service is down',
+  );
+  const qrCode = 'data:image/png;base64,AAAA';
+  expect(show({ success: true, data: { qrcodeImg: qrCode } })?.qrCode).toBe(qrCode);
 });
 
 it('names the object of an action, and reports only well-formed changes', () => {

@@ -8,6 +8,7 @@ import {
   buildOperationMeta,
   buildSummary,
   buildUpdatePresentationChanges,
+  findQrCode,
   getActionObjectTitle,
   getActionPresentationSummary,
   humanizeKeyTitle,
@@ -111,11 +112,15 @@ export class Envelopes {
     const shown = createTranslator(locale);
     const meta = buildOperationMeta(actionType, params, shown);
     const changes = buildUpdatePresentationChanges(result.data);
+    const qrCode = findQrCode(result.data);
     const presentation: ActionPresentation = {
-      summary: getActionPresentationSummary(actionType, shown),
+      summary: result.success
+        ? getActionPresentationSummary(actionType, shown)
+        : buildSummary(result, shown),
       object: getActionObjectTitle(key, result, descriptor, shown),
       ...(meta && { meta }),
       ...(changes.length > 0 && { changes }),
+      ...(qrCode && { qrCode }),
     };
     return {
       ok: result.success,

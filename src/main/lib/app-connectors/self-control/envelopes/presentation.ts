@@ -24,6 +24,8 @@ export interface ActionPresentation {
   object: string;
   meta?: MetaRow[];
   changes?: ChangedField[];
+  /** The picture of a code that the user has to scan, as a data URL. */
+  qrCode?: string;
 }
 
 /** The parts of a key that name an area, never an object. */
@@ -79,6 +81,12 @@ export function getActionObjectTitle(
   const segment = key.split('.').findLast(Boolean);
   if (segment && !containerSegments.has(segment)) return segment;
   return (descriptor && translateIfKnown(descriptor.title, t)) || humanizeKeyTitle(key);
+}
+
+/** Returns the picture of a code that the user has to scan. Only the result view can show it. */
+export function findQrCode(data: unknown): string | undefined {
+  const image = isRecord(data) ? data.qrcodeImg : undefined;
+  return typeof image === 'string' && image.startsWith('data:image/') ? image : undefined;
 }
 
 /** Turns a key into words: "nuvikwork.settings.voice_input" becomes "Voice input". */

@@ -51,6 +51,12 @@ export function runResultView(
     const isNamed = object !== title && !key.endsWith(`.${object}`);
     root.replaceChildren(element('p', isNamed ? `${title}: ${object}` : title, 'title'));
     root.append(rows.length > 0 ? list : element('p', outcome));
+    if (presentation?.qrCode) {
+      const image = document.createElement('img');
+      image.src = presentation.qrCode;
+      image.alt = outcome;
+      root.append(image);
+    }
   };
 
   window.addEventListener('message', ({ source, data }: MessageEvent) => {

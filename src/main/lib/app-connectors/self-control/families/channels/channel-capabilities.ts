@@ -75,6 +75,8 @@ export class ImChannelCapabilities implements CapabilityProvider {
             this.executeChannelAction(services, pathParams.channelId!, params),
           ),
         },
+        // It accepts only the code of a set-up that the user has approved, and agents ask every few seconds.
+        isFollowUp: ({ action }) => action === 'pollQR',
         examples: { execute: '重启飞书渠道' },
       }),
     );
@@ -166,10 +168,14 @@ export class ImChannelCapabilities implements CapabilityProvider {
   }
 }
 
-/** Repeats the data in the message, because that is all that agents read of an action. An image would be too long. */
+/** Repeats the data in the message, because that is all that agents read of an action. The result view shows an image. */
 function withDetails({ message, data, ...result }: CapabilityResult): CapabilityResult {
   if (!result.success) return result;
-  const { qrcodeImg: _image, ...details } = { qrcodeImg: undefined, ...(data as Params) };
+  const { qrcodeImg, ...details }: Params = { ...(data as Params) };
+  if (qrcodeImg !== undefined) {
+    details.hint =
+      'The user sees the code below this call. Use pollQR with qrcode to check status.';
+  }
   return { ...result, data, message: `${message} ${JSON.stringify(details)}` };
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { createTestCapabilities } from '#main/lib/capabilities/test/capabilities.ts';
+import { CodedError } from '#shared/errors.ts';
 import { createTranslator } from '#shared/locale/translate.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { startServer } from '#test/http-servers.ts';
@@ -19,7 +20,11 @@ interface Answer {
 }
 
 async function openChannels() {
-  const configs = new Map<string, ChannelConfig>([['lark', { accessPolicy: 'open' }]]);
+  const configs = new Map<string, ChannelConfig>([
+    ['lark', { accessPolicy: 'open' }],
+    ['tamblo', { accessPolicy: 'open', clientId: 'old', robotCode: 'old robot' }],
+  ]);
+  const started = new Map<string, string>();
   const admitted: string[] = [];
   const removed: string[] = [];
   const polls: [string, RegistrationAnswer][] = [];
@@ -60,6 +65,15 @@ async function openChannels() {
         return { success: true };
       },
     },
+    registrationCodes: {
+      beginIdentityChannelRegistration: (id) => ({
+        register: (code) => void started.set(id, code),
+      }),
+      acquireIdentityChannelRegistration(id, code) {
+        if (started.get(id) !== code) throw new CodedError('IDENTITY_QR_REGISTRATION_STALE');
+        return { check() {}, consume: () => void started.delete(id), release() {} };
+      },
+    },
     registrations: {
       tambloRegistrationInit: async () => ({ nonce: 'nonce' }),
       tambloRegistrationBegin: async () => ({
@@ -67,7 +81,7 @@ async function openChannels() {
         verification_uri_complete: 'https://general.invalid',
         pc_verification_uri_complete: 'https://desktop.invalid',
       }),
-      tambloRegistrationPoll: unused,
+      tambloRegistrationPoll: async () => ({ client_id: 'id', client_secret: 'key' }),
       startRegistration: unused,
       pollRegistration: unused,
       feishuRegistrationInit: async () => ({ supported_auth_methods: ['client_secret'] }),
@@ -179,6 +193,25 @@ test('a code sign-in has the defaults of its service, and Lark accounts are aske
     appSecret: 'key',
     enabled: true,
   });
+});
+
+test('only a code that was started here connects a channel, and nothing of its old account stays', async () => {
+  const { configs, execute } = await openChannels();
+  const poll = (deviceCode: string) => execute('tamblo', { action: 'pollQR', deviceCode });
+  await execute('tamblo', { action: 'startQR' });
+  // A web page may have given the agent this code, and its owner would write to the user's agent.
+  expect(await poll('foreign')).toMatchObject({
+    error: expect.stringContaining('was not started here'),
+  });
+  expect(configs.get('tamblo')).toMatchObject({ clientId: 'old' });
+  expect(await poll('code')).toMatchObject({ success: true });
+  expect(configs.get('tamblo')).toEqual({
+    accessPolicy: 'open',
+    clientId: 'id',
+    clientSecret: 'key',
+    enabled: true,
+  });
+  expect(await poll('code')).toMatchObject({ success: false });
 });
 
 test('a WeCom bot is stored once it is complete, and its secret is never shown', async () => {

@@ -18,6 +18,15 @@ export interface SenderRequest {
   conversationType?: string;
 }
 
+/** The set-up of a channel while its result is asked for. */
+export interface StartedRegistration {
+  /** Throws if the identity or the channel's settings have changed meanwhile. */
+  check: () => void;
+  /** Ends the registration, because its result is used. */
+  consume: () => void;
+  release: () => void;
+}
+
 /** What the messaging channels offer to agents. Their area implements it. */
 export interface ImChannelServices {
   /** The ids of the channels that this installation has. */
@@ -57,6 +66,14 @@ export interface ImChannelServices {
     broadcastPendingPairingUpdated(): void;
     generatePairingCode(channelId: string): Promise<CapabilityResult>;
     approvePendingRequest(channelId: string, request: SenderRequest): Promise<CapabilityResult>;
+  };
+  /** Ties each code to the identity that has begun the set-up of the channel. */
+  registrationCodes: {
+    beginIdentityChannelRegistration(channelId: string): {
+      register: (code: string, ttlSeconds: number) => void;
+    };
+    /** Throws `IDENTITY_QR_REGISTRATION_STALE` for a code that was not begun here or has expired. */
+    acquireIdentityChannelRegistration(channelId: string, code: string): StartedRegistration;
   };
   registrations: {
     tambloRegistrationInit: (source: string) => Promise<{ nonce: string }>;

@@ -1,8 +1,13 @@
 import { type CapabilityResult, fail, succeed } from '#main/lib/capabilities/capability.ts';
 import { readText } from '#main/lib/capabilities/request-params.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { errorMessage } from '#shared/errors.ts';
-import type { ImChannelServices, RegistrationAnswer } from './im-channel-services.ts';
+import { errorMessage, hasErrorCode } from '#shared/errors.ts';
+import type {
+  ChannelConfig,
+  ImChannelServices,
+  RegistrationAnswer,
+  StartedRegistration,
+} from './im-channel-services.ts';
 import type { WecomBotCreation } from './wecom-bot-creation.ts';
 
 interface Deps {
@@ -17,9 +22,19 @@ interface Deps {
 type Params = Record<string, unknown>;
 type FeishuBrand = 'feishu' | 'lark';
 
+/** Each service has its own name for the code. */
+interface StartedCode {
+  deviceCode?: string;
+  qrcode?: string;
+  scode?: string;
+  expireIn?: number;
+}
+
 const urlHint = (handle: string): string =>
   `Render this URL as a QR code or open it in browser. Then use pollQR with ${handle} to check status.`;
 const pendingErrors = new Set(['authorization_pending', 'slow_down']);
+/** Not every service says how long its code lasts. */
+const defaultLifetimeSeconds = 600;
 const brandNames: Readonly<Record<FeishuBrand, string>> = { feishu: 'Feishu', lark: 'Lark' };
 
 /** Signs messaging channels in by a code that the user scans. */
@@ -31,25 +46,35 @@ export class ChannelQrAuthorization {
   }
 
   async startQRAuth(channelId: string): Promise<CapabilityResult> {
-    if (!this.#deps.services.QR_SUPPORTED_CHANNELS.has(channelId)) return refuseQr(channelId);
+    const { QR_SUPPORTED_CHANNELS, registrationCodes } = this.#deps.services;
+    if (!QR_SUPPORTED_CHANNELS.has(channelId)) return refuseQr(channelId);
     try {
-      switch (channelId) {
-        case 'tamblo':
-          return await this.startTambloQR();
-        case 'tamblo-global':
-          return await this.startTambloGlobalQR(channelId);
-        case 'feishu':
-        case 'lark':
-          return await this.startFeishuQR(channelId);
-        case 'weixin':
-          return await this.startWeixinQR();
-        case 'wecom-bot':
-          return await this.startWecomBotQR();
-        default:
-          return fail(`QR auth not implemented for "${channelId}"`);
-      }
+      const registration = registrationCodes.beginIdentityChannelRegistration(channelId);
+      const result = await this.#start(channelId);
+      const { deviceCode, qrcode, scode, expireIn } = (result.data ?? {}) as StartedCode;
+      const code = deviceCode ?? qrcode ?? scode;
+      if (code) registration.register(code, expireIn ?? defaultLifetimeSeconds);
+      return result;
     } catch (error) {
       return fail(errorMessage(error));
+    }
+  }
+
+  async #start(channelId: string): Promise<CapabilityResult> {
+    switch (channelId) {
+      case 'tamblo':
+        return this.startTambloQR();
+      case 'tamblo-global':
+        return this.startTambloGlobalQR(channelId);
+      case 'feishu':
+      case 'lark':
+        return this.startFeishuQR(channelId);
+      case 'weixin':
+        return this.startWeixinQR();
+      case 'wecom-bot':
+        return this.startWecomBotQR();
+      default:
+        return fail(`QR auth not implemented for "${channelId}"`);
     }
   }
 
@@ -74,7 +99,9 @@ export class ChannelQrAuthorization {
           return fail(`QR poll not implemented for "${channelId}"`);
       }
     } catch (error) {
-      return fail(errorMessage(error));
+      return hasErrorCode(error, 'IDENTITY_QR_REGISTRATION_STALE')
+        ? fail('This code was not started here, or it has expired. Start again with startQR.')
+        : fail(errorMessage(error));
     }
   }
 
@@ -164,7 +191,11 @@ export class ChannelQrAuthorization {
     const { services, wecomBots, log } = this.#deps;
     const scode = readText(params.scode);
     if (!scode) return fail('Missing params.scode for WeCom Bot QR poll');
-    const result = await wecomBots.pollWecomBotQRResult(scode);
+    const result = await this.#followCode('wecom-bot', scode, async (registration) => {
+      const answer = await wecomBots.pollWecomBotQRResult(scode);
+      if (answer.status === 'success') useOnce(registration);
+      return answer;
+    });
     if (result.status === 'pending') {
       return succeed('Waiting for admin to scan QR code with WeCom...', { status: 'pending' });
     }
@@ -200,10 +231,15 @@ export class ChannelQrAuthorization {
     const { feishuRegistrationPoll } = this.#deps.services.registrations;
     const deviceCode = readText(params.deviceCode);
     if (!deviceCode) return missingDeviceCode(brand);
-    const first = await feishuRegistrationPoll(deviceCode, 'feishu');
-    const answer = await this.resolveLarkPollResponse(deviceCode, brand, first);
-    if ('success' in answer) return answer;
-    return this.#store(brand, answer, (id, secret) => ({ appId: id, appSecret: secret }));
+    return this.#followCode(brand, deviceCode, async (registration) => {
+      const first = await feishuRegistrationPoll(deviceCode, 'feishu');
+      const answer = await this.resolveLarkPollResponse(deviceCode, brand, first);
+      if ('success' in answer) return answer;
+      return this.#store(brand, registration, answer, (id, secret) => ({
+        appId: id,
+        appSecret: secret,
+      }));
+    });
   }
 
   async #pollClient(
@@ -213,30 +249,59 @@ export class ChannelQrAuthorization {
   ): Promise<CapabilityResult> {
     const deviceCode = readText(params.deviceCode);
     if (!deviceCode) return missingDeviceCode(channelId);
-    return this.#store(channelId, await poll(deviceCode), (id, secret) => ({
-      clientId: id,
-      clientSecret: secret,
-    }));
+    return this.#followCode(channelId, deviceCode, async (registration) =>
+      this.#store(channelId, registration, await poll(deviceCode), (id, secret) => ({
+        clientId: id,
+        clientSecret: secret,
+      })),
+    );
   }
 
   async #pollWeixinQR(params: Params): Promise<CapabilityResult> {
     const { weixin } = this.#deps.services;
     const qrcode = readText(params.qrcode);
     if (!qrcode) return fail('Missing params.qrcode for weixin QR poll');
-    const answer = await weixin.pollQRStatus(weixin.WEIXIN_DEFAULT_BASE_URL, qrcode);
-    const { status, bot_token: botToken, baseurl: baseUrl } = answer;
-    if (status === 'expired') return fail('The QR code has expired. Start again with startQR.');
-    if (!botToken) return waiting();
-    return this.#configure('weixin', { botToken, ...(baseUrl && { baseUrl }) });
+    return this.#followCode('weixin', qrcode, async (registration) => {
+      const answer = await weixin.pollQRStatus(weixin.WEIXIN_DEFAULT_BASE_URL, qrcode);
+      const { status, bot_token: botToken, baseurl: baseUrl } = answer;
+      if (status === 'expired') return fail('The QR code has expired. Start again with startQR.');
+      if (status === 'need_verifycode') {
+        return fail('WeChat wants a number typed in. Ask the user to connect it in the settings.');
+      }
+      const stored = this.#deps.services.channelManager.getConfig('weixin');
+      // The account was connected before, and its token still holds.
+      if (status === 'binded_redirect' && !botToken && stored?.botToken) {
+        return this.#configure('weixin', registration, stored);
+      }
+      if (!botToken) return waiting();
+      const account = { botToken, ...(baseUrl && { baseUrl }) };
+      return this.#configure('weixin', registration, account);
+    });
+  }
+
+  /** Asks about a code that was started here. With somebody else's, the channel would belong to them. */
+  async #followCode<Result>(
+    channelId: string,
+    code: string,
+    ask: (registration: StartedRegistration) => Promise<Result>,
+  ): Promise<Result> {
+    const { registrationCodes } = this.#deps.services;
+    const registration = registrationCodes.acquireIdentityChannelRegistration(channelId, code);
+    try {
+      return await ask(registration);
+    } finally {
+      registration.release();
+    }
   }
 
   #store(
     channelId: string,
+    registration: StartedRegistration,
     answer: RegistrationAnswer,
     toConfig: (id: string, secret: string) => Record<string, string>,
   ): Promise<CapabilityResult> | CapabilityResult {
     const { client_id: id, client_secret: secret, error } = answer;
-    if (id && secret) return this.#configure(channelId, toConfig(id, secret));
+    if (id && secret) return this.#configure(channelId, registration, toConfig(id, secret));
     if (error && !pendingErrors.has(error)) return fail(`The authorization failed: ${error}`);
     return waiting();
   }
@@ -244,14 +309,26 @@ export class ChannelQrAuthorization {
   /** Keeps what the user has chosen for the channel, such as who may write to it. */
   async #configure(
     channelId: string,
-    credentials: Record<string, string>,
+    registration: StartedRegistration,
+    credentials: ChannelConfig,
   ): Promise<CapabilityResult> {
+    useOnce(registration);
     const { channelManager } = this.#deps.services;
-    const before = channelManager.getConfig(channelId);
-    await channelManager.saveConfig(channelId, { ...before, ...credentials, enabled: true });
+    // These belong to the account that the channel had before.
+    const {
+      robotCode: _robot,
+      baseUrl: _address,
+      ...kept
+    } = channelManager.getConfig(channelId) ?? {};
+    await channelManager.saveConfig(channelId, { ...kept, ...credentials, enabled: true });
     this.#deps.log.info('Channel configured via Connector', { channelId });
     return succeed(`Channel "${channelId}" is authorized and configured.`, { status: 'success' });
   }
+}
+
+function useOnce(registration: StartedRegistration): void {
+  registration.check();
+  registration.consume();
 }
 
 function isIncomplete({ client_id: id, client_secret: secret }: RegistrationAnswer): boolean {
