@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import { type PageMessage, pageMessages } from '#main/lib/desktop/deep-links/page-messages.ts';
 import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
+import { getDesktopPresence } from '#main/lib/desktop-presence/desktop-presence.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
 import type { ShellWindow } from '#platform/shell/api.ts';
 import {
@@ -46,15 +47,24 @@ export class MainWindowPage implements QuestionDisplay {
       event: { requestId, isSettled: true },
     });
 
+  readonly notify = (subChatId: string): void => {
+    if (!this.getWindow()?.isFocused) getDesktopPresence().notifier.notifyOfQuestion(subChatId);
+  };
+
   readonly navigate = (window: ShellWindow, event: NavigationTarget): void =>
     this.#sendTo(window, { channel: 'devizovev-connector:navigate', event });
 
   readonly updatePreference = (event: PagePreferenceUpdate): boolean =>
     this.#send({ channel: 'devizovev-connector:update-preference', event });
 
-  /** Passes the user's answers on until disposed. */
+  /** Passes the user's answers on until disposed. A page that is loaded meanwhile shows the open questions again. */
   followAnswers({ navigation, actions }: Pick<Confirmations, 'navigation' | 'actions'>): Dispose {
     const disposals = [
+      pageMessages.onReady((window) => {
+        if (window !== this.getWindow()) return;
+        navigation.showAgain();
+        actions.showAgain();
+      }),
       desktopApiIpc.handle(
         'devizovev-connector:navigation-confirmation-response',
         oneAnswer,

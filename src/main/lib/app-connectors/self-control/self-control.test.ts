@@ -47,8 +47,10 @@ it('switches the theme at once, and opens a page only after the user has agreed'
 it('does not ask again about a page that the user has just refused', async () => {
   const { act, questions, hidden, opened, confirmations } = createSelfControl();
   const refused = act(keyboard, 'open');
+  const atTheSameTime = act(keyboard, 'open');
   await vi.waitFor(() => expect(questions).toHaveLength(1));
   confirmations.navigation.answer(questions[0]!.requestId, false);
+  expect((await atTheSameTime).error?.message).toContain('suppressed');
   expect(await refused).toMatchObject({
     ok: false,
     error: { code: 'NOT_CONFIRMED', message: expect.stringContaining('was cancelled before') },
@@ -67,6 +69,18 @@ it('does not ask again about a page that the user has just refused', async () =>
   void act(keyboard, 'open');
   await vi.waitFor(() => expect(questions).toHaveLength(3));
   expect(opened).toEqual([]);
+});
+
+it('calls a user who does not look, and shows the question to a page that was loaded meanwhile', async () => {
+  const { act, questions, notified, confirmations } = createSelfControl();
+  const opening = act(keyboard, 'open');
+  await vi.waitFor(() => expect(notified).toEqual(['conversation']));
+  confirmations.navigation.showAgain();
+  expect(questions).toEqual([questions[0], questions[0]]);
+  confirmations.navigation.answer(questions[0]!.requestId, true);
+  expect((await opening).ok).toBe(true);
+  confirmations.navigation.showAgain();
+  expect(questions).toHaveLength(2);
 });
 
 it('changes nothing that needs consent until the user gives it', async () => {
@@ -194,6 +208,7 @@ it('asks in the conversation about every change that is neither harmless nor ask
     visibility: { agentVisible: true },
     docs: { examples: [] },
     unaskedActions: ['disable'],
+    isFollowUp: ({ isNext }) => isNext === true,
     findName: ({ id = '' }) => names.get(id),
     runtime: { handle: () => ({ success: true }) },
   });
@@ -201,9 +216,9 @@ it('asks in the conversation about every change that is neither harmless nor ask
   const approve = createApprovalHandler({ getServer: async () => server, t });
   const { signal } = new AbortController();
   const call = { subChatId: 'conversation', toolUseId: '1', signal, replaceInput: () => {} };
-  const run = (key: string, action: string) =>
+  const run = (key: string, action: string, params?: object) =>
     approve(
-      { key, action },
+      { key, action, params },
       {
         ...call,
         async ask({ surfaceDetails: { title } }) {
@@ -217,6 +232,7 @@ it('asks in the conversation about every change that is neither harmless nor ask
   expect(await run('nuvikwork.x.8', 'install')).toBe(false);
   expect(titles).toEqual(['Install “Settings: 7”?', 'Install “Settings: Weekly report”?']);
   expect(await run('nuvikwork.x.7', 'disable')).toBe(true);
+  expect(await run('nuvikwork.x.7', 'install', { isNext: true })).toBe(true);
   expect(await run('nuvikwork.x.7', 'query')).toBe(true);
   expect(await run(preferences, 'update')).toBe(true);
   expect(await run('nuvikwork.x.7', 'remove')).toBe(true);

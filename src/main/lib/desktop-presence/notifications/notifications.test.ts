@@ -21,7 +21,7 @@ function prepare() {
   }>();
   const state = { running: new Set<string>(), viewed: new Set<string>(), isEnabled: true };
   const shown: NotificationRequest[] = [];
-  new TaskNotifier({
+  const notifier = new TaskNotifier({
     turnEvents: {
       subscribe: (listener) => turns.on(({ subChatId, event }) => listener(subChatId, event)),
     },
@@ -33,18 +33,19 @@ function prepare() {
     show: (request) => void shown.push(request),
     t: createTranslator('en'),
     log,
-  }).start();
+  });
+  notifier.start();
   const end = (subChatId: string, type = 'turn.completed'): void =>
     turns.emit({ subChatId, event: { type, turnId: 't' } as AgentTurnEvent });
   const wait = (subChatId: string, ...pendingInteractions: { answeredBy?: string }[]): void =>
     interactions.emit({ subChatId, pendingInteractions });
   const read = () => shown.map(({ title, body }) => `${title}: ${body}`);
-  return { state, end, wait, read };
+  return { notifier, state, end, wait, read };
 }
 
 it('notifies of ended and waiting tasks that are not in view', async () => {
   await runWithTestIdentity(async () => {
-    const { state, end, wait, read } = prepare();
+    const { notifier, state, end, wait, read } = prepare();
     state.viewed.add('seen');
     state.running.add('queued');
     for (const silent of ['seen', 'queued', 'hidden']) end(silent);
@@ -56,11 +57,14 @@ it('notifies of ended and waiting tasks that are not in view', async () => {
     end('Report', 'turn.failed');
     wait('Trip', {});
     wait('Trip', {}, {});
-    await eventually(read).toHaveLength(3);
+    state.running.add('Settings');
+    notifier.notifyOfQuestion('Settings');
+    await eventually(read).toHaveLength(4);
     expect(read()).toEqual([
       'Taxes: Finished',
       'Report: Failed. Open the task to see why.',
       'Trip: Needs your answer',
+      'Settings: Needs your answer',
     ]);
     state.isEnabled = false;
     end('Late');

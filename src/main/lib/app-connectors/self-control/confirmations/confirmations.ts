@@ -11,6 +11,7 @@ import {
   NAVIGATION_CONFIRMATION_TIMEOUT_SECONDS,
 } from '#main/lib/capabilities/denied-results.ts';
 import { redactServerConfig } from '#main/lib/mcp/servers/sanitize-error.ts';
+import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import type { Translator } from '#shared/locale/translate.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import {
@@ -32,6 +33,8 @@ export interface QuestionDisplay {
   hideNavigation: (requestId: string) => void;
   showAction: (question: PendingPayload<ActionRequest>) => void;
   hideAction: (requestId: string) => void;
+  /** Tells a user who does not look at the window that the conversation waits. */
+  notify: (subChatId: string) => void;
 }
 
 interface Deps {
@@ -46,6 +49,7 @@ export class Confirmations implements ActionConfirmations {
   readonly #t: Translator;
   /** Maps places that the user has refused to the time until which they are not asked about. */
   readonly #cooldowns = new Map<string, number>();
+  readonly #places = new KeyedMutex();
 
   constructor({ display, t }: Deps) {
     this.#t = t;
@@ -53,16 +57,29 @@ export class Confirmations implements ActionConfirmations {
       timeoutSeconds: NAVIGATION_CONFIRMATION_TIMEOUT_SECONDS,
       show: display.showNavigation,
       hide: display.hideNavigation,
+      notify: display.notify,
     });
     this.actions = new PendingConfirmations({
       timeoutSeconds: MCP_CONFIG_CONFIRMATION_TIMEOUT_SECONDS,
       show: display.showAction,
       hide: display.hideAction,
+      notify: display.notify,
     });
   }
 
-  /** `place` identifies the target, under whatever key it was requested. */
-  async requestNavigation(
+  /**
+   * `place` identifies the target, under whatever key it was requested. Calls at the same time are asked about one after
+   * the other, so that one refusal settles them all.
+   */
+  requestNavigation(
+    place: string,
+    request: NavigationRequest,
+    signal?: AbortSignal,
+  ): Promise<ConfirmationDecision> {
+    return this.#places.run(place, () => this.#askForNavigation(place, request, signal));
+  }
+
+  async #askForNavigation(
     place: string,
     request: NavigationRequest,
     signal?: AbortSignal,

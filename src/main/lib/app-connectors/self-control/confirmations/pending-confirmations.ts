@@ -19,6 +19,8 @@ interface Deps<Question> {
   timeoutSeconds: number;
   show: (payload: PendingPayload<Question>) => void;
   hide: (requestId: string) => void;
+  /** Tells a user who does not look at the window that the conversation waits. */
+  notify: (subChatId: string) => void;
 }
 
 export const confirmationReasons = {
@@ -43,7 +45,7 @@ export class PendingConfirmations<Question extends CallerContext> {
 
   /** Asks the user. Without an answer it resolves as "timed_out", and after an abort as "cancelled". */
   request(question: Question, signal?: AbortSignal): Promise<ConfirmationDecision> {
-    const { timeoutSeconds, show, hide } = this.#deps;
+    const { timeoutSeconds, show, hide, notify } = this.#deps;
     const timeoutMs = timeoutSeconds * 1000;
     const requestId = randomUUID();
     const payload = { ...question, requestId, expiresAt: Date.now() + timeoutMs };
@@ -63,7 +65,13 @@ export class PendingConfirmations<Question extends CallerContext> {
       });
       signal?.addEventListener('abort', withdraw, { once: true });
       show(payload);
+      notify(question.subChatId);
     }).finally(() => signal?.removeEventListener('abort', withdraw));
+  }
+
+  /** Shows the open questions to a page that does not know them yet. */
+  showAgain(): void {
+    for (const { payload } of this.#entries.values()) this.#deps.show(payload);
   }
 
   /** Applies the answer from the main window. Returns false if the question is no longer open. */

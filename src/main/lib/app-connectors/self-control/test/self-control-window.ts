@@ -21,6 +21,7 @@ export function createSelfControl() {
   const storage = new Map<string, string>();
   const questions: { requestId: string; breadcrumb?: string[]; name?: string }[] = [];
   const hidden: string[] = [];
+  const notified: string[] = [];
   const opened: NavigationTarget[] = [];
   let language = 'en';
   const window = {
@@ -47,6 +48,7 @@ export function createSelfControl() {
       showAction: (question) => questions.push(question),
       hideNavigation: (requestId) => hidden.push(requestId),
       hideAction: (requestId) => hidden.push(requestId),
+      notify: (subChatId) => notified.push(subChatId),
     },
   });
   const registry = new CapabilityRegistry();
@@ -115,6 +117,7 @@ export function createSelfControl() {
     storage,
     questions,
     hidden,
+    notified,
     opened,
     abort: () => controller.abort(),
     query: async (key?: string) => read(await server.query({ key }, caller, controller.signal)),
