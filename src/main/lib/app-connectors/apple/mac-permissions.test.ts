@@ -113,6 +113,15 @@ it('shows the guide once, and closes it when the permission is granted', async (
   expect(granted).toEqual(['accessibility']);
 });
 
+it('does not send the user to the settings for what is allowed already', async () => {
+  const { deps, opened } = createMac({ grants: ['CGPreflightScreenCaptureAccess'] });
+  const request = { operation: 'requestAccess', type: 'screenCapture' };
+  expect(await executePermissionAction(request, deps)).toMatchObject({
+    message: 'macOS allows screenCapture already.',
+  });
+  expect(opened).toEqual([]);
+});
+
 it('opens nothing once the request is cancelled', async () => {
   const { guide, opened, panels } = createMac({ refusesFirstAddress: true });
   const assertWanted = () => {

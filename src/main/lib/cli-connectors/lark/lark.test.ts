@@ -95,6 +95,9 @@ it('signs in over two pages, and asks for a permission when a command needs it',
   expect(await manage('disconnect')).toMatchObject({ success: false });
   user.decide = async () => ({ approved: true, reason: 'approved' });
   expect(await manage('disconnect')).toMatchObject({ data: { status: 'signed-out' } });
+  const { length: asked } = user.questions;
+  expect(await manage('disconnect')).toMatchObject({ success: false });
+  expect(user.questions).toHaveLength(asked);
   expect(await manage('connect')).toMatchObject({ data: { signInUrl: page('login').signIn.url } });
   await act('cancel-sign-in');
   await expect(execute(['im', 'send'])).rejects.toThrow('sign in first');

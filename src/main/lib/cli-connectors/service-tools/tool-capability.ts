@@ -39,7 +39,10 @@ export class ToolCapability implements CapabilityProvider {
       action: 'disable' | 'disconnect',
       toolAction: CommandLineToolAction,
     ): Promise<CapabilityResult> => {
-      const { name } = await this.#read();
+      const tool = await this.#read();
+      const refusal = refuseImpossible(tool, toolAction);
+      if (refusal) return refusal;
+      const { name } = tool;
       const question = { action, subject: 'connector', name } as const;
       return changeIfConfirmed(context.confirmations, request, question, () =>
         this.#run(toolAction),
@@ -78,17 +81,24 @@ export class ToolCapability implements CapabilityProvider {
 
   async #run(action: CommandLineToolAction): Promise<CapabilityResult> {
     const { tool, log, id } = this.#deps;
-    const { id: toolId, name, actions } = await this.#read();
-    if (!actions.includes(action)) {
-      const possible = actions.join(', ') || 'nothing';
-      return fail(`${name} cannot do this now: ${action}. Possible: ${possible}.`);
-    }
+    const before = await this.#read();
+    const refusal = refuseImpossible(before, action);
+    if (refusal) return refusal;
     return reportChange(log, { done: `${id}: ${action}`, fields: {} }, async () => {
-      await tool.run(toolId, action);
+      await tool.run(before.id, action);
       const after = await this.#read();
       return succeed(explainStatus(after), describeTool(after));
     });
   }
+}
+
+function refuseImpossible(
+  { name, actions }: CommandLineTool,
+  action: CommandLineToolAction,
+): CapabilityResult | undefined {
+  if (actions.includes(action)) return undefined;
+  const possible = actions.join(', ') || 'nothing';
+  return fail(`${name} cannot do this now: ${action}. Possible: ${possible}.`);
 }
 
 /** A picture would only cost tokens. */

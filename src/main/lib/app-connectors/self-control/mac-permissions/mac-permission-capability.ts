@@ -109,6 +109,7 @@ export async function executePermissionAction(
   };
   switch (operation) {
     case 'requestAccess':
+      if (await permissions.checkPermission(type)) return succeed(`macOS allows ${type} already.`);
       if (!(await permissions.requestAccess(type))) return openSettings();
       return succeed(`macOS was asked for ${type}. Query the permissions for the user's answer.`);
     case 'openSystemSettings':
