@@ -96,6 +96,8 @@ export class DesktopTaskRuntime {
       if (!isSame) throw requestIdConflict();
       return known ?? pending!.task;
     }
+    // Otherwise each refused request would leave an empty session behind.
+    this.#findReplaceable();
     const task = start();
     this.#pendingRequests.set(taskId, { fingerprint, task });
     try {
@@ -107,11 +109,8 @@ export class DesktopTaskRuntime {
 
   add(taskId: string, sessionId: string, owner: string): DesktopTask {
     if (this.#tasks.has(taskId)) throw requestIdConflict();
-    if (this.#tasks.size >= maxTasks) {
-      const oldest = Array.from(this.#tasks.values()).find(isTerminal);
-      if (!oldest) throw new DesktopControlError('TASK_CAPACITY', 'Too many active desktop tasks');
-      this.#tasks.delete(oldest.task_id);
-    }
+    const replaceable = this.#findReplaceable();
+    if (replaceable) this.#tasks.delete(replaceable.task_id);
     const task: DesktopTask = {
       task_id: taskId,
       session_id: sessionId,
@@ -124,6 +123,14 @@ export class DesktopTaskRuntime {
     };
     this.#tasks.set(taskId, task);
     return task;
+  }
+
+  /** Returns the task that a new one replaces, if there is no place left. Throws if all of them still run. */
+  #findReplaceable(): DesktopTask | undefined {
+    if (this.#tasks.size < maxTasks) return undefined;
+    const oldest = Array.from(this.#tasks.values()).find(isTerminal);
+    if (oldest) return oldest;
+    throw new DesktopControlError('TASK_CAPACITY', 'Too many active desktop tasks');
   }
 
   append(task: DesktopTask, event: DesktopTaskEvent): void {

@@ -1,6 +1,6 @@
 import { mkdirSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { AgentTurnEvent } from '#shared/chat-session/agent-turn-events.ts';
 import { CodedError } from '#shared/errors.ts';
 import { openTestDatabase } from '#test/database.ts';
@@ -49,10 +49,13 @@ function createRuntime() {
   };
 }
 
-test('forgets the oldest ended task for a new one, but never a running one', () => {
+test('forgets the oldest ended task for a new one, but never a running one', async () => {
   const { runtime } = createRuntime();
   const tasks = Array.from({ length: 64 }, (_, index) => runtime.add(`${index}`, 's', 'ann'));
   expect(() => runtime.add('more', 's', 'ann')).toThrow('Too many active desktop tasks');
+  const createSession = vi.fn<() => Promise<never>>();
+  await expect(runtime.startOnce('more', 'print', createSession)).rejects.toThrow('Too many');
+  expect(createSession).not.toHaveBeenCalled();
   tasks[5]!.state = 'completed';
   runtime.add('more', 's', 'ann');
   expect(() => runtime.get('5')).toThrow('not retained');
