@@ -87,7 +87,7 @@ test('malformed entries and archives are refused', async () => {
 
 test("the skill sync updates its own skills and leaves the user's alone", async () => {
   const [stage, skills] = [temporaryDirectory(), temporaryDirectory()];
-  for (const name of ['guide/old.md', 'mine/SKILL.md', '.hidden/SKILL.md', 'file']) {
+  for (const name of ['guide/SKILL.md', 'mine/SKILL.md', '.hidden/SKILL.md', 'file']) {
     write(path.join(stage, name), 'staged');
   }
   write(path.join(skills, 'mine/SKILL.md'), 'own');
@@ -96,4 +96,10 @@ test("the skill sync updates its own skills and leaves the user's alone", async 
   expect(await syncComputerUseSkills(stage, skills, log)).toEqual({ synced: ['guide'] });
   expect(existsSync(path.join(skills, 'guide/stale.md'))).toBe(false);
   expect(readFileSync(path.join(skills, 'mine/SKILL.md'), 'utf8')).toBe('own');
+
+  // The user has switched the skill off.
+  const guide = path.join(skills, 'guide/SKILL.md');
+  write(guide, '---\ndisabled: true\n---\nold');
+  await syncComputerUseSkills(stage, skills, log);
+  expect(readFileSync(guide, 'utf8')).toBe('---\ndisabled: true\n---\nstaged');
 });

@@ -2,6 +2,12 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { replaceDirectory } from '#main/lib/extensions/skills/skill-directories.ts';
+import {
+  parseSkillMd,
+  readSkillText,
+  skillDocumentPath,
+  updateSkillMd,
+} from '#main/lib/extensions/skills/skill-document.ts';
 import { createTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -43,8 +49,15 @@ async function installSkill(source: string, target: string): Promise<void> {
   try {
     await copyDirRecursive(source, copy);
     await writeFile(path.join(copy, markerName), '');
+    if (await isDisabled(target)) await updateSkillMd(copy, { disabled: true });
     await replaceDirectory(copy, target);
   } finally {
     await rm(copy, { recursive: true, force: true });
   }
+}
+
+/** The user's choice is part of the skill's document, which each start replaces. */
+async function isDisabled(skill: string): Promise<boolean> {
+  const text = await readSkillText(skillDocumentPath(skill)).catch(() => '');
+  return parseSkillMd(text).header.disabled === true;
 }
