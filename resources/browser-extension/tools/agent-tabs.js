@@ -25,10 +25,18 @@ export function siteOf(url) {
   return origin === 'null' ? protocol : origin;
 }
 
-/** Throws if the tab shows the application itself, where the agent could approve its own requests. */
-export function assertForeign({ id, url }) {
-  if (!URL.canParse(url) || new URL(url).hostname !== 'app.localhost') return;
+/** Throws if the tab shows the application itself or its page for phones, where the agent could approve its own requests. */
+export async function assertForeign({ id, url }) {
+  const isOwn = URL.canParse(url) && new URL(url).hostname === 'app.localhost';
+  if (!isOwn && !(await isForPhones(id))) return;
   throw new Error(`Tab ${id} shows this application, which you cannot use here. Name another tab.`);
+}
+
+/** The page for phones has an address of the user's choice. */
+async function isForPhones(tabId) {
+  const func = () => document.querySelector('meta[name="nuvikwork-control"]') !== null;
+  const results = await chrome.scripting.executeScript({ target: { tabId }, func }).catch(() => []);
+  return results[0]?.result === true;
 }
 
 export const noteSite = (tab) =>

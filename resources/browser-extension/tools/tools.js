@@ -158,7 +158,7 @@ export async function invokeTool(name, input = {}) {
   try {
     if (!isBound || opensTab) return await tool.run(input);
     const tab = await findTab(input.tabId);
-    assertForeign(tab);
+    await assertForeign(tab);
     const { id } = tab;
     return await untilStopped(id, async () => {
       await showIndicator(id);
@@ -175,6 +175,7 @@ const text = (words, rest) => ({ content: [{ type: 'text', text: words }], ...re
 
 async function readPieces({ tabId: id, offset: start = 0, expectedOrigin }, method, args = []) {
   const tab = await whenLoaded((await findTab(id)).id);
+  await assertForeign(tab);
   const frames = await readFrames(tab, method, args, expectedOrigin);
   const whole = frames
     .map(({ frameId, value }) => nameReferences(value, frameId))

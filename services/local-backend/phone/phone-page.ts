@@ -367,9 +367,11 @@ function renderPage(language: string): Reply {
   const title = texts.tasks;
   // "<" would let a text end the script element.
   const data = JSON.stringify(texts).replaceAll('<', String.raw`\u003c`);
+  // "nuvikwork-control" keeps out the agent that uses the browser, which could approve its own requests here.
   const html = `<!doctype html>
 <html lang="${toTextLanguage(language) === 'zh' ? 'zh-CN' : 'en'}">
 <meta charset="utf-8"><meta name="viewport" content="width=device-width, initial-scale=1">
+<meta name="nuvikwork-control">
 <title>${title}</title><link rel="stylesheet" href="phone.css">
 <header>
   <a id="back" href="#" aria-label="${t('phonePage.allTasks')}" hidden>‹</a>

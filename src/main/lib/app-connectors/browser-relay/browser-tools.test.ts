@@ -141,6 +141,25 @@ it('does not act in a tab that has moved to another site', slow, async (context)
   );
 });
 
+it(
+  'stays out of the page on which the user approves its requests from a phone',
+  slow,
+  async (context) => {
+    const { page, call, tabId } = await start(context);
+    await call('screenshot', { tabId });
+    await page.evaluate(`document.head.append(
+    Object.assign(document.createElement('meta'), { name: 'nuvikwork-control' }))`);
+    for (const [tool, input] of Object.entries({
+      press_key: { key: 'Enter' },
+      get_page_text: {},
+    })) {
+      const refused = await call(tool, { tabId, ...input });
+      expect(refused).toMatchObject({ isError: true });
+      expect(refused.text).toContain('shows this application');
+    }
+  },
+);
+
 it('shows the user that the agent uses a tab, and lets the user stop it', slow, async (context) => {
   const { page, call, tabId } = await start(context);
   await call('read_page', { tabId });
