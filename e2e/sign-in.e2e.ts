@@ -1,4 +1,5 @@
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
+import { premiumOrigins } from '#shared/profile/origins.ts';
 import { meetPerson } from './meet-person.ts';
 
 // Follows a user whose session expires in the middle of their work.
@@ -53,4 +54,20 @@ it('keeps one sign-in window at most, and closes it when the user cancels', asyn
   await signInPage.getByRole('button', { name: 'Cancel' }).click();
   await person.button('Sign in').waitFor();
   await expect.poll(countWindows).toBe(1);
+});
+
+it("shows an organisation's sign-in page in a window of its own", async () => {
+  const body = { login_browser: { default_browser: 'embedded' } };
+  await device.control('faults', [{ path: '/iam/login/config', body }]);
+  const organization = new URL(premiumOrigins.production).host;
+  await device.rpc.auth.startLogin.mutate({ realm: 'premiumIam', organization });
+  const context = person.page.context();
+  const findWindow = () => context.pages().find((page) => page.url().includes('/sign-in-window'));
+  const window = await vi.waitUntil(findWindow, { timeout: 60_000 });
+  await window.getByText('Opening the sign-in page…').waitFor({ state: 'hidden' });
+  const site = window.getByRole('textbox', { name: /Sign in to NuvikWork/ });
+  // Keys that come before the site has drawn its first picture are lost.
+  const answer = () => site.press('Enter', { timeout: 1000 }).catch(() => undefined);
+  await expect.poll(() => answer().then(() => window.isClosed())).toBe(true);
+  await person.composer.waitFor();
 });
