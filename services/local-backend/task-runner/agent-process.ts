@@ -30,7 +30,7 @@ export interface TaskModel {
 export const toolCallSchema = z.looseObject({
   toolCallId: z.string(),
   title: z.string(),
-  rawInput: z.unknown(),
+  rawInput: z.unknown().optional(),
 });
 export type ToolCall = z.infer<typeof toolCallSchema>;
 

@@ -104,7 +104,7 @@ export const gatewayFrameSchema = z.discriminatedUnion('type', [
     type: z.literal('request'),
     id: frameIdSchema,
     method: z.string(),
-    params: z.unknown(),
+    params: z.unknown().optional(),
   }),
   /** Nobody waits for the response any more. */
   z.object({ type: z.literal('cancel'), id: frameIdSchema }),

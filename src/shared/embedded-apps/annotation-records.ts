@@ -43,7 +43,7 @@ const annotationSchema = z.strictObject({
     type: identifier(256).optional(),
     ref: text(4096).optional(),
     description: text(16_384).optional(),
-    value: z.unknown(),
+    value: z.unknown().optional(),
   }),
   section: z
     .strictObject({ title: text(1024).optional(), type: identifier(256).optional() })

@@ -38,6 +38,7 @@ test.each([
   ['an unknown field', { color: 'red' }, false],
   ['a field of the managed form', { annotationId: 'a1' }, false],
   ['a long key', { key: 'x'.repeat(129) }, false],
+  ['a source without a value', { source: { id: 's' } }, true],
   ['a source without id', { source: { name: 'x' } }, false],
   ['an unknown source field', { source: { id: 's', path: '/' } }, false],
 ])('an annotation with %s', (_name, fields, isValid) => {

@@ -182,7 +182,9 @@ async function checkedSpaceRequest(
 
 /** Returns the content of an answer that may come in a record with the code "ok". */
 function unwrap(answer: unknown): unknown {
-  const wrapped = z.object({ code: z.literal('ok'), data: z.unknown() }).safeParse(answer);
+  const wrapped = z
+    .object({ code: z.literal('ok'), data: z.optional(z.unknown()) })
+    .safeParse(answer);
   return wrapped.success ? wrapped.data.data : answer;
 }
 

@@ -19,7 +19,7 @@ const payloadSchema = z.looseObject({
   modelDisplayName: z.string().optional(),
   cwd: z.string().optional(),
   images: z
-    .array(z.looseObject({ base64Data: z.unknown(), mediaType: z.string().optional() }))
+    .array(z.looseObject({ base64Data: z.unknown().optional(), mediaType: z.string().optional() }))
     .optional(),
   /** Read by `AgreedAccessSeal`. */
   agreedAccess: z.string().optional(),

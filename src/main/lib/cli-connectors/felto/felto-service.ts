@@ -36,7 +36,7 @@ const pageFailure =
 const stateSchema = z.object({
   ok: z.boolean(),
   can_auto_use: z.boolean(),
-  status: z.unknown(),
+  status: z.unknown().optional(),
 });
 
 /** Node adds the arguments that it reads from standard input, because others could see those of the process. */

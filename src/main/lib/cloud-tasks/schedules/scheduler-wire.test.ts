@@ -54,6 +54,7 @@ test.each([
   ['"no_page": false', '', false],
   ['"no_page": null', '', 'PROTOCOL_UNSUPPORTED'],
   ['"has_more": false', '{"id": "incomplete"}', 'PROTOCOL_UNSUPPORTED'],
+  ['"has_more": false', '{"id": "7", "name": "Of another program", "status": "active"}', false],
 ])('page 2 with %s and the items [%s] has more: %s', (paging, items, expected) => {
   const text = `{"items": [${items}], "paging": {"page": 2, "size": 50, ${paging}}}`;
   const result = attempt(() => mapSchedulerList(parseSchedulerJson(text), 2, 50).hasMore);

@@ -46,9 +46,9 @@ const taskSchema = z.object({
   id: cloudIdSchema,
   name: z.string(),
   status: z.string(),
-  trigger: z.unknown(),
-  target: z.unknown(),
-  schedule_by: z.unknown(),
+  trigger: z.unknown().optional(),
+  target: z.unknown().optional(),
+  schedule_by: z.unknown().optional(),
   next_fire: timeSchema.nullish(),
   latest_execution: executionSchema.nullish(),
 });

@@ -20,7 +20,7 @@ const envelopeSchema = z.object({
   version: z.literal(1),
   identityKey: z.string(),
   key: z.string(),
-  value: z.unknown(),
+  value: z.unknown().optional(),
 });
 
 /** Marks an unencrypted value. Such values are accepted but never written. */

@@ -123,7 +123,7 @@ export class IndustryEditionClient {
       'getIndustryEditionHome',
       { method: 'GET', path: INDUSTRY_EDITION_HOME_PATH, query, headers, signal },
       (body) => {
-        const { data } = z.object({ data: z.unknown() }).parse(body);
+        const { data } = z.object({ data: z.unknown().optional() }).parse(body);
         return data ? projectIndustryHome(data) : null;
       },
     );

@@ -18,7 +18,7 @@ const provider = 'wecom';
 
 const systemIntegrations = z.object({
   data: z.object({
-    integrations: z.array(z.object({ provider: z.string(), unique_key: z.unknown() })),
+    integrations: z.array(z.object({ provider: z.string(), unique_key: z.unknown().optional() })),
   }),
 });
 const integrationKey = z.string().regex(/^[\w.-]{1,128}$/);

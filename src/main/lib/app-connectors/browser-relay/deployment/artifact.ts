@@ -22,7 +22,7 @@ const manifestSchema = z.looseObject({
   version: z.string().min(1),
   default_locale: z.string().optional(),
   background: z.looseObject({ service_worker: z.unknown() }),
-  action: z.looseObject({ default_popup: z.unknown() }).optional(),
+  action: z.looseObject({ default_popup: z.unknown().optional() }).optional(),
   icons: z.record(z.string(), z.unknown()).optional(),
 });
 

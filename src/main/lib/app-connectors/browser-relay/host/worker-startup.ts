@@ -30,7 +30,7 @@ interface Options {
 const logParamsSchema = z.object({
   level: z.enum(['debug', 'info', 'warn', 'error']),
   message: z.string(),
-  fields: z.unknown(),
+  fields: z.unknown().optional(),
 });
 
 /** Connects to a relay runtime and starts its relay. */

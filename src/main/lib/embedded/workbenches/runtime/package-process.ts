@@ -66,9 +66,9 @@ interface Options extends PackageIdentity, Omit<RunnerOptions, 'answer' | 'onOut
 }
 
 const callIdSchema = z.object({ callId: z.string() });
-const chunkSchema = callIdSchema.extend({ chunk: z.unknown() });
+const chunkSchema = callIdSchema.extend({ chunk: z.unknown().optional() });
 const scriptSchema = z.object({ origin: z.string().max(2048), code: z.string() });
-const confirmationSchema = callIdSchema.extend({ payload: z.unknown() });
+const confirmationSchema = callIdSchema.extend({ payload: z.unknown().optional() });
 
 /** Runs the code of a package while somebody uses it. */
 export class PackageProcess {

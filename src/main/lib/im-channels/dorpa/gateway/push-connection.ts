@@ -9,7 +9,7 @@ const messageSchema = z.object({
   type: z.string(),
   headers: z.object({ topic: z.string(), messageId: z.string() }),
   /** A record, or its JSON text. */
-  data: z.unknown(),
+  data: z.unknown().optional(),
 });
 
 export type PushedMessage = z.infer<typeof messageSchema>;

@@ -38,7 +38,7 @@ export class PushedMessageHandler {
   async handle({ type, headers, data }: PushedMessage): Promise<void> {
     const { log } = this.#deps.context;
     const { topic } = headers;
-    const text = typeof data === 'string' ? data : JSON.stringify(data);
+    const text = typeof data === 'string' ? data : JSON.stringify(data ?? null);
     if (type === 'SYSTEM') {
       if (topic !== topics.bindingRevoked) return;
       log.warn('Dorpa gateway session was revoked');

@@ -68,6 +68,8 @@ it('normalises words and built-in connectors', () => {
     ([id, enabled]) => ({ id, enabled }),
   );
   expect(getBuiltinConnectorPolicyProjection({ items })).toEqual({ items: [{ id: 'google' }] });
+  const policy = { 'builtin-policy': { items: [{ id: 'google' }] } };
+  expect(connectorsClientConfigAdapter.prepare({ connectors: policy }, context).ok).toBe(true);
 });
 
 describe('recommended prompts', () => {

@@ -25,7 +25,7 @@ const accessPolicySchema = z.object({
 
 const builtinPolicySchema = z.object({
   revision: z.union([z.string(), z.number()]).optional(),
-  items: z.array(z.object({ id: z.string(), enabled: z.unknown() })),
+  items: z.array(z.object({ id: z.string(), enabled: z.unknown().optional() })),
 });
 
 const moduleSchema = z.object({
