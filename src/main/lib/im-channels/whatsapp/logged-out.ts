@@ -24,6 +24,6 @@ export async function handleLoggedOut(
   const stored: unknown = context.run(() => deps.readConfig());
   await context.saveConfig({ ...(isRecord(stored) ? stored : context.config), enabled: false });
   await session.stop('logged-out');
-  await deps.auth.clearAuthData(deps.authDir, (work) => context.run(work));
+  await deps.auth.clearAuthData(deps.authDir, (work) => context.whenActive(work));
   context.report('failed', t('channels.whatsapp.loggedOut'), { needsUser: true });
 }

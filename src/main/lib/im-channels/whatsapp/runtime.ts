@@ -51,6 +51,8 @@ const messageStatus = { error: 0, serverAck: 2 } as const;
 const refusedSession = '463';
 /** Message ids are unique, so the sessions of all starts share the table. */
 const deliveries = new PendingDeliveries();
+/** The messages that the last stop has interrupted, by the account's directory. */
+const interrupted = new Map<string, WhatsAppMessage[]>();
 
 /** Connects one linked WhatsApp account: receives its messages and answers them. */
 export class WhatsAppRuntime implements RunningChannel {
@@ -130,6 +132,8 @@ export class WhatsAppRuntime implements RunningChannel {
   }
 
   async stop(): Promise<void> {
+    const earlier = interrupted.get(this.#authDir) ?? [];
+    interrupted.set(this.#authDir, [...earlier, ...this.#intake.listPending()]);
     this.#stopFollowingProxy();
     this.#repair.dispose();
     this.#typing.dispose();
@@ -175,7 +179,8 @@ export class WhatsAppRuntime implements RunningChannel {
       auth,
       timelocks,
       authDir: this.#authDir,
-      run: (work) => context.run(work),
+      // A message that cannot be decrypted while the sign-in recovers would be lost.
+      run: (work) => context.whenActive(work),
       resolveProxyAgent,
       connectOptions: {
         getMessage: async (key) => this.#retryStore.find(key),
@@ -195,7 +200,9 @@ export class WhatsAppRuntime implements RunningChannel {
       onConnected: (socket) => {
         this.#groups.setFetchFunction((jid) => socket.groupMetadata(jid));
         context.report('connected');
-        this.#intake.receive(this.#deps.takeEarlyMessages(), socket);
+        const missed = interrupted.get(this.#authDir) ?? [];
+        interrupted.delete(this.#authDir);
+        this.#intake.receive([...missed, ...this.#deps.takeEarlyMessages()], socket);
       },
       onDisconnected: (disconnection, reason) => this.#handleEnd(disconnection, reason),
       log: context.log,

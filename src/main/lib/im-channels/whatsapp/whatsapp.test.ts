@@ -2,6 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { t } from '#main/lib/desktop/language.ts';
+import { CodedError } from '#shared/errors.ts';
 import { buildAutoReplyFromQueueState } from '../framework/platform-adapter/auto-reply.ts';
 import { toInboundMessage } from '../framework/plugins/inbound-envelope.ts';
 import { createAutoReplyFinalMessageRequest } from '../framework/platform-adapter/message-requests.ts';
@@ -101,6 +102,20 @@ it('connects anew when the proxy changes, and says so if it cannot', async () =>
   changeProxy();
   await vi.waitFor(() => expect(channel.statuses.at(-1)).toBe('failed: Invalid URL'));
   expect(whatsapp.openSockets).toEqual([]);
+});
+
+it('hands a message to the next start if the channel stops before it is stored', async () => {
+  await start(() => new Promise(() => {}));
+  account.whatsapp.say('hello');
+  await channel.stop();
+  await start();
+  expect((await received()).content.parts).toEqual([{ kind: 'text', text: 'hello' }]);
+});
+
+it('stops although WhatsApp does not answer any more', async () => {
+  await start();
+  account.whatsapp.socket.end = () => new Promise(() => {});
+  await expect(channel.stop()).resolves.toBeUndefined();
 });
 
 it('leaves the connection to another program that has taken it over', async () => {
@@ -226,6 +241,25 @@ it('keeps a message that could not be stored at first', async () => {
   });
   account.whatsapp.say('hello');
   expect((await received()).content.parts).toEqual([{ kind: 'text', text: 'hello' }]);
+});
+
+it('reads its keys once the sign-in has recovered, because WhatsApp delivers a message only once', async () => {
+  await start();
+  const { context } = channel;
+  const { keys } = account.whatsapp.socket.options.auth;
+  await keys.set({ session: { '50.0': 'ratchet' } });
+  let recover = (): void => {};
+  const recovered = new Promise<void>((resolve) => (recover = resolve));
+  context.run = () => {
+    throw new CodedError('IDENTITY_AUTHORIZATION_PAUSED');
+  };
+  context.whenActive = async (work) => {
+    await recovered;
+    return work();
+  };
+  const reading = keys.get('session', ['50.0']);
+  recover();
+  expect(await reading).toEqual({ '50.0': 'ratchet' });
 });
 
 it('shows that the agent types until its turn ends', async () => {

@@ -12,8 +12,8 @@ import { CREDS_BACKUP_FILE, CREDS_FILE, keyFile, type WhatsAppAuthFiles } from '
 
 export type LinkState = 'not-linked' | 'linked' | 'unstable';
 
-/** Runs work as the identity that the account belongs to. Throws if the channel or the login has ended. */
-export type RunAsOwner = <Result>(work: () => Result) => Result;
+/** Runs work as the identity that the account belongs to. Fails if the channel or the login has ended. */
+export type RunAsOwner = <Result>(work: () => Promise<Result> | Result) => Promise<Result>;
 
 type RecordConverter = Pick<
   WhatsAppLibrary,
@@ -21,7 +21,7 @@ type RecordConverter = Pick<
 >;
 
 const defaultQueueTimeoutMs = 5000;
-const runHere: RunAsOwner = (work) => work();
+const runHere: RunAsOwner = async (work) => work();
 
 /** Keeps the credentials and keys of linked accounts. */
 export class WhatsAppAuth {
@@ -124,9 +124,9 @@ export class WhatsAppAuth {
 
   /** Deletes the account's files. Throws, and deletes nothing, while its credentials are still being written. */
   async clearAuthData(directory: string, run: RunAsOwner = runHere): Promise<void> {
-    run(() => this.files.assertIdentityAuthDirectory(directory));
+    await run(() => this.files.assertIdentityAuthDirectory(directory));
     const queue = await this.waitForCredsSaveQueueWithTimeout(directory);
-    run(() => this.files.assertIdentityAuthDirectory(directory));
+    await run(() => this.files.assertIdentityAuthDirectory(directory));
     if (queue === 'timed_out') throw new CodedError('IDENTITY_CREDENTIAL_CLOSE_INCOMPLETE');
     await run(async () => {
       const names = await this.files.list(directory);

@@ -123,13 +123,13 @@ it('keeps the keys of the client with their byte values, until they are deleted'
     library,
     (() => {
       let calls = 0;
-      return <Result>(work: () => Result) => {
+      return async <Result>(work: () => Promise<Result> | Result) => {
         if ((calls += 1) > 1) throw new Error('stale');
         return work();
       };
     })(),
   );
-  expect(() => stale.keys.set({ session: { '49.0': key } })).toThrow('stale');
+  await expect(stale.keys.set({ session: { '49.0': key } })).rejects.toThrow('stale');
 });
 
 it('knows the two addresses of a user', async () => {

@@ -1,5 +1,5 @@
 import type { Agent } from 'node:http';
-import { withDeadline } from '#shared/async/deadline.ts';
+import { waitAtMost, withDeadline } from '#shared/async/deadline.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { RunningChannel } from '../../framework/plugins/channel-plugin.ts';
 import type { RunAsOwner, WhatsAppAuth } from '../auth/auth-state.ts';
@@ -43,6 +43,7 @@ export interface SessionDeps {
 
 const reconnectDelaysMs = [1000, 3000, 9000];
 const repairConnectTimeoutMs = 30_000;
+const closeLimitMs = 2000;
 
 /** Keeps a linked account connected. After some failures in a row it gives up, and its owner starts a new one. */
 export class WhatsAppSession implements RunningChannel {
@@ -209,7 +210,8 @@ export class WhatsAppSession implements RunningChannel {
     if (!socket) return;
     this.#closedSockets.add(socket);
     try {
-      await socket.end(error);
+      // Without a network, the client waits half a minute for WhatsApp to agree. It receives nothing in that time.
+      await waitAtMost(closeLimitMs, Promise.resolve(socket.end(error)));
     } catch (cause) {
       this.#deps.log.debug('Failed to end a WhatsApp socket', { error: errorMessage(cause) });
     }

@@ -12,6 +12,7 @@ export class MessageIntake {
   readonly #context: Pick<ChannelRuntimeContext, 'whenActive' | 'receive' | 'signal' | 'log'>;
   readonly #messages: Pick<WhatsAppInboundMessages, 'toEnvelope'>;
   readonly #conversations = new KeyedMutex();
+  readonly #pending = new Set<WhatsAppMessage>();
 
   constructor(
     context: Pick<ChannelRuntimeContext, 'whenActive' | 'receive' | 'signal' | 'log'>,
@@ -23,12 +24,22 @@ export class MessageIntake {
 
   receive(messages: readonly WhatsAppMessage[], socket: WhatsAppSocket): void {
     for (const message of messages) {
-      const work = (): Promise<void> => this.#accept(message, socket);
-      this.#conversations.run(message.key.remoteJid ?? '', work).catch((error: unknown) => {
-        const data = { messageId: message.key.id, error: errorMessage(error) };
-        this.#context.log.error('Failed to accept a WhatsApp message', data);
+      this.#pending.add(message);
+      void this.#conversations.run(message.key.remoteJid ?? '', async () => {
+        try {
+          await this.#accept(message, socket);
+        } catch (error) {
+          const data = { messageId: message.key.id, error: errorMessage(error) };
+          this.#context.log.error('Failed to accept a WhatsApp message', data);
+        }
+        if (!this.#context.signal.aborted) this.#pending.delete(message);
       });
     }
+  }
+
+  /** Returns the messages that were not stored before the channel stopped. The next start has to take them over. */
+  listPending(): WhatsAppMessage[] {
+    return [...this.#pending];
   }
 
   /** WhatsApp does not deliver a message again, because the client has acknowledged it already. */

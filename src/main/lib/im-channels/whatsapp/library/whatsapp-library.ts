@@ -72,6 +72,8 @@ export interface SocketEvents {
 export interface SendOptions {
   /** A message that is sent again under its id is shown once. */
   messageId?: string;
+  /** How long an upload may make no progress. Without a limit, the client waits for ever. */
+  mediaUploadTimeoutMs?: number;
 }
 
 /** A connection to WhatsApp. It does not reconnect by itself. */

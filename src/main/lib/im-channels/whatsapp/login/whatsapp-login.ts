@@ -5,7 +5,7 @@ import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { WhatsAppLoginProgress } from '#shared/im-channels/whatsapp-set-up.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { IdentityChannelContext } from '../../framework/identity/channel-context.ts';
-import type { WhatsAppAuth } from '../auth/auth-state.ts';
+import type { RunAsOwner, WhatsAppAuth } from '../auth/auth-state.ts';
 import type { ReachoutTimelocks } from '../auth/reachout-timelock.ts';
 import { logWhatsAppLoginEvent } from '../connection/client-log.ts';
 import { explainDisconnection } from '../connection/connection-events.ts';
@@ -77,7 +77,8 @@ export class WhatsAppLogin {
     const library = await loadLibrary();
     await execution.run(() => auth.restoreCredsFromBackup(authDir)).catch(() => false);
     const state = await execution.run(() => auth.readAuthState(authDir));
-    if (state === 'unstable') await auth.clearAuthData(authDir, (work) => execution.run(work));
+    if (state === 'unstable')
+      await auth.clearAuthData(authDir, (work) => execution.run(async () => work()));
     if (cancellations !== this.#cancellations) return;
     if (state !== 'linked') this.#earlyMessages = [];
     const login: ActiveLogin = {
@@ -153,7 +154,7 @@ export class WhatsAppLogin {
   async #connect(login: ActiveLogin): Promise<void> {
     const { auth, resolveProxyAgent, log } = this.#deps;
     const { authDir, library, execution } = login;
-    const run = execution.run.bind(execution);
+    const run: RunAsOwner = (work) => execution.run(async () => work());
     const state = await auth.useIdentityWhatsAppAuthState(authDir, library, run);
     const agent = await resolveProxyAgent();
     if (this.#active !== login) return;
@@ -206,7 +207,7 @@ export class WhatsAppLogin {
     if (isUnlinked) {
       login.wasCleared = true;
       this.#earlyMessages = [];
-      await auth.clearAuthData(login.authDir, (work) => login.execution.run(work));
+      await auth.clearAuthData(login.authDir, (work) => login.execution.run(async () => work()));
     }
     Object.assign(login, { status: 'reconnecting', qrDataUrl: undefined });
     await this.#connect(login);

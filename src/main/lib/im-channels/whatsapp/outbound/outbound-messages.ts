@@ -36,6 +36,7 @@ interface Deps {
 const defaultSettleMs = 2000;
 /** Each further attempt can make WhatsApp restrict the account for longer. */
 const maxRepairAttempts = 2;
+const mediaUploadTimeoutMs = 60_000;
 
 /** Sends single messages and finds out whether they arrive. */
 export class OutboundMessages {
@@ -125,7 +126,7 @@ export class OutboundMessages {
     content: Record<string, unknown>,
     opts: SendOptions,
   ): Promise<string> {
-    const message = await socket.sendMessage(jid, content, opts);
+    const message = await socket.sendMessage(jid, content, { mediaUploadTimeoutMs, ...opts });
     const messageId = message?.key.id;
     if (!messageId) throw new Error('WhatsApp send response did not include a message ID');
     this.#deps.trackOutboundMessage(message);
