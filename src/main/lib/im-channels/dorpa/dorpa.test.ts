@@ -200,6 +200,22 @@ describe('the running robot', () => {
     expect(texts).toEqual(['Let me look.', expect.stringContaining('Read'), 'Here it is.']);
   });
 
+  it('goes on with a long text where its delivery has failed', async () => {
+    service.say('hello');
+    await eventually(() => channel.received.length).toBe(1);
+    await eventually(() => tamblo.shown()).toEqual([expect.stringContaining('/new')]);
+    const paragraphs = ['a', 'b', 'c'].map((letter) => letter.repeat(17_000));
+    const answer = {
+      ...answerTo(channel.received[0]!, paragraphs.join('\n\n')),
+      deliveryHints: { forcePlainText: true },
+    };
+    tamblo.intercept = () => (tamblo.shown().length > 2 ? { status: 500 } : undefined);
+    expect(await plugin.message.adapter.sendFinal(answer)).toMatchObject({ status: 'failed' });
+    tamblo.intercept = undefined;
+    expect(await plugin.message.adapter.sendFinal(answer)).toMatchObject({ status: 'sent' });
+    expect(tamblo.shown().slice(1)).toEqual(paragraphs);
+  });
+
   it('binds again if the gateway no longer knows the session', async () => {
     service.endSessions();
     await eventually(() => channel.statuses.at(-1)).toBe('connecting');
@@ -209,7 +225,7 @@ describe('the running robot', () => {
   });
 
   it('binds again after the binding was revoked', async () => {
-    service.push('SYSTEM', topics.bindingRevoked, {});
+    service.push('SYSTEM', topics.bindingRevoked, undefined);
     const countBindings = async () => {
       await gateway.ensureGatewaySession();
       return requests().filter((request) => request === 'POST /v1/bind').length;

@@ -6,6 +6,7 @@ import type {
   RuntimeDeliveryCommand,
 } from '../../delivery-commands/runtime-delivery-command.ts';
 import type { ReplyMedia } from '../../framework/platform-adapter/convert-presentation.ts';
+import { RecentResults } from '../../framework/platform-adapter/recent-results.ts';
 import { splitMarkdown } from '../../framework/platform-adapter/split-message-text.ts';
 import type { ToolProgressPresentation } from '../../framework/plugins/reply-records.ts';
 import type { TambloEndpoints } from '../../tamblo/api/endpoints.ts';
@@ -48,6 +49,10 @@ export class DorpaMessageDelivery {
   readonly #deps: Deps;
   readonly #answers: AnswerCards;
   readonly #tools = new ToolProgressCardManager();
+  /** What is left of long texts whose delivery has failed, by message. */
+  readonly #unsentParts = new RecentResults<string[]>();
+  /** The files that have arrived, by message. */
+  readonly #arrivedFiles = new RecentResults<Set<string>>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -104,10 +109,17 @@ export class DorpaMessageDelivery {
     text: string,
   ): Promise<PlatformSendAcknowledgement> {
     const context = readReplyContext({ isDirect: true, ...command.replyContext });
+    const { logicalMessageId } = command;
+    const parts =
+      this.#unsentParts.get(logicalMessageId) ?? splitMarkdown(text, maxMessageBytes, byteLength);
     let platformMessageId: string | undefined;
-    for (const part of splitMarkdown(text, maxMessageBytes, byteLength)) {
+    for (const [index, part] of parts.entries()) {
       const result = await this.#sendMarkdown(card, context, part);
-      if (!result.ok) return { accepted: false, error: result.error };
+      if (!result.ok) {
+        // The next attempt goes on from here.
+        if (index > 0) this.#unsentParts.set(logicalMessageId, parts.slice(index));
+        return { accepted: false, error: result.error };
+      }
       platformMessageId ??= result.messageId;
     }
     return { accepted: true, platformMessageId, state: 'sent' };
@@ -130,17 +142,20 @@ export class DorpaMessageDelivery {
   /** Returns the names of the files that could not be sent. */
   async #sendMedia(
     card: ToolCardContext,
-    { sourceSubChatId }: RuntimeDeliveryCommand,
+    { logicalMessageId, sourceSubChatId }: RuntimeDeliveryCommand,
     media: readonly ReplyMedia[],
   ): Promise<string[]> {
     const { assertDeliverable, log } = this.#deps;
+    const arrived = this.#arrivedFiles.get(logicalMessageId) ?? new Set<string>();
+    this.#arrivedFiles.set(logicalMessageId, arrived);
     const failed: string[] = [];
     for (const { type, path: file, fileName = path.basename(file) } of media) {
+      if (arrived.has(file)) continue;
       try {
         const allowed = await assertDeliverable(file, sourceSubChatId);
-        if (!(await this.#sendFile(card, { isImage: type === 'image', file: allowed, fileName }))) {
-          failed.push(fileName);
-        }
+        const upload = { isImage: type === 'image', file: allowed, fileName };
+        if (await this.#sendFile(card, upload)) arrived.add(file);
+        else failed.push(fileName);
       } catch (error) {
         log.warn('File was not sent to the chat', error);
         failed.push(fileName);

@@ -77,17 +77,25 @@ export class FeishuMessages {
     return this.sendToChat(chatId, { type: 'text', content: { text } }, options);
   }
 
-  sendImageMessageProactive(chatId: string, imageKey: string): Promise<FeishuSendResult> {
+  sendImageMessageProactive(
+    chatId: string,
+    imageKey: string,
+    options?: SendOptions,
+  ): Promise<FeishuSendResult> {
     const message: FeishuMessage = { type: 'image', content: { image_key: imageKey } };
-    return this.#sendSafely(chatMessagesPath, { receive_id: chatId, ...toBody(message) }, [
+    return this.#sendSafely(chatMessagesPath, { receive_id: chatId, ...toBody(message, options) }, [
       'Send image failed',
       'Image message API error',
     ]);
   }
 
-  sendFileMessageProactive(chatId: string, fileKey: string): Promise<FeishuSendResult> {
+  sendFileMessageProactive(
+    chatId: string,
+    fileKey: string,
+    options?: SendOptions,
+  ): Promise<FeishuSendResult> {
     const message: FeishuMessage = { type: 'file', content: { file_key: fileKey } };
-    return this.#sendSafely(chatMessagesPath, { receive_id: chatId, ...toBody(message) }, [
+    return this.#sendSafely(chatMessagesPath, { receive_id: chatId, ...toBody(message, options) }, [
       'Send file failed',
       'File message API error',
     ]);

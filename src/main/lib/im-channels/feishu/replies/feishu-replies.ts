@@ -182,6 +182,7 @@ export class FeishuReplies {
       {
         ...this.#deps,
         assertDeliverable: (file) => this.#deps.assertDeliverable(file, request.sourceSubChatId),
+        keyOf,
         onSent: (item) => this.#sentParts.set(keyOf(item), nothingSent),
         onFailed: (item) => failedMedia.push(media.indexOf(item)),
       },

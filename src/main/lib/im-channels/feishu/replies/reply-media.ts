@@ -12,6 +12,8 @@ interface Deps {
   messages: FeishuMessages;
   /** Returns the file's real path. Throws if the file may not leave the computer. */
   assertDeliverable: (file: string) => Promise<string>;
+  /** Returns the key by which the platform recognises an item that is sent again. */
+  keyOf?: (item: ReplyMedia) => string | undefined;
   /** Told of each item that was sent, and of each that was not. */
   onSent?: (item: ReplyMedia) => void;
   onFailed?: (item: ReplyMedia) => void;
@@ -45,7 +47,7 @@ export async function sendMediaAttachmentsFeishu(
 }
 
 async function sendItem(
-  { api, messages, assertDeliverable }: Deps,
+  { api, messages, assertDeliverable, keyOf }: Deps,
   item: ReplyMedia,
   chatId: string,
 ): Promise<FeishuSendResult> {
@@ -56,11 +58,14 @@ async function sendItem(
     }
     const file = await assertDeliverable(item.path);
     const { size } = await stat(file);
+    const options = { idempotencyKey: keyOf?.(item) };
     if (item.type === 'image' && size <= maxImageBytes) {
-      return await messages.sendImageMessageProactive(chatId, await uploadImage(api, file));
+      const imageKey = await uploadImage(api, file);
+      return await messages.sendImageMessageProactive(chatId, imageKey, options);
     }
     const fileName = item.fileName ?? path.basename(item.path);
-    return await messages.sendFileMessageProactive(chatId, await uploadFile(api, file, fileName));
+    const fileKey = await uploadFile(api, file, fileName);
+    return await messages.sendFileMessageProactive(chatId, fileKey, options);
   } catch (error) {
     return { ok: false, error: errorMessage(error) };
   }

@@ -313,6 +313,21 @@ it('names a file that could not be sent, and sends only that one again', async (
   expect(feishu.shown()).toEqual(['Here you are']);
 });
 
+it('shows a file once whose confirmation was lost', async () => {
+  const file = path.join(temporaryDirectory(), 'report.pdf');
+  await writeFile(file, 'content');
+  feishu.say('send the report');
+  const message = await received();
+  const source = { kind: 'local-file', path: file } as const;
+  const media: Presentation = { kind: 'media', items: [{ id: '1', mediaType: 'file', source }] };
+  feishu.intercept = ({ path: url }) =>
+    url.includes('/im/v1/messages?') ? 'lose the answer' : undefined;
+  expect(await send(message, media)).toMatchObject({ status: 'failed' });
+  feishu.intercept = undefined;
+  expect(await send(message, media)).toMatchObject({ status: 'sent' });
+  expect(feishu.messages).toMatchObject([{ type: 'file' }]);
+});
+
 it('marks the message that the agent works on until it answers', async () => {
   feishu.say('hello');
   const message = await received();
