@@ -37,7 +37,9 @@ test('a command starts without a token if the account service is silent, and a s
     });
   const environment = build();
   await vi.runAllTimersAsync();
-  expect(await Promise.race([environment, 'still waiting'])).toMatchObject({ NUVIKWORK_TOKEN: '' });
+  expect(await Promise.race([environment, Promise.resolve('still waiting')])).toMatchObject({
+    NUVIKWORK_TOKEN: '',
+  });
   vi.useRealTimers();
 
   const stop = new AbortController();

@@ -35,7 +35,7 @@ test("the tool side recognises a sub-agent's call at once", () => {
 
   const input = { command: 'ls' };
   const toolName = 'mcp__nk-builtin__Bash';
-  projection.project(engineEvent('ToolCallStart', { toolCallId: 'call', toolName, input }), {
+  void projection.project(engineEvent('ToolCallStart', { toolCallId: 'call', toolName, input }), {
     kind: 'child-run',
     childRunId: 'agent',
     parentToolCallId: 'agent',

@@ -235,7 +235,9 @@ test('a package is checked against the digest, however the market writes it', as
 test('a package without a digest is not mistaken for another one of the same name', async () => {
   const { installer, userRoot } = openSkillMarket(backend, {
     fetchPackage: async (address) =>
-      new Response(zipSync({ 'SKILL.md': text(document('own', '1.0.0', `By ${address}`)) })),
+      new Response(
+        zipSync({ 'SKILL.md': text(document('own', '1.0.0', `By ${new Request(address).url}`)) }),
+      ),
   });
   for (const author of ['ann', 'bob']) {
     const address = `https://files.example/${author}/package.zip`;
@@ -248,7 +250,7 @@ test('a package without a digest is not mistaken for another one of the same nam
 test('links to archives of the same name install different skills', async () => {
   const { installs, userRoot } = openSkillMarket(backend, {
     fetchPackage: async (address) => {
-      const name = path.basename(path.dirname(String(address)));
+      const name = path.basename(path.dirname(new Request(address).url));
       return new Response(zipSync({ 'main/SKILL.md': text(document(name)) }));
     },
   });

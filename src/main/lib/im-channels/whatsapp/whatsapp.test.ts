@@ -114,7 +114,7 @@ it('hands a message to the next start if the channel stops before it is stored',
 
 it('stops although WhatsApp does not answer any more', async () => {
   await start();
-  account.whatsapp.socket.end = () => new Promise(() => {});
+  account.whatsapp.socket.end = () => new Promise<void>(() => {});
   await expect(channel.stop()).resolves.toBeUndefined();
 });
 

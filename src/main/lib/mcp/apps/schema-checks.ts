@@ -49,7 +49,7 @@ function assertFits(value: unknown, schema: object): void {
 function omitForeignPattern(key: string, value: unknown): unknown {
   if (key !== 'pattern' || typeof value !== 'string') return value;
   try {
-    void new RegExp(value, 'u');
+    void RegExp(value, 'u');
     return value;
   } catch {
     return undefined;

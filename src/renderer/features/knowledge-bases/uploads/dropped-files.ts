@@ -5,9 +5,11 @@
 export async function listDroppedFiles({ items }: DataTransfer): Promise<File[]> {
   const dropped = Array.from(items, (item) => {
     const entry = item.webkitGetAsEntry();
-    return entry?.isDirectory ? listFolder(entry as FileSystemDirectoryEntry) : item.getAsFile();
+    if (entry?.isDirectory) return listFolder(entry as FileSystemDirectoryEntry);
+    const file = item.getAsFile();
+    return Promise.resolve(file ? [file] : []);
   });
-  return (await Promise.all(dropped)).flatMap((files) => files ?? []);
+  return (await Promise.all(dropped)).flat();
 }
 
 async function listFolder(folder: FileSystemDirectoryEntry): Promise<File[]> {

@@ -170,7 +170,7 @@ class FakeSocket implements WhatsAppSocket {
     this.emit('connection.update', { connection: 'close', lastDisconnect: { error } });
   }
 
-  end(error: Error | undefined): void {
+  end(error: Error | undefined): void | Promise<void> {
     if (this.isOpen) this.close(error);
   }
 
