@@ -78,18 +78,26 @@ export function buildNetworkErrorMessage(failure: ClassifiedNetworkError, t: Tra
   }
 }
 
-/** Tells the window that asked for the sign-in how it ended. The log does not say who signed in. */
-export function sendOldAccountAuthResult(
-  window: Pick<ShellWindow, 'isClosed' | 'page'>,
+/** Tells every window how the sign-in ended. The log does not say who signed in. */
+export function broadcastOldAccountAuthResult(
   result: OldAccountAuthResult,
-  log: CategoryLogger,
+  {
+    windows,
+    log,
+  }: { windows: readonly Pick<ShellWindow, 'isClosed' | 'page'>[]; log: CategoryLogger },
 ): void {
-  if (result.success) log.info('Signed in with an old account');
-  else log.warn('Failed to sign in with an old account', { error: result.error });
-  if (window.isClosed) return;
-  try {
-    window.page.send(resultChannel, { ...result, timestamp: Date.now() });
-  } catch {
-    // The window has closed meanwhile.
+  const open = windows.filter((window) => !window.isClosed);
+  const targetWindows = open.length;
+  if (result.success) log.info('Broadcasting old account auth result (success)', { targetWindows });
+  else {
+    const { error } = result;
+    log.warn('Broadcasting old account auth result (failure)', { error, targetWindows });
+  }
+  for (const { page } of open) {
+    try {
+      page.send(resultChannel, { ...result, timestamp: Date.now() });
+    } catch {
+      // The window has closed meanwhile.
+    }
   }
 }
