@@ -113,6 +113,7 @@ const row =
 const besideLabel = 'mt-0.5 self-start';
 
 function MenuEntries({ entries }: { entries: readonly MenuEntry[] }) {
+  const counts = new Map<string, number>();
   return entries.map((entry, index) => {
     if (entry === 'separator') {
       return <Primitive.Separator key={index} className="mx-2 my-1 h-px bg-line" />;
@@ -124,7 +125,10 @@ function MenuEntries({ entries }: { entries: readonly MenuEntry[] }) {
         </Primitive.Label>
       );
     }
-    return <MenuRow key={index} item={entry} />;
+    const count = (counts.get(entry.label) ?? 0) + 1;
+    counts.set(entry.label, count);
+    // An entry keeps its element when another one joins an open menu. A click must not hit that one instead.
+    return <MenuRow key={`${entry.label} ${count}`} item={entry} />;
   });
 }
 
