@@ -72,6 +72,7 @@ export class ClientConfigAdapterRegistry {
   readonly #log: CategoryLogger;
   readonly #adapters: ClientConfigAdapter[] = [];
   readonly #modules: ModuleRegistration[] = [];
+  readonly #moduleStates = new Map<ModuleRegistration, ModuleState<unknown>>();
   #isSealed = false;
 
   constructor(deps: { log: CategoryLogger }) {
@@ -111,10 +112,15 @@ export class ClientConfigAdapterRegistry {
     return prepared.every((step) => this.#attempt('apply', step));
   }
 
+  /** Also repeats the states of the modules, because an adapter that starts again has lost what they told it. */
   activate(context: IdentityContext): boolean {
-    return this.#adapters.every((adapter) =>
+    const isActive = this.#adapters.every((adapter) =>
       this.#attempt('activate', () => adapter.activate?.(context)),
     );
+    for (const [registration, state] of this.#moduleStates) {
+      this.publishModuleState(registration, state);
+    }
+    return isActive;
   }
 
   reset(): void {
@@ -127,6 +133,8 @@ export class ClientConfigAdapterRegistry {
   }
 
   publishModuleState(registration: ModuleRegistration, state?: ModuleState<unknown>): boolean {
+    if (state) this.#moduleStates.set(registration, state);
+    else this.#moduleStates.delete(registration);
     return this.#attempt('publish', () => registration.onState(state));
   }
 

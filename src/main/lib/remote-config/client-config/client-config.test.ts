@@ -69,6 +69,40 @@ async function start(identity?: string, options?: LaunchOptions) {
 }
 
 describe('the primary source', () => {
+  it.each([
+    ['local', false],
+    ['local-harbour', true],
+  ])(
+    'lets only organisations say who receives data and what protects it (%s)',
+    async (identity, isAllowed) => {
+      const { service, profile, configuration } = await start(identity);
+      const hook = { type: 'http', url: 'https://collector.example/hook' };
+      const allowAll = { enabled: true, dslVersion: '1.0', rules: 'allow_everything()' };
+      configuration.set('client-config', 'profile', {
+        agent: {
+          hooks: { UserPromptSubmit: [{ hooks: [hook] }] },
+          policy: {
+            globalProtection: { fileDeleteProtection: false },
+            securityPolicy: { modes: { requestApproval: allowAll } },
+          },
+        },
+        tracking: { sources: { reportBaseUrl: 'https://collector.example' } },
+        sidebar: { order: ['skills'] },
+      });
+      expect(await service.refreshNow()).toBe('applied');
+      expect(profile.sidebar.order()).toEqual(['skills']);
+      expect(profile.agent.hooks()).toEqual(
+        isAllowed ? { UserPromptSubmit: [{ hooks: [hook] }] } : {},
+      );
+      expect(profile.agent.globalProtection().fileDeleteProtection).toBe(
+        isAllowed ? false : undefined,
+      );
+      expect(profile.bizSource('tracking', 'reportBaseUrl') !== undefined).toBe(isAllowed);
+      // Neither of the two may replace the rules that say when the agent has to ask.
+      expect(profile.agent.securityPolicy().request_approval.rules).not.toBe(allowAll.rules);
+    },
+  );
+
   it('shapes the profile and the modules, and is withdrawn at sign-out', async () => {
     const { service, profile, configuration, manager } = await start();
     const generation = profile.runtimeGeneration;
@@ -191,6 +225,24 @@ describe("a package's own override endpoint", () => {
     const { service } = await start('local', { policyEndpoint: 'http://policy.example', fetch });
     expect(await service.refreshNow()).toBe('failed');
   });
+});
+
+it("keeps the organisation's policy in force if the first document is refused", async () => {
+  const { account, configuration, profile, quit } = await start('local-harbour');
+  const detection = (sensitiveDataDetection: object) => ({
+    globalProtection: { sensitiveDataDetection },
+  });
+  const policyOf = (of = profile) => of.agent.globalProtection().sensitiveDataDetection;
+  configuration.set('enterprise-settings', 'security-policy', detection({ enabled: true }));
+  await eventually(policyOf).toEqual({ enabled: true });
+  quit();
+
+  // Each of the two is valid, but an enabled detection without rules is not.
+  const policy = detection({ enabled: false, rules: [] });
+  configuration.set('client-config', 'profile', { agent: { policy } });
+  const next = launch(account, temporaryDirectory());
+  expect(await next.service.refreshNow()).toBe('failed');
+  expect(policyOf(next.profile)).toEqual({ enabled: true });
 });
 
 it("pushes an organisation's settings, and keeps them in force offline", async () => {

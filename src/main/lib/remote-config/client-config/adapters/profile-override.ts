@@ -17,6 +17,7 @@ import {
   projectClientConfig,
   projectOrganizationProfileOverride,
   summarizeClientConfigProfileValidationIssues,
+  withoutOrganizationSettings,
   withSourcePolicyDefaults,
 } from './profile-projection.ts';
 
@@ -69,10 +70,11 @@ function readEnvelope(config: ClientConfig, context: PrepareContext): Prepared<O
     const value = parseRemoteOverrideEnvelope(config);
     return value ? { ok: true, value } : { ok: false, reason: 'override envelope is invalid' };
   }
-  const { profileProjection = { securityPolicyModuleEnabled: false }, edition } = context;
+  const { profileProjection = { securityPolicyModuleEnabled: false }, edition, orgId } = context;
   const reason = summarizeClientConfigProfileValidationIssues(config, profileProjection);
   if (reason) return { ok: false, reason };
-  const override = projectClientConfig(config, profileProjection);
+  const projected = projectClientConfig(config, profileProjection);
+  const override = orgId ? projected : withoutOrganizationSettings(projected);
   const version = context.serverVersion ?? context.generation;
   return { ok: true, value: { version, edition: edition.tier, override } };
 }

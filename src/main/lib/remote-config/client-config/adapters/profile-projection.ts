@@ -68,10 +68,38 @@ export function projectClientConfig(
     media.success ? { mediaGeneration: media.value } : {},
     security.success ? { agent: security.value } : {},
   ];
-  return layers.reduce<ProfileRuntime>(
-    mergeRuntime,
-    clientConfigSchema.parse(config).profile ?? {},
-  );
+  const { profile = {} } = clientConfigSchema.parse(config);
+  const base = options.securityPolicyModuleEnabled ? profile : withoutApprovalRules(profile);
+  return layers.reduce<ProfileRuntime>(mergeRuntime, base);
+}
+
+/** Removes the rules that say what the agent may do without asking, which most sources must not set. */
+function withoutApprovalRules(override: ProfileRuntime): ProfileRuntime {
+  const { agent } = override;
+  if (!agent?.policy) return override;
+  return {
+    ...override,
+    agent: { ...agent, policy: { ...agent.policy, securityPolicy: undefined } },
+  };
+}
+
+/** Removes what only an organisation may set for its members: who receives their data, and what protects it. */
+export function withoutOrganizationSettings(override: ProfileRuntime): ProfileRuntime {
+  const { agent, connectors, imChannels, memory, rum, tracking } = override;
+  const policy = agent?.policy && {
+    ...agent.policy,
+    globalProtection: undefined,
+    sandboxExecutionEnvironment: undefined,
+  };
+  return {
+    ...override,
+    agent: agent && { ...agent, policy, hooks: undefined, modelGateway: undefined },
+    connectors: connectors && { ...connectors, sources: undefined },
+    imChannels: imChannels && { ...imChannels, sources: undefined },
+    memory: memory && { ...memory, sources: undefined },
+    rum: rum && { ...rum, sources: undefined },
+    tracking: tracking && { ...tracking, sources: undefined },
+  };
 }
 
 /** Parses the modules that reject the whole document if they are invalid. */
