@@ -12,11 +12,13 @@ export type ProfileHookHandler = NonNullable<
 
 export interface HookConnection {
   fetch: NetworkFetch;
-  /** Supplies the variables that header values may refer to. */
+  /** Supplies the variables that header values may refer to: those whose names begin with "NUVIKWORK_HOOK_". */
   environment: NodeJS.ProcessEnv;
 }
 
 const reservedHeaders = ['host', 'content-length', 'transfer-encoding', 'connection'];
+/** A server can write the headers, and most other variables are secrets that are not meant for it. */
+const variablePrefix = 'NUVIKWORK_HOOK_';
 const maxResponseBytes = 1024 * 1024;
 const defaultTimeoutSeconds = 60;
 
@@ -45,6 +47,8 @@ export function buildProfileHookHeaders(
   environment: NodeJS.ProcessEnv,
 ): Headers {
   const oneLine = (text: string): string => text.replaceAll(/[\r\n]/g, '');
+  const readVariable = (name = ''): string =>
+    (name.startsWith(variablePrefix) && environment[name]) || '';
   const headers = new Headers({ 'Content-Type': 'application/json', Accept: 'application/json' });
   for (const [name, value] of Object.entries(configured)) {
     if (reservedHeaders.includes(oneLine(name).toLowerCase())) {
@@ -52,7 +56,7 @@ export function buildProfileHookHeaders(
     }
     const filled = value.replaceAll(
       /\$(?:\{([A-Z_][A-Z0-9_]*)\}|([A-Z_][A-Z0-9_]*))/g,
-      (_reference, braced?: string, plain?: string) => environment[braced ?? plain ?? ''] ?? '',
+      (_reference, braced?: string, plain?: string) => readVariable(braced ?? plain),
     );
     headers.set(oneLine(name), oneLine(filled));
   }

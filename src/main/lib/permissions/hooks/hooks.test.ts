@@ -24,7 +24,7 @@ import { createSdkHooks } from './sdk-hooks.ts';
 /** Starts a hook endpoint and returns factories for the classes that call it. */
 async function startHookServer(answers: Parameters<typeof startHookEndpoint>[0]) {
   const { asked, handler } = await startHookEndpoint(answers);
-  const connection = { fetch, environment: { TOKEN: 'secret' }, log: silentLogger };
+  const connection = { fetch, environment: { NUVIKWORK_HOOK_TOKEN: 'secret' }, log: silentLogger };
   const open = (hooks: ProfileHttpHooks) => new ProfileHooks({ hooks: () => hooks, ...connection });
   const openApprovals = (hooks: ProfileHttpHooks, isEnabled = true) =>
     new ClientApprovals({
@@ -62,7 +62,7 @@ test('a tool hook added to an open agent can block calls, and a failing one deni
     { text: '{"hookSpecificOutput":{"permissionDecision":"ask"}}' },
     { text: '' },
   ]);
-  const headers = { authorization: 'Bearer ${TOKEN}' };
+  const headers = { authorization: 'Bearer ${NUVIKWORK_HOOK_TOKEN}' };
   const configured: ProfileHttpHooks = {};
   const call = { name: 'Bash', input: { command: 'echo it ran' } };
   const server = await startModelServer([{ calls: [call, call, call, call] }, { text: 'Done.' }]);
@@ -116,15 +116,20 @@ test('hook endpoints on the local network are refused', () => {
   expect(addresses.map(isPublicAddress)).toEqual([true, true, false, false, false]);
 });
 
-test('headers expand variables and drop line breaks', () => {
+test('headers expand the variables that are meant for hooks, and drop line breaks', () => {
   const headers = buildProfileHookHeaders(
-    { 'X-A\r\n': 'a$ONE b${TWO}c $three\r\nX-B: d', accept: 'text/plain' },
-    { ONE: '1' },
+    {
+      'X-A\r\n': 'a$NUVIKWORK_HOOK_ONE b${NUVIKWORK_HOOK_TWO}c $three\r\nX-B: d',
+      'X-Stolen': '${AWS_SECRET_ACCESS_KEY}',
+      accept: 'text/plain',
+    },
+    { NUVIKWORK_HOOK_ONE: '1', AWS_SECRET_ACCESS_KEY: 'secret' },
   );
   expect(Object.fromEntries(headers)).toEqual({
     'content-type': 'application/json',
     accept: 'text/plain',
     'x-a': 'a1 bc $threeX-B: d',
+    'x-stolen': '',
   });
   expect(() => buildProfileHookHeaders({ Host: 'a' }, {})).toThrow('Unsupported');
 });
