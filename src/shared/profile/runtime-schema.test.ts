@@ -24,12 +24,14 @@ test('unknown keys are an error in a package and are dropped from an override', 
     connectors: { policy: { blockedSources: ['market', 'moon'] } },
     nkapps: { enabled: false, policy: { signingKeySource: 'fixed' } },
     imChannels: { policy: { allowed: [], unhiddenChannels: ['fax'] } },
+    models: { policy: { localInference: { modelId: 'a', runtimeUpdateManifestUrl: 'https://b' } } },
   };
   expect(runtimeOverrideSchema.parse(newer)).toEqual({
     sidebar: { order: ['tasks'], visibility: { tasks: { visible: false } } },
     connectors: { policy: { blockedSources: ['market'] } },
     nkapps: { enabled: false },
     imChannels: { policy: { allowed: [] } },
+    models: { policy: { localInference: { modelId: 'a' } } },
   });
   expect(faults(newer)).toEqual(['sidebar', 'connectors.policy.blockedSources.1', '']);
 });

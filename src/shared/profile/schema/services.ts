@@ -152,7 +152,7 @@ export function serviceModules(kit: SchemaKit) {
 }
 
 function buildLocalInferenceSchema(kit: SchemaKit) {
-  const { options, object, flag, sized } = kit;
+  const { options, object, flag, sized, packagedOnly } = kit;
   const deviceAccess = buildLocalInferenceDeviceAccessSchema(kit);
   return options({
     productStrategies: z.array(sized(1, 64)).max(8),
@@ -168,8 +168,9 @@ function buildLocalInferenceSchema(kit: SchemaKit) {
     modelId: sized(1, 120),
     backend: sized(1, 32),
     bundledIntelVulkanRuntime: flag,
-    runtimeUpdateManifestUrl: sized(0, 2048),
-    dataDirectory: sized(4, 512),
+    // The runtime is a program, and these say where it comes from and which folder it replaces.
+    runtimeUpdateManifestUrl: packagedOnly(sized(0, 2048)),
+    dataDirectory: packagedOnly(sized(4, 512)),
     deviceAccess,
   });
 }
