@@ -115,6 +115,8 @@ test("an organisation's variables cannot load code or redirect traffic, and old 
     'BASH_ENV',
     'https_proxy',
     'PYTHONPATH',
+    'LESSOPEN',
+    'RUSTC_WRAPPER',
     'NUVIKWORK_TOKEN',
     'a b',
   ];
