@@ -28,10 +28,11 @@ export async function readJsonAnswer(response: Response): Promise<unknown> {
 }
 
 /**
- * Yields the `data` of each server-sent event. Throws if an event is too large or the server falls silent. Request
- * the stream without an idle time-out: the HTTP library would check it twice a second for as long as it is open.
+ * Yields the `data` of the server-sent events that arrive together. Throws if an event is too large or the server
+ * falls silent. Request the stream without an idle time-out: the HTTP library would check it twice a second for as
+ * long as it is open.
  */
-export async function* readServerEvents(response: Response): AsyncGenerator<string, void> {
+export async function* readServerEventBatches(response: Response): AsyncGenerator<string[], void> {
   const received: string[] = [];
   const parser = createParser({
     onEvent: ({ data }) => received.push(data),
@@ -49,11 +50,16 @@ export async function* readServerEvents(response: Response): AsyncGenerator<stri
       const chunk = await withDeadline(streamIdleTimeoutMs, () => reader.read(), { what });
       if (chunk.done) return;
       parser.feed(decoder.decode(chunk.value, { stream: true }));
-      yield* received.splice(0);
+      if (received.length > 0) yield received.splice(0);
     }
   } finally {
     await reader.cancel();
   }
+}
+
+/** Yields the `data` of each server-sent event, as `readServerEventBatches` does. */
+export async function* readServerEvents(response: Response): AsyncGenerator<string, void> {
+  for await (const events of readServerEventBatches(response)) yield* events;
 }
 
 /** Returns the delay after `failures` consecutive failures. The last delay repeats. */

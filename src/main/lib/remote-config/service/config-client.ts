@@ -11,7 +11,7 @@ import {
   assertOk,
   isSecureUrl,
   readJsonAnswer,
-  readServerEvents,
+  readServerEventBatches,
   retryDelay,
 } from '../transport.ts';
 import type { ConfigServiceParams } from './service-params.ts';
@@ -136,8 +136,11 @@ export class ConfigClient {
   async #run(): Promise<void> {
     const { signal } = this.#stopped;
     while (!signal.aborted) {
+      const startedAt = performance.now();
       // A failed fetch has been reported to the listeners, and a lost stream only delays the next change.
       await this.#follow().catch(() => {});
+      // Some proxies accept the stream and cut it at once, which must not count as a success.
+      if (performance.now() - startedAt >= longestRetryDelayMs) this.#failures = 0;
       this.#failures += 1;
       const wait = retryDelay(retryDelaysMs, this.#failures) ?? longestRetryDelayMs;
       await delay(wait, signal).catch(() => {});
@@ -156,8 +159,7 @@ export class ConfigClient {
       await changes.body?.cancel();
       throw error;
     }
-    this.#failures = 0;
-    for await (const _change of readServerEvents(changes)) await this.refreshOrThrow();
+    for await (const _changes of readServerEventBatches(changes)) await this.refreshOrThrow();
   }
 
   async #fetchValues(namespaces: Set<string>, signal: AbortSignal): Promise<ConfigValues> {
