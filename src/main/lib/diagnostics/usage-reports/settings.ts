@@ -18,8 +18,8 @@ export const usageReportSetting = defineSetting({
 export function readAuditAddress(): string | undefined {
   const named = AppProfile.bizSource('tracking', 'reportBaseUrl');
   const endpoints = getServiceEndpoints();
-  return (
-    named || (endpoints.isPremiumEdition() && endpoints.getSessionOriginOverride()) || undefined
+  return toPresetAddress(
+    named || (endpoints.isPremiumEdition() ? endpoints.getSessionOriginOverride() : undefined),
   );
 }
 
@@ -29,7 +29,7 @@ export function readPresetAddress(): string | undefined {
   const address =
     getServiceEndpoints().readVariable('NUVIKWORK_ANALYTICS_URL') ??
     (isAuditOnly ? readAuditAddress() : AppProfile.bizSource('tracking', 'reportBaseUrl'));
-  return address && isCollectorAddress(address) ? address : undefined;
+  return toPresetAddress(address);
 }
 
 /** Returns where reports go, or undefined if the user has switched them off or nobody has named an address. */
@@ -59,3 +59,8 @@ export function readCollectorSecret(url: string, name: string): string | undefin
 /** Returns the secret with which the collector recognises this application, if it wants one. None is packaged. */
 export const readAnalyticsSecret = (): string | undefined =>
   getServiceEndpoints().readVariable('NUVIKWORK_ANALYTICS_SECRET');
+
+/** Records never travel in the clear, whoever has named the address. */
+function toPresetAddress(address: string | undefined): string | undefined {
+  return address && isCollectorAddress(address) ? address : undefined;
+}

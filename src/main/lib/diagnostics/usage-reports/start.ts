@@ -2,13 +2,17 @@ import { isDeepStrictEqual } from 'node:util';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
 import { getSetting, onSettingChanged } from '#main/lib/data/settings/settings.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import type { ReportDestination } from '#main/lib/observability/usage/report-pipe.ts';
 import { type AsyncDispose, disposeAll } from '#shared/async/disposable.ts';
 import type { UsageReportState } from '#shared/diagnostics/usage-reports.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import type { UsageReportConnection } from './connect.ts';
-import { readPresetAddress, readReportDestination, usageReportSetting } from './settings.ts';
+import {
+  readAuditAddress,
+  readPresetAddress,
+  readReportDestination,
+  usageReportSetting,
+} from './settings.ts';
 
 const log = createCategoryLogger('UsageReports');
 
@@ -16,11 +20,14 @@ let connection: UsageReportConnection | undefined;
 
 /** Reports while the switch is on and an address is named. Until then, none of what that needs is loaded. */
 export function startUsageReports(): AsyncDispose {
-  let connected: ReportDestination | undefined;
+  let connected: unknown;
   let changing = Promise.resolve();
-  const apply = async (destination = readReportDestination()): Promise<void> => {
-    if (isDeepStrictEqual(destination, connected)) return;
-    connected = destination;
+  const apply = async (): Promise<void> => {
+    const destination = readReportDestination();
+    // The records of one organisation must not go to the next one's audit log.
+    const wanted = destination && [destination, readAuditAddress()];
+    if (isDeepStrictEqual(wanted, connected)) return;
+    connected = wanted;
     // The connection would send what waits before it ends.
     if (!getSetting(usageReportSetting).isOn) connection?.discard();
     await connection?.dispose();
@@ -30,12 +37,10 @@ export function startUsageReports(): AsyncDispose {
     connection = connectUsageReports(destination);
   };
   const update = (): void => {
-    changing = changing
-      .then(() => apply())
-      .catch((error: unknown) => {
-        connected = undefined;
-        log.error('Failed to connect the usage reports', { error: errorMessage(error) });
-      });
+    changing = changing.then(apply).catch((error: unknown) => {
+      connected = undefined;
+      log.error('Failed to connect the usage reports', { error: errorMessage(error) });
+    });
   };
   update();
   const stops = [
