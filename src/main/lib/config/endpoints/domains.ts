@@ -23,7 +23,7 @@ export function resolveGatewayDomain(endpoints = getServiceEndpoints()): string 
 export function resolveWebsiteDomain(endpoints = getServiceEndpoints()): string {
   const services = endpoints.getDeploymentServices();
   const direct = services?.webBaseUrl ?? services?.apiBaseUrl;
-  if (direct) return new URL(direct).hostname;
+  if (direct) return new URL(direct).host;
   const configured = resolveConfiguredDomain('website', endpoints);
   if (configured) return configured;
   endpoints.logResolution('Resolved default website domain', {
@@ -81,12 +81,12 @@ export function resolvePublicAdminConsoleUrl(
 function resolveApiDomain(kind: DomainKind, endpoints: ServiceEndpoints): string {
   const session = endpoints.getSessionOriginOverride();
   if (session) {
-    const domain = new URL(session).hostname;
+    const domain = new URL(session).host;
     endpoints.logResolution(`Resolved session override ${labels[kind]} domain`, { domain });
     return domain;
   }
   const direct = endpoints.getDeploymentServices()?.apiBaseUrl;
-  if (direct) return new URL(direct).hostname;
+  if (direct) return new URL(direct).host;
   return resolveConfiguredDomain(kind, endpoints) ?? defaultApiDomain(endpoints);
 }
 

@@ -70,6 +70,7 @@ test('the development deployment works with the origin of this device only', () 
   expect(development.resolveBaseUrl()).toBe('https://localhost:8443');
   expect(development.getDeploymentServices()?.apiBaseUrl).toBe('https://localhost:8443');
   expect(development.getBrowserLoginDeployment()?.origin).toBe('https://localhost:8443');
+  expect(resolveWebsiteDomain(development)).toBe('localhost:8443');
   const unbound = endpointsWith({ DOVRI_ENV: 'dev' });
   const message = 'Development main service origin is not configured';
   expect(() => unbound.resolveBaseUrl()).toThrow(message);
@@ -90,11 +91,11 @@ test('API requests follow the session origin, and the website does not', () => {
   const endpoints = endpointsWith();
   const changed = vi.fn<() => void>();
   endpoints.onSessionOriginChange(changed);
-  endpoints.setSessionOriginOverride('https://session.example/a');
-  endpoints.setSessionOriginOverride('https://session.example/b');
+  endpoints.setSessionOriginOverride('https://session.example:8443/a');
+  endpoints.setSessionOriginOverride('https://session.example:8443/b');
   expect(changed).toHaveBeenCalledOnce();
-  expect(endpoints.getOpenApiBaseOverride()).toBe('https://session.example');
-  expect(getSkillApiBaseUrl(endpoints)).toBe('https://session.example/mind');
+  expect(endpoints.getOpenApiBaseOverride()).toBe('https://session.example:8443');
+  expect(getSkillApiBaseUrl(endpoints)).toBe('https://session.example:8443/mind');
   expect(resolveWebsiteDomain(endpoints)).toBe('account.nuvikwork.test');
   endpoints.setSessionOriginOverride(undefined);
   expect(getSkillApiBaseUrl(endpoints)).toBe('https://api.nuvikwork.test/mind');
