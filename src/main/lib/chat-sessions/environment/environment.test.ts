@@ -119,6 +119,28 @@ test("a mode's prompt is fetched once, and kept when a refresh fails", async () 
   expect(requested).toEqual(['https://dev.test/', 'https://dev.test/']);
 });
 
+test('a mode whose instructions could not be fetched gets them a minute later', async () => {
+  let now = 0;
+  let status = 500;
+  const controller = new ModeSystemPromptSourceController({
+    sources: { plain: (text) => text },
+    listModes: () => [
+      {
+        id: 'shop',
+        agentCustomization: { systemPrompt: { source: 'plain', url: 'https://a.test/' } },
+      },
+    ],
+    getEnvironment: () => 'production',
+    fetch: async () => new Response('Sell.', { status }),
+    now: () => now,
+    log,
+  });
+  expect(await controller.getSystemPrompt('shop')).toBeUndefined();
+  status = 200;
+  now = 60_000;
+  expect(await controller.getSystemPrompt('shop')).toBe('Sell.');
+});
+
 test('an imported task is told where it works and kept out of its old folder, even if a reminder fails', async () => {
   const relocation = { sourceWorktreePath: '/old/task' };
   const chat = await createTestChat({

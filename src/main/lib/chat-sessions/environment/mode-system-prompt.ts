@@ -10,6 +10,8 @@ import type { DeploymentEnvironment } from '#shared/profile/deployments.ts';
 import type { RuntimeMode } from '#shared/profile/runtime-modes.ts';
 
 const refreshIntervalMs = 10 * 60_000;
+/** Applies after a failure, as long as no text is known. */
+const retryIntervalMs = 60_000;
 
 interface ModeSystemPromptSnapshot {
   modeId: string;
@@ -30,7 +32,7 @@ interface Deps {
 /** Fetches and keeps the instructions that an app mode adds to the system prompt. */
 export class ModeSystemPromptSourceController {
   readonly #deps: Deps;
-  readonly #byUrl = new Map<string, { requestedAt: number; text: Promise<string | undefined> }>();
+  readonly #byUrl = new Map<string, { refreshAt: number; text: Promise<string | undefined> }>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -44,16 +46,19 @@ export class ModeSystemPromptSourceController {
     return { modeId, sourceId: prompt.source, url };
   }
 
-  /** Returns the last text that was fetched, if any. Only the first call waits for the network. It never rejects. */
+  /** Returns the last text that was fetched, if any. Waits for the network only if there is none. Never rejects. */
   async getSystemPrompt(modeId: string): Promise<string | undefined> {
     const snapshot = this.getSnapshot(modeId);
     if (!snapshot) return undefined;
     const now = this.#deps.now();
     const known = this.#byUrl.get(snapshot.url);
-    if (known && now - known.requestedAt < refreshIntervalMs) return known.text;
+    if (known && now < known.refreshAt) return known.text;
     const text = this.#download(snapshot).then((fetched) => fetched ?? known?.text);
-    this.#byUrl.set(snapshot.url, { requestedAt: now, text });
-    return known?.text ?? text;
+    const entry = { refreshAt: now + refreshIntervalMs, text };
+    this.#byUrl.set(snapshot.url, entry);
+    const current = (await known?.text) ?? (await text);
+    if (current === undefined) entry.refreshAt = now + retryIntervalMs;
+    return current;
   }
 
   async #download({
