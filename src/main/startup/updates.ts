@@ -96,12 +96,11 @@ export async function startAppUpdates(): Promise<AsyncDispose> {
       });
       return provider;
     },
-    fetchReleaseNotes: (version) =>
-      fetchReleaseNotes(version, {
-        fetch,
-        getTokens: getAuthManagerV2,
-        releaseLine: AppProfile.updateReleaseLine,
-      }),
+    fetchReleaseNotes: async (version) => {
+      if (!AppProfile.content.isReleaseNoteEnabled()) return null;
+      const releaseLine = AppProfile.updateReleaseLine;
+      return fetchReleaseNotes(version, { fetch, getTokens: getAuthManagerV2, releaseLine });
+    },
     setMenuUpdate: (update) => getDesktopPresence().tray.setUpdateAvailable(update),
     // Messages are stored as the user types them, so a restart loses none.
     preflightCloudDrafts: async () => ({ status: 'clean', release() {} }),
