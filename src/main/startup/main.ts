@@ -5,10 +5,7 @@ import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoint
 import { getApplicationVersion } from '#main/lib/config/release.ts';
 import { closeDatabase } from '#main/lib/data/db/database.ts';
 import type { DatabaseRecovery } from '#main/lib/data/db/recover-database.ts';
-import {
-  appModeSetting,
-  customDomainSetting,
-} from '#main/lib/data/settings/application-settings.ts';
+import { customDomainSetting } from '#main/lib/data/settings/application-settings.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { registerTrayMessages } from '#main/lib/desktop-presence/tray/tray-messages.ts';
 import { deeplinkRoutes } from '#main/lib/desktop/deep-links/deep-links.ts';
@@ -161,8 +158,6 @@ function applyStoredSettings(): void {
   onApplicationLanguageChanged((language) => {
     desktopApiIpc.broadcast(APPLICATION_LANGUAGE_CHANGED_CHANNEL, language);
   });
-  const mode = getSetting(appModeSetting);
-  if (mode !== undefined) AppProfile.selectRuntimeMode(mode);
   getServiceEndpoints().initializeCustomDomain(getSetting(customDomainSetting));
 }
 

@@ -5,14 +5,13 @@ import {
   type RetryNotice,
 } from '#main/lib/agent-engines/main-session/initialization.ts';
 import type { SessionModelRouteService } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
-import { appModeSetting } from '#main/lib/data/settings/application-settings.ts';
-import { getSetting } from '#main/lib/data/settings/settings.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import { findPluginCommandBinding } from '#shared/messages/plugin-references.ts';
 import type { ModelExecutionRouteV2 } from '#shared/models/session-route.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
 import { CHAT_EVENTS } from '#shared/tracking-events/chat.ts';
 import type { SessionContextBudgetService } from '../context-budget/session-context-budget-service.ts';
 import { prepareWorkspace } from '../environment/prepare-workspace.ts';
@@ -128,7 +127,7 @@ export class EngineSessions {
       error_category: errorCategory,
       retry_phase: phase,
       workspace_mode_id: 'general',
-      app_mode: getSetting(appModeSetting),
+      app_mode: AppProfile.appModeId,
     });
   }
 
