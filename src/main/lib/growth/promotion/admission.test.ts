@@ -61,6 +61,13 @@ test.each<[string, Situation, unknown, string]>([
     { ...campaign, organizationOverrides: [{ organizationId: 'harbour', action: 'block' }] },
     'disabled',
   ],
+  ["the vendor's own staff", { orgId: 'torvane' }, campaign, 'disabled'],
+  [
+    'staff whom the campaign admits',
+    { orgId: 'torvane' },
+    { ...campaign, organizationOverrides: [{ organizationId: 'torvane', action: 'allow' }] },
+    'admitted',
+  ],
   [
     'the test deployment with its switch off',
     { environment: 'test', variables: { NUVIKWORK_DESKTOP_PROMOTION_DAILY: '0' } },

@@ -1,3 +1,4 @@
+import { isTorvaneOrganization } from '#main/auth/staff-organization.ts';
 import type { FeatureScope } from '#main/lib/config/gates/feature-scope.ts';
 import { OPERATION_NAMESPACE } from '#main/lib/config/gates/catalogue.ts';
 import { registerConfigNamespace } from '#main/lib/config/gates/gate-registry.ts';
@@ -151,10 +152,13 @@ export class DesktopPromotionPolicy {
     const own = this.#usesBundledRollout ? desktopPromotion.config(environment) : noPromotion;
     const config = remote ?? own;
     const orgId = this.#scope?.orgId;
-    const override =
-      config.enabled &&
-      config.organizationOverrides?.find(({ organizationId }) => organizationId === orgId);
-    return override && override.action === 'block' ? noPromotion : config;
+    if (!config.enabled) return config;
+    const override = config.organizationOverrides?.find(
+      ({ organizationId }) => organizationId === orgId,
+    );
+    // The vendor's own staff take part only if the campaign names their organisation.
+    const isBlocked = override ? override.action === 'block' : isTorvaneOrganization(orgId);
+    return isBlocked ? noPromotion : config;
   }
 
   #accept(value: unknown): void {
