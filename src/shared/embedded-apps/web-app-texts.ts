@@ -74,6 +74,10 @@ export const pageTexts = {
     en: 'Agree only if you have just asked for this on the page.',
     zh: '仅当您刚刚在该页面上提出此要求时才同意。',
   },
+  'embeddedApps.unencrypted': {
+    en: 'This page is not encrypted: others on the network can read and change it. Ask your organisation to offer it over HTTPS.',
+    zh: '此页面未加密，网络中的其他人可以读取和篡改其内容。请联系您的组织，改用 HTTPS 提供该页面。',
+  },
   'embeddedApps.failed.download': {
     en: 'The page could not be downloaded. Check your connection and try again.',
     zh: '无法下载该页面。请检查网络连接后重试。',

@@ -2,6 +2,7 @@ import { useMutation } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { FailureTexts } from '#renderer/platform/design/failure-text.ts';
+import { Notice } from '#renderer/platform/design/notice.tsx';
 import { Spinner } from '#renderer/platform/design/spinner.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
 import { BridgeFrameClosedNotice } from '#renderer/platform/guests/bridge-frame-closed-notice.tsx';
@@ -56,6 +57,11 @@ function EmbeddedApp({ route, replacedView }: Omit<MainView<'embedded-app'>, 'ty
       <MainHeader title={app?.title}>
         <ExtensionSwitch kind={replacedView} />
       </MainHeader>
+      {app?.isUnencrypted && (
+        <div className="px-4 pt-3">
+          <Notice tone="warning">{t('embeddedApps.unencrypted')}</Notice>
+        </div>
+      )}
       {isWithdrawn ? (
         <BridgeFrameClosedNotice onReopen={open} />
       ) : error ? (

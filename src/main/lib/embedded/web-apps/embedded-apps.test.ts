@@ -117,6 +117,7 @@ async function visit(guest: Guest, url: string): Promise<void> {
 async function open(apps: EmbeddedApps, slot: string, route = 'office'): Promise<Guest> {
   expect(await apps.open(route, { host: browser.host, slot })).toEqual({
     title: configs[route]!.name,
+    isUnencrypted: false,
   });
   const guest = opened.at(-1)!;
   await eventually(() => guest.evaluate('typeof call')).toBe('function');
@@ -288,5 +289,5 @@ test('shows a bundle with its native part, and closes everything when the identi
   const own = apps.open('plums', place);
   finish();
   await expect(begun).rejects.toThrow('IDENTITY_SCOPE_STALE');
-  expect(await own).toEqual({ title: 'Plums' });
+  expect(await own).toMatchObject({ title: 'Plums' });
 });

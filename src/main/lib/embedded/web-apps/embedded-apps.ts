@@ -4,6 +4,7 @@ import type { Page } from '#platform/shell/api.ts';
 import type { Guests } from '#platform/shell/guests/api.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { isLoopbackHost } from '#shared/loopback-host.ts';
 import type { BridgeInvocation } from '#shared/market-bridge/invoke-tracker.ts';
 import { getThemeFamily } from '#shared/market-bridge/theme-family.ts';
 import { BridgeCalls, type BridgeTarget } from './bridge/bridge-calls.ts';
@@ -121,11 +122,15 @@ export class EmbeddedApps {
   }
 
   /** Shows an application in a place of the page. */
-  async open(route: string, place: { host: Page; slot: string }): Promise<{ title: string }> {
+  async open(
+    route: string,
+    place: { host: Page; slot: string },
+  ): Promise<{ title: string; isUnencrypted: boolean }> {
     const { title, url, directory, lease } = await this.activations.ensure(route);
     await this.guests.open(place, { embeddedAppId: route, url, directory, lease });
     await this.#removeUnusedBundles();
-    return { title };
+    const { protocol, hostname } = new URL(url);
+    return { title, isUnencrypted: protocol === 'http:' && !isLoopbackHost(hostname) };
   }
 
   /** Copies a file of a bundle, which a page names by the address under which it sees the file. */
