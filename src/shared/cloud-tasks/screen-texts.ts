@@ -55,6 +55,10 @@ export const pageTexts = {
     en: 'This computer has no sandbox in which a task could run on its own.',
     zh: '此电脑没有可供任务独立运行的沙盒。',
   },
+  'taskEnvironment.obstacle.not-offered': {
+    en: 'Your edition or your organisation does not offer tasks in the background.',
+    zh: '当前版本或你的组织不提供后台任务。',
+  },
   'taskEnvironment.obstacle.service-unavailable': {
     en: 'The service for these tasks does not answer at the moment.',
     zh: '此类任务的服务目前没有响应。',

@@ -10,7 +10,7 @@ export interface CloudCapabilities {
   /** Where the tasks run. */
   place: { kind: 'this-computer' } | { kind: 'server'; name: string };
   /** Why no task can start. Tasks that exist can still be read. */
-  obstacle?: 'service-unavailable' | 'no-sandbox' | 'no-model';
+  obstacle?: 'not-offered' | 'service-unavailable' | 'no-sandbox' | 'no-model';
   admission: {
     userId: string | null;
     orgId: string | null;

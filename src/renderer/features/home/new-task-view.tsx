@@ -37,11 +37,11 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
   const projectList = useProjects();
   const projects = projectList.data?.items ?? [];
   const [workplace, setWorkplace] = useWorkplace(localProjectId);
-  const isMenuHidden = useHiddenEntries('homepage').includes('workspaceModeSelect');
+  const hiddenEntries = useHiddenEntries('homepage');
   const project = projects.find(({ id }) => id === workplace.localProjectId);
   const folder = project?.rootPaths[0] ?? workplace.folder;
   // A chosen folder stays in sight, however it was chosen.
-  const isWorkplaceHidden = isMenuHidden && !folder;
+  const isWorkplaceHidden = hiddenEntries.includes('workspaceModeSelect') && !folder;
   // A project that was just created is missing from the cached list until that has reloaded.
   const isLoadingProject =
     workplace.localProjectId !== undefined && !project && projectList.isFetching;
@@ -59,6 +59,9 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
   });
   const background = useLateCloudCapabilities();
   const isInBackground = workplace.isInBackground ?? false;
+  // Whoever has chosen the background before must be able to leave it.
+  const hasPlaceMenu =
+    isInBackground || (background?.ready && !hiddenEntries.includes('taskEnvironmentSelect'));
   const startInBackground = useStartBackgroundTask({ modeId: modelLevel, startHere: start });
   const saveUpload: SaveUpload = async (upload) => {
     const { subChatId } = await chats.getOrCreateSessionDraft.mutate({});
@@ -116,7 +119,7 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
               />
             )}
             {!isInBackground && <Slot name="new-task-menus" />}
-            {background && (background.ready || isInBackground) && (
+            {background && hasPlaceMenu && (
               <PlaceMenu
                 capabilities={background}
                 isInBackground={isInBackground}

@@ -233,6 +233,10 @@ export const scheduledTasksTexts = {
     en: 'This computer cannot run tasks while the application is closed, because it has no sandbox.',
     zh: '这台电脑没有沙箱，无法在应用关闭时运行任务。',
   },
+  'cron.form.place.not-offered': {
+    en: 'Tasks cannot run while the application is closed, because your edition or your organisation does not offer it.',
+    zh: '当前版本或你的组织不支持在应用关闭时运行任务。',
+  },
   'cron.form.place.service-unavailable': {
     en: 'Tasks cannot run while the application is closed, because the service for it does not answer.',
     zh: '相关服务没有响应，任务暂时无法在应用关闭时运行。',

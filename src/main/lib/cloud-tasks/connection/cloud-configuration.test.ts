@@ -1,5 +1,7 @@
-import { expect, test } from 'vitest';
-import { resolveCloudConfiguration } from './cloud-configuration.ts';
+import { expect, onTestFinished, test } from 'vitest';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { profileDefinition } from '#shared/profile/profile-definition.ts';
+import { getCloudConfiguration, resolveCloudConfiguration } from './cloud-configuration.ts';
 
 test('each environment has its own services, and no test reaches those of production', () => {
   const profile = {
@@ -19,4 +21,18 @@ test('each environment has its own services, and no test reaches those of produc
   });
   expect(resolveCloudConfiguration({ ...profile, policy: {} }, 'production')).toBeUndefined();
   expect(resolveCloudConfiguration(undefined, 'production')).toBeUndefined();
+});
+
+test('there is none in a mode or for an organisation whose tasks stay in the application', () => {
+  AppProfile.bootstrap(profileDefinition);
+  onTestFinished(() => {
+    AppProfile.resetRuntimeOverride();
+    AppProfile.selectRuntimeMode('standard');
+  });
+  expect(getCloudConfiguration()?.apiBaseUrl).toBeTruthy();
+  AppProfile.selectRuntimeMode('ecommerce');
+  expect(getCloudConfiguration()).toBeUndefined();
+  AppProfile.selectRuntimeMode('standard');
+  AppProfile.applyRemoteOverride({ sessions: { policy: { nonLocalSessionsEnabled: false } } });
+  expect(getCloudConfiguration()).toBeUndefined();
 });

@@ -16,12 +16,13 @@ export type CloudTaskConfiguration = Partial<
   policy: NonNullable<Profile['policy']>;
 };
 
-/** Returns undefined if the profile has no cloud tasks or has switched them off. */
+/** Returns undefined if the profile has no cloud tasks, or if it keeps the tasks of the active mode in the application. */
 export function getCloudConfiguration(): CloudTaskConfiguration | undefined {
   const endpoints = getServiceEndpoints();
-  if (!endpoints.profile.isReady) return undefined;
+  const { cloudTasks, policy } = endpoints.profile;
+  if (!policy.flagWhenReady('sessions.nonLocalSessionsEnabled')) return undefined;
   return resolveCloudConfiguration(
-    endpoints.profile.cloudTasks.configuration(),
+    cloudTasks.configuration(),
     endpoints.getDeploymentEnvironment(),
   );
 }

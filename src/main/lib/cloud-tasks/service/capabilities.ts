@@ -14,7 +14,7 @@ export async function readCloudCapabilities(): Promise<CloudCapabilities> {
   const { apiBaseUrl } = getCloudConfiguration() ?? {};
   const [admission, obstacle] = await Promise.all([
     getCloudAdmission().describe(),
-    apiBaseUrl === undefined ? ('service-unavailable' as const) : findObstacle(),
+    apiBaseUrl === undefined ? ('not-offered' as const) : findObstacle(),
   ]);
   return {
     ...getCloudContext().getScopeSnapshot(),

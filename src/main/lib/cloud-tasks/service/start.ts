@@ -14,13 +14,13 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { readAddressMap } from '#main/lib/network/transport/address-map.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
-import { getProfileOverrideService } from '#main/lib/remote-config/profile-override/profile-override.ts';
 import { LazyService } from '#main/lib/system/lifecycle/lazy-service.ts';
 import type { ShellWindow } from '#platform/shell/api.ts';
 import { LOCAL_AGENT_ID } from '#shared/cloud-sessions/protocol.ts';
 import type { CloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import { cloudResourceReferenceSchema } from '#shared/cloud-tasks/resources.ts';
 import { errorMessage } from '#shared/errors.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
 import { getCloudConfiguration } from '../connection/cloud-configuration.ts';
 import { getCloudContext } from '../connection/cloud-context.ts';
 import { CloudSessionManager } from '../connection/cloud-session-manager.ts';
@@ -123,7 +123,7 @@ function createCloudTasks() {
     return () => {};
   });
   let known = getCloudConfiguration();
-  getProfileOverrideService().onAppModeChange(() => {
+  AppProfile.onRuntimeChange(() => {
     const configuration = getCloudConfiguration();
     if (isDeepStrictEqual(configuration, known)) return;
     known = configuration;
