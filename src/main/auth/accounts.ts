@@ -29,8 +29,8 @@ import { identitySafeStorage } from './credential/identity-safe-storage.ts';
 import { forceAuthRefreshSetting, startForcedRefreshTimer } from './forced-refresh.ts';
 import { SharedOwnerCache, sharedSessionIdentityDigest } from './identity/shared-owner.ts';
 import { getAuthRuntimeProfileGeneration } from './profile-generation.ts';
-import type { LoginServices } from './sign-in/login-services.ts';
 import { startPatInjection } from './sign-in/pat-injection.ts';
+import { resolvePremiumDeployment } from './sign-in/premium-deployment.ts';
 import { cleanUpAfterLogout, createMainWebSessions } from './web-sessions/main-web-sessions.ts';
 import type { WebSessions } from './web-sessions/web-sessions.ts';
 
@@ -132,19 +132,8 @@ export function isLoginMethodAllowed(method: LoginMethod): boolean {
   return AppProfile.policy.allows('auth.methods.allowed', method);
 }
 
-const premiumDeployment: LoginServices['premiumDeployment'] = () => {
-  const account = AppProfile.bizSource('auth', 'premiumAccountBaseUrl');
-  const api = AppProfile.bizSource('auth', 'premiumApiBaseUrl') || account;
-  const own = AppProfile.policy.flag('auth.premiumUseDefaultClientId')
-    ? undefined
-    : AppProfile.auth.premiumOAuthClientId();
-  const clientId = own ?? getServiceEndpoints().getBrowserLoginDeployment()?.clientId;
-  if (!account || !api || !clientId) return undefined;
-  return { accountOrigin: new URL(account).origin, apiOrigin: new URL(api).origin, clientId };
-};
-
 function premiumAccountPaths(apiOrigin: string) {
-  if (apiOrigin !== premiumDeployment()?.apiOrigin) return undefined;
+  if (apiOrigin !== resolvePremiumDeployment()?.apiOrigin) return undefined;
   return {
     userInfoPath: AppProfile.bizSource('auth', 'premiumAccountContextPath'),
     accessStatusPath: AppProfile.bizSource('auth', 'premiumBizAccessStatusPath'),
@@ -177,7 +166,7 @@ function createAuthManager(): AuthManager {
     }),
     services: {
       deployment,
-      premiumDeployment,
+      premiumDeployment: resolvePremiumDeployment,
       readGrowthSource: getDesktopGrowthSource,
       fetch,
     },

@@ -1,11 +1,14 @@
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { readStoredSetting, writeStoredSetting } from '#main/lib/data/settings/settings.ts';
+import { resolvePremiumDeployment } from '#main/auth/sign-in/premium-deployment.ts';
 import { startTestBackend } from '#services/local-backend/test-backend.ts';
 import type { LoginOverlay } from '#shared/account/login-window.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { CodedError } from '#shared/errors.ts';
 import { silentLogger } from '#shared/logger.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
 import { premiumOrigins } from '#shared/profile/origins.ts';
+import { profileDefinition } from '#shared/profile/profile-definition.ts';
 import { chooseIdentity, createTestAuthManager } from '#test/account.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { eventually } from '#test/eventually.ts';
@@ -60,6 +63,17 @@ it("signs in at the organisation's own service", async () => {
   await manager.startBrowserLogin({ realm: 'premiumIam', premiumOrigin, openPage });
   await manager.waitForLogin();
   expect(manager.getOpenApiSessionContext().apiOrigin).toBe(premiumOrigin);
+});
+
+it.each([
+  ['login.firm.example', undefined],
+  ['http://login.firm.example', undefined],
+  ['https://login.firm.example/iam', 'https://login.firm.example'],
+])('reads the premium service %j of the profile', (premiumAccountBaseUrl, accountOrigin) => {
+  AppProfile.bootstrap(profileDefinition);
+  onTestFinished(() => AppProfile.resetRuntimeOverride());
+  AppProfile.applyRemoteOverride({ auth: { sources: { premiumAccountBaseUrl } } });
+  expect(resolvePremiumDeployment()?.accountOrigin).toBe(accountOrigin);
 });
 
 it('merges the two lists of earlier releases into the history', () => {

@@ -1,10 +1,10 @@
 import { getAuthManagerV2, getWebSessions } from '#main/auth/accounts.ts';
 import { executeAuthFetch } from '#main/auth/api/auth-fetch.ts';
+import { readPremiumSource } from '#main/auth/sign-in/premium-deployment.ts';
 import { getPremiumTenantCheckToken } from '#main/lib/config/device-environment/secrets.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
-import { AppProfile } from '#shared/profile/app-profile.ts';
 import { normalizeHttpsOrigin } from '#shared/profile/urls.ts';
 import { readPremiumLoginHistory, recordPremiumLogin } from './login-history.ts';
 import { openLoginPopup } from './login-popup.ts';
@@ -14,7 +14,7 @@ import { PremiumService } from './premium-service.ts';
 const log = createCategoryLogger('PremiumLogin');
 
 const service = new PremiumService({
-  authSource: (name) => AppProfile.bizSource('auth', name),
+  authSource: readPremiumSource,
   tenantCheckToken: () => getPremiumTenantCheckToken(),
   fetch: executeAuthFetch,
   log,

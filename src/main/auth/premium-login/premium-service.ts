@@ -1,3 +1,4 @@
+import type { PremiumSource } from '#main/auth/sign-in/premium-deployment.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
@@ -5,10 +6,8 @@ import { isRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { PREMIUM_IAM_BASE_URL } from '#shared/profile/premium-iam-base-url.ts';
 
-type AuthSource = 'premiumAccountBaseUrl' | 'premiumApiBaseUrl' | 'premiumTenantCheckBaseUrl';
-
 interface PremiumServiceDeps {
-  authSource: (name: AuthSource) => string | undefined;
+  authSource: (name: PremiumSource) => string | undefined;
   /** Comes from the device's configuration. Without it, tenants cannot be looked up. */
   tenantCheckToken: () => string | undefined;
   fetch: NetworkFetch;

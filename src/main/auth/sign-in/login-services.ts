@@ -4,7 +4,7 @@ import type { BrowserLoginDeployment } from '#shared/profile/deployments.ts';
 import type { GrowthSource } from '#main/lib/observability/usage/growth-source.ts';
 
 /** The identity service and the API of the premium edition. */
-interface PremiumLoginDeployment {
+export interface PremiumLoginDeployment {
   accountOrigin: string;
   apiOrigin: string;
   clientId: string;
