@@ -6,7 +6,6 @@ import {
   feedbackPackageRequestSchema,
   feedbackSubmissionSchema,
 } from '#shared/diagnostics/feedback.ts';
-import { AppProfile } from '#shared/profile/app-profile.ts';
 import { publicProcedure } from './trpc.ts';
 
 const packageSchema = z.object({ packageId: feedbackIdSchema });
@@ -50,9 +49,10 @@ export const feedbackDeliveryProcedures = {
   /** Returns the online support that the profile offers beside feedback, or null. */
   feedbackConsultation: publicProcedure
     .input(z.object({ language: z.string().max(35) }))
-    .query(({ input }) => {
-      const card = AppProfile.feedback.consultation(input.language);
-      return card?.enabled ? card : null;
+    .query(async ({ input }) => {
+      const { getConsultationCard } =
+        await import('#main/lib/diagnostics/feedback/consultation.ts');
+      return getConsultationCard(input.language) ?? null;
     }),
 
   feedbackConsultationOpen: publicProcedure.mutation(async () => {

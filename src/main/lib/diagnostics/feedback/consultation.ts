@@ -25,16 +25,33 @@ export async function requestFeedbackConsultToken(
   }
 }
 
-/** Opens the online support that the profile offers in the feedback dialog. Returns false if it offers none. */
-export async function openFeedbackConsultation(): Promise<boolean> {
-  const card = AppProfile.feedback.consultation();
-  if (!card?.enabled) return false;
+/** Returns the card of the online support, if the profile offers one in the feedback dialog. */
+export function getConsultationCard(language?: string) {
+  const { feedback, ui } = AppProfile;
+  const card = feedback.consultation(language);
+  const isHidden = !ui.isVisible('feedback', 'consult') || feedback.link('consultation') === false;
+  return card?.enabled && !isHidden ? card : undefined;
+}
+
+/** Returns the address of the online support, if there is one. */
+export async function createConsultationUrl(
+  requestToken: () => Promise<string | undefined>,
+): Promise<URL | undefined> {
+  const card = getConsultationCard();
+  if (!card) return undefined;
   const address = card.url ?? (AppProfile.feedback.link('consultation') || '/consultation');
   const url = new URL(address, siteOrigins.help);
-  // An organisation's own support learns nothing about the account.
-  const token = card.mode === 'default' ? await requestFeedbackConsultToken('feedback') : undefined;
+  // Only the product's own support may learn who asks. An organisation can name another address in every mode.
+  const isOwn = card.mode === 'default' && url.origin === siteOrigins.help;
+  const token = isOwn ? await requestToken() : undefined;
   // Servers do not log this part of an address.
   if (token) url.hash = new URLSearchParams({ user_jwt: token }).toString();
-  await getShell().app.openExternal(url.href);
-  return true;
+  return url;
+}
+
+/** Opens the online support. Returns false if the profile offers none. */
+export async function openFeedbackConsultation(): Promise<boolean> {
+  const url = await createConsultationUrl(() => requestFeedbackConsultToken('feedback'));
+  if (url) await getShell().app.openExternal(url.href);
+  return url !== undefined;
 }

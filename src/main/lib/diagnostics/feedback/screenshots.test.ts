@@ -1,6 +1,13 @@
 import { Script } from 'node:vm';
-import { expect, it } from 'vitest';
-import { requestFeedbackConsultToken } from './consultation.ts';
+import { expect, it, onTestFinished } from 'vitest';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { siteOrigins } from '#shared/profile/origins.ts';
+import { profileDefinition } from '#shared/profile/profile-definition.ts';
+import {
+  createConsultationUrl,
+  getConsultationCard,
+  requestFeedbackConsultToken,
+} from './consultation.ts';
 import { applyFeedbackScreenshotWatermark, buildWatermarkLines } from './screenshots.ts';
 
 const picture = 'data:image/png;base64,AAAA';
@@ -43,4 +50,17 @@ it.each([
   const call = (async (_request: unknown, schema: { parse: (value: unknown) => unknown }) =>
     schema.parse(answer)) as never;
   expect(await requestFeedbackConsultToken('feedback', { call })).toBe(expected);
+});
+
+it.each([
+  [{}, `${siteOrigins.help}/consultation#user_jwt=token`],
+  [{ url: 'https://support.firm.example/' }, 'https://support.firm.example/'],
+])('hands the account’s token only to the product’s own support (%j)', async (card, expected) => {
+  AppProfile.bootstrap(profileDefinition);
+  onTestFinished(() => AppProfile.resetRuntimeOverride());
+  const consultation = { enabled: true, mode: 'default', ...card };
+  AppProfile.applyRemoteOverride({ feedback: { consultation } });
+  expect((await createConsultationUrl(async () => 'token'))?.href).toBe(expected);
+  AppProfile.applyRemoteOverride({ feedback: { consultation, links: { consultation: false } } });
+  expect(getConsultationCard()).toBeUndefined();
 });
