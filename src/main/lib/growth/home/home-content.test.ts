@@ -73,6 +73,9 @@ it('shows what the service delivers, and nothing that it does not', async () => 
 
   await deliver('MobileDownload', { channels: [{ name: { en: 'App' }, url: action.url }] });
   expect(listNotices('home', 'en')).toMatchObject([{ actions: [{ label: 'App' }] }]);
+  AppProfile.selectRuntimeMode('ecommerce');
+  expect(listNotices('home', 'en')).toEqual([]);
+  AppProfile.selectRuntimeMode('standard');
   await deliver('MobileDownload', { channels: 'none' });
   expect(listNotices('home', 'en')).toEqual([]);
 

@@ -14,6 +14,7 @@ import {
   toNotice,
 } from '#shared/growth/home/content.ts';
 import { translate } from '#shared/locale/translate.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
 import { defineContentEntry } from './content-entry.ts';
 
 const DATA_IMPORT_NOTIFICATION_KEY = 'component:DataImportNotification';
@@ -162,7 +163,8 @@ export function listNotices(place: NoticePlace, language: string): OperationalNo
 
 function describeMobileDownload(language: string): OperationalNotice[] {
   const { channels } = mobileDownload.get() ?? DEFAULT_MOBILE_DOWNLOAD_CONFIG;
-  if (channels.length === 0) return [];
+  const isShown = AppProfile.ui.isVisible('homepage', 'mobileAppDownload');
+  if (!isShown || channels.length === 0) return [];
   const actions = channels.map(({ name, url }) => ({ label: pickLanguage(name, language)!, url }));
   const id = `mobile:${channels.map(({ url }) => url).join(' ')}`;
   return [{ id, title: translate(language, 'home.mobileDownload'), text: '', actions }];

@@ -7,6 +7,7 @@ import {
 import { exposeFeatureFlag } from '#main/lib/remote-config/page-flags.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { dailyCreditsFlag, mobileDownloadCampaignFlag } from '#shared/growth/rewards/records.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
 import { defineContentEntry } from '../home/content-entry.ts';
 
 const dailyCredits = defineContentEntry({
@@ -27,9 +28,16 @@ export function startRewards(): Dispose {
     exposeFeatureFlag(mobileDownloadCampaignFlag, {
       get() {
         const { enabled, campaignId } = getMobileAppDownloadPolicy();
-        return enabled ? campaignId : null;
+        const isShown = enabled && AppProfile.ui.isVisible('homepage', 'mobileAppDownload');
+        return isShown ? campaignId : null;
       },
-      onChange: mobileAppDownloadGate.onChange,
+      onChange(listener) {
+        const subscriptions = [
+          mobileAppDownloadGate.onChange(listener),
+          AppProfile.onRuntimeChange(listener),
+        ];
+        return () => disposeAll(subscriptions);
+      },
     }),
     exposeFeatureFlag(dailyCreditsFlag, {
       get: () => dailyCredits.get()?.enabled === true,

@@ -146,14 +146,27 @@ describe('the layout of the window', () => {
         settings: { visibility: { network: { visible: false }, about: { visible: true } } },
         plugins: { policy: { forceAllowPersonalUpload: true } },
         sidebar: {
-          text: { cron: 'Plans', cronZhCN: '计划', skillsEn: 'Know-how' },
+          text: {
+            cron: 'Plans',
+            cronZhCN: '计划',
+            skillsEn: 'Know-how',
+            officeAppsTitleEn: 'Tools',
+          },
+          order: ['cron', 'extensions', 'pages'],
+          visibility: { extensions: { visible: false } },
           navigation: { items: [wiki, { ...wiki, kind: 'group', children: [wiki] }] },
         },
         skills: { policy: { enterpriseMarketEmptyStatePresentation: 'legacy' } },
       }),
     );
     expect(layout.hiddenEntries.settings).toEqual(['network']);
-    expect(layout.names).toMatchObject({ cron: 'Plans', skills: 'Know-how' });
+    expect(layout.names).toMatchObject({
+      cron: 'Plans',
+      skills: 'Know-how',
+      officeApps: 'Tools',
+    });
+    expect(layout.order).toEqual(['cron', 'skills', 'connectors', 'pages']);
+    expect(layout.hiddenIds).toEqual(['skills', 'connectors']);
     const link = { name: 'Wiki', url: 'https://wiki.test/' };
     expect(layout.links).toEqual([link, { ...link, group: 'Wiki' }]);
     expect(layout.markets).toEqual({
@@ -162,6 +175,13 @@ describe('the layout of the window', () => {
       emptyStates: { skills: 'legacy', plugins: 'standard' },
     });
   });
+});
+
+it('greets with the text that the organisation has set', async () => {
+  const { modes, profile } = await signIn({});
+  const text = { greetingDefault: 'Hello', welcomeWithoutProjectEn: 'Welcome to Harbour' };
+  profile.applyRemoteOverride({ homepage: { text } });
+  expect(await modes.getHomeTexts()).toMatchObject({ prompt: 'Welcome to Harbour' });
 });
 
 describe('the access policy', () => {

@@ -94,8 +94,9 @@ export class AppModes {
   async getHomeTexts(): Promise<{ prompt?: string; placeholder?: string }> {
     const { profile, getLanguage } = this.#deps;
     const language = getLanguage();
+    const { welcome, prompt, greeting } = profile.homepage;
     const own = {
-      prompt: profile.homepage.prompt(language) ?? profile.homepage.greeting(language),
+      prompt: welcome('withoutProject', language) ?? prompt(language) ?? greeting(language),
       placeholder: profile.chatInput.copy('normal', language),
     };
     const code = this.#beginEditionRequest();

@@ -73,23 +73,31 @@ function listSystemViewApps(profile: AppProfileFacade): Partial<Record<SystemVie
   return apps;
 }
 
-/** Returns the sidebar's names by entry. A text for one language has "ZhCN" or "En" behind its entry. */
+/**
+ * Returns the sidebar's names by entry. A text for one language has "ZhCN" or "En" behind its entry, as in "cronEn" and
+ * "officeAppsTitleEn".
+ */
 function readEntryNames(profile: AppProfileFacade, language: string): Record<string, string> {
   const texts = profile.effective?.sidebar?.text ?? {};
   const suffix = language.startsWith('zh') ? 'ZhCN' : 'En';
   const own = Object.entries(texts)
     .filter(([key]) => key.endsWith(suffix))
-    .map(([key, text]) => [key.slice(0, -suffix.length), text]);
+    .map(([key, text]) => [key.slice(0, -suffix.length).replace(/Title$/, ''), text]);
   return { ...texts, ...Object.fromEntries(own) };
+}
+
+/** The sidebar has two entries for what profiles arrange as one. */
+function namingEachEntry(ids: readonly string[]): string[] {
+  return ids.flatMap((id) => (id === 'extensions' ? ['skills', 'connectors'] : [id]));
 }
 
 /** Returns how the active mode and the account's profile arrange the window. */
 export function readWindowLayout(language: string, profile = AppProfile) {
   const { chatInput, policy, sidebar, ui } = profile;
   return {
-    order: sidebar.order(),
+    order: namingEachEntry(sidebar.order()),
     names: readEntryNames(profile, language),
-    hiddenIds: ui.listHidden('sidebar'),
+    hiddenIds: namingEachEntry(ui.listHidden('sidebar')),
     links: listNavigationLinks(profile, language),
     systemViewApps: listSystemViewApps(profile),
     /** The entries that other screens hide. */
