@@ -1,4 +1,3 @@
-import { buildValues } from '../build-values.ts';
 import { DEFAULT_LOCAL_IDENTITY_RELEASE_MODE } from '../identity-phase.ts';
 import { resolveRuntimeModeDefaults } from './default-runtime.ts';
 import {
@@ -34,7 +33,6 @@ const packaging: StaticProfile['packaging'] = {
   updateReleaseLine: 'zevudazevud-public',
   updateEndpointPolicy: 'productDefault',
   packagedUpdateOrigin: null,
-  updateSigningPublicKey: buildValues.updatePublicKey || null,
   appId: 'com.torvane.nuvikwork',
   updateFeedUrl: `${featureOrigins.downloads}/dovri-work`,
   policyEndpoint: null,

@@ -108,8 +108,6 @@ interface Packaging {
   readonly updateReleaseLine?: string;
   readonly updateEndpointPolicy?: string;
   readonly packagedUpdateOrigin?: string | null;
-  /** The key (PEM) that signs releases. Without one, the application takes no updates. */
-  readonly updateSigningPublicKey?: string | null;
   readonly appId?: string;
   readonly updateFeedUrl?: string;
   readonly policyEndpoint?: string | null;

@@ -8,6 +8,7 @@ import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
+import { npmToolReleaseSchema } from '#shared/profile/static-records.ts';
 import { getToolSkills } from '../service-tools/tool-skills.ts';
 import { commandLineTools as marketTools } from '../market/tools.ts';
 import { registerCliTransport } from '../road/transports.ts';
@@ -45,7 +46,11 @@ function createPackageTools(): PackageTools {
   const tools = new PackageTools({
     getRoot: (identityKey) => pathManager.getSdkResourceDir('command-line-tools', identityKey),
     fetch: (input, init) => getNetworkRuntime().getFetch()(input, init),
-    packages: new NpmPackages({ runNpm, registry: AppProfile.npmToolRelease?.registry, log }),
+    packages: new NpmPackages({
+      runNpm,
+      registry: npmToolReleaseSchema.safeParse(AppProfile.npmToolRelease).data?.registry,
+      log,
+    }),
     skills: getToolSkills(),
     createEnvironment: buildEngineProcessEnv,
     async listMarketCommands() {
