@@ -1,7 +1,8 @@
-import { linkSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { linkSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { PathManager } from '#main/lib/data/paths/path-manager.ts';
+import { bindClaimSourceRoot } from '#main/lib/system/claim-files/source-root.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
@@ -96,6 +97,16 @@ test('a published file is never replaced, and a hard link is never read', async 
   await expect(publish()).rejects.toThrow('IDENTITY_CONNECTOR_FILE_CONFLICT');
   linkSync(custom, path.join(root, 'link'));
   await expect(readFileAsync(custom)).rejects.toThrow('IDENTITY_CONNECTOR_UNSAFE_SOURCE');
+});
+
+test('connectors can be stored in a home folder that is a link', async () => {
+  const home = path.join(temporaryDirectory(), 'home');
+  symlinkSync(temporaryDirectory(), home);
+  bindClaimSourceRoot(home);
+  const paths = (digest: string) =>
+    PathManager.identityMcpConfigPaths(home, ann.identityKey, false, digest);
+  const { custom } = paths(await publishMcpConfigFiles({ custom: {}, builtin: {} }, paths));
+  expect(await readFileAsync(custom)).toBeDefined();
 });
 
 test('copied files must match their manifest and their name', () => {

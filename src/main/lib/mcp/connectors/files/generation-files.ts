@@ -5,7 +5,7 @@ import * as z from 'zod';
 import type { IdentityMcpConfigPaths } from '#main/lib/data/paths/static-paths.ts';
 import { syncDirectory, writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { readBoundedFile } from '#main/lib/system/claim-files/bounded-read.ts';
-import { assertPhysicalDirectory } from '#main/lib/system/claim-files/physical-directory.ts';
+import { assertClaimPhysicalDirectory } from '#main/lib/system/claim-files/source-root.ts';
 import { canonicalJsonDigest, sha256Hex } from '#main/lib/system/digest.ts';
 import { errorCode } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
@@ -64,7 +64,7 @@ async function publishFile(file: string, bytes: Buffer): Promise<void> {
   if (existing?.equals(bytes)) return;
   if (existing) throw new ConnectorError('IDENTITY_CONNECTOR_FILE_CONFLICT');
   await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
-  assertPhysicalDirectory(path.dirname(file));
+  assertClaimPhysicalDirectory(path.dirname(file));
   await writeFileAtomic(file, bytes);
 }
 
@@ -120,7 +120,7 @@ function assertConnectorGroup(group: unknown): asserts group is ServerConfigs {
 }
 
 async function readStats(file: string): Promise<BigIntStats | undefined> {
-  assertPhysicalDirectory(path.dirname(file));
+  assertClaimPhysicalDirectory(path.dirname(file));
   try {
     return await lstat(file, { bigint: true });
   } catch (error) {
