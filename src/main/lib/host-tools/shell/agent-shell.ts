@@ -1,7 +1,8 @@
 import { constants } from 'node:fs';
-import { mkdtemp, readFile, rm, stat } from 'node:fs/promises';
+import { mkdtemp, readFile, realpath, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { ShellRequest } from '#platform/agent-sdk/tools/shell-command.ts';
+import { isPathInside } from '#platform/system/path-inside.ts';
 import { trimEnvironmentState } from './session-environment.ts';
 import type { ShellExecutionEnvironment } from './execution-environment.ts';
 import type { LaunchResult } from './shell-execution.ts';
@@ -99,6 +100,13 @@ export class AgentShell {
     }
   }
 
+  /** The shell reports a real path, but everything else knows the task's folder by that of `home`. */
+  async #fromRealPath(directory: string): Promise<string> {
+    const realHome = await realpath(this.home).catch(() => this.home);
+    if (!isPathInside(realHome, directory)) return directory;
+    return path.join(this.home, path.relative(realHome, directory));
+  }
+
   /** Variables that a sandboxed command has exported, such as BASH_ENV, must never reach a command on the host. */
   #enter(environment: ShellExecutionEnvironment): void {
     if (environment === this.#environment) return;
@@ -121,7 +129,9 @@ export class AgentShell {
     if (cwd !== '' && updates.updateSessionCwd) {
       const { platform = process.platform } = this.#deps;
       const directory = cwd.replace(/\n$/, '');
-      this.#cwd = platform === 'win32' ? toWindowsPath(directory) : directory;
+      this.#cwd = await this.#fromRealPath(
+        platform === 'win32' ? toWindowsPath(directory) : directory,
+      );
     }
     if (!updates.updateSessionEnvironment || updates.environment !== this.#environment) return;
     for (const name of shellManagedVariables) {

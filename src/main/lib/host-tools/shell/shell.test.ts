@@ -69,6 +69,15 @@ test("a command inherits the previous command's directory and variables", async 
   expect((await run('pwd')).output).toBe(cwd);
 });
 
+test('a task folder in a linked home keeps the path by which everything else knows it', async () => {
+  const { cwd: realHome, run } = openShell();
+  const cwd = path.join(temporaryDirectory(), 'home');
+  symlinkSync(realHome, cwd);
+  expect((await run('mkdir inside', { cwd })).output).toBe('');
+  const next = path.join(cwd, 'inside');
+  expect((await run('cd inside', { cwd })).output).toBe(`[The next command starts in ${next}]`);
+});
+
 test("sub-agents and background commands do not change the main agent's directory", async () => {
   const { cwd, run, service } = openShell();
   for (const name of ['a', 'b']) mkdirSync(path.join(cwd, name));
