@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { type AppDatabase, getDatabase, withDatabase } from '#main/lib/data/db/database.ts';
@@ -10,11 +18,13 @@ import { readChatDirectories } from '#main/lib/data/workspaces/chat-directories.
 import { getNudgeLogs } from '#main/lib/memory/nudges/nudge-log.ts';
 import { IdentityCronRepository } from '#main/lib/scheduled-tasks/task-repository.ts';
 import { mainSessionTranscriptPath } from '#platform/agent-sdk/session/transcript-paths.ts';
+import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import type { MigrationRuntimeDeps } from '../runtime/migration-runtime.ts';
-import { me, type OldDevice } from '../runtime/test/device.ts';
+import { me, OldDevice } from '../runtime/test/device.ts';
 import { components, createDevice, migrate } from './test/migrate.ts';
+import { createOldSharedData } from './test/old-shared-data.ts';
 
 /** Describes what a user finds after signing in. */
 function describeAccount(database: AppDatabase, { roots }: OldDevice, name: string) {
@@ -79,6 +89,21 @@ it('a folder of the same name is neither replaced nor mixed with the old one', a
   expect(readFileSync(own, 'utf8')).toBe('New');
   expect(describeAccount(getDatabase(), device, 'me').tasks).toEqual(['chat-0', 'chat-3']);
   expect(existsSync(path.join(root, 'chat-0-2/report.md'))).toBe(true);
+});
+
+it('tasks move to folders of their own if the old data has the real paths of a linked home', async () => {
+  openTestDatabase();
+  const home = path.join(temporaryDirectory(), 'home');
+  symlinkSync(temporaryDirectory(), home);
+  const device = new OldDevice(home);
+  const { userData, sdkRoot } = device.roots;
+  createOldSharedData({ userData, sdkRoot: realpathSync(sdkRoot) }, { chats: 4 });
+  expect(await migrate(device)).toBeUndefined();
+  const { tasks } = describeAccount(getDatabase(), device, 'me');
+  expect(tasks).toEqual(['chat-0', 'chat-3']);
+  const folders = getDatabase().$client.prepare('SELECT worktree_path FROM chats').pluck().all();
+  const own = path.join(sdkRoot, 'identities');
+  expect(folders.filter((folder) => !String(folder).startsWith(own))).toEqual([]);
 });
 
 it('nothing arrives if the old data changes meanwhile, and a repetition brings all of it', async () => {

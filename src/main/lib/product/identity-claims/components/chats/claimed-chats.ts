@@ -35,7 +35,8 @@ export async function readClaimedChats(
 ): Promise<ClaimedChat[]> {
   const folders = claimedFolders(claim);
   const { userData } = claim.source.roots;
-  const mayChange = createPathFilter([folders.source, path.join(userData, 'devizovev-sessions')]);
+  const pasted = path.join(userData, 'devizovev-sessions');
+  const mayChange = createPathFilter([...folders.sourceForms, pasted]);
   const rows = source.readChats(claim.chatIds);
   const timing = new ChatInventoryTiming(claim.jobId, rows.length);
   const chats: ClaimedChat[] = [];

@@ -59,7 +59,8 @@ export function isSharedConversationResource(
 ): boolean {
   if (!path.isAbsolute(file)) return false;
   if (isRetainedChannelMedia(file, userData)) return true;
-  if (isPathInside(sharedWorkspaces(sdkRoot), file)) return true;
+  const workspaces = sharedWorkspaces(sdkRoot);
+  if ([workspaces, physicalPath(workspaces)].some((root) => isPathInside(root, file))) return true;
   if (userData === undefined) return false;
   const sessions = path.join(userData, 'devizovev-sessions');
   if (!isPathInside(sessions, file)) return false;

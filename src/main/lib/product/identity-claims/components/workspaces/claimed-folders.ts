@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { createPathMover } from '#main/lib/data/imports/move-paths.ts';
 import { ClaimTree, openClaimTree } from '#main/lib/system/claim-files/claim-tree.ts';
+import { physicalPath } from '#main/lib/system/claim-files/path-key.ts';
 import type { ClaimSourceFile } from '#main/lib/system/claim-files/source-files.ts';
 import { jsonDigest } from '#main/lib/system/json-digest.ts';
 import { mapWithConcurrency } from '#shared/async/map-with-concurrency.ts';
@@ -26,6 +27,8 @@ export function claimedFolders(claim: IdentityClaim): ClaimedFolders {
 /** The folders that the application made for tasks. In the identity's own directory they keep their names, if those are free. */
 export class ClaimedFolders {
   readonly source: string;
+  /** The old data also has real paths where the user's home folder is a link. */
+  readonly sourceForms: readonly string[];
   readonly target: string;
   readonly #claim: IdentityClaim;
   readonly #trees = new Map<string, ClaimTree>();
@@ -35,8 +38,9 @@ export class ClaimedFolders {
   constructor(claim: IdentityClaim) {
     this.#claim = claim;
     this.source = sharedWorkspaces(claim.source.roots.sdkRoot);
+    this.sourceForms = [...new Set([this.source, physicalPath(this.source)])];
     this.target = claim.directory('workspace');
-    this.#movers = [createPathMover(this.source, this.target)];
+    this.#movers = this.sourceForms.map((source) => createPathMover(source, this.target));
     this.#assertCurrent = createPacedCheck(claim.assertCurrent);
   }
 
