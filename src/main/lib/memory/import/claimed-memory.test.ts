@@ -60,3 +60,17 @@ test('earlier memory is added to what the agent remembers, without doubles', () 
     expect(read('SOUL.md')).toBe('You are Ada.');
     expect(existsSync(`${own} (2)`)).toBe(false);
   }));
+
+test('notes under other names come along too', () =>
+  runWithTestIdentity(async () => {
+    openTestDatabase();
+    await initAwarenessDir();
+    const own = getAwarenessDir();
+    const earlier = path.join(own, CLAIMED_MEMORY_DIRECTORY);
+    const notes = ['HEARTBEAT.md', 'memory/2025-12-30-review.md'];
+    mkdirSync(path.join(earlier, 'memory'), { recursive: true });
+    for (const name of notes) writeFileSync(path.join(earlier, name), name);
+    await adoptClaimedMemory();
+    expect(notes.map((name) => readFileSync(path.join(own, name), 'utf8'))).toEqual(notes);
+    expect(existsSync(earlier)).toBe(false);
+  }, 'notes'));

@@ -1,11 +1,14 @@
-import { rm } from 'node:fs/promises';
+import { mkdir, readdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { pathExists } from '#main/lib/system/path-exists.ts';
+import { placeUnderFreeName } from '#main/lib/system/place-new-file.ts';
 import { errorMessage } from '#shared/errors.ts';
+import { isMemoryFileName } from '#shared/memory/memory-files.ts';
 import { readMemoryDocument, saveMemoryDocument } from '../awareness-files/memory-documents.ts';
-import { getAwarenessDir } from '../store/awareness-paths.ts';
+import { getAwarenessDir, getLocalMemoryDirectory } from '../store/awareness-paths.ts';
+import { resolveEditableAwarenessFile } from '../store/file-paths.ts';
 import { isUnmodifiedAwarenessPlaceholder } from '../store/seeds.ts';
 import { updateDailyNote } from '../tools/daily-notes.ts';
 import { listMemoryItems, type MemoryFolder, readMemoryItem } from './memory-folder.ts';
@@ -44,7 +47,29 @@ async function adopt(folder: MemoryFolder): Promise<void> {
       log.warn('Failed to add earlier memory', { fileName, error: errorMessage(error) });
     }
   }
-  if (isComplete) await rm(folder.root, { recursive: true, force: true });
+  if (!isComplete) return;
+  await moveOtherFiles(folder.root);
+  await rm(folder.root, { recursive: true, force: true });
+}
+
+/** Moves what cannot be merged, such as a note that has no date, to its place in the agent's folder. */
+async function moveOtherFiles(root: string): Promise<void> {
+  for (const entry of await readdir(root, { recursive: true, withFileTypes: true })) {
+    const file = path.join(entry.parentPath, entry.name);
+    const name = path.relative(root, file);
+    // Hidden files are the application's own records about the files beside them.
+    if (entry.isDirectory() || /(?:^|[/\\])\./.test(name)) continue;
+    const { resolved, relative } = resolveEditableAwarenessFile(
+      name,
+      getAwarenessDir(),
+      getLocalMemoryDirectory(),
+    );
+    // The rest of these has been merged, and the agent's own instructions win.
+    if (isMemoryFileName(relative) && (await pathExists(resolved))) continue;
+    await mkdir(path.dirname(resolved), { recursive: true, mode: 0o700 });
+    await placeUnderFreeName(file, resolved);
+    await rm(file, { force: true });
+  }
 }
 
 async function addFile(fileName: string, text: string): Promise<void> {
