@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { getGateRegistry } from '#main/lib/config/gates/gate-registry.ts';
 import { arrangeLongTurn } from '#main/lib/chat-sessions/test/long-turn.ts';
 import { createTestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
+import { bindClaimSourceRoot } from '#main/lib/system/claim-files/source-root.ts';
 import { AssistantComputerTasks } from '#services/local-backend/space-conversations/computer-tasks.ts';
 import { addressMapVariable } from '#shared/address-map.ts';
 import { openTestDatabase } from '#test/database.ts';
@@ -136,6 +137,11 @@ test('the results of a task are listed without following links', async () => {
       files: [],
       degraded: ['output_unavailable'],
     });
+  const home = path.join(folder, 'home');
+  symlinkSync(folder, home);
+  bindClaimSourceRoot(home);
+  const { files } = await readOutputDirectory(path.join(home, 'output'));
+  expect(files).toHaveLength(2);
 });
 
 test('what the service offers applies from the next start, and only if it is confirmed in each run', () => {

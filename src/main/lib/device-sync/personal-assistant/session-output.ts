@@ -1,5 +1,6 @@
 import { lstat, readdir, realpath } from 'node:fs/promises';
 import path from 'node:path';
+import { resolveClaimSourcePath } from '#main/lib/system/claim-files/source-root.ts';
 import type { SessionOutput, SessionOutputProvider } from '../session-sdk/api.ts';
 import { PersonalAssistantError } from '../session-sdk/errors.ts';
 import { findSessionChat, readWorkspaceRoot } from '../mobile-remote/session-rows.ts';
@@ -56,7 +57,9 @@ export async function readOutputDirectory(directory: string): Promise<Listing> {
 
 async function assertNoLink(directory: string): Promise<void> {
   const isPlain = (await lstat(directory)).isDirectory();
-  if (!isPlain || (await realpath(directory)) !== path.resolve(directory)) {
+  // The user's home folder may be a link.
+  const expected = path.resolve(resolveClaimSourcePath(directory));
+  if (!isPlain || (await realpath(directory)) !== expected) {
     throw new Error('The folder is reached through a link');
   }
 }
