@@ -86,6 +86,7 @@ const logTransport: TrackingTransport = {
     log.debug(event.event_type, event);
     return true;
   },
+  trackWebMirror: async () => true,
   async flush() {},
   async shutdown() {},
 };

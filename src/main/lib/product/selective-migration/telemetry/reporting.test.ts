@@ -53,4 +53,5 @@ it('sends what earlier launches have stored, once on each channel', async () => 
     ['node', 'status_observed', undefined],
     ['web', 'status_observed', undefined],
   ]);
+  await eventually(() => store.events().map(({ outcome }) => outcome)).toEqual(['attempt_failed']);
 });

@@ -51,10 +51,14 @@ class FactDelivery {
     for await (const fact of this.#store.eventsAsync()) {
       const diagnostic = await this.#diagnose(fact);
       const event = { ...fact, ...diagnostic, event_type: SELECTIVE_MIGRATION_STATE_EVENT };
-      await this.#sendOnce(fact, false, () =>
+      const isSent = await this.#sendOnce(fact, false, () =>
         tracking.trackImmediate(event, undefined, () => !signal.aborted),
       );
-      await this.#sendOnce(fact, true, () => tracking.trackWebMirror(event));
+      const isMirrored = await this.#sendOnce(fact, true, () => tracking.trackWebMirror(event));
+      // Later facts build only on those of attempts. The others would pile up, a few with each start.
+      if (isSent && isMirrored && !fact.job_id) {
+        await this.#store.removeAsync(String(fact.migration_event_id));
+      }
     }
   }
 
@@ -66,14 +70,16 @@ class FactDelivery {
     );
   }
 
+  /** Returns whether the fact has been submitted, now or earlier. */
   async #sendOnce(
     fact: SelectiveMigrationFact,
     web: boolean,
     send: () => Promise<boolean>,
-  ): Promise<void> {
+  ): Promise<boolean> {
     const id = String(fact.migration_event_id);
-    if (this.#deps.signal.aborted || (await this.#store.submittedAsync(id, web)) !== null) return;
-    if (await send()) await this.#store.markSubmittedAsync(id, web, Date.now());
+    if ((await this.#store.submittedAsync(id, web)) !== null) return true;
+    if (this.#deps.signal.aborted || !(await send())) return false;
+    return this.#store.markSubmittedAsync(id, web, Date.now());
   }
 }
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { readdirSync } from 'node:fs';
-import { opendir } from 'node:fs/promises';
+import { opendir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import {
@@ -130,6 +130,15 @@ export class SelectiveMigrationTelemetryStore {
   async markSubmittedAsync(id: string, web: boolean, at: number): Promise<boolean> {
     const write = () => writeJsonAsync(this.#marker(id, web), markerSchema.parse(at));
     return (await orNullAsync(write)) !== null;
+  }
+
+  /** Removes a fact and then its markers. */
+  async removeAsync(id: string): Promise<void> {
+    await orNullAsync(async () => {
+      for (const suffix of ['json', 'node', 'web'] as const) {
+        await rm(this.path(id, suffix), { force: true });
+      }
+    });
   }
 
   /** Returns a text that changes whenever a fact or marker is written. */
