@@ -148,7 +148,7 @@ export class DesktopBindingChannel {
     const state: CallState = { watermark: 0, answered: 0 };
     this.#calls.set(callId, state);
     try {
-      const binding = await untilAborted(this.open(), signal);
+      const binding = await this.#openFor(signal);
       this.assertBinding(binding, true);
       const result = await this.#request(signal, (context) =>
         this.#options.owners.invokeCommand({ ...call, callId, binding }, context),
@@ -158,6 +158,20 @@ export class DesktopBindingChannel {
       throw result.error;
     } finally {
       this.#calls.delete(callId);
+    }
+  }
+
+  /** Returns the binding for a call, also if the view moves to another conversation while its application starts. */
+  async #openFor(signal: AbortSignal): Promise<DesktopBinding> {
+    for (;;) {
+      const generation = this.#generation;
+      try {
+        return await untilAborted(this.open(), signal);
+      } catch (error) {
+        // The application has not seen the call yet.
+        const isReplaced = generation !== this.#generation && !this.#isClosed();
+        if (signal.aborted || !isReplaced) throw error;
+      }
     }
   }
 
@@ -256,6 +270,7 @@ export class DesktopBindingChannel {
     clearTimeout(this.#recoveryTimer);
     this.#recoveryTimer = undefined;
     const binding = this.#binding;
+    const wasOpening = this.#opening !== undefined;
     this.#binding = undefined;
     this.#opening = undefined;
     this.#isRefused = false;
@@ -270,7 +285,10 @@ export class DesktopBindingChannel {
     for (const controller of this.#requestControllers) {
       if (!this.#documentRequests.has(controller)) controller.abort(reason);
     }
-    if (!binding) return;
+    if (!binding) {
+      if (wasOpening) this.#requestRecovery();
+      return;
+    }
     const { owners, endpoint, report } = this.#options;
     const { signal } = this.#bindingLifetime;
     await owners.release(binding).catch(report);

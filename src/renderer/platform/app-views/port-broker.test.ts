@@ -209,6 +209,38 @@ test('a view that loses its binding learns what it has missed, and gets a new on
   await eventually(() => heard.at(-1)).toMatchObject({ event: 'changed', sequence: 1 });
 });
 
+/** Connects a view that moves to another conversation while its application starts. */
+function createMovingView() {
+  let cancel = (_reason: Error): void => {};
+  const starting = new Promise((_resolve, reject) => (cancel = reject));
+  const answers = [starting, { bindingId: 'second', preparesClose: false }];
+  const main = createMain({
+    connect: () => answers.shift(),
+    cancel: () => cancel(new Error('The request was cancelled')),
+  });
+  const { broker } = createBroker(main);
+  const move = async (): Promise<void> => {
+    await eventually(() => main.count('connect')).toBe(1);
+    await broker.desktop.reset();
+  };
+  return { broker, move };
+}
+
+test('a call waits for the application although the view moves while that starts', async () => {
+  const { broker, move } = createMovingView();
+  const call = { callId: 'one', operation: 'list', input: 1 };
+  const answer = broker.desktop.invoke(call, new AbortController().signal);
+  await move();
+  expect(await answer).toEqual({ echo: 1 });
+});
+
+test('a view that calls nothing is connected too if it moves while its application starts', async () => {
+  const { broker, move } = createMovingView();
+  broker.desktop.open().catch(() => undefined);
+  await move();
+  await vi.waitFor(() => expect(broker.bindingId).toBe('second'));
+});
+
 test('moves a view to another conversation without a new port', async () => {
   const { broker, view, posted } = await showView(createMain({}));
   const conversation = { chatId: 'chat', subChatId: 'other' };

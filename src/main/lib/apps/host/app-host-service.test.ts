@@ -122,6 +122,14 @@ describe.runIf(obstacle === undefined)('an installed application', () => {
     expect(getSnapshot()!.hostPid).not.toBe(hostPid);
   });
 
+  test('a view that connects while its Main is being replaced waits for the new one', async () => {
+    const { host, app, getSnapshot } = await startHost();
+    const first = await host.startMain(app);
+    for (const pid of getSnapshot()!.workerPids) process.kill(pid, 'SIGKILL');
+    await eventually(() => getSnapshot()!.workerPids).toEqual([]);
+    expect(await host.startMain(app)).not.toBe(first);
+  });
+
   test('nothing reaches its code while the user does not allow it', async () => {
     const access = { isAllowed: true };
     const { host, app, call, getSnapshot } = await startHost({

@@ -304,11 +304,18 @@ export class AppHostService {
 
   /** Starts the Main of an application if it does not run. Returns the id of this run of it. */
   async startMain(installation: Pick<InstalledApp, 'appId' | 'installationId'>): Promise<string> {
-    await this.prepareConnectorRuntime(installation, undefined, mainTarget);
-    const instanceId = this.#mainInstances.get(installation.appId);
-    if (instanceId !== undefined) return instanceId;
-    const message = 'The application is being restarted';
-    throw new AppRuntimeError('WORKER_NOT_READY', message, { retryable: true });
+    const giveUpAt = performance.now() + restartWaitMs;
+    for (;;) {
+      await this.prepareConnectorRuntime(installation, undefined, mainTarget);
+      const instanceId = this.#mainInstances.get(installation.appId);
+      if (instanceId !== undefined) return instanceId;
+      if (performance.now() > giveUpAt) {
+        const message = 'The application is being restarted';
+        throw new AppRuntimeError('WORKER_NOT_READY', message, { retryable: true });
+      }
+      // The worker has ended by itself, and the App Host is replacing it.
+      await delay(restartPollMs);
+    }
   }
 
   /** Calls a part of an application, which starts if it does not run. */
