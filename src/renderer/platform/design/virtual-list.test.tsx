@@ -31,3 +31,24 @@ it('counts as read to the end until somebody goes back, however fast the end gro
   expect(scrollTo(650, 1400)).toBe(false);
   expect(scrollTo(900, 1400)).toBe(true);
 });
+
+it('keeps a frame while its row is out of view, because the user may have begun something there', () => {
+  const height = vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(100);
+  onTestFinished(() => {
+    cleanup();
+    height.mockRestore();
+  });
+  const items = Array.from({ length: 100 }, (_, index) => `Row ${index}`);
+  render(
+    <VirtualList label="Messages" items={items} keyOf={(item) => item} estimateHeight={() => 100}>
+      {(item) => (item === 'Row 1' ? <iframe title="View" /> : item)}
+    </VirtualList>,
+  );
+  const frame = screen.getByTitle('View');
+  const scroller = screen.getByRole('list', { name: 'Messages' }).parentElement!;
+  scroller.scrollTop = 5000;
+  fireEvent.scroll(scroller);
+  expect(screen.queryByText('Row 0')).toBeNull();
+  expect(screen.getByText('Row 50')).toBeTruthy();
+  expect(screen.getByTitle('View')).toBe(frame);
+});

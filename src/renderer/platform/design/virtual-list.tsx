@@ -22,6 +22,9 @@ export interface VirtualListHandle {
 /** Within this many pixels of the bottom, the list counts as scrolled to the end. */
 const endThreshold = 40;
 
+/** Each frame can take as much memory as a page of its own, so only so many rows are kept for them. */
+const maxRowsWithFrames = 4;
+
 interface VirtualListProps<Item> {
   label: string;
   items: readonly Item[];
@@ -61,7 +64,11 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
     getScrollElement: () => scroller.current,
     ...readers,
     overscan: 6,
-    ...(keptIndex >= 0 && { rangeExtractor: (range) => withKeptIndex(range, keptIndex) }),
+    rangeExtractor: (range) => {
+      const keys = findRowsWithFrames(scroller.current);
+      const framed = keys.map((key) => items.findIndex((item) => keyOf(item) === key));
+      return withKeptIndexes(range, [keptIndex, ...framed]);
+    },
     ...(isAnchoredToEnd && {
       anchorTo: 'end',
       followOnAppend: true,
@@ -136,6 +143,7 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
             key={key}
             ref={virtualizer.measureElement}
             data-index={index}
+            data-key={key}
             role="listitem"
             aria-posinset={index + 1}
             aria-setsize={items.length}
@@ -150,10 +158,23 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
   );
 }
 
-function withKeptIndex(range: Range, keptIndex: number): number[] {
+/**
+ * Returns the keys of the last rows that contain a frame. A frame that is taken out of the document loses what the user
+ * has done in it, so these rows stay rendered while they are out of view.
+ */
+function findRowsWithFrames(list: HTMLElement | null): (string | undefined)[] {
+  const keys = Array.from(
+    list?.querySelectorAll('iframe') ?? [],
+    (frame) => frame.closest<HTMLElement>('[role=listitem]')?.dataset.key,
+  );
+  return [...new Set(keys)].slice(-maxRowsWithFrames);
+}
+
+/** The indexes are in order, because React would otherwise move rows, and a moved frame loads again. */
+function withKeptIndexes(range: Range, kept: readonly number[]): number[] {
   const indexes = defaultRangeExtractor(range);
-  if (indexes.includes(keptIndex)) return indexes;
-  return keptIndex < range.startIndex ? [keptIndex, ...indexes] : [...indexes, keptIndex];
+  const others = kept.filter((index) => index >= 0 && !indexes.includes(index));
+  return others.length === 0 ? indexes : [...indexes, ...others].toSorted((a, b) => a - b);
 }
 
 /** Returns stable callbacks, because new ones would make the virtualizer measure all items on every change. */
