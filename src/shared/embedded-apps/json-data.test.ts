@@ -22,6 +22,12 @@ test('gives no size to values that JSON cannot carry', () => {
   }
 });
 
+test('refuses data that is nested too deeply for a recursive reader', () => {
+  const nest = (depth: number): unknown => JSON.parse('['.repeat(depth) + ']'.repeat(depth));
+  expect(measureJson(nest(100))).toBe(200);
+  expect(validateJson(nest(3000))).toMatchObject({ valid: false });
+});
+
 test('stops measuring at the limit, although shared references expand without bound', () => {
   let value: unknown = 'x';
   for (let depth = 0; depth < 100; depth += 1) value = [value, value];

@@ -12,6 +12,12 @@ interface OpenContainer {
 }
 
 /**
+ * Whoever sends on what an application has sent may walk it recursively. Data that is nested deeper would exhaust the
+ * stack there, for example when the user sends a message that a view has added something to.
+ */
+const maxDepth = 500;
+
+/**
  * Returns the UTF-8 length of a value's compact JSON text, or undefined if the value is not plain JSON data.
  * Stops once the size exceeds `limit`: shared references can make a small message expand without bound.
  */
@@ -27,6 +33,7 @@ export function measureJson(value: unknown, limit = Infinity): number | undefine
       bytes += overhead;
       ancestors.add(current);
       open.push({ container: current, members, next: 0 });
+      if (open.length > maxDepth) return undefined;
     } else {
       const size = scalarBytes(current);
       if (size === undefined) return undefined;
