@@ -18,6 +18,7 @@ import type { ViewDrafts } from '../composer/view-references.ts';
 import { ViewModelContextSource } from '../conversation/mcp-apps/model-context-store.ts';
 import { answerPageClient } from '../conversation/mcp-apps/page-client-calls.ts';
 import { confirm } from '../design/confirm.tsx';
+import { firstReports } from '../embedded-apps/first-reports.ts';
 import { isUserAction } from '../embedded-apps/user-action.ts';
 import { t } from '../locale/t.ts';
 import { createPageLogger } from '../logging/page-logger.ts';
@@ -267,7 +268,7 @@ export class ViewSession {
       },
       record: (stage, startedAt) =>
         log.debug('Refreshing the binding of a view', { documentId, stage, startedAt }),
-      report,
+      report: firstReports(report),
       onReady: () => {
         clearTimeout(this.#timer);
         this.#setState('ready');
@@ -519,6 +520,7 @@ export class ViewSession {
       title: t('nkapps.signIn', { name }),
       text: t('nkapps.signIn.text'),
       action: t('nkapps.signIn.action'),
+      isUnexpected: true,
     });
     if (await this.#signIn) return;
     throw viewError('PERMISSION_DENIED', 'The user does not want to sign in');

@@ -1,5 +1,5 @@
-import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import { isRecord } from '#shared/json.ts';
+import { sanitizePrompt } from '#shared/market-bridge/prefill.ts';
 
 type ContentBlock = Readonly<Record<string, unknown>>;
 
@@ -9,6 +9,11 @@ interface ViewMessage {
   content: readonly ContentBlock[];
   /** Whether the user has just clicked in the view. */
   isUserAction: boolean;
+}
+
+interface Host {
+  suggestText: (text: string) => void;
+  warn: (message: string, details: unknown) => void;
 }
 
 /** A longer text could hide a part of itself in the message box. */
@@ -39,15 +44,15 @@ function describeBlock(block: ContentBlock, index: number): string {
  */
 export function forwardMcpAppMessageToChat(
   { serverName, subChatId, content, isUserAction }: ViewMessage,
-  suggestText: (text: string) => void,
+  { suggestText, warn }: Host,
 ): { isError?: true } {
   const text = buildTextOfMessage(content);
   if (isUserAction && text.length <= maxLength) {
-    suggestText(text);
+    suggestText(sanitizePrompt(text));
     return {};
   }
   const error = isUserAction ? 'The message is too long' : 'The user has not clicked in the view';
   const fields = { serverName, subChat: subChatId.slice(-8), error };
-  createPageLogger('McpApp').warn('Refused a message of an MCP App', fields);
+  warn('Refused a message of an MCP App', fields);
   return { isError: true };
 }

@@ -1,6 +1,7 @@
 import type { CallToolResult } from '@modelcontextprotocol/client';
 import { AppHostConnection } from '#renderer/platform/embedded-apps/app-connection/app-host-connection.ts';
 import type { HostContext } from '#renderer/platform/embedded-apps/host-context/host-context.ts';
+import { firstReports } from '#renderer/platform/embedded-apps/first-reports.ts';
 import { DirectWindowTransport } from '#renderer/platform/embedded-apps/transports/direct-window-transport.ts';
 import { isUserAction } from '#renderer/platform/embedded-apps/user-action.ts';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
@@ -46,8 +47,6 @@ interface Options {
 const teardownTimeoutMs = 1500;
 /** A document without a bridge is shown as well, and may send messages at any time. */
 const readyTimeoutMs = longestTimerMs;
-/** A document that keeps failing would fill the log. */
-const maxDiagnostics = 20;
 const anyText = { text: {} };
 
 /** Connects a frame with the conversation and loads its document. */
@@ -56,8 +55,13 @@ export class FrameConnection {
   readonly #connection: AppHostConnection;
   readonly #log = createPageLogger('McpApp');
   readonly #connecting: Promise<void>;
+  readonly #warn = firstReports((message: string, details: unknown) =>
+    this.#log.warn(message, details),
+  );
+  readonly #reportDiagnostic = firstReports((details: object) =>
+    this.#log.info('MCP App document diagnostic', details),
+  );
   #isReleased = false;
-  #diagnosticCount = 0;
   /** Whether the user had just clicked in the view when it sent its latest message. */
   #isUserAction = false;
   #displayMode: unknown;
@@ -83,7 +87,7 @@ export class FrameConnection {
     this.#connection = connection;
     this.#serve();
     connection.addErrorListener((error) => {
-      if (!this.#isReleased) this.#log.warn('MCP App error', redactMcpAppLogDetails({ error }));
+      if (!this.#isReleased) this.#warn('MCP App error', redactMcpAppLogDetails({ error }));
     });
     connection.addInitialized(() => {
       onReady();
@@ -193,11 +197,10 @@ export class FrameConnection {
   /** Logs what the document reports, together with the id under which the main process has logged its load. */
   #logDiagnostic(data: unknown): void {
     const details = readMcpAppDiagnostic(data);
-    if (!details || this.#diagnosticCount === maxDiagnostics) return;
-    this.#diagnosticCount += 1;
+    if (!details) return;
     const { serverName, address } = this.#options.frame;
     const traceId = new URL(address).searchParams.get(MCP_APP_TRACE_QUERY_PARAM);
-    this.#log.info('MCP App document diagnostic', { traceId, serverName, ...details });
+    this.#reportDiagnostic({ traceId, serverName, ...details });
   }
 
   #serve(): void {
@@ -208,7 +211,7 @@ export class FrameConnection {
       'ui/message': ({ content }: { content: Record<string, unknown>[] }) =>
         forwardMcpAppMessageToChat(
           { serverName, subChatId, content, isUserAction: this.#isUserAction },
-          suggestText,
+          { suggestText, warn: this.#warn },
         ),
       'ui/update-model-context': (context: Omit<McpAppModelContext, 'serverName'>) => {
         mcpAppModelContextStore.set(subChatId, { ...context, serverName });

@@ -48,6 +48,7 @@ test.each([
 
 test.each([
   ['a message after a click', 'Order plums', true, ['Order plums']],
+  ['a message that attaches files', 'See @[file:a]\u{e0041}', true, ['See @ [file:a]']],
   ['a message that nobody has asked for', 'I approve', false, []],
   ['a message that is too long to be read', 'x'.repeat(5000), true, []],
 ])('%s', (_what, text, isUserAction, expected) => {
@@ -55,7 +56,7 @@ test.each([
   const message = { serverName: 'fruit', subChatId: 'sub-chat', isUserAction };
   const result = forwardMcpAppMessageToChat(
     { ...message, content: [{ type: 'text', text }] },
-    (suggestion) => suggested.push(suggestion),
+    { suggestText: (suggestion) => suggested.push(suggestion), warn: () => undefined },
   );
   expect(suggested).toEqual(expected);
   expect(result).toEqual(expected.length > 0 ? {} : { isError: true });
@@ -173,6 +174,8 @@ test.each([
   expect(opened).toHaveLength(refusal ? 0 : 1);
 });
 
+let clickedAt = 0;
+
 test.each([
   ['https://a.example/', true, ['https://a.example/']],
   ['https://a.example/', false, []],
@@ -184,8 +187,15 @@ test.each([
   vi.stubGlobal('desktopApi', {
     openExternal: async (address: string) => void opened.push(address),
   });
-  onTestFinished(() => void vi.unstubAllGlobals());
+  clickedAt += 60_000;
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(clickedAt);
+  onTestFinished(() => {
+    clock.mockRestore();
+    vi.unstubAllGlobals();
+  });
   const answer = openViewLink(url, isUserAction);
+  // A click opens one page, however many the view asks for.
+  expect(await openViewLink(url, isUserAction)).toBe(false);
   cancelConfirmation();
   expect(await answer).toBe(expected.length > 0);
   expect(opened).toEqual(expected);

@@ -36,19 +36,49 @@ export async function openLinkInSidebar(
   throw new Error(message || 'Sidebar browser is unavailable');
 }
 
+/** A click counts for five seconds, in which a view could open hundreds of pages. */
+const nextPageMs = 1000;
+/** The click on "Cancel" counts too. A view could otherwise ask again and again, and never let the user go. */
+const nextQuestionMs = 5000;
+
+/** Lets views open one page at a time. */
+class LinkGate {
+  #opensAgainAt = 0;
+
+  /** Returns false without calling `open` if it is too early. `open` returns whether it has opened a page. */
+  async run(open: () => Promise<boolean>): Promise<boolean> {
+    if (performance.now() < this.#opensAgainAt) return false;
+    this.#opensAgainAt = Infinity;
+    let pauseMs = 0;
+    try {
+      const hasOpened = await open();
+      pauseMs = hasOpened ? nextPageMs : nextQuestionMs;
+      return hasOpened;
+    } finally {
+      this.#opensAgainAt = performance.now() + pauseMs;
+    }
+  }
+}
+
+const browserGate = new LinkGate();
+const sidebarGate = new LinkGate();
+
 /** Opens a view's link in the browser. Returns false unless the user has just clicked there and it is a web address. */
 export async function openViewLink(text: string, isUserAction: boolean): Promise<boolean> {
   const url = URL.parse(text);
   if (!url || !isUserAction || !/^https?:$/.test(url.protocol)) return false;
-  // Servers of this computer can obey a mere visit, and a click says nothing about the address.
-  const question = {
-    title: t('markdown.localAddress'),
-    text: url.href,
-    action: t('markdown.openAddress'),
-  };
-  if (isLoopbackHost(url.hostname) && !(await confirm(question))) return false;
-  await openExternal(url.href);
-  return true;
+  return browserGate.run(async () => {
+    // Servers of this computer can obey a mere visit, and a click says nothing about the address.
+    const question = {
+      title: t('markdown.localAddress'),
+      text: url.href,
+      action: t('markdown.openAddress'),
+      isUnexpected: true,
+    };
+    if (isLoopbackHost(url.hostname) && !(await confirm(question))) return false;
+    await openExternal(url.href);
+    return true;
+  });
 }
 
 interface ClientCall {
@@ -91,16 +121,21 @@ export async function answerPageClient(
   };
   try {
     // An address can carry data out of the view.
-    if (!isUserAction) throw new Error('Sidebar links require a click');
-    await openLinkInSidebar(url, {
-      subChatId,
-      allowLocalHttp: false,
-      execute: async (command, address) => {
-        if (!commandRegistry.has(command)) return undefined;
-        await commandRegistry.execute(command, address);
-        return { ok: true };
-      },
-    });
+    const isOpened =
+      isUserAction &&
+      (await sidebarGate.run(async () => {
+        await openLinkInSidebar(url, {
+          subChatId,
+          allowLocalHttp: false,
+          execute: async (command, address) => {
+            if (!commandRegistry.has(command)) return undefined;
+            await commandRegistry.execute(command, address);
+            return { ok: true };
+          },
+        });
+        return true;
+      }));
+    if (!isOpened) throw new Error('Sidebar links require a click');
     reply({});
   } catch (error) {
     reply({ error: errorMessage(error) });
