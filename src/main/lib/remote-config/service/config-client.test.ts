@@ -16,7 +16,7 @@ function follow(openStream: () => BodyInit) {
     sse: { enabled: true },
     getAuthToken: async () => 'token',
     fetch: async (input) =>
-      String(input).includes('/changes') ? new Response(openStream()) : fetchValues(),
+      new Request(input).url.includes('/changes') ? new Response(openStream()) : fetchValues(),
   });
   onTestFinished(() => void client.stop());
   client.start();
