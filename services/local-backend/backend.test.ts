@@ -14,6 +14,7 @@ import { connect, type Socket } from 'node:net';
 import path from 'node:path';
 import type { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
+import { connect as connectSecurely } from 'node:tls';
 import { fileURLToPath } from 'node:url';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { serviceOrigins } from '#shared/profile/origins.ts';
@@ -153,6 +154,23 @@ test('TLS requires the client certificate, even with a valid token', async () =>
     'fetch failed',
   );
   expect((await readUser(backend, accessToken)).status).toBe(200);
+});
+
+test('strangers cannot have the websites collect long requests', async () => {
+  const { hosts } = (await open()).addressMap;
+  const socket = connectSecurely({
+    host: '127.0.0.1',
+    port: hosts['docs.tamblo.test'],
+    rejectUnauthorized: false,
+  });
+  const head = 'POST / HTTP/1.1\r\nHost: docs.tamblo.test\r\nContent-Length: 60000000\r\n\r\n';
+  socket.on('error', () => {}).write(head + 'x'.repeat(2_000_000));
+  const ended = new Promise((resolve) => {
+    socket.once('data', (answer: Buffer) => resolve(answer.toString('latin1', 0, 12)));
+    socket.once('close', () => resolve('HTTP/1.1 413'));
+  });
+  expect(await ended).toBe('HTTP/1.1 413');
+  socket.destroy();
 });
 
 test('only browser pages are served without TLS', async () => {

@@ -314,14 +314,15 @@ export function createServices(options: ServicesOptions): Services {
   ];
   const { controlToken } = options;
   const router = controlToken
-    ? new Router([...routes, ...controlRoutes(services, controlToken)], faultInjector, sites)
-    : new Router(routes, undefined, sites);
-  const siteRouter = new Router([
+    ? new Router([...routes, ...controlRoutes(services, controlToken)], { faultInjector, sites })
+    : new Router(routes, { sites });
+  const siteRoutes = [
     ...businessPages.siteRoutes,
     ...skillLibrary.siteRoutes,
     ...siteSignOn.siteRoutes,
     ...(marketing ? createMarketingSiteRoutes(marketing, { ...options, accounts, settings }) : []),
-  ]);
+  ];
+  const siteRouter = new Router(siteRoutes, { isPublic: true });
   return { ...services, router, siteRouter };
 }
 

@@ -4,8 +4,8 @@ import type { FaultInjector } from './fault-injector.ts';
 import { RouteTable } from './route-table.ts';
 
 const megabyte = 1024 * 1024;
-/** Any user of this computer can post to the pages, and their forms are tiny. */
-const maximumBodyBytes = { application: 64 * megabyte, page: megabyte / 16 };
+/** Any user of this computer can post to the websites and the pages, whose forms are tiny. */
+const maximumBodyBytes = { application: 64 * megabyte, website: megabyte, page: megabyte / 16 };
 
 /** Serves users' own content on hosts where none of the routes answers. */
 export interface Sites {
@@ -13,15 +13,20 @@ export interface Sites {
   serve: Route['handle'];
 }
 
+interface Options {
+  faultInjector?: FaultInjector;
+  sites?: Sites;
+  /** Whether strangers can send requests over TLS, too. */
+  isPublic?: boolean;
+}
+
 export class Router {
   readonly #routes: RouteTable;
-  readonly #faultInjector: FaultInjector | undefined;
-  readonly #sites: Sites | undefined;
+  readonly #options: Options;
 
-  constructor(routes: Route[], faultInjector?: FaultInjector, sites?: Sites) {
-    this.#sites = sites;
+  constructor(routes: Route[], options: Options = {}) {
     this.#routes = new RouteTable(routes);
-    this.#faultInjector = faultInjector;
+    this.#options = options;
   }
 
   async handle(request: IncomingMessage, response: ServerResponse, isSecure: boolean) {
@@ -50,13 +55,15 @@ export class Router {
   ): Promise<Reply | undefined> {
     const { method, headers } = request;
     const url = readAddress(request, isSecure);
-    const body = await readBody(request, maximumBodyBytes[isSecure ? 'application' : 'page']);
+    const { faultInjector, sites, isPublic } = this.#options;
+    const secureSender = isPublic ? 'website' : 'application';
+    const body = await readBody(request, maximumBodyBytes[isSecure ? secureSender : 'page']);
     const { route, params = {} } = this.#routes.find(method ?? '', url) ?? {};
     const call: Call = { url, params, headers, body, response, signal };
-    if (this.#sites?.owns(url)) return this.#sites.serve(call);
-    if (this.#faultInjector && !url.pathname.startsWith('/control/')) {
-      call.received = this.#faultInjector.record(method ?? '', call);
-      const fault = await this.#faultInjector.reply(call);
+    if (sites?.owns(url)) return sites.serve(call);
+    if (faultInjector && !url.pathname.startsWith('/control/')) {
+      call.received = faultInjector.record(method ?? '', call);
+      const fault = await faultInjector.reply(call);
       if (fault) return fault;
     }
     return route ? route.handle(call) : json({ error: 'not_found' }, 404);

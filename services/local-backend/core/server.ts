@@ -3,6 +3,7 @@ import { createServer as createSecureServer } from 'node:https';
 import { createServer as createTcpServer, type AddressInfo, type Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { errorCode } from '#shared/errors.ts';
+import { isLoopbackHost } from '#shared/loopback-host.ts';
 import type { Certificates } from './certificates.ts';
 
 export interface ServerOptions {
@@ -14,6 +15,8 @@ export interface ServerOptions {
   isPublic?: boolean;
   /** Answers the handshakes of WebSockets, which need TLS. */
   upgrade?: (request: IncomingMessage, connection: Duplex, head: Buffer) => Promise<void>;
+  /** How long a stranger may take to send the head of a request. */
+  headTimeoutMs?: number;
 }
 
 export interface RunningServer {
@@ -30,28 +33,38 @@ const tlsHandshake = 0x16;
  */
 export async function listen(options: ServerOptions): Promise<RunningServer> {
   const { certificate: cert, key, authority: ca } = options.certificates;
-  const identification = options.isPublic
-    ? {}
-    : { ca, requestCert: true, rejectUnauthorized: true };
-  const secure = createSecureServer({ cert, key, ...identification }, (request, response) => {
+  const { isPublic = false, headTimeoutMs = 60_000 } = options;
+  const identification = isPublic ? {} : { ca, requestCert: true, rejectUnauthorized: true };
+  const limits = { headersTimeout: headTimeoutMs, connectionsCheckingInterval: headTimeoutMs / 2 };
+  const secureOptions = { cert, key, ...identification, ...limits };
+  const secure = createSecureServer(secureOptions, (request, response) => {
     void options.handle(request, response, true);
   });
   secure.on('upgrade', (request: IncomingMessage, connection: Duplex, head: Buffer) => {
     if (options.upgrade) void options.upgrade(request, connection, head);
     else connection.destroy();
   });
-  const plain = createServer((request, response) => {
-    void options.handle(request, response, false);
+  const plain = createServer(limits, (request, response) => {
+    // A website whose own name resolves to this computer could read the pages.
+    if (isLoopbackHost((request.headers.host ?? '').replace(/:\d+$/, '')))
+      void options.handle(request, response, false);
+    else response.writeHead(421).end();
   });
   // Reading a long document can delay a request beyond the time-out, which would then close its connection.
   for (const server of [secure, plain]) server.keepAliveTimeout = 0;
+  // Node enforces the other limits only once a server listens, and these get their connections from another one. The
+  // application needs no limits.
+  for (const server of isPublic ? [secure, plain] : [plain]) server.emit('listening');
   const sockets = new Set<Socket>();
 
   const listener = createTcpServer((socket) => {
     sockets.add(socket);
     socket.once('close', () => sockets.delete(socket));
     socket.on('error', () => socket.destroy());
+    const abandon = (): void => void socket.destroy();
+    socket.setTimeout(headTimeoutMs, abandon);
     socket.once('readable', () => {
+      socket.setTimeout(0, abandon);
       const firstByte = socket.read(1) as Buffer | null;
       if (!firstByte) return;
       socket.unshift(firstByte);
@@ -78,6 +91,7 @@ export async function listen(options: ServerOptions): Promise<RunningServer> {
     close: () =>
       new Promise((resolve) => {
         listener.close(() => resolve());
+        for (const server of [secure, plain]) server.close();
         for (const socket of sockets) socket.destroy();
       }),
   };
