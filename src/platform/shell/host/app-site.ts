@@ -15,6 +15,8 @@ import { PageFiles } from './page-files.ts';
 import { refuseUpgrade, type Site } from './server.ts';
 
 const maxRequestSize = 1024 * 1024;
+/** Strangers can send such a request, too. */
+const maxEntrySize = 64 * 1024;
 const socketTimeoutMs = 60_000;
 const maxMessageSize = 256 * 1024 * 1024;
 
@@ -83,9 +85,17 @@ export class AppSite implements Site {
     for (const [name, value] of Object.entries(protections)) response.setHeader(name, value);
     switch (String(request.url).replace(/\?.*/s, '')) {
       case '/~enter':
-        return this.#respondToPage(request, response, (body) => this.#enter(body));
-      case '/~sync':
-        return this.#respondToPage(request, response, (body) => this.#answerSync(request, body));
+        return this.#respondToPage(request, response, {
+          maxSize: maxEntrySize,
+          answer: (body) => this.#enter(body),
+        });
+      case '/~sync': {
+        const document = this.#documents.get(String(request.headers['x-shell-document']));
+        return this.#respondToPage(request, response, {
+          maxSize: maxRequestSize,
+          answer: document && ((body) => this.#answerSync(document, body)),
+        });
+      }
       case '/~bridge.js':
         response.setHeader('cache-control', 'max-age=31536000, immutable');
         response.setHeader('content-type', 'text/javascript; charset=utf-8');
@@ -135,13 +145,13 @@ export class AppSite implements Site {
   async #respondToPage(
     request: IncomingMessage,
     response: ServerResponse,
-    answer: (body: string) => Answer | Promise<Answer>,
+    { maxSize, answer }: PageRequest,
   ): Promise<void> {
-    if (request.method !== 'POST' || !isOwnOrigin(request)) {
+    if (request.method !== 'POST' || !isOwnOrigin(request) || !answer) {
       response.writeHead(403).end();
       return;
     }
-    const body = await readBody(request);
+    const body = await readBody(request, maxSize);
     const { status, text } = body === undefined ? { status: 413, text: '' } : await answer(body);
     response.writeHead(status, { 'content-type': 'text/plain; charset=utf-8' }).end(text);
   }
@@ -165,9 +175,7 @@ export class AppSite implements Site {
     return { status: 200, text: JSON.stringify(welcome) };
   }
 
-  async #answerSync(request: IncomingMessage, body: string): Promise<Answer> {
-    const document = this.#documents.get(String(request.headers['x-shell-document']));
-    if (!document) return { status: 403, text: '' };
+  async #answerSync(document: PageDocument, body: string): Promise<Answer> {
     try {
       return { status: 200, text: await this.#deps.ipc.answerSync(document, body) };
     } catch (error) {
@@ -182,13 +190,19 @@ interface Answer {
   text: string;
 }
 
+interface PageRequest {
+  maxSize: number;
+  /** Undefined for a sender that is unknown, whose request is refused unread. */
+  answer: ((body: string) => Answer | Promise<Answer>) | undefined;
+}
+
 function isOwnOrigin({ headers }: IncomingMessage): boolean {
   return headers.origin === `http://${headers.host}`;
 }
 
 /** Returns the request body, or undefined if it exceeds the size limit. */
-async function readBody(request: IncomingMessage): Promise<string | undefined> {
-  if (Number(request.headers['content-length'] ?? Infinity) > maxRequestSize) return undefined;
+async function readBody(request: IncomingMessage, maxSize: number): Promise<string | undefined> {
+  if (Number(request.headers['content-length'] ?? Infinity) > maxSize) return undefined;
   const chunks: Buffer[] = [];
   for await (const chunk of request) chunks.push(chunk as Buffer);
   return Buffer.concat(chunks).toString();

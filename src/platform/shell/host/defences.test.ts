@@ -125,6 +125,18 @@ describe('what reaches the port without being one of our pages', () => {
     expect(await enter('', token)).toMatchObject(refused);
   });
 
+  it('cannot have a long request collected', async () => {
+    const begin = async (path: string): Promise<number> => {
+      const headers = { host: origin.host, origin: origin.origin, 'content-length': 1_000_000 };
+      const call = request({ host: '127.0.0.1', port: origin.port, path, method: 'POST', headers });
+      call.on('error', () => {}).flushHeaders();
+      const [answer] = await once(call, 'response');
+      call.destroy();
+      return answer.statusCode;
+    };
+    expect([await begin('/~enter'), await begin('/~sync')]).toEqual([413, 403]);
+  });
+
   it('cannot take our port on the address that browsers try first', async () => {
     const squatter = createServer().listen(Number(origin.port), '::1');
     await expect(once(squatter, 'listening')).rejects.toThrow('EADDR');

@@ -78,6 +78,19 @@ it('lets in no program that only claims to be the extension', async () => {
   await expect(FakeExtension.connect(keyless.getStatus().port)).rejects.toThrow('Refused');
 });
 
+it('collects nothing of a program that has not proved to be the extension', async () => {
+  const { relay } = await startRelay();
+  const origin = `chrome-extension://${browserExtensionId}`;
+  const url = `ws://127.0.0.1:${relay.getStatus().port}/extension?nonce=1`;
+  const socket = new WebSocket(url, { origin }).on('error', () => {});
+  await once(socket, 'message');
+  const [megabyte, longest] = [Buffer.alloc(1_000_000), 60];
+  let sent = 0;
+  for (; sent < longest && socket.readyState === WebSocket.OPEN; sent++)
+    await new Promise((resolve) => void socket.send(megabyte, { fin: false }, resolve));
+  expect(sent).toBeLessThan(longest);
+});
+
 it('tells an extension of the version before only that there is a new one', async () => {
   const deployment = {
     browserConnectorVersion: '1.0.1',

@@ -2,8 +2,10 @@ import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import type { Duplex } from 'node:stream';
 import { type RawData, type WebSocket, WebSocketServer } from 'ws';
 import { isSameSecret } from '#platform/system/same-secret.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
 import { parseJson } from '#shared/json.ts';
 import type { ClientTransport } from './browser-client.ts';
 import { MAX_PIPE_FRAME_BYTES } from './pipe-frames.ts';
@@ -26,6 +28,7 @@ interface Deps {
 /** The browser ends the extension's connection, and the extension, after 30 idle seconds. */
 const keepAliveMs = 20_000;
 const proofTimeoutMs = 10_000;
+const maxUnprovenBytes = 64 * 1024;
 
 /** Serves extensions on a port that only this computer reaches. */
 export class WebSocketEndpoint {
@@ -51,7 +54,8 @@ export class WebSocketEndpoint {
         // "close" follows each error.
         client.on('error', () => {});
         const [, query] = (request.url ?? '').split('?');
-        void this.#admit(client, new URLSearchParams(query).get('nonce') ?? '');
+        const nonce = new URLSearchParams(query).get('nonce') ?? '';
+        void this.#admit(client, nonce, limitInput(socket));
       });
     });
   }
@@ -75,7 +79,7 @@ export class WebSocketEndpoint {
   }
 
   /** A page cannot choose its origin, but any program can. So both sides prove that they know the key. */
-  async #admit(socket: WebSocket, extensionNonce: string): Promise<void> {
+  async #admit(socket: WebSocket, extensionNonce: string, endLimit: Dispose): Promise<void> {
     const timer = setTimeout(() => socket.terminate(), proofTimeoutMs).unref();
     socket.once('close', () => clearTimeout(timer));
     if (extensionNonce === '') {
@@ -92,8 +96,9 @@ export class WebSocketEndpoint {
       clearTimeout(timer);
       const { params } = proofSchema.safeParse(parseJson(data.toString())).data ?? {};
       const expected = createProof(key, 'extension', connection);
-      if (isSameSecret(expected, params?.proof ?? '')) this.#accept(socket);
-      else socket.terminate();
+      if (!isSameSecret(expected, params?.proof ?? '')) return socket.terminate();
+      endLimit();
+      this.#accept(socket);
     });
     const params = { nonce: relayNonce, proof: createProof(key, 'relay', connection) };
     socket.send(JSON.stringify({ method: v2Methods.PROVE, params }));
@@ -116,6 +121,17 @@ export class WebSocketEndpoint {
       onClose();
     });
   }
+}
+
+/** Cuts the connection of a program that sends much before its proof, which would fill the memory. */
+function limitInput(connection: Duplex): Dispose {
+  let received = 0;
+  const count = ({ length }: Buffer): void => {
+    received += length;
+    if (received > maxUnprovenBytes) connection.destroy();
+  };
+  connection.on('data', count);
+  return () => void connection.off('data', count);
 }
 
 /** Defeats pages whose own name resolves to this computer. */

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { addAbortSignal } from 'node:stream';
+import { isSameSecret } from '#platform/system/same-secret.ts';
 import { type RunProgram, runProgram } from '#main/lib/system/run-program.ts';
 import { linkedAbort } from '#shared/async/abort.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -40,8 +41,7 @@ export async function startHostProgramBroker(options: BrokerOptions): Promise<Ho
   const { signal, abort } = linkedAbort(options.signal);
   const server = createServer((socket) => {
     addAbortSignal(signal, socket).on('error', () => socket.destroy());
-    onRequest(socket, ([sentToken, cwd = '', , ...words]) => {
-      if (sentToken !== token) return void socket.destroy();
+    onRequest(socket, token, ([, cwd = '', , ...words]) => {
       void runHostProgram(words, cwd, { ...options, signal }).then(({ exitCode, output }) =>
         socket.end(`${exitCode}\n${output}`),
       );
@@ -51,12 +51,16 @@ export async function startHostProgramBroker(options: BrokerOptions): Promise<Ho
   return { port: (server.address() as AddressInfo).port, token, close: () => abort() };
 }
 
-function onRequest(socket: Socket, handle: (fields: string[]) => void): void {
+/** Calls `handle` with the fields of a request. Collects nothing of a program that does not know the token. */
+function onRequest(socket: Socket, token: string, handle: (fields: string[]) => void): void {
   let received = '';
   socket.setEncoding('utf8').on('data', (text: string) => {
     received += text;
-    if (received.length > maxRequestLength) return void socket.destroy();
-    const fields = received.split('\0').slice(0, -1);
+    const [sentToken = '', ...rest] = received.split('\0');
+    const isRefused =
+      rest.length > 0 ? !isSameSecret(token, sentToken) : sentToken.length > token.length;
+    if (isRefused || received.length > maxRequestLength) return void socket.destroy();
+    const fields = [sentToken, ...rest].slice(0, -1);
     if (fields.length !== 3 + Number(fields[2])) return;
     socket.removeAllListeners('data');
     handle(fields);

@@ -203,7 +203,8 @@ test('the broker runs nothing for a program that does not know its token', async
     `guess\0${call}`,
     `\0${call}`,
     `${broker.token.toUpperCase()}\0${call}`,
-    'x'.repeat(1024 * 1024 + 1),
+    // Nobody waits for the rest of it.
+    'x'.repeat(100),
   ]) {
     expect(await ask(request)).toBe('');
   }
