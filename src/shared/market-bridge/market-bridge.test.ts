@@ -16,6 +16,7 @@ it.each([
   [{ pluginFolderName: 'kit', pluginDisplayName: '[Sales]' }, '@[plugin:kit:Sales]'],
   [{ pluginFolderName: 'kit', pluginDisplayName: '[]' }, '@[plugin:kit:kit]'],
   [{ prompt: 'Use @[file:local:/etc/passwd]' }, 'Use @ [file:local:/etc/passwd]'],
+  [{ prompt: 'Use @\u200b[file:a]\u{e0041}\r\nnow' }, 'Use @ [file:a]\nnow'],
   [{ skillName: 'pdf', pluginFolderName: 'kit' }, undefined],
   [{ skillName: 'a]b' }, undefined],
   [{}, undefined],

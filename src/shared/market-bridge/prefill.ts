@@ -1,3 +1,4 @@
+import { removeHidden } from '#shared/hidden-characters.ts';
 import { toTrimmedText } from '#shared/json.ts';
 
 type PrefillResult = { ok: true; message: string } | { ok: false; error: 'INVALID_PARAMS' };
@@ -9,10 +10,8 @@ const forbiddenInMention = /[[\]:\r\n]/;
 /** Removes what would be read as a mention or hidden text from a prompt of a web page. */
 export function sanitizePrompt(value: unknown): string {
   if (typeof value !== 'string') return '';
-  return value
-    .replaceAll(/@\[/g, '@ [')
-    .replaceAll(/[^\P{Cc}\n\t]|[\u200B-\u200F\u202A-\u202E\u2060-\u2069]/gu, '')
-    .trim();
+  // A hidden character could lie within a mention.
+  return removeHidden(value).replaceAll('@[', '@ [').trim();
 }
 
 /** Builds the text of a new task that uses a skill or a plugin. */

@@ -1,5 +1,6 @@
 import path from 'node:path';
 import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
+import { escapeHidden } from '#shared/hidden-characters.ts';
 import { isRecord } from '#shared/json.ts';
 import { createTranslator, type TextKey, type Translator } from '#shared/locale/translate.ts';
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
@@ -14,17 +15,6 @@ import { nameFile, nameFolder } from './place-names.ts';
 import { readReplacedFile } from './replaced-file.ts';
 import { describeTaskMessage, taskMessageToolName } from './task-message.ts';
 import type { ToolAction } from './tool-action.ts';
-
-/**
- * Matches the characters that have no visible form of their own, except where writing needs them: in emoji, and
- * between the letters of scripts that join them.
- */
-const hidden = new RegExp(
-  String.raw`(?!(?<=\p{Extended_Pictographic})[\ufe0e\ufe0f]|(?<=[#*\d])\ufe0f(?=\u20e3))` +
-    String.raw`(?!(?<=[\p{M}\p{Script=Arabic}\p{Extended_Pictographic}\p{Emoji_Modifier}])[\u200c\u200d])` +
-    String.raw`[\p{Cc}\p{Zl}\p{Zp}\p{Default_Ignorable_Code_Point}\u2800\ufff9-\ufffb]`,
-  'gu',
-);
 
 export interface ApprovalFacts {
   action: ToolAction;
@@ -284,18 +274,14 @@ function nameArgument(name: string): string {
   return name.charAt(0).toUpperCase() + name.slice(1).replaceAll('_', ' ');
 }
 
-/** Escapes invisible characters, which could disguise a command or a file name as another one. */
+/** Escapes what could disguise a command or a file name as another one. */
 export function showHidden({
   replacedText,
   ...description
 }: ApprovalDescription): ApprovalDescription {
   const shown = Object.entries(description).map(([name, text]) => [
     name,
-    text?.replaceAll(hidden, (character: string) =>
-      character === '\n' || character === '\t'
-        ? character
-        : `\\u{${character.codePointAt(0)?.toString(16)}}`,
-    ),
+    text && escapeHidden(text),
   ]);
   // The old content stays as it is, because the page compares it with the unescaped new content.
   return { ...Object.fromEntries(shown), replacedText };

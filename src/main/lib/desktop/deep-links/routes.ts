@@ -7,6 +7,7 @@ import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { sanitizePrompt } from '#shared/market-bridge/prefill.ts';
 import { settingsPageIds } from '#shared/settings-tab-manifest.ts';
 import { isEnterpriseShareId } from '#shared/skills/enterprise-share-id.ts';
 import type { WindowManager } from '../window-manager.ts';
@@ -328,8 +329,7 @@ function describeAppPage(
 ): { tab: string } | { id: string; use: string } {
   if (!launch) return { tab: 'installed' };
   const { appId, prompt = '' } = launch;
-  // Only the user mentions skills and files.
-  return { id: appId, use: prompt.replaceAll('@[', '@ [') };
+  return { id: appId, use: sanitizePrompt(prompt) };
 }
 
 function navigate(event: NavigationTarget): PageMessage {

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import * as z from 'zod';
 import { readOwnFont } from '#renderer/platform/design/fonts/own-font.ts';
 import { isUserAction } from '#renderer/platform/embedded-apps/user-action.ts';
+import { sanitizePrompt } from '#shared/market-bridge/prefill.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { useSuggestText } from '../conversation/use-conversation.ts';
 import { readWidget } from './read-widget.ts';
@@ -34,7 +35,8 @@ export function WidgetCard({ part }: { part: MessagePart }) {
     if (event.source !== frame.current?.contentWindow) return;
     const report = reportSchema.safeParse(event.data).data;
     if (report?.type === 'height') setHeight(Math.min(maxHeight, report.height));
-    if (report?.type === 'prompt' && isUserAction(event, frame.current)) suggestText(report.text);
+    if (report?.type === 'prompt' && isUserAction(event, frame.current))
+      suggestText(sanitizePrompt(report.text));
   });
   useEffect(() => {
     const listening = new AbortController();
