@@ -1,6 +1,7 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { useAtomValue, useStore } from 'jotai';
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
+import { escapeHidden } from '#shared/hidden-characters.ts';
 import { buildMarketFrameUrl } from '#shared/market-bridge/frame-url.ts';
 import { createSkillBridgeInvokeTracker } from '#shared/market-bridge/invoke-tracker.ts';
 import { fetchMarketIframeSsoTicket } from '#shared/market-bridge/sso-ticket.ts';
@@ -148,9 +149,12 @@ function useBridgeHost(extras: Partial<PageBridgeHost> | undefined): () => PageB
     confirmProgram: ({ serverName, words }) =>
       confirm({
         title: t('market.confirmProgram.title', { name: serverName }),
-        text: t('market.confirmProgram.text', { command: words.map(quoteWord).join(' ') }),
+        text: t('market.confirmProgram.text', {
+          command: escapeHidden(words.map(quoteWord).join(' ')),
+        }),
         action: t('market.confirmProgram.action'),
         isDangerous: true,
+        isUnexpected: true,
       }),
     ...extras,
   });

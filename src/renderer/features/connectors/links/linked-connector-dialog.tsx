@@ -7,6 +7,7 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { LinkedConnector } from '#shared/desktop-api.ts';
+import { escapeHidden } from '#shared/hidden-characters.ts';
 import type { McpServerConfig } from '#shared/mcp/server-config.ts';
 
 interface LinkedConnectorDialogProps {
@@ -37,7 +38,7 @@ export default function LinkedConnectorDialog({ proposal, onClose }: LinkedConne
   const isChange = data?.isChange === true;
   // A link can change nothing of a web service.
   const isKnown = isChange && data.config.url !== undefined;
-  const { name } = proposal;
+  const name = escapeHidden(proposal.name);
   const question = isChange ? 'connectors.link.change' : 'connectors.link.add';
   return (
     <Dialog
@@ -95,7 +96,7 @@ function ConnectorDetails({ config }: { config: McpServerConfig }) {
           {/* White space is collapsed, so that a link cannot move a part of the text out of sight. */}
           {lines.map((line) => (
             <dd key={line} className="font-mono text-small wrap-anywhere">
-              {line}
+              {escapeHidden(line)}
             </dd>
           ))}
         </div>

@@ -9,7 +9,11 @@ it('adds the connector of a link only once the user has seen what it runs and ag
   const links = new Emitter<LinkedConnector>();
   vi.stubGlobal('desktopApi', { onDeeplinkMcpAdd: links.on });
   onTestFinished(() => void vi.unstubAllGlobals());
-  const entry = { command: 'npx', args: ['a tool'], env: { NODE_OPTIONS: '--require=./x' } };
+  const entry = {
+    command: 'npx',
+    args: ['a tool'],
+    env: { NODE_OPTIONS: '--require=./x', A: '\u202Ex' },
+  };
   const added: unknown[] = [];
   const { user } = await renderScreen(<LinkedConnectors />, {
     'mcp.inspectMcpDeeplink': () => ({ config: entry, isChange: false }),
@@ -24,6 +28,7 @@ it('adds the connector of a link only once the user has seen what it runs and ag
   });
   await screen.findByText("npx 'a tool'");
   screen.getByText('NODE_OPTIONS=--require=./x');
+  screen.getByText(String.raw`A=\u{202e}x`);
   expect(added).toEqual([]);
   await user.click(screen.getByRole('button', { name: 'Add' }));
   await expect.poll(() => screen.queryByRole('dialog')).toBeNull();
