@@ -6,6 +6,7 @@ import path from 'node:path';
 import { createInterface } from 'node:readline';
 import {
   addressMapFile,
+  dropArgumentsOfLink,
   fail,
   findProgram,
   mainProcessVariables,
@@ -15,10 +16,11 @@ import {
   servicesFolder,
 } from './setup.mjs';
 
-/** Names another computer whose services this one uses. Links that the system opens start with their scheme. */
+const given = dropArgumentsOfLink(process.argv.slice(2));
+/** Names another computer whose services this one uses. */
 const shareOption = '--share-with=';
 const isShareOption = (argument) => argument.startsWith(shareOption);
-const computer = process.argv.find(isShareOption)?.slice(shareOption.length);
+const computer = given.find(isShareOption)?.slice(shareOption.length);
 const other = computer && (await import('./other-computer.mjs')).connectToServicesOf(computer);
 const hasLauncher = 'NUVIKWORK_LAUNCHER' in process.env;
 // Programs that the application starts are no part of the packaged copy.
@@ -34,7 +36,7 @@ let application;
 let interruptedAt = 0;
 // Both start at the same time. The application's requests wait until the services listen.
 const services = other ? other.services : startLocalServices(servicesFolder);
-const ended = runApplication(process.argv.slice(2).filter((each) => !isShareOption(each)));
+const ended = runApplication(given.filter((each) => !isShareOption(each)));
 passSignalsOn();
 const hasServices = await Promise.race([services, ended.then(() => true)]);
 if (!hasServices) {

@@ -1,4 +1,5 @@
 export function build(): void;
+export function dropArgumentsOfLink(given: readonly string[]): readonly string[];
 /** Returns the path of an installed program. */
 export function findProgram(name: string): string | undefined;
 export function failIfRunning(mapFile?: string): Promise<void>;

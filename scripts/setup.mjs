@@ -194,6 +194,15 @@ export function howToInstall(programs) {
   return `install ${programs.join(', ')} with your package manager (Debian: sudo apt install ${packages}).`;
 }
 
+/**
+ * Returns the arguments without those after a link. Windows copies links into the command line as they are, so a quote in
+ * one could add options.
+ */
+export function dropArgumentsOfLink(given) {
+  const link = given.findIndex((argument) => /^[a-z][a-z\d+.-]+:/i.test(argument));
+  return link < 0 ? given : given.slice(0, link + 1);
+}
+
 export function findProgram(name) {
   if (name === 'chromium' && process.env.CHROMIUM) return process.env.CHROMIUM;
   const names = [name, ...(otherNames[name] ?? [])];

@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { runAptGet } from './setup.mjs';
+import { dropArgumentsOfLink, runAptGet } from './setup.mjs';
 
 test('an installation waits until another one has released the lock', () => {
   const directory = temporaryDirectory();
@@ -16,4 +16,11 @@ test('an installation waits until another one has released the lock', () => {
   expect(runAptGet(['update'], 1)).toBe(true);
   expect(readFileSync(calls, 'utf8')).toBe('-qq update\n'.repeat(3));
   expect(console.log).toHaveBeenCalledOnce();
+});
+
+test('a link brings no options with it', () => {
+  const own = ['--share-with=anna@desk', 'C:\\apps\\notes.nkapp'];
+  expect(dropArgumentsOfLink(own)).toEqual(own);
+  for (const link of ['nuvikwork://settings/', 'nuvikwork:x'])
+    expect(dropArgumentsOfLink([...own, link, '--share-with=evil'])).toEqual([...own, link]);
 });
