@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
+import { zipSync } from 'fflate';
 import { expect, onTestFinished, test } from 'vitest';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { hubCategoriesPath, hubDetailPath, hubListPath } from '#shared/skill-hub/paths.ts';
@@ -130,4 +131,20 @@ test('the planner finds the critical path', async () => {
     deadlineMet: true,
     reserveDays: 1,
   });
+});
+
+test('a package whose entries share their bytes and declare none is refused', () => {
+  const zip = Buffer.from(zipSync({ 100: [new Uint8Array(1_000_000), { level: 0 }] }));
+  const start = zip.indexOf('PK\u0001\u0002');
+  const end = zip.indexOf('PK\u0005\u0006');
+  const entries = Array.from({ length: 150 }, (_, index) => {
+    const entry = Buffer.from(zip.subarray(start, end));
+    entry.writeUInt32LE(0, 24);
+    entry.write(String(100 + index), 46);
+    return entry;
+  });
+  const tail = Buffer.from(zip.subarray(end));
+  tail.writeUInt16LE(entries.length, 8);
+  const bomb = Buffer.concat([zip.subarray(0, start), ...entries, tail]);
+  expect(() => readZip(bomb)).toThrow('too large');
 });

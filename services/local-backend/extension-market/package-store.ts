@@ -92,8 +92,9 @@ export function readZip(zip: Uint8Array): PackageFiles {
   let total = 0;
   const entries = Object.entries(
     unzipSync(zip, {
-      filter({ name, originalSize }) {
-        total += originalSize;
+      filter({ name, size, originalSize }) {
+        // An uncompressed file may declare less than it has.
+        total += Math.max(size, originalSize);
         if (total > maxUnpackedBytes) throw new Error('The package is too large');
         return !name.endsWith('/') && !name.startsWith('__MACOSX/');
       },

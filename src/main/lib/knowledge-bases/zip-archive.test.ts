@@ -39,6 +39,13 @@ it.each([
   expect((await extract({ [name]: enough })).files).toHaveLength(3);
 });
 
+it('does not unpack any number of archives that hold nothing', async () => {
+  const empty = zipSync({ '.hidden': bytes(1) });
+  const zipPath = zipSync({ 'a.zip': empty, 'b.zip': empty });
+  const extracting = extractKnowledgeBaseZipArchive({ zipPath, maxFileCount: 1 });
+  await expect(extracting).rejects.toThrow('too many files');
+});
+
 it('refuses a damaged archive', async () => {
   await expect(extractKnowledgeBaseZipArchive({ zipPath: bytes(30) })).rejects.toThrow(
     'End of central directory record',

@@ -52,6 +52,8 @@ class ArchiveExtraction {
   readonly files: ExtractedFile[] = [];
   readonly #limits: Limits;
   #totalBytes = 0;
+  /** The number of archives within the archive. Each can be a large one that holds nothing. */
+  #archives = 0;
 
   constructor(limits: Limits) {
     this.#limits = limits;
@@ -64,6 +66,7 @@ class ArchiveExtraction {
         if (name.endsWith('/') || isHidden(name)) continue;
         const relativePath = prefix + name;
         const isArchive = /\.zip$/i.test(name) && depth < this.#limits.maxNestedDepth;
+        if (isArchive) this.#assertCount(++this.#archives);
         const data = await this.#read(zip, entry, relativePath, !isArchive);
         if (isArchive)
           await this.walk(await fromBufferPromise(data), `${relativePath}/`, depth + 1);
@@ -100,11 +103,9 @@ class ArchiveExtraction {
   }
 
   #add(relativePath: string, content: Buffer): void {
-    const { maxFileCount, maxFileBytes, maxTotalBytes } = this.#limits;
+    const { maxFileBytes, maxTotalBytes } = this.#limits;
     const size = content.length;
-    if (this.files.length >= maxFileCount) {
-      throw tooLarge(`Knowledge base zip archive has too many files: max ${maxFileCount}`);
-    }
+    this.#assertCount(this.files.length + 1);
     if (size > maxFileBytes) {
       throw tooLarge(`Knowledge base zip archive file is too large: ${relativePath}`);
     }
@@ -116,6 +117,12 @@ class ArchiveExtraction {
     const name = relativePath.slice(relativePath.lastIndexOf('/') + 1);
     const mimeType = lookup(name) || 'application/octet-stream';
     this.files.push({ name, relativePath, mimeType, size, data: new Uint8Array(content) });
+  }
+
+  #assertCount(count: number): void {
+    const { maxFileCount } = this.#limits;
+    if (count <= maxFileCount) return;
+    throw tooLarge(`Knowledge base zip archive has too many files: max ${maxFileCount}`);
   }
 }
 
