@@ -20,6 +20,7 @@ import path from 'node:path';
 import { text } from 'node:stream/consumers';
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { connect as connectSecurely } from 'node:tls';
 import { promisify } from 'node:util';
 import * as oauth from 'oauth4webapi';
 import { beforeAll, expect, it, type TestContext } from 'vitest';
@@ -45,6 +46,7 @@ beforeAll(async () => {
   await rpc.agent.setMode.mutate({ mode: 'full_access' });
   await rpc.extensionRelay.setEnabled.mutate({ isEnabled: true });
   await rpc.desktopControl.setEnabled.mutate({ isEnabled: true });
+  await rpc.phone.setEnabled.mutate(true);
   const server = createWebServer((_request, response) => {
     response.writeHead(200, { 'content-type': 'text/html' }).end('<title>Site</title>Hello');
   });
@@ -120,9 +122,11 @@ it('a stranger gets nothing from any port', { timeout: 400_000 }, async (context
   await useOpenCode(context);
   await device.rpc.auth.startLogin.mutate();
   const ports = listPorts(device.processes().map(({ pid }) => pid));
-  // For pages, connectors, web pages, the sign-in, the browser extension, the model, tools, the services, their websites
-  // and OpenCode.
-  expect(ports).toHaveLength(10);
+  // For pages, connectors, web pages, the sign-in, the browser extension, the model, tools, the services, their websites,
+  // phones and OpenCode.
+  expect(ports).toHaveLength(11);
+  const { access } = await device.rpc.phone.getAccess.query();
+  const phonePort = Number(new URL(access!.localAddress!).port);
   const paths = [
     '/',
     '/index.html',
@@ -132,6 +136,7 @@ it('a stranger gets nothing from any port', { timeout: 400_000 }, async (context
     '/mcp',
     '/v1/messages',
     '/control/answers',
+    '/api/tasks',
     '/session',
     // A proxy would pass these on.
     site,
@@ -150,6 +155,8 @@ it('a stranger gets nothing from any port', { timeout: 400_000 }, async (context
       for (const method of ['GET', 'POST', 'OPTIONS', 'CONNECT']) {
         for (const path of method === 'CONNECT' ? [new URL(site).host] : paths) {
           const body = method === 'POST' ? '[]' : undefined;
+          // Phones open this page before they are allowed.
+          if (port === phonePort && path === '/' && method === 'GET') continue;
           const status = await ask(port, { path, method, headers }, body);
           if (status > 0) got.push({ port, host, path, method, status });
         }
@@ -204,8 +211,11 @@ it('garbage, endless and dawdling requests hold nobody up', async () => {
     `${head}Transfer-Encoding: chunked\r\n\r\nzz\r\n`,
     `${head}Upgrade: websocket\r\nConnection: Upgrade\r\n\r\n\u0081\u00ff`,
   ];
-  const open = (port: number, start: string | Buffer): Socket => {
-    const socket = connect(port, '127.0.0.1');
+  const open = (port: number, start: string | Buffer, isSecure = false): Socket => {
+    const host = '127.0.0.1';
+    const socket = isSecure
+      ? connectSecurely({ host, port, rejectUnauthorized: false })
+      : connect(port, host);
     socket.on('error', () => {});
     socket.write(start);
     return socket.resume();
@@ -223,15 +233,16 @@ it('garbage, endless and dawdling requests hold nobody up', async () => {
     Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1]) / 1000;
   const programs = [device.application.pid, device.services.pid];
   const before = programs.map(memoryOf);
-  const flood = async (port: number): Promise<void> => {
-    const socket = open(port, `${head}Content-Length: 1000000000\r\n\r\n`);
+  const flood = async (port: number, isSecure: boolean): Promise<void> => {
+    const socket = open(port, `${head}Content-Length: 1000000000\r\n\r\n`, isSecure);
     const bytes = Readable.from(Array.from({ length: 50 }, () => Buffer.alloc(1_000_000)));
     const options = { end: false, signal: AbortSignal.timeout(3000) };
     await pipeline(bytes, socket, options).catch(() => {
       // The server may reset the connection.
     });
   };
-  await Promise.all([...ports, ...ports, ...ports, ...ports].map(flood));
+  const all = [...ports, ...ports, ...ports, ...ports];
+  for (const isSecure of [false, true]) await Promise.all(all.map((port) => flood(port, isSecure)));
   const growth = programs.map((pid, index) => memoryOf(pid) - before[index]!);
   expect(Math.max(...growth)).toBeLessThan(100);
   await expectAtWork();
@@ -438,7 +449,7 @@ it('no path leads a page out of its conversation', async () => {
   };
   expect(await open(await addressOf(`${worktreePath}/fine.svg`))).toContain(picture);
   const schemes = ['remote-asset', 'skill-asset', 'html-preview', 'document-viewer', 'mcp-app'];
-  for (const scheme of [...schemes, 'widget', 'local-file']) {
+  for (const scheme of [...schemes, 'widget', 'local-file', 'nkapp', 'space-file']) {
     for (const start of ['icon/', 'icon/..%2F..%2F..%2F..%2F..%2F..%2F..%2F..%2F..', '/']) {
       const address = await toPageAddress(`${scheme}://${start}%2Fetc%2Fpasswd`);
       expect(address).toMatch('http:');
