@@ -1,12 +1,13 @@
 import { spawnSync } from 'node:child_process';
 import { parseArgs } from 'node:util';
+import * as z from 'zod';
 import { errorMessage } from '#shared/errors.ts';
 import { Random } from './torture/random.ts';
-import { accidents, Torture } from './torture/torture.ts';
+import { accidents, allWork, Torture } from './torture/torture.ts';
 
 // People work with the built application, alone and through its schedules, connectors and chat apps, while its
 // processes are killed, the network is cut and the disk is full. Fails when anything is lost, doubled or left behind.
-// `node --import tsx bench/torture.ts [--kills 60] [--seed N] [--devices 4] [--minutes 55]`
+// `node --import tsx bench/torture.ts [--kills 60] [--seed N] [--devices 4] [--minutes 55] [--work phone,import]`
 
 const { values } = parseArgs({
   options: {
@@ -15,6 +16,8 @@ const { values } = parseArgs({
     devices: { type: 'string' },
     // Ends the accidents early. The closing checks follow.
     minutes: { type: 'string' },
+    // What people do beside their conversations. Without it, they do everything.
+    work: { type: 'string' },
   },
 });
 
@@ -34,6 +37,7 @@ if (!process.env.TORTURE_NAMESPACE) {
 const seed = Number(values.seed ?? Date.now() % 1_000_000);
 const kills = Number(values.kills ?? 60);
 const devices = Number(values.devices ?? 1);
+const work = values.work ? z.array(z.enum(allWork)).parse(values.work.split(',')) : allWork;
 console.log(`--seed ${seed} --kills ${kills} --devices ${devices}`);
 // The application is listed twice, so that it is killed more often than its children.
 const choice = [
@@ -47,6 +51,7 @@ const results = await Promise.allSettled(
     return new Torture({
       seed: seed + device,
       accidents: Array.from({ length: Math.ceil(kills / devices) }, () => random.pick(choice)),
+      work,
       longestWork: 5000,
       endsAt:
         values.minutes === undefined ? Infinity : Date.now() + Number(values.minutes) * 60_000,

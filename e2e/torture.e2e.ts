@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { requireTestProgram } from '#test/programs.ts';
-import { Torture } from '../bench/torture/torture.ts';
+import { Random } from '../bench/torture/random.ts';
+import { allWork, Torture } from '../bench/torture/torture.ts';
 
 it('loses nothing and leaves nothing behind, whatever dies while people work', async (context) => {
   // One of the people works with this engine.
@@ -8,6 +9,8 @@ it('loses nothing and leaves nothing behind, whatever dies while people work', a
   const happened: string[] = [];
   await new Torture({
     seed: 1,
+    // All kinds of work would take minutes, and a second computer alone needs another application.
+    work: [new Random(Date.now()).pick(allWork.filter((kind) => kind !== 'second-computer'))],
     accidents: ['start', 'browser', 'services', 'network', 'engine', 'child', 'quit'],
     longestWork: 800,
     say: (text) => void happened.push(text),

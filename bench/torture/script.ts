@@ -14,16 +14,25 @@ export type Engine = keyof typeof tools;
 export class Script {
   readonly #random: Random;
   #lastAnswer = 0;
+  /** The tools of connectors and applications, with the input for a step. */
+  readonly #offered: [name: string, createInput: (step: string) => Record<string, unknown>][] = [];
 
   constructor(random: Random) {
     this.#random = random;
+    this.offer('echo__echo', (text) => ({ text }));
+    this.offer('notes__save', (text) => ({ text }));
+  }
+
+  /** Lets the answers call one more tool. */
+  offer(name: string, createInput: (step: string) => Record<string, unknown>): void {
+    this.#offered.push([name, createInput]);
   }
 
   /** Returns the answers for one turn: a few tool calls, then a closing text. */
   writeTurn(engine: Engine = 'main'): ModelAnswerInput[] {
     const steps = Array.from({ length: this.#random.between(0, 3) }, () => this.#writeStep(engine));
-    // An engine gets only answers that call its own tools.
-    const match = `"${tools[engine].bash}"`;
+    // An engine gets only answers that call its own tools. The agents of background tasks have no connectors.
+    const match = `"${tools[engine].connectors}`;
     const closing = this.#say(this.#random.between(20, 120));
     closing.text = [closing.text ?? [], 'Done.'].flat();
     return [...steps, closing].map((one) => ({ ...one, match }));
@@ -43,8 +52,9 @@ export class Script {
       [bash(`${call}; sleep 1; (sleep 2 & wait)`)],
       [bash(`${call}; sleep 600`, { run_in_background: true })],
       [bash(`${call}; sleep 0.3`), bash('tail -1 calls')],
-      [{ name: `${connectors}echo__echo`, input: { text: step } }],
-      [{ name: `${connectors}notes__save`, input: { text: step } }],
+      ...this.#offered.map(([tool, createInput]) => [
+        { name: connectors + tool, input: createInput(step) },
+      ]),
     ]);
     return { ...words, toolCalls };
   }

@@ -3,7 +3,8 @@ import { closeSync, openSync, rmSync, writeSync } from 'node:fs';
 import path from 'node:path';
 import { errorCode } from '#shared/errors.ts';
 
-const size = '256m';
+/** An import refuses to begin with less than 512 MB. */
+const size = '1g';
 
 /** A disk of its own for one directory, which can be filled without harm to the rest of the computer. */
 export class SmallDisk {

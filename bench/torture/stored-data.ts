@@ -27,12 +27,23 @@ export interface StoredTask {
   runs: string[];
 }
 
+export interface StoredToolCall {
+  name: string;
+  input: unknown;
+  /** The result as JSON. */
+  output: string;
+}
+
 export interface StoredData {
   conversations: Map<string, StoredConversation>;
   /** The texts of all user messages, whoever wrote them, and also of those that wait. */
   requests: string[];
   /** The scheduled tasks. */
   tasks: StoredTask[];
+  /** The agents' tool calls that have succeeded. */
+  toolCalls: StoredToolCall[];
+  /** What the user has dictated. */
+  dictations: string[];
   /** The paths of all files in the home directory. */
   files: string[];
 }
@@ -50,8 +61,29 @@ export function readStoredData(home: string, userData: string): StoredData {
 }
 
 function readDatabase(userData: string): Omit<StoredData, 'files'> {
-  const directory = mkdtempSync(path.join(tmpdir(), 'torture-data-'));
   const file = path.join(userData, 'data/agents.identity-v2.db');
+  return withStoredDatabase(file, (database) => {
+    const hasTables = database.prepare('SELECT 1 FROM sqlite_schema').get() !== undefined;
+    if (!hasTables) {
+      return { conversations: new Map(), requests: [], tasks: [], toolCalls: [], dictations: [] };
+    }
+    const dictations = database.prepare<[], string>('SELECT final_text FROM voice_input_history');
+    return {
+      conversations: readConversations(database),
+      requests: readRequests(database),
+      tasks: readTasks(database),
+      toolCalls: readToolCalls(database),
+      dictations: dictations.pluck().all(),
+    };
+  });
+}
+
+/** Lets `read` look at a copy of a database that no application has open. Throws if it is damaged. */
+export function withStoredDatabase<Result>(
+  file: string,
+  read: (database: Database.Database) => Result,
+): Result {
+  const directory = mkdtempSync(path.join(tmpdir(), 'torture-data-'));
   const copy = path.join(directory, 'copy.db');
   for (const suffix of ['', '-wal']) {
     if (existsSync(file + suffix)) copyFileSync(file + suffix, copy + suffix);
@@ -65,13 +97,7 @@ function readDatabase(userData: string): Omit<StoredData, 'files'> {
         `The database is damaged: ${String(integrity)} ${JSON.stringify(lostReferences)}`,
       );
     }
-    const hasTables = database.prepare('SELECT 1 FROM sqlite_schema').get() !== undefined;
-    if (!hasTables) return { conversations: new Map(), requests: [], tasks: [] };
-    return {
-      conversations: readConversations(database),
-      requests: readRequests(database),
-      tasks: readTasks(database),
-    };
+    return read(database);
   } finally {
     database.close();
     rmSync(directory, { recursive: true });
@@ -132,6 +158,18 @@ function readRequests(database: Database.Database): string[] {
     .pluck()
     .all(JSON.stringify(VISIBLE_QUEUE_STATES));
   return [...stored.map((parts) => textOf(JSON.parse(parts))), ...waiting];
+}
+
+function readToolCalls(database: Database.Database): StoredToolCall[] {
+  return database
+    .prepare<[], StoredToolCall>(
+      `SELECT part.value ->> 'toolName' AS name, part.value ->> 'input' AS input,
+         part.value ->> 'output' AS output
+       FROM messages, json_each(${partsSql}) AS part
+       WHERE role = 'assistant' AND part.value ->> 'state' = 'output-available'`,
+    )
+    .all()
+    .map((call) => ({ ...call, input: JSON.parse(String(call.input)) as unknown }));
 }
 
 function readTasks(database: Database.Database): StoredTask[] {

@@ -13,14 +13,21 @@ import { requireTestProgram } from '#test/programs.ts';
 import { delay } from '#shared/async/abort.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { Device, exitCode, killProcess, type RunningProcess } from '../../e2e/device.ts';
-import type { Actor } from './actor.ts';
+import type { Actor, ActorDeps } from './actor.ts';
+import { Applications } from './applications.ts';
+import { BackgroundTasks } from './background-tasks.ts';
 import { Connector } from './connector.ts';
 import { Conversation } from './conversation.ts';
+import { DataImport } from './data-import.ts';
+import { Dictation } from './dictation.ts';
+import { Feedback } from './feedback.ts';
 import { Memory } from './memory.ts';
+import { Phone } from './phone.ts';
 import { Plugins } from './plugins.ts';
 import { Random } from './random.ts';
 import { Schedules } from './schedules.ts';
 import { checkWords, type Engine, Script } from './script.ts';
+import { SecondComputer } from './second-computer.ts';
 import { SlackUser } from './slack-user.ts';
 import { SmallDisk } from './small-disk.ts';
 import { readStoredData, type StoredData } from './stored-data.ts';
@@ -39,11 +46,27 @@ export const accidents = [
 
 type Accident = (typeof accidents)[number] | 'disk';
 
+/** What people can do beside their conversations. */
+const kindsOfWork = {
+  applications: (deps: ActorDeps) => new Applications(deps),
+  'background-tasks': (deps: ActorDeps) => new BackgroundTasks(deps),
+  dictation: (deps: ActorDeps) => new Dictation(deps),
+  feedback: (deps: ActorDeps) => new Feedback(deps),
+  import: (deps: ActorDeps) => new DataImport(deps),
+  phone: (deps: ActorDeps) => new Phone(deps),
+  'second-computer': (deps: ActorDeps) => new SecondComputer(deps),
+} satisfies Record<string, (deps: ActorDeps) => Actor>;
+
+export type Work = keyof typeof kindsOfWork;
+export const allWork = Object.keys(kindsOfWork) as Work[];
+
 interface TortureOptions {
   /** The same seed repeats the same choices, though not their exact timing. */
   seed: number;
   /** For the accident "disk" the process must be allowed to mount one. */
   accidents: Accident[];
+  /** The work that is done beside the conversations, schedules, connectors and plugins. */
+  work: readonly Work[];
   /** The longest time that the users work before each failure. */
   longestWork: number;
   /** No more accidents happen after this time. */
@@ -58,7 +81,9 @@ const keptFiles = /^(?:devizovev-userdata-diagnostics\.log|opencode|\.bun-0-\w+\
 /** The temporary files of atomic writes and downloads. The browser keeps its own in its profile. */
 const unfinishedWrite = /^(?!.*\/browser\/).*\.(?:tmp|part)\b/;
 
-const isServices = ({ command }: RunningProcess): boolean => command.includes('/local-backend/');
+/** Background tasks go on without the application. */
+const isServices = ({ command }: RunningProcess): boolean =>
+  command.includes('/local-backend/') || command.includes('/services/tasks/');
 const isApplication = ({ command }: RunningProcess): boolean => command.includes('/main/index.js');
 const isBrowser = ({ command }: RunningProcess): boolean => command.includes('chrom');
 const isEngine = ({ command }: RunningProcess): boolean => command.includes('opencode');
@@ -91,6 +116,7 @@ export class Torture {
       new Memory(deps),
       new Connector(deps),
       new Plugins(deps),
+      ...options.work.map((kind) => kindsOfWork[kind](deps)),
     ];
   }
 
@@ -123,7 +149,7 @@ export class Torture {
 
   /** Keeps what the programs said and stored, and says what has happened and where to look. */
   #explain(error: unknown): string {
-    const { accidents: planned, seed } = this.#options;
+    const { accidents: planned, seed, work } = this.#options;
     const last = planned[this.#accidentCount - 1] ?? 'none';
     const folder = path.resolve(`dist/failed/torture-${seed}`);
     let kept = `The logs and the stored data are in ${folder}`;
@@ -134,7 +160,7 @@ export class Torture {
     } catch (problem) {
       kept += `, except what could not be copied: ${errorMessage(problem)}`;
     }
-    const when = `Failed after ${this.#accidentCount} accidents (the last: ${last})`;
+    const when = `Failed after ${this.#accidentCount} accidents (the last: ${last}) with ${work.join(', ')}`;
     return [when, errorMessage(error), kept].join('\n');
   }
 

@@ -9,8 +9,8 @@ import { temporaryDirectory } from '#test/temporary.ts';
 import { EchoRunner } from '../sessions/test-runner.ts';
 import { openMappedSocket, startTestBackend, type TestBackend } from '../test-backend.ts';
 import { Pairings } from './pairings.ts';
+import { phoneAddress as address, TestPhone } from './test-phone.ts';
 
-const address = 'https://desk.example';
 const prompt = (text: string) => [{ type: 'text', text }];
 
 function callerOf({ fetch, signIn, accounts }: TestBackend, identity = accounts.identities[0]) {
@@ -27,37 +27,6 @@ function callerOf({ fetch, signIn, accounts }: TestBackend, identity = accounts.
 }
 
 type Caller = ReturnType<typeof callerOf>;
-
-/** A phone's browser behind the address. */
-class TestPhone {
-  cookie = '';
-  readonly #port: string;
-
-  constructor(localAddress: string | null) {
-    this.#port = localAddress!;
-  }
-
-  ask(path: string, headers: Record<string, string> = {}, signal?: AbortSignal): Promise<Response> {
-    return fetch(this.#port + path, { headers: { cookie: this.cookie, ...headers }, signal });
-  }
-
-  async post(path: string, body: object, origin = address) {
-    const headers = { cookie: this.cookie, ...(origin && { origin }) };
-    const request = { method: 'POST', headers, body: JSON.stringify(body) };
-    const response = await fetch(this.#port + path, request);
-    this.cookie = response.headers.get('set-cookie')?.split(';')[0] ?? this.cookie;
-    return response.status;
-  }
-
-  async state(): Promise<unknown> {
-    return ((await (await this.ask('/api/access')).json()) as { state: unknown }).state;
-  }
-
-  send(sessionId: string, text: string, id = text) {
-    const params = { sessionId, prompt: prompt(text) };
-    return this.post('/api/messages', { id, method: 'session/prompt', params });
-  }
-}
 
 async function open(backend: TestBackend, call: Caller) {
   const access = await call<PhoneAccess>('PATCH', '/phone/v1/access', { isOpen: true, address });

@@ -1,0 +1,94 @@
+import { randomUUID } from 'node:crypto';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { DICTATION_AUDIO } from '#shared/voice/dictation.ts';
+import { delay } from '#shared/async/abort.ts';
+import { errorMessage } from '#shared/errors.ts';
+import type { Actor, ActorDeps } from './actor.ts';
+import { Ledger } from './ledger.ts';
+import type { StoredData } from './stored-data.ts';
+
+const mostEntries = 8;
+const unheard = 'The speech server has not heard everything';
+const { sampleRate } = DICTATION_AUDIO;
+const secondOfSound = new Uint8Array(
+  Int16Array.from({ length: sampleRate }, (_, index) => Math.sin(index / 10) * 10_000).buffer,
+);
+
+/** Dictates notes. A server on this machine writes down what it hears. */
+export class Dictation implements Actor {
+  readonly #deps: ActorDeps;
+  readonly #notes = new Ledger();
+  readonly #server = createServer((request, response) => {
+    request.resume().on('end', () => response.end(JSON.stringify({ text: this.#spoken })));
+  });
+  #spoken = 'Test';
+  #count = 0;
+
+  constructor(deps: ActorDeps) {
+    this.#deps = deps;
+  }
+
+  async prepare(): Promise<void> {
+    await new Promise<void>((resolve) => this.#server.listen(0, '127.0.0.1', resolve));
+  }
+
+  async begin(): Promise<void> {
+    const { port } = this.#server.address() as AddressInfo;
+    const url = `http://127.0.0.1:${port}/v1`;
+    const { server, failure } = await this.#deps.device.rpc.voice.setServer.mutate({ url });
+    if (!server) throw new Error(`The speech server was not accepted: ${failure}`);
+  }
+
+  async use(signal: AbortSignal): Promise<void> {
+    while (!signal.aborted) {
+      await this.#dictate();
+      await delay(this.#deps.random.between(50, 1000));
+    }
+  }
+
+  async isDone(): Promise<boolean> {
+    return true;
+  }
+
+  check({ dictations }: StoredData): void {
+    this.#notes.settle('Dictations', dictations.map(noteOf));
+  }
+
+  describe(): string {
+    return `${this.#count} dictations`;
+  }
+
+  async dispose(): Promise<void> {
+    this.#server.close();
+    this.#server.closeAllConnections();
+  }
+
+  async #dictate(): Promise<void> {
+    const { voice } = this.#deps.device.rpc;
+    const history = await voice.listHistory.query();
+    const oldest = history.at(-1);
+    if (oldest && history.length >= mostEntries) {
+      await this.#notes.replace([noteOf(oldest.finalText)], [], () =>
+        voice.deleteHistoryItem.mutate({ id: oldest.id }),
+      );
+    }
+    const sessionId = randomUUID();
+    const text = `Note ${++this.#count}`;
+    this.#spoken = text;
+    await voice.start.mutate({ sessionId, source: 'composer' });
+    const speaking = this.#notes.replace([], [text], async () => {
+      await voice.sendAudio.mutate({ sessionId, samples: secondOfSound });
+      const { isComplete } = await voice.finish.mutate({ sessionId });
+      if (!isComplete) throw new Error(unheard);
+    });
+    await speaking.catch((error: unknown) => {
+      if (errorMessage(error) !== unheard) throw error;
+    });
+  }
+}
+
+/** The server may be asked twice for the same sound, and repeats itself then. */
+function noteOf(text: string): string {
+  return /Note \d+/.exec(text)?.[0] ?? text;
+}
