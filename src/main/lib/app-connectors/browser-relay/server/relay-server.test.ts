@@ -87,7 +87,9 @@ it('collects nothing of a program that has not proved to be the extension', asyn
   const [megabyte, longest] = [Buffer.alloc(1_000_000), 60];
   let sent = 0;
   for (; sent < longest && socket.readyState === WebSocket.OPEN; sent++)
-    await new Promise((resolve) => void socket.send(megabyte, { fin: false }, resolve));
+    await new Promise((resolve) => {
+      socket.send(megabyte, { fin: false }, resolve);
+    });
   expect(sent).toBeLessThan(longest);
 });
 
