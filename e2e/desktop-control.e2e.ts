@@ -59,6 +59,8 @@ it('another program runs a task and operates the window, until the user switches
     // The interface closes before it can answer.
   });
   await expect.poll(() => control.isChecked()).toBe(false);
-  await expect(client.callTool({ name: 'session_list' })).rejects.toThrow(/closed|not connected/i);
+  // The server refuses calls at once, and closes a moment later.
+  const callAgain = () => client.callTool({ name: 'session_list' }).then(() => '', String);
+  await expect.poll(callAgain).toMatch(/closed|not connected/i);
   await expect(connectProgram(configuration)).rejects.toThrow(/closed/i);
 });

@@ -20,7 +20,8 @@ import {
 import type { InAppBrowserSessionRef } from '#shared/in-app-browser/session-ref.ts';
 import SiteTabsCompanion from './site-tabs-companion.ts';
 
-const chat: PanelChat = { id: 'task', hasPrivateWorkspace: false };
+// The store of the tabs outlives a test file, so no other one may use this task.
+const chat: PanelChat = { id: 'task-with-sites', hasPrivateWorkspace: false };
 const cloudScope = { runtimeId: 'r', generation: 1 };
 const cloudSource = { kind: 'cloud' as const, scope: cloudScope, taskId: 'chat' };
 
