@@ -1,10 +1,10 @@
 import { useQuery } from '@tanstack/react-query';
+import { describeTool } from '#renderer/platform/conversation/steps/describe-step.ts';
 import { Dialog } from '#renderer/platform/design/dialog.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import { titleOfTool } from '#shared/mcp/tool-title.ts';
 import type { SidebarTask } from '#shared/sidebar/sidebar-records.ts';
 
 interface TaskStatisticsProps {
@@ -42,9 +42,7 @@ export default function TaskStatistics({ task, onClose }: TaskStatisticsProps) {
         />
       )}
       {tools.length > 0 && (
-        <Counts
-          counts={tools.map(([name, count]) => [titleOfTool(name.split('__').at(-1)!), count])}
-        />
+        <Counts counts={tools.map(([name, count]) => [describeTool(name), count])} />
       )}
     </Dialog>
   );

@@ -134,6 +134,13 @@ export function describeStep({ part }: Step, state: StepState | 'waiting'): Step
   };
 }
 
+/** Names what a tool does, as its finished steps do. */
+export function describeTool(toolName: string): string {
+  const call = { toolCallId: toolName, toolName, state: 'output-available' } as const;
+  const part: ToolPart = { type: `tool-${toolName}`, ...call };
+  return describeStep({ key: toolName, part, children: [] }, 'done').action;
+}
+
 /** The past tense is only true of a step that finished. */
 function tenseOf(state: StepState | 'waiting'): '' | '.now' | '.request' {
   if (state === 'done') return '';
