@@ -1,9 +1,11 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import tailwindcss from '@tailwindcss/vite';
+import react from '@vitejs/plugin-react';
 import { build } from 'vite';
 import { createTestShell } from '#platform/shell/test-shell.ts';
-import config from '../vite.config.ts';
+import { pageTextFiles } from '../scripts/page-text-files.ts';
 import { quantile, report } from './figures.ts';
 import { workOf } from './person.ts';
 
@@ -98,10 +100,11 @@ async function measureIdle(directory: string): Promise<number> {
 const test = createTestShell('headless', {});
 try {
   await build({
-    ...config,
     configFile: false,
     logLevel: 'error',
     root: path.join(import.meta.dirname, 'guest-page'),
+    base: './',
+    plugins: [react(), tailwindcss(), pageTextFiles()],
     build: { outDir: path.join(test.dataDirectory, 'pages'), emptyOutDir: true },
   });
   const { app, guests, windows } = test.shell;
