@@ -1,4 +1,4 @@
-import { and, desc, eq, gte, isNull, not, or, type SQL, sql } from 'drizzle-orm';
+import { and, desc, eq, gte, inArray, isNull, not, or, type SQL, sql } from 'drizzle-orm';
 import type { Dispose } from '#shared/async/disposable.ts';
 import {
   toSidebarAutomationGroupTaskId,
@@ -58,12 +58,22 @@ export function listOrdinaryTasks(limit: number): SidebarTask[] {
 
 /** Lists the conversations in which the agents of applications work by application, most recently used first. */
 export function listAgentTasks(): Map<string, SidebarTask[]> {
+  return groupAgentTasks();
+}
+
+/** Returns those of the tasks in which agents of applications work. */
+export function readAgentTasks(chatIds: readonly string[]): SidebarTask[] {
+  return [...groupAgentTasks(inArray(chats.id, [...chatIds])).values()].flat();
+}
+
+function groupAgentTasks(condition?: SQL): Map<string, SidebarTask[]> {
   const appId = agentExecutionOwner.memberSql('appId');
   const rows = getDatabase()
     .select({ ...taskColumns(), appId })
     .from(chats)
     .where(
       and(
+        condition,
         sql`typeof(${appId}) = 'text'`,
         chatIdentityCondition(),
         eq(chats.sessionNamespace, getCurrentSessionNamespace()),
@@ -81,11 +91,6 @@ export function listAgentTasks(): Map<string, SidebarTask[]> {
     else groups.set(owner, [task]);
   }
   return groups;
-}
-
-/** Returns those of the tasks in which agents of applications work. */
-export function readAgentTasks(chatIds: readonly string[]): SidebarTask[] {
-  return [...listAgentTasks().values()].flat().filter(({ id }) => chatIds.includes(id));
 }
 
 /** Calls the listener whenever `listAgentTasks` may return something else. */
