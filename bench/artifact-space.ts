@@ -44,7 +44,7 @@ function addFiles(device: Device): void {
 /** Runs in the page, so that the time of the test driver is not counted. */
 const measureOpening = `new Promise((resolve) => {
   const start = performance.now();
-  [...document.querySelectorAll('nav *')].findLast((node) => node.textContent === 'Artifacts').click();
+  [...document.querySelectorAll('nav *')].findLast((node) => node.textContent === 'Files').click();
   const look = () => document.querySelector('[aria-label^="Select report-"]')
     ? resolve(performance.now() - start) : requestAnimationFrame(look);
   look();
@@ -62,7 +62,7 @@ await withPerson(async (person) => {
 
   await device.quit();
   await device.startApplication();
-  await person.page.getByRole('navigation').getByText('Artifacts').waitFor();
+  await person.page.getByRole('navigation').getByText('Files', { exact: true }).waitFor();
   // The start-up work must not be measured.
   await person.page.waitForTimeout(3000);
   const tools = await person.page.context().newCDPSession(person.page);
