@@ -10,6 +10,7 @@ import {
 } from 'lucide-react';
 import { useState } from 'react';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
+import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
@@ -103,12 +104,10 @@ function Toolbar({ dashboard, shownIn, onNamed, onDeleted }: ToolbarProps) {
   const [output, setOutput] = useState<'print' | 'save'>();
   const remove = useMutation({
     ...dashboards.delete.mutationOptions(),
-    meta: { showsFailure: true },
     onSuccess: onDeleted,
   });
   const save = useMutation({
     ...dashboards.export.mutationOptions(),
-    meta: { showsFailure: true },
     onSuccess: (file) => file && toast.success(t('dashboards.exported', { name: file })),
   });
   const askToDelete = async (): Promise<void> => {
@@ -195,6 +194,7 @@ function RenameDialog({ id, name: stored, onRenamed, onClose }: RenameDialogProp
     <FormDialog
       title={t('dashboards.rename.title')}
       action={t('dashboards.rename')}
+      error={rename.error ? failureText(rename.error) : undefined}
       isBusy={rename.isPending}
       canSubmit={name.trim() !== ''}
       onSubmit={() => rename.mutate({ id, name: name.trim() })}

@@ -11,6 +11,7 @@ import {
 import { useState } from 'react';
 import { usePermissionMode } from '#renderer/platform/composer/use-permission-mode.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
 import { Menu, type MenuEntry } from '#renderer/platform/design/menu.tsx';
@@ -81,10 +82,9 @@ export function RefreshMenu({ dashboard }: { dashboard: OpenDashboard }) {
     cwd: folder ?? '',
   }));
   const [planned, setPlanned] = useState<'daily' | 'weekly'>();
-  const common = { meta: { showsFailure: true } };
-  const pause = useMutation({ ...dashboards.pauseRefresh.mutationOptions(), ...common });
-  const run = useMutation({ ...dashboards.refreshNow.mutationOptions(), ...common });
-  const remove = useMutation({ ...dashboards.removeRefresh.mutationOptions(), ...common });
+  const pause = useMutation(dashboards.pauseRefresh.mutationOptions());
+  const run = useMutation(dashboards.refreshNow.mutationOptions());
+  const remove = useMutation(dashboards.removeRefresh.mutationOptions());
   const plans: MenuEntry[] = [
     {
       label: t('dashboards.refresh.daily'),
@@ -207,6 +207,7 @@ function RefreshDialog({
           t('dashboards.refresh.folder', { folder: folder.split(/[\\/]/).at(-1)! }),
       ])}
       action={t(`dashboards.refresh.${frequency}`)}
+      error={schedule.error ? failureText(schedule.error) : undefined}
       isBusy={schedule.isPending}
       canSubmit={time !== ''}
       onSubmit={submit}

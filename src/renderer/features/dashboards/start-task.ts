@@ -14,7 +14,6 @@ export function useStartTask<Input>(prepare: (input: Input) => Promise<TaskStart
   const session = usePageSession();
   const { chats } = session.rpc;
   return useMutation({
-    meta: { showsFailure: true },
     async mutationFn(input: Input): Promise<void> {
       const start = await prepare(input);
       if (!start) return;

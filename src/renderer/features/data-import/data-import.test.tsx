@@ -106,3 +106,13 @@ test('is no page of the settings unless there is something to import', async () 
   await queryClient.refetchQueries(session.rpc.settings.getFeatureFlags.queryFilter());
   await screen.findByText('data-import');
 });
+
+test('says when an import could not start', async () => {
+  const { start, submit, choose } = await openPage();
+  start.mockImplementation(() => {
+    throw new Error('IDENTITY_AUTHORIZATION_PAUSED');
+  });
+  await choose(memoryAction, 'Do not import');
+  await submit();
+  expect(await screen.findByText(/Renewing your session/)).toBeTruthy();
+});

@@ -31,10 +31,7 @@ export default function ImportOffer() {
     enabled: isDue,
   });
   useSubscription(migration.onDataImportProgress, undefined, { onData: setRun });
-  const forget = useMutation({
-    ...migration.controlDataImport.mutationOptions(),
-    meta: { showsFailure: true },
-  });
+  const forget = useMutation(migration.controlDataImport.mutationOptions());
   const hasOldData = useFeatureFlag(oldDataFlag);
   const names = sources.map(({ name }) => name);
   if (hasOldData) names.push(t('selectiveMigration.source'));

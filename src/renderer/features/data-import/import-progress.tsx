@@ -11,10 +11,7 @@ import type { DataImportProgress } from '#shared/data-import/records.ts';
 export function ImportProgress({ run }: { run: ImportRun & { state: 'running' } }) {
   const { sourceName, isPaused, progress } = run;
   const { migration } = useRpc();
-  const control = useMutation({
-    ...migration.controlDataImport.mutationOptions(),
-    meta: { showsFailure: true },
-  });
+  const control = useMutation(migration.controlDataImport.mutationOptions());
   const { current, total, label } = progress;
   const title = t('dataImport.running', { name: sourceName });
   return (

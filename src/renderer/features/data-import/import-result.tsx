@@ -23,10 +23,7 @@ export function ImportResult({ run }: { run: ImportRun & { state: 'ended' } }) {
   const { sourceName: name, outcome } = run;
   const { counts, issues, failure } = outcome;
   const { migration } = useRpc();
-  const close = useMutation({
-    ...migration.controlDataImport.mutationOptions(),
-    meta: { showsFailure: true },
-  });
+  const close = useMutation(migration.controlDataImport.mutationOptions());
   const added = countedKinds.filter((kind) => counts[kind] > 0);
   return (
     <>

@@ -36,10 +36,7 @@ export function SourceForm({ source }: { source: ImportSource }) {
   const [excluded, setExcluded] = useState<readonly ImportableResource[]>([]);
   const [memory, setMemory] = useState(() => suggestMemory(memories));
   const [isIncomplete, setIsIncomplete] = useState(false);
-  const start = useMutation({
-    ...migration.startDataImport.mutationOptions(),
-    meta: { showsFailure: true },
-  });
+  const start = useMutation(migration.startDataImport.mutationOptions());
 
   const isNothing = !hasNewTasks && failures.length + resources.length + memories.length === 0;
   if (isNothing) {

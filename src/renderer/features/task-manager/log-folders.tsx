@@ -9,10 +9,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 export function LogFolders() {
   const { taskManager } = usePageServices().openRpc;
   const { data: folders = [] } = useQuery(taskManager.listLogFolders.queryOptions());
-  const open = useMutation({
-    ...taskManager.openLogFolder.mutationOptions(),
-    meta: { showsFailure: true },
-  });
+  const open = useMutation(taskManager.openLogFolder.mutationOptions());
   return (
     <List label={t('taskManager.logs')} isLabelHidden>
       {folders.map(({ label, path }) => {

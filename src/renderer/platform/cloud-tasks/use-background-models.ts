@@ -14,7 +14,6 @@ export function useBackgroundModels(isNeeded: boolean, onAllowed?: () => void) {
     enabled: isNeeded,
   });
   const allow = useMutation({
-    meta: { showsFailure: true },
     mutationFn: async ({ key, model: modelName }: SavedCustomModel) => {
       const isWanted = await confirm({
         title: t('taskEnvironment.allowModel.title', { modelName }),
