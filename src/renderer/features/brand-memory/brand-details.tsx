@@ -1,6 +1,7 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { ImagePlus, Plus } from 'lucide-react';
 import { type SubmitEvent, useRef, useState } from 'react';
+import * as z from 'zod/mini';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { TextArea, TextField } from '#renderer/platform/design/field.tsx';
@@ -9,6 +10,7 @@ import { ErrorState } from '#renderer/platform/design/states.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useKeptText } from '#renderer/platform/storage/use-kept-text.ts';
 import type {
   BrandProfile,
   BrandProfileUpdate,
@@ -38,6 +40,12 @@ const lists = [
 ] as const;
 type Values = Record<(typeof lists)[number] | (typeof texts)[number] | 'brandConcept', string>;
 
+/** What the user has typed, and the revision that it was made from. */
+const draftSchema = z.object({
+  values: z.record(z.string(), z.string()),
+  revision: z.number(),
+});
+
 /** Lets the user tell about their brand. */
 export function BrandDetails() {
   const { brandMemory } = useRpc();
@@ -51,12 +59,18 @@ function DetailsForm({ document }: { document: BrandProfileView }) {
   const { brandMemory } = useRpc();
   const queryClient = useQueryClient();
   const { data: options = {} } = useQuery(brandMemory.getOptions.queryOptions());
-  const [values, setValues] = useState(() => toValues(document.profile));
+  const { profile, revision } = document;
+  const [draft, setDraft] = useKeptText({ name: 'brand-details', schema: draftSchema });
+  const typed = draft?.revision === revision ? draft.values : {};
+  const values: Values = { ...toValues(profile), ...typed };
+  const change = (name: keyof Values, value: string): void =>
+    setDraft({ values: { ...typed, [name]: value }, revision });
   const [logo, setLogo] = useState<string | null>();
   const save = useMutation({
     mutationFn: (update: BrandProfileUpdate) => brandMemory.saveProfile.mutate(update),
     onSuccess(saved) {
       toast.success(t('brandMemory.saved'));
+      setDraft(undefined);
       queryClient.setQueryData(brandMemory.getProfile.queryOptions().queryKey, saved);
     },
   });
@@ -65,15 +79,14 @@ function DetailsForm({ document }: { document: BrandProfileView }) {
     if (save.isPending) return;
     save.mutate({
       profile: toProfile(values),
-      expectedRevision: document.revision,
+      expectedRevision: revision,
       ...(logo !== undefined && { logo: logo === null ? null : toUpload(logo) }),
     });
   };
   const field = (name: keyof Values) => ({
     label: t(`brandMemory.details.${name}`),
     value: values[name],
-    onChange: ({ target }: { target: { value: string } }) =>
-      setValues((current) => ({ ...current, [name]: target.value })),
+    onChange: ({ target }: { target: { value: string } }) => change(name, target.value),
   });
   return (
     <form className="flex flex-col gap-4" onSubmit={submit}>
@@ -95,7 +108,7 @@ function DetailsForm({ document }: { document: BrandProfileView }) {
               })}
               options={(options as Partial<Record<string, string[]>>)[name]}
               value={values[name]}
-              onChange={(value) => setValues((current) => ({ ...current, [name]: value }))}
+              onChange={(value) => change(name, value)}
             />
           </div>
         ))}

@@ -1,6 +1,7 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { Gem, Pencil, RefreshCw, Undo2 } from 'lucide-react';
 import { type SubmitEvent, useState } from 'react';
+import * as z from 'zod/mini';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { TextArea } from '#renderer/platform/design/field.tsx';
@@ -14,6 +15,7 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { formatDay, formatTime } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
+import { useKeptText } from '#renderer/platform/storage/use-kept-text.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import {
   type BrandMemoryView as BrandMemory,
@@ -23,6 +25,9 @@ import type { BrandMemoryUpdate } from '#shared/growth/brand-memory/update-schem
 import { BrandDetails } from './brand-details.tsx';
 
 const failureTexts = { conflict: 'brandMemory.conflict' } as const;
+
+/** The text that is being edited, and the revision that it was made from. */
+const draftSchema = z.object({ body: z.string(), revision: z.number() });
 
 /** Shows what is known of the user's brand, on two tabs. */
 export default function BrandMemoryView() {
@@ -58,10 +63,12 @@ function Memory() {
   });
   const update = useMutation({
     mutationFn: (request: BrandMemoryUpdate) => brandMemory.update.mutate(request),
-    onSuccess: (next) => queryClient.setQueryData(brandMemory.get.queryOptions().queryKey, next),
+    onSuccess(next, { operation }) {
+      queryClient.setQueryData(brandMemory.get.queryOptions().queryKey, next);
+      if (operation === 'save') setDraft(undefined);
+    },
   });
-  /** The text that is being edited, and the one that it was made from. */
-  const [draft, setDraft] = useState<Pick<BrandMemory, 'body' | 'revision'>>();
+  const [draft, setDraft] = useKeptText({ name: 'brand-memory', schema: draftSchema });
   const edit = (body: string): void => {
     update.reset();
     if (data) setDraft({ body, revision: data.revision });
@@ -72,16 +79,17 @@ function Memory() {
       {!data && error && <ErrorState error={error} onRetry={() => void refetch()} />}
       {data && draft && (
         <Editor
-          key={draft.revision}
-          body={draft.body}
+          text={draft.body}
           isBusy={update.isPending}
           error={update.error ? failureText(update.error, failureTexts) : undefined}
+          onChange={(body) => setDraft({ ...draft, body })}
           onCancel={() => setDraft(undefined)}
-          onSave={(body) =>
-            update.mutate(
-              { operation: 'save', body, expectedRevision: draft.revision },
-              { onSuccess: () => setDraft(undefined) },
-            )
+          onSave={() =>
+            update.mutate({
+              operation: 'save',
+              body: draft.body,
+              expectedRevision: draft.revision,
+            })
           }
         />
       )}
@@ -159,20 +167,20 @@ function Reader({ memory, isRequesting, onEdit, onRefresh }: ReaderProps) {
 }
 
 interface EditorProps {
-  body: string;
+  text: string;
   isBusy: boolean;
   error: string | undefined;
-  onSave: (body: string) => void;
+  onChange: (text: string) => void;
+  onSave: () => void;
   onCancel: () => void;
 }
 
-function Editor({ body, isBusy, error, onSave, onCancel }: EditorProps) {
-  const [text, setText] = useState(body);
+function Editor({ text, isBusy, error, onChange, onSave, onCancel }: EditorProps) {
   const isTooLong = text.length > maxBrandMemoryLength;
   const limit = maxBrandMemoryLength.toLocaleString();
   const submit = (event: SubmitEvent): void => {
     event.preventDefault();
-    if (!isTooLong && !isBusy) onSave(text);
+    if (!isTooLong && !isBusy) onSave();
   };
   return (
     <form className="flex flex-1 flex-col gap-3" onSubmit={submit}>
@@ -183,7 +191,7 @@ function Editor({ body, isBusy, error, onSave, onCancel }: EditorProps) {
         rows={16}
         className="max-h-none"
         value={text}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => onChange(event.target.value)}
         error={isTooLong ? t('brandMemory.tooLong', { limit }) : error}
       />
       <div className="flex justify-end gap-2">

@@ -97,6 +97,13 @@ test('saves the details of the brand, with entries from an older form', async ()
   await user.click(await findByRole('tab', { name: 'Brand details' }));
   await user.type(await findByLabelText('Where you sell'), '，Europe、 Asia,');
   await user.click(await findByRole('button', { name: 'Africa' }));
+  // What was typed is still there after a look at the other tab.
+  await user.click(await findByRole('tab', { name: 'What the agent knows' }));
+  await user.click(await findByRole('tab', { name: 'Brand details' }));
+  expect(await findByLabelText('Where you sell')).toHaveProperty(
+    'value',
+    'Asia, Mars, Europe, Asia, Africa',
+  );
   for (const name of ['Asia', /Oceania/]) expect(queryByRole('button', { name })).toBeNull();
   const logo = new File(['picture'], 'logo.png', { type: 'image/png' });
   await user.upload(await findByLabelText('Logo'), logo);

@@ -28,6 +28,16 @@ function reveal(element: HTMLElement | null): void {
   element?.scrollIntoView({ block: 'nearest' });
 }
 
+/** Esc is pressed by habit, so it must not throw away what the user has entered. "Cancel" says that it does. */
+export function confirmDiscard(): Promise<boolean> {
+  return confirm({
+    title: t('design.discard'),
+    action: t('design.discard.confirm'),
+    cancel: t('design.discard.cancel'),
+    isDangerous: true,
+  });
+}
+
 /** A dialog that creates or edits one thing. Enter in a field submits it. */
 export function FormDialog(props: FormDialogProps) {
   const { title, description, action, isBusy, canSubmit = true, width, otherWay } = props;
@@ -35,15 +45,8 @@ export function FormDialog(props: FormDialogProps) {
   const formId = useId();
   const form = useRef<HTMLFormElement>(null);
   const [isEdited, setIsEdited] = useState(false);
-  /** Esc is pressed by habit, so it must not throw away what the user has entered. "Cancel" says that it does. */
   const leave = async (): Promise<void> => {
-    const question = {
-      title: t('design.discard'),
-      action: t('design.discard.confirm'),
-      cancel: t('design.discard.cancel'),
-      isDangerous: true,
-    };
-    if (!isEdited || (await confirm(question))) onClose();
+    if (!isEdited || (await confirmDiscard())) onClose();
   };
   /** A refused form shows what is wrong, so the user can go on typing there. */
   const focusProblem = (): void =>
@@ -73,7 +76,7 @@ export function FormDialog(props: FormDialogProps) {
         ref={form}
         id={formId}
         noValidate
-        className="flex flex-col gap-4 pb-1"
+        className="flex flex-col gap-4"
         onInput={() => setIsEdited(true)}
         onSubmit={(event) => {
           event.preventDefault();

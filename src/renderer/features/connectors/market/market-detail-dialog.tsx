@@ -3,6 +3,7 @@ import { ExternalLink, Plug } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Dialog } from '#renderer/platform/design/dialog.tsx';
+import { confirmDiscard } from '#renderer/platform/design/form-dialog.tsx';
 import { Markdown } from '#renderer/platform/design/markdown/markdown.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
@@ -143,6 +144,10 @@ function ConnectorOfferDialog(props: ConnectorOfferDialogProps) {
   const name = localized(offer.name, offer.nameZh);
   const readme = localized(offer.readme, offer.readmeZh);
   const isInstalled = offer.installed || install.isSuccess;
+  const isEdited = !isInstalled && Object.values(values).some(Boolean);
+  const leave = async (): Promise<void> => {
+    if (!isEdited || (await confirmDiscard())) onClose();
+  };
 
   const handleInstall = (): void => {
     setIsChecked(true);
@@ -152,7 +157,8 @@ function ConnectorOfferDialog(props: ConnectorOfferDialogProps) {
   return (
     <Dialog
       isOpen
-      onClose={onClose}
+      onClose={() => void leave()}
+      ignoresOutsideClicks={isEdited}
       title={name}
       width={readme ? 'wide' : 'normal'}
       footer={
