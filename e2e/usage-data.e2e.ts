@@ -17,7 +17,7 @@ it('sends usage data only to the collector that the user names, and only while t
   const names = (): string[] => collector.logs.map(({ name }) => name);
   const poll = <Value>(read: () => Value) => expect.poll(read, { timeout: 60_000 });
 
-  await person.openSettings('Usage data');
+  await person.openSettings('Privacy');
   const address = person.page.getByRole('textbox', { name: 'Collector' });
   await address.fill('http://collector.example');
   await person.button('Save').click();
@@ -41,14 +41,14 @@ it('sends usage data only to the collector that the user names, and only while t
 
   const isSending = person.page.getByRole('switch', { name: 'Send usage data' });
   const ended = (): number => names().filter((name) => name === 'chat_task_terminal').length;
-  await person.openSettings('Usage data');
+  await person.openSettings('Privacy');
   await person.sees('Received at');
   await isSending.click();
   await address.waitFor({ state: 'hidden' });
   await device.control('answers', [{ text: 'Not reported.' }, { text: 'Reported.' }]);
   await person.startTask('Make another list');
   await person.sees('Not reported.');
-  await person.openSettings('Usage data');
+  await person.openSettings('Privacy');
   await isSending.click();
   await address.waitFor();
   await person.startTask('Make a third list');

@@ -1,10 +1,10 @@
 import type { Texts } from '#shared/locale/texts.ts';
 
 export const pageTexts = {
-  'usageReports.title': { en: 'Usage data', zh: '使用数据' },
+  'usageReports.title': { en: 'Privacy', zh: '隐私' },
   'usageReports.keywords': {
-    en: 'telemetry analytics statistics privacy tracking metrics collector',
-    zh: '遥测 统计 隐私 跟踪 指标 分析',
+    en: 'usage data telemetry analytics statistics tracking metrics collector',
+    zh: '使用数据 遥测 统计 跟踪 指标 分析',
   },
   'usageReports.switch': { en: 'Send usage data', zh: '发送使用数据' },
   'usageReports.switch.text': {
@@ -35,5 +35,5 @@ export const pageTexts = {
   },
   'usageReports.audit': { en: 'Your organisation’s records', zh: '贵组织的审计记录' },
   'usageReports.audit.user_log': { en: 'What you do', zh: '您的操作' },
-  'usageReports.audit.agent_log': { en: 'What your agents do', zh: '智能体的操作' },
+  'usageReports.audit.agent_log': { en: 'What your agents do', zh: '助手的操作' },
 } satisfies Texts;

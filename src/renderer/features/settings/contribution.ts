@@ -17,6 +17,7 @@ import type { WorkbenchContribution } from '#renderer/platform/workbench/contrib
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { DiskImageWarning } from './disk-image-warning.tsx';
 import {
+  ExperimentalSettingsPage,
   QuickPickSettingsPage,
   VoiceInputSettingsPage,
   ZuvadezSettingsPage,
@@ -116,7 +117,8 @@ export const settingsContribution: WorkbenchContribution = {
       group: 'system',
       title: 'experimental.title',
       icon: FlaskConical,
-      component: lazy(() => import('./experimental-page.tsx')),
+      component: ExperimentalSettingsPage,
+      needsSections: true,
     },
     {
       id: 'about',
@@ -126,6 +128,7 @@ export const settingsContribution: WorkbenchContribution = {
       keywords: {
         'settings.about': 'settings.about.keywords',
         'settings.about.data': 'settings.about.data.keywords',
+        'updates.check': 'updates.keywords',
       },
       icon: Info,
       component: lazyWithTexts(() => import('./about-page.tsx')),

@@ -14,3 +14,7 @@ export function VoiceInputSettingsPage() {
 export function ZuvadezSettingsPage() {
   return <PageIntro text={t('zuvadez.description')} />;
 }
+
+export function ExperimentalSettingsPage() {
+  return <PageIntro text={t('experimental.description')} />;
+}

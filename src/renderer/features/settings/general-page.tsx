@@ -6,7 +6,6 @@ import { themeChoiceAtom } from '#renderer/platform/theme/theme.ts';
 import { SettingsChoice, SettingsGroup } from '#renderer/platform/workbench/settings-row.tsx';
 import { AutoLaunchRow } from './auto-launch-row.tsx';
 import { CloseWindowRow } from './close-window-row.tsx';
-import { GpuAccelerationRow } from './gpu-acceleration-row.tsx';
 import { LanguageSetting, ProcessFoldingSetting } from './preference-rows.tsx';
 import { PromptSuggestionsRow } from './prompt-suggestions-row.tsx';
 import { TaskFolderRow } from './task-folder-row.tsx';
@@ -45,7 +44,6 @@ export default function GeneralPage() {
       <AutoLaunchRow />
       {/* On a Mac, the last window always hides. */}
       {!isMac && <CloseWindowRow />}
-      <GpuAccelerationRow />
     </SettingsGroup>
   );
 }

@@ -26,12 +26,12 @@ export const updatesContribution: WorkbenchContribution = {
     },
     {
       id: 'debug-tools',
-      page: 'about',
+      page: 'recordings',
       component: lazyWithTexts(() => import('./debug-tools.tsx')),
     },
     {
       id: 'update-tools',
-      page: 'about',
+      page: 'recordings',
       component: lazyWithTexts(() => import('./update-tools.tsx')),
     },
   ],

@@ -1,4 +1,4 @@
-import { ChartNoAxesColumn } from 'lucide-react';
+import { EyeOff } from 'lucide-react';
 import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import { reportDesktopPerformance } from '#renderer/platform/desktop/performance-reports.ts';
 import { afterFirstDrawing } from '#renderer/platform/desktop/first-drawing.ts';
@@ -12,7 +12,7 @@ export const usageReportsContribution: WorkbenchContribution = {
       id: 'usage-data',
       group: 'system',
       title: 'usageReports.title',
-      icon: ChartNoAxesColumn,
+      icon: EyeOff,
       settings: ['usageReports.switch', 'usageReports.address'],
       keywords: { 'usageReports.switch': 'usageReports.keywords' },
       component: lazyWithTexts(() => import('./usage-data-page.tsx')),

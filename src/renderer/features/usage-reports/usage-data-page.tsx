@@ -5,6 +5,7 @@ import { TextField } from '#renderer/platform/design/field.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { usePageServices } from '#renderer/platform/identity/page-context.ts';
+import { formatTime } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsStatusRow } from '#renderer/platform/workbench/settings-pieces.tsx';
 import { SettingsGroup, SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
@@ -24,7 +25,6 @@ export default function UsageDataPage() {
   const { data } = useSuspenseQuery({ ...query, refetchInterval: statusIntervalMs });
   const save = useMutation({
     ...usageReports.set.mutationOptions(),
-    meta: { showsFailure: true },
     onSuccess: (state) => void queryClient.setQueryData(query.queryKey, state),
   });
   const { isOn, address, presetHost, audit } = data;
@@ -117,6 +117,6 @@ function AddressForm({ stored, presetHost, isBusy, onSave }: AddressFormProps) {
 function describeStatus({ arrivedAt, failure }: UsageReportState): string {
   if (failure) return t('usageReports.status.failed', { reason: failure });
   if (arrivedAt === undefined) return t('usageReports.status.none');
-  const time = new Date(arrivedAt).toLocaleTimeString();
+  const time = formatTime(new Date(arrivedAt));
   return t('usageReports.status.arrived', { time });
 }

@@ -84,11 +84,6 @@ export const preferenceTexts = {
     en: 'Try features before they are finished.',
     zh: '抢先试用尚在开发的功能。',
   },
-  'experimental.emptyState.title': { en: 'Nothing to try right now', zh: '暂无实验功能' },
-  'experimental.emptyState.description': {
-    en: 'New experiments will appear here.',
-    zh: '新的实验功能会显示在这里。',
-  },
   'quickpick.title': { en: 'Quick pick', zh: '快捷唤起' },
   'quickpick.description': {
     en: 'Start a task from any application.',

@@ -64,14 +64,12 @@ export const updateTexts = {
   'updates.notes': { en: 'What’s new', zh: '新功能' },
   'updates.notes.title': { en: 'What’s new in {version}', zh: '{version} 新功能' },
 
-  'debug.title': { en: 'Troubleshooting', zh: '故障排查' },
-  'debug.keywords': { en: 'debug tools support', zh: '调试 工具 支持' },
   'debugAutoUpdate.label': { en: 'Look for updates automatically', zh: '自动检查更新' },
   'debugAutoUpdate.description': {
     en: 'New versions are loaded in the background. You decide when to restart.',
     zh: '在后台下载新版本，由您决定何时重启。',
   },
-  'debugTools.title': { en: 'Troubleshooting', zh: '故障排查' },
+  'debugTools.title': { en: 'For developers', zh: '开发者工具' },
   'debugDeepLink.title': { en: 'Open a link of the application', zh: '打开应用链接' },
   'debugDeepLink.open': { en: 'Enter link', zh: '输入链接' },
   'debugDeepLink.link': { en: 'Link', zh: '链接' },
