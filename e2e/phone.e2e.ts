@@ -69,6 +69,8 @@ test('a phone runs a task in the background', async () => {
   }
   await page.getByRole('link', { name: 'New task' }).tap();
   await page.getByRole('textbox', { name: 'Message' }).fill('Book a room');
+  // The phone unloads a page that is in the background.
+  await page.reload();
   await page.getByRole('combobox', { name: 'Computer' }).selectOption('Laptop');
   await show('computers');
   await page.getByRole('button', { name: 'Send' }).tap();

@@ -135,8 +135,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
   let computers: PhoneComputer[] = [];
   /** The new task that was sent last. Sending it again after a failure must not begin a second one. */
   let unconfirmed = { id: '', content: '' };
-  /** What the user has begun to write, by the address of the view. */
-  const drafts = new Map<string, string>();
+  /** The address of the view. What the user has begun to write there is stored under it. */
   let view = '';
   let stream: EventSource | undefined;
   let retry: ReturnType<typeof setTimeout> | undefined;
@@ -193,13 +192,18 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     for (const part of [find('back'), find('composer')]) part.hidden = isList;
     conversation.hidden = task === undefined;
     find('title').textContent = isNew ? texts.newTask : texts.tasks;
-    drafts.set(view, prompt.value);
+    keepDraft();
     view = location.hash;
-    prompt.value = drafts.get(view) ?? '';
+    prompt.value = sessionStorage.getItem(view) ?? '';
     say('');
     clear('');
     showComputers();
     void connect();
+  }
+
+  /** The phone may unload a page that is not in front, and load it again later. */
+  function keepDraft(): void {
+    sessionStorage.setItem(view, prompt.value);
   }
 
   function clear(nextLog: string): void {
@@ -685,9 +689,12 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     void sending.then((result) => {
       button.disabled = false;
       if (!result) return;
-      if (drafts.get(origin) === text) drafts.delete(origin);
-      if (view !== origin) return;
+      if (view !== origin) {
+        if (sessionStorage.getItem(origin) === text) sessionStorage.removeItem(origin);
+        return;
+      }
       if (prompt.value === text) prompt.value = '';
+      keepDraft();
       if (typeof result === 'string') location.replace(`#task/${encodeURIComponent(result)}`);
     });
   });
@@ -698,7 +705,8 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
   });
   // A phone that was asleep may not notice that its connection is gone.
   document.addEventListener('visibilitychange', () => {
-    if (!document.hidden) void connect();
+    if (document.hidden) keepDraft();
+    else void connect();
   });
 
   open();

@@ -77,6 +77,9 @@ small { display: block; font-size: 0.875rem; }
 .ask legend { margin-bottom: 0.25rem; padding: 0; }
 .ask label { display: flex; align-items: center; gap: 0.625rem; min-height: 2.75rem; padding: 0.25rem 0; }
 .ask input[type='text'] { width: 100%; min-height: 2.75rem; }
+/* A second tap must not answer a card that has just appeared. */
+.ask button { animation: settle 1ms 400ms backwards; }
+@keyframes settle { from, to { pointer-events: none; } }
 .buttons { display: flex; flex-wrap: wrap; gap: 0.5rem; }
 form#composer, #new {
   position: sticky; bottom: 0; display: flex; flex-wrap: wrap; align-items: end; gap: 0.5rem;
