@@ -9,6 +9,7 @@ import type { KeptText } from '#shared/chats/kept-texts.ts';
 import { CodedError } from '#shared/errors.ts';
 import { openPrivateStorage, readPrivate, writePrivate } from '../storage/private-storage.ts';
 import { Composer } from './composer.tsx';
+import { attachToOpenComposer } from './incoming-files.ts';
 import type { OutgoingMessage } from './message-parts.ts';
 import { readSuggestionRequest } from './suggestions.ts';
 
@@ -381,4 +382,12 @@ it('sends nothing while one of its files cannot be attached', async () => {
   await user.keyboard('{Enter}');
   await waitFor(() => expect(send).toHaveBeenCalledOnce());
   expect(send.mock.calls[0]?.[0].userMessageParts).toHaveLength(2);
+});
+
+it('says that a conversation takes no files, and leaves a screenshot to another one', async () => {
+  await renderScreen(<Composer conversation="elsewhere" placeholder="" onSend={async () => {}} />);
+  const files = [new File(['x'], 'shot.png', { type: 'image/png' })];
+  expect(attachToOpenComposer(files)).toBe(false);
+  fireEvent.paste(screen.getByRole('textbox'), { clipboardData: { files, getData: () => '' } });
+  await screen.findByText('Files can’t be added to this conversation.');
 });

@@ -95,7 +95,8 @@ function namesFiles(text: string, files: readonly File[]): boolean {
 export function Composer(props: ComposerProps) {
   const { conversation, onStop, isLarge = false, defaultMode = 'agent' } = props;
   const composed = useComposerDraft({ ...props, defaultMode });
-  useIncomingFiles(composed.attach);
+  const takesFiles = props.onUpload !== undefined;
+  useIncomingFiles(composed.attach, { isEnabled: takesFiles });
   const { draft, mode, edit, write, attachingCount } = composed;
   const isEmpty = isEmptyDraft(draft);
   const box = useRef<HTMLTextAreaElement>(null);
@@ -139,7 +140,7 @@ export function Composer(props: ComposerProps) {
     composed.attach(files);
     box.current?.focus();
   };
-  const isDropTarget = useFileDrop(attach);
+  const isDropTarget = useFileDrop(attach) && takesFiles;
   const findOpener = useAtomValue(referenceOpenerAtom);
   useTypingAnywhere(box);
 

@@ -10,8 +10,11 @@ export function attachToOpenComposer(files: readonly File[]): boolean {
   return hasListeners;
 }
 
-/** Receives the files that other features attach while the message box is shown. */
-export function useIncomingFiles(attach: (files: readonly File[]) => void): void {
+/** Receives the files that other features attach while a message box is shown that takes any. */
+export function useIncomingFiles(
+  attach: (files: readonly File[]) => void,
+  { isEnabled }: { isEnabled: boolean },
+): void {
   const receive = useEffectEvent(attach);
-  useEffect(() => incoming.on((files) => receive(files)), []);
+  useEffect(() => (isEnabled ? incoming.on((files) => receive(files)) : undefined), [isEnabled]);
 }

@@ -1,6 +1,7 @@
 import { atom, useAtom, useStore } from 'jotai';
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import { showErrorToast } from '../design/toast.tsx';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { showErrorToast, toast } from '../design/toast.tsx';
+import { t } from '../locale/t.ts';
 import { isCancelled, isConnectionLost } from '../rpc/error-classifiers.ts';
 import { readFiles, type SaveUpload } from './attach-files.ts';
 import {
@@ -25,6 +26,8 @@ interface Options {
 
 /** The drafts whose messages are being delivered. Delivery continues after their composer unmounts. */
 const deliveringAtom = atom(() => new Set<object>());
+/** How each draft's latest composer sends. A later message can have another model or folder than the one before. */
+const sendersAtom = atom(() => new WeakMap<object, Options['onSend']>());
 
 /** Returns a conversation's draft with the operations that edit and send it. */
 export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }: Options) {
@@ -64,13 +67,14 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
     }
   };
   const attach = (files: readonly File[]): void => {
-    if (!onUpload) return;
+    if (!onUpload) return toast(t('composer.noFiles'));
     const others = attachingCount > 0 ? [attached.current] : [];
     attached.current = Promise.all([...others, read(files, onUpload)]).then((results) =>
       results.every(Boolean),
     );
   };
 
+  useLayoutEffect(() => void store.get(sendersAtom).set(draftAtom, onSend));
   const deliver = async (): Promise<void> => {
     const delivering = store.get(deliveringAtom);
     if (delivering.has(draftAtom)) return;
@@ -78,7 +82,8 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
     try {
       for (let next; (next = store.get(draftAtom).outgoing[0]);) {
         const { userMessageId } = next;
-        await onSend(toMessage(next));
+        const sendNext = store.get(sendersAtom).get(draftAtom) ?? onSend;
+        await sendNext(toMessage(next));
         setDraft((now) => ({
           ...now,
           outgoing: now.outgoing.filter((message) => message.userMessageId !== userMessageId),

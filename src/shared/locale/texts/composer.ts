@@ -29,6 +29,10 @@ export const composerTexts = {
   'composer.pastedText': { en: 'Pasted text', zh: '粘贴的文本' },
   'composer.lines': { en: { one: '{count} line', other: '{count} lines' }, zh: '{count} 行' },
   'composer.suggestions': { en: 'Suggestions', zh: '建议' },
+  'composer.noFiles': {
+    en: 'Files can’t be added to this conversation.',
+    zh: '此对话无法添加文件。',
+  },
   'composer.dropFiles': { en: 'Drop files to attach', zh: '松开即可添加文件' },
 
   'composer.mode': { en: 'Mode', zh: '模式' },
