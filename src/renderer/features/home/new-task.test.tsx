@@ -179,6 +179,49 @@ it('begins the next task with its own text, mode and model, even if the first is
   expect(readPrivate('draft:chat/sub', z.unknown())).toBeUndefined();
 });
 
+it('makes two tasks of what is written before and after "New task", however quickly', async () => {
+  localStorage.clear();
+  const views = { chat: () => null, 'new-chat': () => null };
+  onTestFinished(contributionRegistry.register({ id: 'workbench.contrib.test', views }));
+  onTestFinished(() => history.replaceState(null, '', '#'));
+  const finishes: (() => void)[] = [];
+  const begin = vi.fn<(input: object) => Promise<object>>(
+    () => new Promise((resolve) => finishes.push(() => resolve({}))),
+  );
+  let lastDraft = 0;
+  const { user } = await renderScreen(
+    <Provider>
+      <NewTaskView view={{ type: 'new-chat' }} />
+    </Provider>,
+    {
+      'agent.listModels': () => ({
+        models: ['standard', 'private'].map((key) => ({ key, displayName: key })),
+      }),
+      'localProjects.list': () => ({ items: [] }),
+      'chats.getOrCreateSessionDraft': () => {
+        lastDraft += 1;
+        return { chatId: `chat${lastDraft}`, subChatId: `sub${lastDraft}` };
+      },
+      'chats.submitSessionDraftFirstTurn': begin,
+      'chats.get': () => ({ id: 'chat', subChats: [] }),
+    },
+  );
+  const box = screen.getByRole('textbox', { name: 'Message' });
+  await user.click(await screen.findByRole('button', { name: /^Model/ }));
+  await user.click(await screen.findByRole('menuitemcheckbox', { name: /private/ }));
+  await user.type(box, 'Check the salaries{Enter}');
+  await waitFor(() => expect(begin).toHaveBeenCalledOnce());
+  act(() => void mainNavigation.navigate({ type: 'new-chat' }));
+  await user.type(box, 'Plan the party{Enter}');
+  finishes[0]?.();
+  await waitFor(() => expect(begin).toHaveBeenCalledTimes(2));
+  const [first, second] = begin.mock.calls.map(([input]) => input);
+  expect(first).toMatchObject({ prompt: 'Check the salaries', modelLevel: 'private' });
+  expect(second).toMatchObject({ prompt: 'Plan the party', chatId: 'chat2' });
+  expect(second).not.toHaveProperty('modelLevel', 'private');
+  expect(readPrivate('draft:chat1/sub1', z.unknown())).toBeUndefined();
+});
+
 it('leaves the user where they have gone while the task was being created', async () => {
   localStorage.clear();
   const views = { chat: () => null };

@@ -103,10 +103,11 @@ export function useOpenCreated(isDraft: boolean) {
     if (!created) return;
     // Carry over anything that the user typed while the task was being created.
     const { draftName } = created;
+    const waitingIds = visit?.waitingIds();
     const hasMore =
-      isDraft && moveDraft(newTaskDraft, draftName, message.userMessageId, visit?.waitingIds());
-    // The user may have gone elsewhere meanwhile. Further messages, however, are sent once the task is open.
-    const isWanted = hasMore || mainNavigation.getCurrent() === view;
+      isDraft && moveDraft(newTaskDraft, draftName, message.userMessageId, waitingIds);
+    // The user may have gone on meanwhile. Further messages, however, are sent once the task is open.
+    const isWanted = hasMore || (!waitingIds && mainNavigation.getCurrent() === view);
     const isCurrent = (): boolean => session.isCurrent() && isWanted;
     mainNavigation.navigate(created.view, { isCurrent });
   };
