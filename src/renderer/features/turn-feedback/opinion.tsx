@@ -123,7 +123,15 @@ export function Opinion({ subject, scene, artifactName, loadsAtOnce = false }: O
           aria-label={t('answerFeedback.comment')}
           className="z-30 w-80 animate-rise rounded-card bg-raised p-4 shadow-floating outline-none"
         >
-          <OpinionForm controller={controller} onClose={() => setIsOpen(false)} />
+          <OpinionForm
+            controller={controller}
+            keptAs={{
+              // An opinion of another kind has other reasons.
+              name: `opinion:${JSON.stringify([subject, scene, view?.attitude])}`,
+              ...('subChatId' in subject && { subChatId: subject.subChatId }),
+            }}
+            onClose={() => setIsOpen(false)}
+          />
         </Popover.Content>
       </Popover.Portal>
     </Popover.Root>
