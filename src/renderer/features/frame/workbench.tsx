@@ -74,6 +74,7 @@ function SidebarDrawer() {
   const view = useMainView(mainNavigation);
   // Close the drawer after navigation, so that the chosen view is visible.
   useEffect(() => setIsOpen(false), [view, setIsOpen]);
+  useEffect(() => mainNavigation.onRevisited(() => setIsOpen(false)), [setIsOpen]);
   return (
     <Dialog.Root open={isOpen} onOpenChange={setIsOpen}>
       <Dialog.Portal>
