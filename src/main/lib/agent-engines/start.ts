@@ -6,6 +6,7 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { registerReviewModel } from '#main/lib/permissions/auto-review/auto-review.ts';
 import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
+import { serviceRegistry } from '#main/lib/system/lifecycle/service-registry.ts';
 import { getProxyController } from '#main/lib/network/proxy/proxy-controller.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { auxiliaryWork } from './auxiliary/auxiliary-work.ts';
@@ -24,9 +25,11 @@ import { followOpenCodeRollout } from './opencode/rollout-gates.ts';
 export function startEngines(): () => Promise<void> {
   BuiltinToolRegistry.getInstance().setModelSource(() => getModelCatalogService().listModels());
   const disposals = [
-    getMcpRuntime().onToolsChanged(() =>
-      getMainSessionRuntimes().reloadMainSessionPlugins('tools-changed'),
-    ),
+    getMcpRuntime().onToolsChanged(() => {
+      // Every connector that stops changes the tools, and reloads for agents that stop too would delay the exit.
+      if (serviceRegistry.isShuttingDown) return;
+      getMainSessionRuntimes().reloadMainSessionPlugins('tools-changed');
+    }),
     getModelCatalogService().schedulePeriodicRefresh(),
     onTextLanguageChanged(() => {
       if (!getAuthManagerV2().isAuthenticated()) return;

@@ -126,11 +126,15 @@ test('plugins load again as the identity of the conversation', async () => {
     return { plugins: [], errorCount: 0 };
   };
   const agent = { canUseTool: async () => ({ behavior: 'allow' as const }), loadPlugins };
-  const { identityScope } = await start(engines, { agent });
+  const runtime = await start(engines, { agent });
   await eventually(() => owners.length).toBe(1);
-  engines.runtimes.reloadMainSessionPlugins('tools-changed');
-  await eventually(() => owners.length).toBe(2);
-  expect(owners).toEqual([identityScope, identityScope]);
+  // Whatever changes during a reload needs only one more.
+  for (const reason of ['tools-changed', 'skills-changed', 'tools-changed']) {
+    engines.runtimes.reloadMainSessionPlugins(reason);
+  }
+  await eventually(() => owners.length).toBe(3);
+  await runtime.reloadPlugins();
+  expect(owners).toEqual(Array.from({ length: 4 }, () => runtime.identityScope));
 });
 
 test('a stop is reported once the running command is gone', async () => {

@@ -27,6 +27,7 @@ export class RuntimeEntry {
   #directoryReminder: string | undefined;
   #idleTimer: NodeJS.Timeout | undefined;
   readonly #pendingPluginReloadReasons = new Set<string>();
+  #isReloadingPlugins = false;
 
   constructor(runtime: QueryRuntime, options: RuntimeEntryOptions) {
     this.runtime = runtime;
@@ -100,7 +101,7 @@ export class RuntimeEntry {
     runtime.log.info('Main session directory context updated', { directories: additional.length });
   }
 
-  /** Reloads the plugins now, or after the running turn. */
+  /** Reloads the plugins now, or after the running turn or reload. */
   reloadPlugins(reason: string): void {
     this.#pendingPluginReloadReasons.add(reason);
     this.#flushPendingPluginReload();
@@ -114,14 +115,23 @@ export class RuntimeEntry {
     const { runtime } = this;
     const reasons = [...this.#pendingPluginReloadReasons];
     if (reasons.length === 0 || runtime.isClosed || runtime.hasRunningTurn) return;
+    // Connectors change one after the other. One more reload covers all that changed during this one.
+    if (this.#isReloadingPlugins) return;
     this.#pendingPluginReloadReasons.clear();
-    runtime.reloadPlugins().then(
-      () => runtime.log.info('Pending main session plugin reload flushed', { reasons }),
-      (error: unknown) =>
-        runtime.log.warn('Main session plugin reload failed', {
-          reasons,
-          error: errorMessage(error),
-        }),
-    );
+    this.#isReloadingPlugins = true;
+    runtime
+      .reloadPlugins()
+      .then(
+        () => runtime.log.info('Pending main session plugin reload flushed', { reasons }),
+        (error: unknown) =>
+          runtime.log.warn('Main session plugin reload failed', {
+            reasons,
+            error: errorMessage(error),
+          }),
+      )
+      .finally(() => {
+        this.#isReloadingPlugins = false;
+        this.#flushPendingPluginReload();
+      });
   }
 }
