@@ -139,6 +139,7 @@ test('a sandboxed command asks before its tool runs outside, and reaches nothing
   expect(await guards.answer({ approved: false })).toMatchObject({
     surfaceDetails: {
       title: expect.stringContaining('command-line tool'),
+      summary: 'tool write',
       subject: expect.stringMatching(/tool[^]*write/),
     },
   });

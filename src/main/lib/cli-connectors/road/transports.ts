@@ -83,7 +83,11 @@ export function registerCliTransport(
     {
       title: 'commandTool',
       icon: 'terminal',
-      subject: ({ argv, command }) => (Array.isArray(argv) ? argv.join(' ') : command),
+      // A card shows the call of a shell with `args`.
+      subject: ({ argv, command, args }) =>
+        Array.isArray(argv)
+          ? argv.join(' ')
+          : [command, ...(Array.isArray(args) ? args : [])].join(' '),
       // The tools act with the owner's accounts.
       audience: notGuests,
       readsOwnersData: true,
