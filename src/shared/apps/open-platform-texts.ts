@@ -4,16 +4,16 @@ import type { Texts } from '#shared/locale/texts.ts';
 export const pageTexts = {
   'openPlatform.allow.title': {
     en: 'Let “{name}” use your account?',
-    zh: '允许“{name}”使用你的账号？',
+    zh: '允许“{name}”使用您的账号？',
   },
   'openPlatform.allow.text': {
     en: 'The app asks for this. You can withdraw it at any time.',
-    zh: '该应用请求以下权限，你可以随时撤销。',
+    zh: '该应用请求以下权限，您可以随时撤销。',
   },
   'openPlatform.allow.install': { en: 'Allow and install', zh: '允许并安装' },
   'openPlatform.allow.nothing': {
     en: 'It asks for nothing in your account.',
-    zh: '它不需要访问你账号中的内容。',
+    zh: '它不需要访问您账号中的内容。',
   },
   'openPlatform.replace': {
     en: 'This replaces the installed version with an older one.',
@@ -28,21 +28,21 @@ export const pageTexts = {
   'openPlatform.allow.action': { en: 'Allow', zh: '允许' },
   'openPlatform.allow.done': {
     en: '“{name}” can use your account',
-    zh: '“{name}”可以使用你的账号',
+    zh: '“{name}”可以使用您的账号',
   },
   'openPlatform.access': { en: 'Access to your account…', zh: '账号访问权限…' },
   'openPlatform.withdraw.title': {
     en: 'Stop “{name}” from using your account?',
-    zh: '不再允许“{name}”使用你的账号？',
+    zh: '不再允许“{name}”使用您的账号？',
   },
   'openPlatform.withdraw.text': {
     en: 'The app stays installed, but it does not open until you allow this again.',
-    zh: '应用会保留，但在你重新允许之前无法打开。',
+    zh: '应用会保留，但在您重新允许之前无法打开。',
   },
   'openPlatform.withdraw.action': { en: 'Withdraw', zh: '撤销' },
   'openPlatform.withdraw.done': {
     en: '“{name}” can no longer use your account',
-    zh: '“{name}”已无法使用你的账号',
+    zh: '“{name}”已无法使用您的账号',
   },
   'openPlatform.withdraw.pending': {
     en: 'The app is removed, but the platform could not be told that it may no longer use your account. Withdraw that on the platform’s website.',
@@ -79,7 +79,7 @@ export const pageTexts = {
   },
   'openPlatform.error.denied': {
     en: 'Your account may not use this app.',
-    zh: '你的账号无权使用该应用。',
+    zh: '您的账号无权使用该应用。',
   },
   'openPlatform.error.gone': { en: 'This app is no longer offered.', zh: '该应用已下架。' },
   'openPlatform.error.conflict': {
@@ -112,7 +112,7 @@ export const pageTexts = {
   'apps.batch.title': { en: 'Which apps do you want to remove?', zh: '要卸载哪些应用？' },
   'apps.batch.text': {
     en: 'What you have stored in them stays, and is there again if you install them again.',
-    zh: '你在应用中保存的内容会保留，重新安装后仍可使用。',
+    zh: '您在应用中保存的内容会保留，重新安装后仍可使用。',
   },
   'apps.batch.action': {
     en: { one: 'Remove {count} app', other: 'Remove {count} apps' },

@@ -4,7 +4,7 @@ export const pageTexts = {
   'apps.title': { en: 'Apps', zh: '应用' },
   'apps.text': {
     en: 'An app gives the agent tools for one kind of work and shows you what they produce. You both work on the same data.',
-    zh: '应用为助手提供某类工作的工具，并向你展示结果。你和助手使用同一份数据。',
+    zh: '应用为助手提供某类工作的工具，并向您展示结果。您和助手使用同一份数据。',
   },
   'apps.tabs': { en: 'Where the apps come from', zh: '应用来源' },
   'apps.marketTab': { en: 'Market', zh: '应用市场' },
@@ -26,7 +26,7 @@ export const pageTexts = {
   'apps.unavailable': { en: 'Apps are not available here', zh: '应用功能当前不可用' },
   'apps.unavailable.text': {
     en: 'They are switched off for your account, or this computer cannot run them safely. On Linux, that needs the package “bubblewrap”.',
-    zh: '你的账号未开放此功能，或此电脑无法安全运行应用。在 Linux 上需要安装“bubblewrap”软件包。',
+    zh: '您的账号未开放此功能，或此电脑无法安全运行应用。在 Linux 上需要安装“bubblewrap”软件包。',
   },
 
   'apps.detail.whatsNew': { en: 'What’s new in {version}', zh: '{version} 版的新内容' },
@@ -55,15 +55,15 @@ export const pageTexts = {
   },
   'apps.access.tools': {
     en: 'Give the agent tools. The agent asks you before it changes anything with them.',
-    zh: '为助手提供工具。助手用它们进行更改前会先征求你的同意。',
+    zh: '为助手提供工具。助手用它们进行更改前会先征求您的同意。',
   },
   'apps.access.agent': {
     en: 'Bring an agent of its own, which uses your models',
-    zh: '自带一个助手，使用你的模型',
+    zh: '自带一个助手，使用您的模型',
   },
   'apps.access.files': {
     en: 'Open files that you choose: {names}',
-    zh: '打开你选择的文件：{names}',
+    zh: '打开您选择的文件：{names}',
   },
   'apps.access.network': {
     en: 'Exchange data with these websites: {names}',
@@ -75,7 +75,7 @@ export const pageTexts = {
   },
   'apps.access.tasks': {
     en: 'Read your tasks and write in them',
-    zh: '读取你的任务并在其中写入内容',
+    zh: '读取您的任务并在其中写入内容',
   },
   'apps.access.schedules': {
     en: 'Create, change and delete scheduled tasks',
@@ -83,12 +83,12 @@ export const pageTexts = {
   },
   'apps.access.connectors': {
     en: 'Connect its own agent with servers and programs, after asking you about each',
-    zh: '在逐一征得你同意后，将其自带助手连接到服务器和程序',
+    zh: '在逐一征得您同意后，将其自带助手连接到服务器和程序',
   },
   'apps.access.apps': { en: 'Install and remove other apps', zh: '安装和卸载其他应用' },
   'apps.access.chat': {
     en: 'Write messages in your conversations and send them',
-    zh: '在你的对话中撰写并发送消息',
+    zh: '在您的对话中撰写并发送消息',
   },
   'apps.access.other': {
     en: 'Use more of this program: {names}',
@@ -104,12 +104,12 @@ export const pageTexts = {
   },
   'apps.schedules.text': {
     en: 'Its agent will do “{task}” by itself, also while you are away. You can pause or delete this under “Scheduled tasks”.',
-    zh: '其助手将自动执行“{task}”，即使你不在电脑前。你可以在“定时任务”中暂停或删除它。',
+    zh: '其助手将自动执行“{task}”，即使您不在电脑前。您可以在“定时任务”中暂停或删除它。',
   },
   'apps.schedules.allow': { en: 'Allow', zh: '允许' },
   'apps.activities.title': {
     en: 'Let “{name}” give your agent this task?',
-    zh: '允许“{name}”将此任务交给你的助手吗？',
+    zh: '允许“{name}”将此任务交给您的助手吗？',
   },
   'apps.install.unofficial': {
     en: 'Nobody has confirmed who made this app. Install it only if you trust whoever gave it to you.',
@@ -126,7 +126,7 @@ export const pageTexts = {
   },
   'apps.install.replaces': {
     en: 'This replaces version {version}. What you have stored in the app stays.',
-    zh: '这会替换 {version} 版，你在应用中保存的内容会保留。',
+    zh: '这会替换 {version} 版，您在应用中保存的内容会保留。',
   },
   'apps.connectors.title': {
     en: 'Let “{name}” connect its agent?',
@@ -134,11 +134,11 @@ export const pageTexts = {
   },
   'apps.connectors.server': {
     en: 'Its agent will exchange data with {address}. This can include what you write to it.',
-    zh: '其助手将与 {address} 交换数据，其中可能包括你写给它的内容。',
+    zh: '其助手将与 {address} 交换数据，其中可能包括您写给它的内容。',
   },
   'apps.connectors.program': {
     en: 'Its agent will use this program, which can do everything on this computer that you can do:\n\n{command}',
-    zh: '其助手将使用以下程序。该程序在此电脑上拥有与你相同的权限：\n\n{command}',
+    zh: '其助手将使用以下程序。该程序在此电脑上拥有与您相同的权限：\n\n{command}',
   },
   'apps.manage.install': {
     en: '“{caller}” asks for this. The new app may:',
@@ -147,12 +147,12 @@ export const pageTexts = {
   'apps.manage.install.action': { en: 'Install', zh: '安装' },
   'apps.manage.remove': {
     en: '“{caller}” asks for this. What you have stored in the app stays.',
-    zh: '“{caller}”请求卸载此应用。你在应用中保存的内容会保留。',
+    zh: '“{caller}”请求卸载此应用。您在应用中保存的内容会保留。',
   },
   'apps.bundle.title': { en: 'Which apps do you want to install?', zh: '要安装哪些应用？' },
   'apps.bundle.text': {
     en: 'You have opened several apps. Below each one is what it may do.',
-    zh: '你打开了多个应用，每个应用下方列出了它的权限。',
+    zh: '您打开了多个应用，每个应用下方列出了它的权限。',
   },
   'apps.bundle.action': {
     en: { one: 'Install {count} app', other: 'Install {count} apps' },
@@ -193,7 +193,7 @@ export const pageTexts = {
   'apps.remove': { en: 'Remove…', zh: '卸载…' },
   'apps.remove.title': { en: 'Remove “{name}”?', zh: '卸载“{name}”？' },
   'apps.remove.action': { en: 'Remove', zh: '卸载' },
-  'apps.remove.data': { en: 'What you have stored in it', zh: '你在其中保存的内容' },
+  'apps.remove.data': { en: 'What you have stored in it', zh: '您在其中保存的内容' },
   'apps.remove.data.keep': { en: 'Keep it', zh: '保留' },
   'apps.remove.data.keep.text': {
     en: 'It is there again if you install the app again.',
@@ -224,7 +224,7 @@ export const pageTexts = {
   'apps.noView': { en: 'Only the agent uses this app', zh: '该应用仅供助手使用' },
   'apps.disabledHint': {
     en: 'This app is off. Neither you nor the agent can use it.',
-    zh: '此应用已停用，你和助手都无法使用。',
+    zh: '此应用已停用，您和助手都无法使用。',
   },
   'apps.enableSuccess': { en: '“{name}” is on', zh: '已启用“{name}”' },
   'apps.disableSuccess': { en: '“{name}” is off', zh: '已停用“{name}”' },
@@ -265,7 +265,7 @@ export const pageTexts = {
   'apps.incompatible.versionShort': { en: 'Needs an update', zh: '需更新程序' },
   'apps.incompatible.platform': {
     en: 'This app does not run on your operating system.',
-    zh: '该应用不支持你的操作系统。',
+    zh: '该应用不支持您的操作系统。',
   },
   'apps.incompatible.platformShort': { en: 'Other systems only', zh: '不支持此系统' },
 

@@ -65,14 +65,14 @@ export const pageTexts = {
   'nkapps.disabled.text': { en: 'Switch it on to go on.', zh: '启用后即可继续使用。' },
   'nkapps.signIn': {
     en: 'Sign in to “{name}” with your account?',
-    zh: '使用你的账号登录“{name}”？',
+    zh: '使用您的账号登录“{name}”？',
   },
   'nkapps.signIn.text': {
     en: 'Its maker then learns who you are, and can use what you have allowed in your account.',
-    zh: '应用提供者将得知你的身份，并可使用你已授权的账号内容。',
+    zh: '应用提供者将得知您的身份，并可使用您已授权的账号内容。',
   },
   'nkapps.signIn.action': { en: 'Sign in', zh: '登录' },
-  'nkapps.noAccess': { en: 'This app may not use your account', zh: '此应用无权使用你的账号' },
+  'nkapps.noAccess': { en: 'This app may not use your account', zh: '此应用无权使用您的账号' },
   'nkapps.noAccess.text': {
     en: 'Allow it under “Access to your account” in the app’s menu.',
     zh: '请在该应用菜单的“账号访问权限”中允许。',

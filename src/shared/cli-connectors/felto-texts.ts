@@ -12,7 +12,7 @@ export const mainTexts = {
     zh: '请移除本次命令中自定义的认证环境变量或 environment、profile、endpoint 覆盖参数后，重试当前命令。',
   },
   'cliTools.felto.otherAccount': {
-    en: 'Felto is signed in with another account or organization, so the sign-in was stopped. Check both and sign in again.',
+    en: 'Felto is signed in with another account or organisation, so the sign-in was stopped. Check both and sign in again.',
     zh: '菲托登录身份不一致，本次认证已停止。请确认当前账号和组织后再登录。',
   },
   'cliTools.felto.notAuthorized': {

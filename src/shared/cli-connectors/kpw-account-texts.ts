@@ -6,13 +6,13 @@ export const mainTexts = {
     en: 'The Tamblo service has changed meanwhile. Try again.',
     zh: '坦博服务站点已变更，请重试。',
   },
-  'kpw.organization': { en: 'Your organization', zh: '您的组织' },
+  'kpw.organization': { en: 'Your organisation', zh: '您的组织' },
   'kpw.notInstalled': {
     en: 'The tool is not installed. Install it under Connectors > Command-line tools first.',
     zh: 'KPW 未安装，请先启用坦博连接器',
   },
   'kpw.accountChanged': {
-    en: 'The account or organization has changed. Start the sign-in again.',
+    en: 'The account or organisation has changed. Start the sign-in again.',
     zh: '账号或组织已切换，请重新发起坦博登录',
   },
   'kpw.signedIn': { en: 'Signed in.', zh: '已登录' },
@@ -32,7 +32,7 @@ export const mainTexts = {
   'kpw.pat.title': { en: 'Permission', zh: '权限' },
   'kpw.pat.question': {
     en: 'The agent’s command needs a permission that you have not given: {permission}. Command: {command}',
-    zh: '智能体的命令需要您尚未授予的权限：{permission}。命令：{command}',
+    zh: '助手的命令需要您尚未授予的权限：{permission}。命令：{command}',
   },
   'kpw.pat.grant.once': { en: 'Allow once', zh: '仅允许本次' },
   'kpw.pat.grant.session': { en: 'Allow for this session', zh: '本次会话内允许' },

@@ -3,7 +3,7 @@ import type { Texts } from '#shared/locale/texts.ts';
 /** What the command-line tools of WeCom and Lark say to the user. */
 export const mainTexts = {
   'cliTools.notAllowed': {
-    en: 'Your organization does not allow this tool.',
+    en: 'Your organisation does not allow this tool.',
     zh: '您的组织不允许使用此工具。',
   },
   'cliTools.notEnabled': { en: 'Switch the tool on first.', zh: '请先启用此工具。' },

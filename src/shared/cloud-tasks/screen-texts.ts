@@ -6,7 +6,7 @@ export const pageTexts = {
   'taskEnvironment.local': { en: 'On this computer', zh: '在此电脑上' },
   'taskEnvironment.local.text': {
     en: 'Works with your files and asks before it changes anything.',
-    zh: '可使用你的文件，更改前会先征求同意。',
+    zh: '可使用您的文件，更改前会先征求同意。',
   },
   'taskEnvironment.background': {
     en: 'In the background on this computer',
@@ -15,7 +15,7 @@ export const pageTexts = {
   'taskEnvironment.background.short': { en: 'In the background', zh: '后台' },
   'taskEnvironment.background.text': {
     en: 'Goes on when you close the window. It only sees the files that you attach.',
-    zh: '关闭窗口后仍会继续，且只能看到你附加的文件。',
+    zh: '关闭窗口后仍会继续，且只能看到您附加的文件。',
   },
   'taskEnvironment.server': { en: 'On {name}', zh: '在 {name} 上' },
   'taskEnvironment.computerOff': {
@@ -49,7 +49,7 @@ export const pageTexts = {
   },
   'taskEnvironment.obstacle.no-allowed-model': {
     en: 'None of your models may be used for tasks in the background yet.',
-    zh: '你的模型尚未允许用于后台任务。',
+    zh: '您的模型尚未允许用于后台任务。',
   },
   'taskEnvironment.obstacle.no-sandbox': {
     en: 'This computer has no sandbox in which a task could run on its own.',
@@ -57,7 +57,7 @@ export const pageTexts = {
   },
   'taskEnvironment.obstacle.not-offered': {
     en: 'Your edition or your organisation does not offer tasks in the background.',
-    zh: '当前版本或你的组织不提供后台任务。',
+    zh: '当前版本或您的组织不提供后台任务。',
   },
   'taskEnvironment.obstacle.service-unavailable': {
     en: 'The service for these tasks does not answer at the moment.',
@@ -76,11 +76,11 @@ export const pageTexts = {
   'taskEnvironment.allowModel.action': { en: 'Allow', zh: '允许' },
   'taskEnvironment.admission.title': {
     en: 'Your organisation has not admitted you to tasks in the background',
-    zh: '你的组织尚未允许你使用后台任务',
+    zh: '您的组织尚未允许您使用后台任务',
   },
   'taskEnvironment.admission.text': {
     en: 'You can prepare your account on a page of your organisation, or run the task on this computer.',
-    zh: '你可以在组织的页面上准备你的帐户，或在此电脑上运行任务。',
+    zh: '您可以在组织的页面上准备您的账号，或在此电脑上运行任务。',
   },
   'taskEnvironment.admission.open': { en: 'Open the page', zh: '打开页面' },
   'taskEnvironment.localExtension.cloudTitle': {
@@ -107,7 +107,7 @@ export const pageTexts = {
   },
   'cloudConversation.forbidden': {
     en: 'This task belongs to another account.',
-    zh: '此任务属于其他帐户。',
+    zh: '此任务属于其他账号。',
   },
   'cloudConversation.notFound': {
     en: 'This task no longer exists.',

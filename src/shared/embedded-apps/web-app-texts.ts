@@ -23,15 +23,15 @@ export const pageTexts = {
   },
   'embeddedApps.ask.share-skill.action': { en: 'Share', zh: '分享' },
   'embeddedApps.ask.enable-skill': {
-    en: '{app} wants to turn on the skill “{subject}”',
+    en: '{app} wants to switch on the skill “{subject}”',
     zh: '{app} 想要启用技能“{subject}”',
   },
-  'embeddedApps.ask.enable-skill.action': { en: 'Turn on', zh: '启用' },
+  'embeddedApps.ask.enable-skill.action': { en: 'Switch on', zh: '启用' },
   'embeddedApps.ask.disable-skill': {
-    en: '{app} wants to turn off the skill “{subject}”',
+    en: '{app} wants to switch off the skill “{subject}”',
     zh: '{app} 想要停用技能“{subject}”',
   },
-  'embeddedApps.ask.disable-skill.action': { en: 'Turn off', zh: '停用' },
+  'embeddedApps.ask.disable-skill.action': { en: 'Switch off', zh: '停用' },
   'embeddedApps.ask.remove-plugin': {
     en: '{app} wants to remove the plugin “{subject}”',
     zh: '{app} 想要移除插件“{subject}”',

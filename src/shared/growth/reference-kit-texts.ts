@@ -4,7 +4,7 @@ export const pageTexts = {
   'referenceKits.title': { en: 'Reference kits', zh: '参考素材包' },
   'referenceKits.text': {
     en: 'Pictures, documents and notes that the agent works from, such as the look of a product. Mention a kit with “/” in a message.',
-    zh: '供智能体参考的图片、文档和说明，例如商品的视觉风格。在消息中输入“/”即可引用素材包。',
+    zh: '供助手参考的图片、文档和说明，例如商品的视觉风格。在消息中输入“/”即可引用素材包。',
   },
   'referenceKits.tabs': { en: 'Reference kits', zh: '参考素材包' },
   'referenceKits.mine': { en: 'Your kits', zh: '我的素材包' },
@@ -17,7 +17,7 @@ export const pageTexts = {
   'referenceKits.empty': { en: 'No reference kits yet', zh: '还没有参考素材包' },
   'referenceKits.empty.text': {
     en: 'Choose “Make a kit” and pick pictures and documents. The agent sorts them and writes notes on them.',
-    zh: '点击“制作素材包”，选择图片和文档，智能体会整理并撰写说明。',
+    zh: '点击“制作素材包”，选择图片和文档，助手会整理并撰写说明。',
   },
   'referenceKits.files': {
     en: { one: '{count} file', other: '{count} files' },
@@ -26,7 +26,7 @@ export const pageTexts = {
   'referenceKits.fromMarket': { en: 'From the market', zh: '来自市场' },
   'referenceKits.actions': { en: 'Actions for “{name}”', zh: '“{name}”的操作' },
   'referenceKits.use': { en: 'Use in a task', zh: '在任务中使用' },
-  'referenceKits.change': { en: 'Change with the agent', zh: '让智能体修改' },
+  'referenceKits.change': { en: 'Change with the agent', zh: '让助手修改' },
   'referenceKits.change.prompt': { en: 'Change {kit}: ', zh: '修改 {kit}：' },
   'referenceKits.rename': { en: 'Rename', zh: '重命名' },
   'referenceKits.rename.title': { en: 'Rename the reference kit', zh: '重命名参考素材包' },
@@ -40,7 +40,7 @@ export const pageTexts = {
     zh: '素材包及其中的文件副本将被删除，您的原始文件不受影响。',
   },
   'referenceKits.contents': { en: 'Files', zh: '文件' },
-  'referenceKits.notes': { en: 'Notes for the agent', zh: '给智能体的说明' },
+  'referenceKits.notes': { en: 'Notes for the agent', zh: '给助手的说明' },
   'referenceKits.prompt': { en: 'Suggested request', zh: '推荐用法' },
   'referenceKits.inputs': { en: 'What to provide', zh: '建议提供的素材' },
   'referenceKits.search': { en: 'Search the market', zh: '搜索市场' },

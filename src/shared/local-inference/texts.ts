@@ -4,7 +4,7 @@ export const pageTexts = {
   'localModel.title': { en: 'Model on this computer', zh: '本机模型' },
   'localModel.text': {
     en: 'Answers without the internet. What you write stays on this computer.',
-    zh: '无需联网即可回答，你输入的内容不会离开这台电脑。',
+    zh: '无需联网即可回答，您输入的内容不会离开这台电脑。',
   },
   'localModel.setUp': { en: 'Set up…', zh: '设置…' },
   'localModel.details': { en: 'Details…', zh: '详情…' },
@@ -23,7 +23,7 @@ export const pageTexts = {
   'localModel.source': { en: 'Where is the model?', zh: '模型在哪里？' },
   'localModel.source.hint': {
     en: 'A folder or an https address that offers a model. Use only a source that you trust: a program from it will run on this computer.',
-    zh: '提供模型的文件夹或 https 地址。请只使用你信任的来源：其中的程序会在这台电脑上运行。',
+    zh: '提供模型的文件夹或 https 地址。请只使用您信任的来源：其中的程序会在这台电脑上运行。',
   },
   'localModel.source.browse': { en: 'Choose a folder', zh: '选择文件夹' },
   'localModel.source.continue': { en: 'Continue', zh: '继续' },

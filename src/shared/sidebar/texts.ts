@@ -5,6 +5,6 @@ export const pageTexts = {
   'taskStatistics.loading': { en: 'Counting messages', zh: '正在统计消息' },
   'taskStatistics.messages': { en: 'Messages', zh: '消息' },
   'taskStatistics.questions': { en: 'From you', zh: '您发送的' },
-  'taskStatistics.answers': { en: 'From the agent', zh: '智能体发送的' },
+  'taskStatistics.answers': { en: 'From the agent', zh: '助手发送的' },
   'taskStatistics.toolCalls': { en: 'Tool calls', zh: '工具调用' },
 } satisfies Texts;

@@ -9,7 +9,7 @@ export const pageTexts = {
   },
   'businessPage.refused': {
     en: 'You could not be signed in to this page',
-    zh: '无法让你登录此页面',
+    zh: '无法让您登录此页面',
   },
   'businessPage.refused.target-invalid': {
     en: 'The link does not lead to a page of this application.',
@@ -17,15 +17,15 @@ export const pageTexts = {
   },
   'businessPage.refused.auto-login': {
     en: 'Automatic sign-in is not available now. You can open the page and sign in there.',
-    zh: '自动登录暂不可用。你可以打开页面并在其中登录。',
+    zh: '自动登录暂不可用。您可以打开页面并在其中登录。',
   },
   'businessPage.refused.forbidden': {
     en: 'Your account has no access to it. Ask your administrator.',
-    zh: '你的账号无权访问此页面，请联系管理员。',
+    zh: '您的账号无权访问此页面，请联系管理员。',
   },
   'businessPage.refused.invalid': {
     en: 'The application has not accepted the request. You can open the page and sign in there.',
-    zh: '该应用未接受登录请求。你可以打开页面并在其中登录。',
+    zh: '该应用未接受登录请求。您可以打开页面并在其中登录。',
   },
   'businessPage.refused.failed': {
     en: 'The sign-in has failed. Try again, or open the page and sign in there.',
@@ -38,7 +38,7 @@ export const pageTexts = {
   },
   'businessPage.unclaimed.text': {
     en: 'Your organisation has changed which pages open in the application.',
-    zh: '你的组织已更改可在应用内打开的页面。',
+    zh: '您的组织已更改可在应用内打开的页面。',
   },
   'businessPage.openOutside': { en: 'Open in the browser', zh: '在浏览器中打开' },
 } satisfies Texts;

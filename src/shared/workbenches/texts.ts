@@ -9,6 +9,27 @@ export const pageTexts = {
   'workbenchMarket.search': { en: 'Search workbenches', zh: '搜索工作台' },
   'workbenchMarket.loading': { en: 'Loading the workbenches', zh: '正在加载工作台' },
   'workbenchMarket.installFile': { en: 'Install from a file…', zh: '从文件安装…' },
+  'workbenchMarket.file.title': { en: 'Install “{name}”?', zh: '安装“{name}”？' },
+  'workbenchMarket.file.trust': {
+    en: 'Nobody has checked this workbench. It instructs your agent, so install it only if you trust its author.',
+    zh: '此工作台未经审核，且会向您的助手下达指令。请仅在信任其作者时安装。',
+  },
+  'workbenchMarket.file.replaces': {
+    en: 'It replaces version {version}.',
+    zh: '它将替换 {version} 版。',
+  },
+  'workbenchMarket.file.servers': {
+    en: 'It exchanges data with these websites: {names}',
+    zh: '它会与以下网站交换数据：{names}',
+  },
+  'workbenchMarket.file.allServers': {
+    en: 'It can exchange data with any website.',
+    zh: '它可以与任何网站交换数据。',
+  },
+  'workbenchMarket.file.account': {
+    en: 'It reads and changes data of your account: {names}',
+    zh: '它会读取和更改您账号中的数据：{names}',
+  },
   'workbenchMarket.shareNamed': { en: 'Save {name} as a file', zh: '将 {name} 保存为文件' },
   'workbenchMarket.installed': { en: 'Installed', zh: '已安装' },
   'workbenchMarket.offered': { en: 'Available', zh: '可安装' },
@@ -44,16 +65,16 @@ export const pageTexts = {
   },
   'workbenchMarket.useShort': { en: 'Use', zh: '使用' },
   'workbenchMarket.useNamed': { en: 'Use {name} in a new task', zh: '在新任务中使用 {name}' },
-  'workbenchMarket.uninstall': { en: 'Uninstall', zh: '卸载' },
-  'workbenchMarket.uninstallNamed': { en: 'Uninstall {name}', zh: '卸载 {name}' },
-  'workbenchMarket.uninstalling': { en: 'Uninstalling…', zh: '正在卸载…' },
-  'workbenchMarket.uninstallTitle': { en: 'Uninstall this workbench?', zh: '卸载此工作台？' },
+  'workbenchMarket.uninstall': { en: 'Remove', zh: '卸载' },
+  'workbenchMarket.uninstallNamed': { en: 'Remove {name}', zh: '卸载 {name}' },
+  'workbenchMarket.uninstalling': { en: 'Removing…', zh: '正在卸载…' },
+  'workbenchMarket.uninstallTitle': { en: 'Remove this workbench?', zh: '卸载此工作台？' },
   'workbenchMarket.uninstallDescription': {
     en: '“{name}” and what it has stored will be deleted. Tasks that used it stay.',
     zh: '“{name}”及其保存的数据将被删除，使用过它的任务会保留。',
   },
   'workbenchMarket.lifecycleUnavailable': {
-    en: 'This cannot be uninstalled here',
+    en: 'This cannot be removed here',
     zh: '无法在此处卸载',
   },
   'workbenchMarket.failure.busy': {
@@ -78,7 +99,7 @@ export const pageTexts = {
   },
   'workbenchMarket.failure.unverified': {
     en: 'The market does not offer this workbench to your account.',
-    zh: '市场未向你的账号提供此工作台。',
+    zh: '市场未向您的账号提供此工作台。',
   },
   'workbenchMarket.failure.builtin': {
     en: 'This workbench comes with the application and cannot be removed.',

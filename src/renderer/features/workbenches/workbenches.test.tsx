@@ -296,9 +296,9 @@ it('installs, switches and removes a workbench', async () => {
   await user.click(within(list).getByRole('switch', { name: 'Quotes' }));
   await waitFor(() => expect(within(list).queryByText('Use')).toBeNull());
 
-  await user.click(within(list).getByRole('button', { name: 'Uninstall Quotes' }));
+  await user.click(within(list).getByRole('button', { name: 'Remove Quotes' }));
   const dialog = await screen.findByRole('alertdialog');
-  await user.click(within(dialog).getByRole('button', { name: 'Uninstall' }));
+  await user.click(within(dialog).getByRole('button', { name: 'Remove' }));
   await screen.findByRole('button', { name: 'Install Quotes' });
 });
 

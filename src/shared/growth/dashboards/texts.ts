@@ -5,7 +5,7 @@ export const pageTexts = {
   'dashboards.one': { en: 'Dashboard', zh: '看板' },
   'dashboards.text': {
     en: 'Your numbers at a glance, drawn from your own files. Ask the agent for one, or start here.',
-    zh: '从您自己的文件中提取数据，一目了然。可以让智能体制作，也可以从这里开始。',
+    zh: '从您自己的文件中提取数据，一目了然。可以让助手制作，也可以从这里开始。',
   },
   'dashboards.yours': { en: 'Your dashboards', zh: '您的看板' },
   'dashboards.start': { en: 'Start with', zh: '从模板开始' },
@@ -14,7 +14,7 @@ export const pageTexts = {
   'dashboards.gone': { en: 'This dashboard has been deleted.', zh: '该看板已被删除。' },
   'dashboards.unreadable': {
     en: 'The files of this dashboard cannot be read. Ask the agent to make it again.',
-    zh: '无法读取此看板的文件，请让智能体重新制作。',
+    zh: '无法读取此看板的文件，请让助手重新制作。',
   },
   'dashboards.updated': { en: 'Updated: {time}', zh: '更新时间：{time}' },
   'dashboards.options': { en: 'More actions', zh: '更多操作' },
@@ -44,7 +44,7 @@ export const pageTexts = {
   'dashboards.refresh.remove': { en: 'Stop refreshing', zh: '停止自动刷新' },
   'dashboards.refresh.text': {
     en: 'The agent reads the data again and updates the dashboard, if this edition is open at that time.',
-    zh: '如果届时应用处于此版本且已打开，智能体会重新读取数据并更新看板。',
+    zh: '如果届时应用处于此版本且已打开，助手会重新读取数据并更新看板。',
   },
   'dashboards.refresh.folder': {
     en: 'It works in the folder “{folder}”.',

@@ -88,7 +88,7 @@ export const channelTexts = {
   'channels.status.failed': { en: 'Not connected', zh: '未连接' },
   'channels.connectAgain': {
     en: 'You have used this in an earlier version. Connect it again to go on.',
-    zh: '您曾在旧版本中使用此应用，请重新连接以继续使用',
+    zh: '您曾在旧版本中使用此应用，请重新连接以继续使用。',
   },
   'channels.retrying': {
     en: 'Not reached yet, trying again. {reason}',
@@ -401,7 +401,7 @@ export const channelTexts = {
     en: 'This creates a bot that speaks for your agent.',
     zh: '将创建一个代表您的助手的机器人。',
   },
-  'channels.tambloDialog.qrLoading': { en: 'Getting a code …', zh: '正在获取二维码……' },
+  'channels.tambloDialog.qrLoading': { en: 'Getting a code…', zh: '正在获取二维码…' },
   'channels.tambloDialog.qrWaiting': {
     en: 'Open Tamblo on your phone and scan the code.',
     zh: '请打开手机上的坦博并扫码。',
@@ -490,7 +490,7 @@ export const channelTexts = {
     en: 'Whoever can use the bot in WeCom can have your agent work on this computer.',
     zh: '在企业微信中可以使用该机器人的人，都可以让助手在这台电脑上工作。',
   },
-  'channels.wecomBotDialog.qrLoading': { en: 'Getting a code …', zh: '正在获取二维码……' },
+  'channels.wecomBotDialog.qrLoading': { en: 'Getting a code…', zh: '正在获取二维码…' },
   'channels.wecomBotDialog.qrWaiting': {
     en: 'Open WeCom on your phone and scan the code.',
     zh: '请打开手机上的企业微信并扫码。',
@@ -547,7 +547,7 @@ export const channelTexts = {
     zh: 'WhatsApp 可能会封禁使用第三方程序的号码，并且给该号码发消息的人都会收到助手的回复。请使用不重要的号码。',
   },
   'channels.whatsapp.addOn.install': { en: 'Accept and install', zh: '接受并安装' },
-  'channels.whatsapp.addOn.installing': { en: 'Installing the add-on …', zh: '正在安装附加组件……' },
+  'channels.whatsapp.addOn.installing': { en: 'Installing the add-on…', zh: '正在安装附加组件…' },
   'channels.whatsapp.addOn.failed': {
     en: 'The add-on could not be installed. Check your connection and try again.',
     zh: '附加组件安装失败。请检查网络后重试。',

@@ -26,7 +26,7 @@ export const channelsWeixinTexts = {
   },
   'channels.wecomBot.welcome': {
     en: 'Hello! Send me a task. The agent on the computer works on it and answers here.',
-    zh: '您好！请把任务发给我，电脑上的智能体会处理并在这里回复。',
+    zh: '您好！请把任务发给我，电脑上的助手会处理并在这里回复。',
   },
   'channels.wecomBot.group': { en: 'WeCom group {id}', zh: '企业微信群 {id}' },
   'channels.wecomBot.processingEllipsis': { en: 'Working on it…', zh: '正在处理…' },

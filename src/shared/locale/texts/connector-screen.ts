@@ -60,7 +60,7 @@ export const connectorScreenTexts = {
   'connectors.change': { en: 'Edit “{name}”', zh: '编辑“{name}”' },
   'connectors.connect': { en: 'Connect', zh: '连接' },
   'connectors.connectTo': { en: 'Connect to {name}', zh: '连接 {name}' },
-  'connectors.turnOn': { en: 'Turn on', zh: '开启' },
+  'connectors.turnOn': { en: 'Switch on', zh: '开启' },
   'connectors.setUp': { en: 'Set up', zh: '设置' },
   'connectors.signIn': { en: 'Sign in', zh: '登录' },
   'connectors.signIn.waiting': {
@@ -230,13 +230,13 @@ export const connectorScreenTexts = {
   },
   'plugins.mcpEnableConflict.keepPlugin': { en: 'Keep the plugin’s', zh: '保留插件自带的' },
   'plugins.mcpEnableConflict.useMcp': { en: 'Use mine', zh: '使用我的' },
-  'mcp.diagnoseVmConfirm.title': { en: 'Turn off the virtual machine?', zh: '关闭虚拟机？' },
+  'mcp.diagnoseVmConfirm.title': { en: 'Switch off the virtual machine?', zh: '关闭虚拟机？' },
   'mcp.diagnoseVmConfirm.description': {
-    en: 'From inside it, the agent cannot see the connector’s program. You can turn it on again in the settings.',
+    en: 'From inside it, the agent cannot see the connector’s program. You can switch it on again in the settings.',
     zh: '在虚拟机中，助手无法查看连接器的程序。之后可在设置中重新开启。',
   },
   'mcp.diagnoseVmConfirm.cancel': { en: 'Cancel', zh: '取消' },
-  'mcp.diagnoseVmConfirm.confirm': { en: 'Turn off and continue', zh: '关闭并继续' },
+  'mcp.diagnoseVmConfirm.confirm': { en: 'Switch off and continue', zh: '关闭并继续' },
 
   'connector.enterpriseSubmission.open': {
     en: 'Offer to your organisation',

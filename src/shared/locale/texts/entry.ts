@@ -45,7 +45,7 @@ export const entryTexts = {
   },
   'entry.inUseElsewhere.title': {
     en: 'The application is open on another computer',
-    zh: '应用正在另一台计算机上运行',
+    zh: '应用正在另一台电脑上运行',
   },
   'entry.inUseElsewhere.message': {
     en: 'Close it on “{host}”, then start it here. If it is not running there, delete this file first:\n\n{path}',

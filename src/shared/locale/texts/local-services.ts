@@ -40,7 +40,7 @@ export const localServicesTexts = {
     en: 'Go back to the application and sign in from there again.',
     zh: '请回到应用，重新发起登录。',
   },
-  'localSpaces.assistant': { en: 'Assistant', zh: '助手' },
+  'localSpaces.assistant': { en: 'Assistant', zh: '助理' },
   'localFeedback.title': { en: 'Your feedback', zh: '您的反馈' },
   'localFeedback.localOnly': {
     en: 'Saved on this computer. Nobody else has received it.',

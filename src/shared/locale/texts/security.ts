@@ -23,7 +23,7 @@ export const securityTexts = {
   },
   'securityCenter.sandbox.switchedOn': { en: 'The sandbox is on.', zh: '沙箱已开启。' },
   'securityCenter.sandbox.switchedOn.text': {
-    en: 'The agent’s commands can change only the folders of their task. You can turn this off in the settings.',
+    en: 'The agent’s commands can change only the folders of their task. You can switch this off in the settings.',
     zh: '助手的命令只能修改其任务的文件夹。您可以在设置中关闭沙箱。',
   },
   'securityCenter.sandbox.failed': {

@@ -34,7 +34,7 @@ export const shellTexts = {
   'shell.desktop': { en: 'Desktop', zh: '桌面' },
   'shell.documents': { en: 'Documents', zh: '文档' },
   'shell.downloads': { en: 'Downloads', zh: '下载' },
-  'shell.computer': { en: 'Computer', zh: '计算机' },
+  'shell.computer': { en: 'Computer', zh: '电脑' },
   'shell.unreadable': {
     en: 'Can’t open this folder. It may not exist, or you may not have permission.',
     zh: '无法打开此文件夹。它可能不存在，或您没有访问权限。',

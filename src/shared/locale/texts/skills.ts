@@ -108,11 +108,11 @@ export const skillsTexts = {
   'skills.updated': { en: '“{name}” is up to date', zh: '“{name}”已更新' },
   'skills.replaceEdited.title': {
     en: 'Replace your version of “{name}”?',
-    zh: '替换你修改过的“{name}”？',
+    zh: '替换您修改过的“{name}”？',
   },
   'skills.replaceEdited.text': {
     en: 'This skill has been changed since it was installed. The new version does not have these changes. Your version goes to the trash.',
-    zh: '该技能安装后被修改过，新版本不包含这些修改。你的版本会移到回收站。',
+    zh: '该技能安装后被修改过，新版本不包含这些修改。您的版本会移到回收站。',
   },
   'skills.replaceEdited': { en: 'Replace', zh: '替换' },
   'skills.installFailed': {

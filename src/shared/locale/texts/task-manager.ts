@@ -49,7 +49,7 @@ export const taskManagerTexts = {
   'taskManager.openFolderOf': { en: 'Open folder: {name}', zh: '打开文件夹：{name}' },
   'taskManager.log.app-session-log': { en: 'This launch', zh: '本次启动' },
   'taskManager.log.app-log': { en: 'Earlier launches', zh: '以往启动' },
-  'taskManager.log.cli-project': { en: 'Agent data', zh: '智能体数据' },
+  'taskManager.log.cli-project': { en: 'Agent data', zh: '助手数据' },
   'taskManager.log.cli-workspace': { en: 'Task folders', zh: '任务文件夹' },
   'taskManager.log.cli-projectless-task-folder': {
     en: 'Chosen task folder',

@@ -134,7 +134,7 @@ export const pageTexts = {
   'personalAssistant.intro.title': { en: 'An assistant of your own', zh: '您的专属助理' },
   'personalAssistant.intro.text': {
     en: 'It remembers your conversation, keeps its files for you, and goes on working when you close the window.',
-    zh: '它会记住你们的对话，为您保管文件，关闭窗口后也会继续工作。',
+    zh: '它会记住与您的对话，为您保管文件，关闭窗口后也会继续工作。',
   },
   'personalAssistant.name': { en: 'What should it be called?', zh: '您想怎么称呼它？' },
   'personalAssistant.name.example': { en: 'Robin', zh: '小助' },

@@ -107,7 +107,7 @@ test('members of an organisation need no sign-in, but may prefer their own accou
   openSilentAccess();
   const answer = { access_token: 'token-of-acme', expires_in: 3600, corpId: 'acme' };
   const { read, act, execute } = await setUp({ target: 'biz', answer });
-  expect(await read()).toMatchObject({ status: 'ready', account: 'Your organization' });
+  expect(await read()).toMatchObject({ status: 'ready', account: 'Your organisation' });
   const output = await execute('doc', 'list');
   expect(output).toContain('"KPW_ACCESS_TOKEN"');
   expect(output).not.toContain('token-of-acme');
@@ -125,7 +125,7 @@ test('members get the account of their organisation as soon as it can be had', a
   Object.assign(answer, { access_token: 'token-of-acme', expires_in: 3600, corpId: 'acme' });
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 10 * 60_000 });
   onTestFinished(() => void vi.useRealTimers());
-  const ofOrganization = { status: 'ready', account: 'Your organization' };
+  const ofOrganization = { status: 'ready', account: 'Your organisation' };
   expect(await read()).toMatchObject(ofOrganization);
 
   await act('sign-in');
