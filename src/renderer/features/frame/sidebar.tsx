@@ -17,7 +17,7 @@ export function Sidebar() {
         <SidebarToggle />
       </div>
       {/* In a low window everything scrolls, so that the list keeps room for a few tasks. */}
-      <div className="-mt-0.5 flex min-h-0 flex-1 flex-col overflow-y-auto mask-b-from-[calc(100%-1rem)] pt-0.5">
+      <div className="-mt-1 flex min-h-0 flex-1 flex-col overflow-y-auto mask-b-from-[calc(100%-1rem)] pt-1">
         <div className="shrink-0 px-2">
           <Slot name="sidebar-actions" />
           <SidebarEntries />

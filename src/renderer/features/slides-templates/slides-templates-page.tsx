@@ -135,11 +135,11 @@ function TemplateCard({ template, onShow, onRename }: TemplateCardProps) {
     );
   }
   return (
-    <li className={classNames(cardFrame, 'flex flex-col overflow-hidden')}>
+    <li className={classNames(cardFrame, 'flex flex-col')}>
       <button
         type="button"
         aria-label={t('slidesTemplates.open', { name })}
-        className="flex aspect-video w-full items-center justify-center bg-sunken"
+        className="flex aspect-video w-full items-center justify-center overflow-hidden rounded-t-card bg-sunken"
         onClick={onShow}
       >
         {preview.imageUrl ? (

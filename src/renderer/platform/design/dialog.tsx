@@ -37,7 +37,7 @@ export function Dialog(props: DialogProps) {
           )}
           {...(!description && { 'aria-describedby': undefined })}
           {...(ignoresOutsideClicks && { onInteractOutside: prevent })}
-          {...(isUnexpected && { onOpenAutoFocus: focusDialog })}
+          onOpenAutoFocus={isUnexpected ? focusDialog : focusContent}
         >
           <header className="pt-4 pr-14 pb-3 pl-5">
             <Primitive.Title className="text-title font-semibold wrap-anywhere">
@@ -49,8 +49,8 @@ export function Dialog(props: DialogProps) {
               </Primitive.Description>
             )}
           </header>
-          {children && <div className="min-h-0 overflow-y-auto px-5 pt-1">{children}</div>}
-          <footer className="flex flex-wrap justify-end gap-2 px-5 pt-5 pb-5 empty:pt-0">
+          {children && <div className="min-h-0 overflow-y-auto px-5 py-1">{children}</div>}
+          <footer className="flex flex-wrap justify-end gap-2 px-5 pt-4 pb-5 empty:pt-0">
             {footer}
           </footer>
           {/* The close button comes last, so that the initial focus goes to the dialog's content. */}
@@ -65,6 +65,15 @@ export function Dialog(props: DialogProps) {
 
 function prevent(event: Event): void {
   event.preventDefault();
+}
+
+const controls =
+  ':is(button, input, textarea, select):enabled, a[href], [contenteditable], [tabindex="0"]';
+
+/** While the content loads, the close button is alone, and a key that was meant for the content must not press it. */
+function focusContent(event: Event): void {
+  const dialog = event.currentTarget as HTMLElement;
+  if (dialog.querySelectorAll(controls).length === 1) focusDialog(event);
 }
 
 function focusDialog(event: Event): void {

@@ -45,7 +45,7 @@ export function Field(props: FieldProps) {
 
 /** The border and background that all inputs and selects share. */
 export const controlFrame =
-  'w-full rounded-control border border-line-strong bg-raised px-2.5 transition-colors hover:border-faint focus-visible:border-accent focus-visible:outline-1 focus-visible:outline-offset-0 disabled:opacity-50 aria-invalid:scroll-mb-12 aria-invalid:border-danger';
+  'w-full rounded-control border border-line-strong bg-raised px-2.5 transition-colors hover:border-faint focus-visible:border-accent focus-visible:outline-1 focus-visible:outline-offset-0 disabled:opacity-50 aria-invalid:scroll-mb-12 aria-invalid:border-danger aria-invalid:outline-danger';
 
 function useControl<Props extends FieldTexts>({
   label,
