@@ -6,12 +6,14 @@ interface SearchFieldProps {
   label: string;
   value: string;
   onChange: (value: string) => void;
+  /** Makes it as wide as the other fields of a dialog. */
+  isFullWidth?: boolean;
 }
 
 /** Filters the list below it while the user types. */
-export function SearchField({ label, value, onChange }: SearchFieldProps) {
+export function SearchField({ label, value, onChange, isFullWidth }: SearchFieldProps) {
   return (
-    <div className="relative w-52">
+    <div className={classNames('relative', !isFullWidth && 'w-52')}>
       <Search
         size={16}
         className="pointer-events-none absolute top-2 left-2.5 text-muted"

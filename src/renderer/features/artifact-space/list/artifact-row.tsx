@@ -1,4 +1,14 @@
-import { Ellipsis, Star } from 'lucide-react';
+import {
+  ArrowRight,
+  Download,
+  Ellipsis,
+  type LucideIcon,
+  MessageSquarePlus,
+  Share2,
+  Star,
+  Trash2,
+  Upload,
+} from 'lucide-react';
 import { memo } from 'react';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Menu, type MenuItem } from '#renderer/platform/design/menu.tsx';
@@ -33,10 +43,16 @@ export const ArtifactRow = memo(function ArtifactRow({
   const { name, origin, favorite, capabilities } = item;
   const isLocal = item.resourceType === 'local_file';
   const { canSelect } = getArtifactPagePolicyForArtifact(item);
-  const entry = (isOffered: boolean, label: LabelKey, act: () => unknown): MenuItem[] =>
+  const entry = (
+    isOffered: boolean,
+    icon: LucideIcon,
+    label: LabelKey,
+    act: () => unknown,
+  ): MenuItem[] =>
     isOffered
       ? [
           {
+            icon,
             label: t(label),
             onSelect: () => void act(),
             isDangerous: label === 'artifactSpace.remove',
@@ -45,16 +61,16 @@ export const ArtifactRow = memo(function ArtifactRow({
       : [];
   const ask = (action: ActionTarget['action']) => () => onAction({ action, items: [item] });
   const entries = [
-    ...entry(capabilities.can_attach_to_chat, 'artifactSpace.newTask', () =>
+    ...entry(capabilities.can_attach_to_chat, MessageSquarePlus, 'artifactSpace.newTask', () =>
       actions.startChatFromSelection([item]),
     ),
-    ...entry(origin !== undefined, 'artifactSpace.openSource', () =>
+    ...entry(origin !== undefined, ArrowRight, 'artifactSpace.openSource', () =>
       actions.openArtifactSource(item),
     ),
-    ...entry(isLocal, 'artifactSpace.uploadCopy', () => actions.upload(item)),
-    ...entry(capabilities.can_download, 'artifactSpace.download', ask('download')),
-    ...entry(!isLocal, 'artifactSpace.share', ask('share')),
-    ...entry(capabilities.can_delete, 'artifactSpace.remove', ask('remove')),
+    ...entry(isLocal, Upload, 'artifactSpace.uploadCopy', () => actions.upload(item)),
+    ...entry(capabilities.can_download, Download, 'artifactSpace.download', ask('download')),
+    ...entry(!isLocal, Share2, 'artifactSpace.share', ask('share')),
+    ...entry(capabilities.can_delete, Trash2, 'artifactSpace.remove', ask('remove')),
   ];
   const remotePlace = isFileArtifact(item) ? 'artifactSpace.inCloud' : 'artifactSpace.online';
   const place = t(isLocal ? 'artifactSpace.onComputer' : remotePlace);

@@ -30,7 +30,12 @@ export function MemberPicker({ knownIds = [], chosenIds, onChange }: MemberPicke
   return (
     <fieldset className="flex flex-col gap-2">
       <legend className="mb-1.5 font-medium">{t('spaces.members.choose')}</legend>
-      <SearchField label={t('spaces.members.search')} value={search} onChange={setSearch} />
+      <SearchField
+        label={t('spaces.members.search')}
+        value={search}
+        onChange={setSearch}
+        isFullWidth
+      />
       <div className="flex max-h-48 flex-col overflow-y-auto rounded-control border border-line px-2.5 py-1">
         {people.isPending && <SkeletonLines label={t('design.loading')} />}
         {people.isError && <p className="text-danger">{t('spaces.members.unavailable')}</p>}

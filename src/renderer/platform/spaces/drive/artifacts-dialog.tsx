@@ -54,7 +54,12 @@ export function ArtifactsDialog({ uploads, onClose }: ArtifactsDialogProps) {
         </>
       }
     >
-      <SearchField label={t('spaces.drive.search')} value={search} onChange={setSearch} />
+      <SearchField
+        label={t('spaces.drive.search')}
+        value={search}
+        onChange={setSearch}
+        isFullWidth
+      />
       <div className="mt-2 flex h-72 flex-col overflow-y-auto">
         {isPending && <SkeletonLines label={t('design.loading')} />}
         {!isPending && items.length === 0 && (
