@@ -1,6 +1,7 @@
 import { ArrowLeft, type LucideIcon } from 'lucide-react';
 import { type ReactNode, useEffect, useRef } from 'react';
 import { Button } from '../design/button.tsx';
+import { useFocusAfterwards } from '../design/dialog-content.tsx';
 import { t } from '../locale/t.ts';
 import { StackedIcon } from './stacked-icon.tsx';
 
@@ -20,10 +21,13 @@ interface DetailPageProps {
 export function DetailPage(props: DetailPageProps) {
   const { title, icon, iconUrl, facts, actions, onBack, children } = props;
   const page = useRef<HTMLElement>(null);
-  // The card or button that has opened the page is gone, and the focus with it.
+  // The card or button that has opened the page is hidden or gone, and the focus with it.
   useEffect(() => {
-    if (document.activeElement === document.body) page.current?.focus({ preventScroll: true });
+    const focused = document.activeElement;
+    if (focused === document.body || focused?.closest('[hidden]'))
+      page.current?.focus({ preventScroll: true });
   }, []);
+  useFocusAfterwards();
   return (
     <article ref={page} tabIndex={-1} aria-label={title} className="outline-none">
       <Button kind="quiet" size="small" icon={ArrowLeft} className="mb-4 -ml-2.5" onClick={onBack}>
@@ -33,7 +37,9 @@ export function DetailPage(props: DetailPageProps) {
         <StackedIcon url={iconUrl} fallback={icon} />
         <div className="min-w-48 flex-1">
           <h2 className="text-heading font-semibold wrap-anywhere">{title}</h2>
-          <p className="text-small text-muted">{facts.filter(Boolean).join(' · ')}</p>
+          <p className="text-small text-muted first-letter:uppercase">
+            {facts.filter(Boolean).join(' · ')}
+          </p>
         </div>
         <div className="flex flex-wrap items-center gap-2">{actions}</div>
       </header>
