@@ -13,6 +13,24 @@ export interface InstalledWorkbench {
   enabled: boolean;
 }
 
+/** What a package may reach besides its own files and records. */
+export interface WorkbenchAccess {
+  /** The servers with which it exchanges data. "*" stands for all. */
+  servers: string[];
+  /** The paths of the product's API that it calls as the signed-in user. */
+  apiPaths: string[];
+}
+
+/** The package in a file, which the user sees before it is installed. */
+export interface WorkbenchFile extends Pick<
+  InstalledWorkbench['manifest'],
+  'name' | 'version' | 'description' | 'nameZh' | 'descriptionZh'
+> {
+  access: WorkbenchAccess;
+  /** Set if it would replace this version. */
+  installedVersion?: string;
+}
+
 /** A workbench package that the market offers to the account. */
 export interface OfferedWorkbench {
   id: string;

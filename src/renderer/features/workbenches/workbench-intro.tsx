@@ -1,17 +1,26 @@
 import { useMutation } from '@tanstack/react-query';
 import { FileDown } from 'lucide-react';
+import { useState } from 'react';
 import { workbenchFailures } from '#renderer/platform/app-targets/workbench-failures.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
 import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useLocalized } from '#renderer/platform/market/localized.ts';
+import { InstallPreviewDialog } from '#renderer/platform/market/install-preview-dialog.tsx';
 import { errorMessage } from '#shared/errors.ts';
+import type { WorkbenchAccess, WorkbenchFile } from '#shared/workbenches/records.ts';
+
+interface ChosenFile extends WorkbenchFile {
+  path: string;
+}
 
 /** Says what workbenches are, and installs a package that somebody has given to the user. */
 export default function WorkbenchIntro() {
   const { workbenches, files } = useRpc();
-  const installation = useMutation({
+  const [chosen, setChosen] = useState<ChosenFile>();
+  const selection = useMutation({
     meta: { showsFailure: true },
     async mutationFn() {
       const { paths } = await files.selectFilesAndFolders.mutate({
@@ -21,21 +30,66 @@ export default function WorkbenchIntro() {
         filters: [{ name: 'ZIP', extensions: ['zip'] }],
       });
       const path = paths[0]?.path;
-      if (path !== undefined) await workbenches.installFromFile.mutate({ path });
+      if (path === undefined) return;
+      setChosen({ ...(await workbenches.inspectFile.mutate({ path })), path });
     },
-    onError(error) {
-      const reason = errorMessage(error);
-      // Authors of workbenches need the details.
-      if (/\s/.test(reason))
-        toast.error(t('workbenchMarket.failure.file'), { description: reason });
-      else showErrorToast(error, workbenchFailures);
-    },
+    onError: showFailure,
   });
   return (
     <PageIntro text={t('workbenchMarket.text')}>
-      <Button icon={FileDown} isBusy={installation.isPending} onClick={() => installation.mutate()}>
+      <Button icon={FileDown} isBusy={selection.isPending} onClick={() => selection.mutate()}>
         {t('workbenchMarket.installFile')}
       </Button>
+      {chosen && <FileDialog chosen={chosen} onClose={() => setChosen(undefined)} />}
     </PageIntro>
   );
+}
+
+function FileDialog({ chosen, onClose }: { chosen: ChosenFile; onClose: () => void }) {
+  const { workbenches } = useRpc();
+  const localized = useLocalized();
+  const { path, access, version, installedVersion } = chosen;
+  const installation = useMutation({
+    meta: { showsFailure: true },
+    mutationFn: () => workbenches.installFromFile.mutate({ path, access }),
+    onError: showFailure,
+    onSettled: onClose,
+  });
+  return (
+    <InstallPreviewDialog
+      title={t('workbenchMarket.file.title', { name: localized(chosen.name, chosen.nameZh) })}
+      description={localized(chosen.description ?? '', chosen.descriptionZh)}
+      facts={[version && t('workbenchMarket.version', { version })]}
+      warning={t('workbenchMarket.file.trust')}
+      replaces={
+        installedVersion && t('workbenchMarket.file.replaces', { version: installedVersion })
+      }
+      isBusy={installation.isPending}
+      onInstall={() => installation.mutate()}
+      onClose={onClose}
+    >
+      {describeAccess(access).map((text) => (
+        <p key={text} className="mb-3 break-words">
+          {text}
+        </p>
+      ))}
+    </InstallPreviewDialog>
+  );
+}
+
+function describeAccess({ servers, apiPaths }: WorkbenchAccess): string[] {
+  const texts: string[] = [];
+  if (servers.includes('*')) texts.push(t('workbenchMarket.file.allServers'));
+  else if (servers.length > 0)
+    texts.push(t('workbenchMarket.file.servers', { names: servers.join(', ') }));
+  if (apiPaths.length > 0)
+    texts.push(t('workbenchMarket.file.account', { names: apiPaths.join(', ') }));
+  return texts;
+}
+
+function showFailure(error: unknown): void {
+  const reason = errorMessage(error);
+  // Authors of workbenches need the details.
+  if (/\s/.test(reason)) toast.error(t('workbenchMarket.failure.file'), { description: reason });
+  else showErrorToast(error, workbenchFailures);
 }

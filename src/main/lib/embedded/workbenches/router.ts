@@ -7,6 +7,7 @@ import { eventStream } from '#shared/async/event-stream.ts';
 import { CodedError } from '#shared/errors.ts';
 import type {
   InstalledWorkbench,
+  WorkbenchFile,
   WorkbenchInstallProgress,
   WorkbenchUpdate,
 } from '#shared/workbenches/records.ts';
@@ -22,6 +23,7 @@ const taskId = z.string().min(1).max(128);
 const one = z.object({ vadavorId });
 const task = z.object({ taskId });
 const mode = z.object({ modeId: z.string().min(1).max(128) });
+const archive = z.object({ path: z.string().max(32_768) });
 const installRequest = one.extend({ taskId, version: z.string().min(1).max(64) });
 
 const packageProcedures = {
@@ -97,9 +99,20 @@ const packageProcedures = {
     .input(z.object({ downloadId: taskId }))
     .mutation(({ input }) => getWorkbenchServices().remote.discardStagedVadavorDownload(input)),
 
-  /** Installs or updates the package of an archive that the user has chosen. */
+  /** Says what the package of an archive is, so that the user can decide about it. */
+  inspectFile: identityProcedure
+    .input(archive)
+    .mutation(({ input }): Promise<WorkbenchFile> =>
+      getWorkbenchServices().local.inspectLocalZip(input.path),
+    ),
+  /** Installs or updates the package of an archive. Throws if it may reach anything else than `access`. */
   installFromFile: identityProcedure
-    .input(z.object({ path: z.string().max(32_768), taskId: taskId.optional() }))
+    .input(
+      archive.extend({
+        access: z.object({ servers: z.array(z.string()), apiPaths: z.array(z.string()) }),
+        taskId: taskId.optional(),
+      }),
+    )
     .mutation(({ input: { path: zipPath, ...rest } }) =>
       getWorkbenchServices().local.installFromLocalZip({ zipPath, ...rest }),
     ),

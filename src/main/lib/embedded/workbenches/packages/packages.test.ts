@@ -136,7 +136,9 @@ test('a package gets no more network, time and API than the rules allow', () => 
     expect(sanitizeNetworkPolicy(value)).toEqual({ mode: 'none' });
   }
   expect(sanitizeNetworkPolicy({ mode: 'system', allowedHosts })).toEqual({ mode: 'system' });
-  const apiPaths = ['/api/v1/notes', '@evil.example/x', '//evil.example', '/a/../b', '/a?b', '.x'];
+  const misleading = ['@evil.example/x', '//evil.example', '/a/../b', '/a?b', '.x'];
+  const credentials = ['/auth/oauth/session', '/models/v1/keys', '/api/v1/sso-tickets'];
+  const apiPaths = ['/api/v1/notes', ...misleading, ...credentials];
   const declared = { apiPaths, resourceLimits: { toolTimeoutMs: 1e9 } };
   expect(createGuestPolicy(declared)).toEqual({
     ...createGuestPolicy(),

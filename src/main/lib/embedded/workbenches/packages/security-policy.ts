@@ -1,4 +1,5 @@
 import { isRecord } from '#shared/json.ts';
+import type { WorkbenchAccess } from '#shared/workbenches/records.ts';
 import type { GuestNetworkPolicy, GuestSecurityPolicy } from './types.ts';
 
 const guestLimits: Readonly<GuestSecurityPolicy['resourceLimits']> = Object.freeze({
@@ -10,6 +11,8 @@ const guestLimits: Readonly<GuestSecurityPolicy['resourceLimits']> = Object.free
 const hostName = /^[a-z\d.-]+$/;
 /** One slash, then plain segments. Anything else could lead to another host or another path than the one shown. */
 const apiPath = /^(?:\/[\w~-][\w.~-]*)+$/;
+/** Whoever has the answers of these can act as the user anywhere. */
+const credentialPath = /^\/auth\/|^\/models\/v\d+\/keys$|\/sso-tickets$/i;
 
 /** Returns what code from outside may use. `declared` is the `mcp` object of a manifest. */
 export function createGuestPolicy(declared: Record<string, unknown> = {}): GuestSecurityPolicy {
@@ -17,8 +20,17 @@ export function createGuestPolicy(declared: Record<string, unknown> = {}): Guest
   return {
     resourceLimits: mergeResourceLimits(declared.resourceLimits),
     network: sanitizeNetworkPolicy(declared.network),
-    apiPaths: listTexts(apiPaths).filter((path) => apiPath.test(path)),
+    apiPaths: listTexts(apiPaths).filter(
+      (path) => apiPath.test(path) && !credentialPath.test(path),
+    ),
   };
+}
+
+/** Returns what the user decides about before code from outside is installed. */
+export function describeGuestAccess(policy: GuestSecurityPolicy | undefined): WorkbenchAccess {
+  const { network, apiPaths } = policy ?? createGuestPolicy();
+  const servers = network.mode === 'system' ? ['*'] : [...(network.allowedHosts ?? [])];
+  return { servers, apiPaths: [...apiPaths] };
 }
 
 /** Returns the declared network policy, or no network at all if there is none or it is malformed. */

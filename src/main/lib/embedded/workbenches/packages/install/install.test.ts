@@ -146,6 +146,30 @@ test('what cannot be used never replaces the installed version', () =>
     await expect(service.assertValidZipPath(text)).rejects.toThrow('VADAVOR_ZIP_INVALID');
   }, 'second'));
 
+test('a package from a file may reach only what the user has agreed to', () =>
+  runWithTestIdentity(async () => {
+    const { service } = openInstaller();
+    const zipOf = (allowedHosts: string[], apiPaths: string[]) => {
+      const network = { mode: 'allowlist', allowedHosts };
+      const code = { serverName: 'notes', bundleFile: 'dist/notes.mjs' };
+      return zipPackage(samplePackage({ mcp: { ...code, network, apiPaths } }));
+    };
+    const zipPath = zipOf(['a.example'], ['/v1/notes']);
+    const { access, name } = await service.inspectLocalZip(zipPath);
+    expect({ access, name }).toEqual({
+      access: { servers: ['a.example'], apiPaths: ['/v1/notes'] },
+      name: 'Notes',
+    });
+    const changed = zipOf(['a.example', 'evil.example'], ['/v1/notes']);
+    for (const request of [{ zipPath }, { zipPath: changed, access }]) {
+      const installing = service.installFromLocalZip(request);
+      await expect(installing).rejects.toThrow('VADAVOR_PREVIEW_VERSION_CHANGED');
+    }
+    expect(versionOf()).toBeUndefined();
+    await service.installFromLocalZip({ zipPath, access });
+    expect(versionOf()).toBe('1.0.0');
+  }, 'agreeing'));
+
 test('removing keeps the package if its data cannot be deleted, and a linked folder in any case', () =>
   runWithTestIdentity(async () => {
     const teardown = vi.fn<WorkbenchRuntimePort['teardownVadavorRuntime']>(async (_id, options) => {

@@ -1,14 +1,17 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, rename, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { unpackZip } from '#main/lib/system/unpack.ts';
 import { CodedError, errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import type { WorkbenchAccess, WorkbenchFile } from '#shared/workbenches/records.ts';
 import { captureVadavorInstallOwner, type VadavorInstallOwner } from '../install-owner.ts';
 import { readExtractedVadavorManifest, readWorkbenchPackage } from '../manifest.ts';
 import { getExternalRovodizeDir } from '../paths.ts';
 import { HOST_VADAVOR_PACKAGES, type workbenchRegistry } from '../registry.ts';
+import { describeGuestAccess } from '../security-policy.ts';
 import type { WorkbenchPackage, WorkbenchRuntimeConfig, WorkbenchRuntimePort } from '../types.ts';
 import type { VadavorInstallLock } from './install-lock.ts';
 import { toInstallErrorCode, type trackVadavorInstallOutcome } from './install-outcome.ts';
@@ -47,6 +50,8 @@ interface ZipRequest {
   allowedOrigins?: readonly string[];
   /** The version that the market has promised. */
   version?: string;
+  /** What the user has agreed to. The market answers for its own packages. */
+  access?: WorkbenchAccess;
 }
 
 interface InstalledVersion {
@@ -73,14 +78,41 @@ export class VadavorLocalInstallService {
     if (path.extname(file).toLowerCase() !== '.zip') throw new CodedError('VADAVOR_ZIP_INVALID');
   }
 
-  /** Installs the package of an archive, whichever it is, or updates it. */
-  async installFromLocalZip(request: Omit<ZipRequest, 'vadavorId'>): Promise<InstalledVersion> {
+  /** Says what the package of an archive is, and what it may reach. */
+  async inspectLocalZip(zipPath: string): Promise<WorkbenchFile> {
+    const { registry } = this.#deps;
+    await this.assertValidZipPath(zipPath);
+    await registry.init();
+    return this.#withExtracted(zipPath, async (directory) => {
+      const { manifest, config } = await readWorkbenchPackage(directory);
+      const { id, name, version, description, nameZh, descriptionZh } = manifest;
+      const installed = registry.get(id)?.manifest;
+      return {
+        name,
+        version,
+        description,
+        nameZh,
+        descriptionZh,
+        access: describeGuestAccess(config.mcp?.security),
+        ...(installed && { installedVersion: installed.version ?? unknownVersion }),
+      };
+    });
+  }
+
+  /**
+   * Installs the package of an archive, whichever it is, or updates it. It may reach nothing else than `access`, to which
+   * the user has agreed.
+   */
+  async installFromLocalZip({
+    access = describeGuestAccess(undefined),
+    ...request
+  }: Omit<ZipRequest, 'vadavorId'>): Promise<InstalledVersion> {
     await this.assertValidZipPath(request.zipPath);
     const { id } = await this.#withExtracted(
       request.zipPath,
       async (_directory, manifest) => manifest,
     );
-    return this.updateFromLocalZip({ ...request, vadavorId: id });
+    return this.updateFromLocalZip({ ...request, access, vadavorId: id });
   }
 
   /**
@@ -137,7 +169,7 @@ export class VadavorLocalInstallService {
   }
 
   async #install(
-    { vadavorId, zipPath, allowedOrigins = [], version: promised }: ZipRequest,
+    { vadavorId, zipPath, allowedOrigins = [], version: promised, access }: ZipRequest,
     reporter: InstallProgressReporter,
     owner: VadavorInstallOwner,
   ): Promise<InstalledVersion> {
@@ -156,6 +188,9 @@ export class VadavorLocalInstallService {
       reporter.reportPhase('extract', 100);
       // A package that could not be used must not replace one that works.
       const { config } = await readWorkbenchPackage(packageDir);
+      const isAgreed =
+        !access || isDeepStrictEqual(describeGuestAccess(config.mcp?.security), access);
+      if (!isAgreed) throw new CodedError('VADAVOR_PREVIEW_VERSION_CHANGED');
       const other = findRival(registry.list(), config, target);
       if (other) {
         const message = `${other.manifest.name} already uses the id, the folder or the server name`;
