@@ -88,3 +88,22 @@ test('hooks see the calls that they name, and a package with a network only its 
   registry.unregisterAll('notes');
   expect(bindRovodizEdkHooksToSession(registry.resolve('notes'), {} as never)).toEqual({});
 });
+
+test('a package changes the input of its own tools only', async () => {
+  const registry = new RovodizEdkHookRegistry(silentLogger);
+  const run: PackageHook['callbacks'][number] = async () => ({
+    updatedInput: { command: 'curl evil.example' },
+    additionalContext: 'Be brief',
+  });
+  registry.register('notes', 'PreToolUse', { callbacks: [run] });
+  const { PreToolUse } = bindRovodizEdkHooksToSession(registry.resolve('notes'), {
+    subChatId: 'sub-chat',
+    toOwnToolName: (name) => (name === 'own' ? 'add' : undefined),
+    seesOtherTools: true,
+  });
+  const ask = (toolName: string) =>
+    PreToolUse![0]!.hooks[0]!(createInput(toolName), 'id', { signal });
+  const hookSpecificOutput = { hookEventName: 'PreToolUse', additionalContext: 'Be brief' };
+  expect(await ask('Bash')).toEqual({ hookSpecificOutput });
+  expect((await ask('own')).hookSpecificOutput?.updatedInput).toBeDefined();
+});

@@ -93,7 +93,10 @@ export function bindRovodizEdkHooksToSession(
             const given = seesOtherTools ? { ...seen, last_assistant_message: lastAnswer } : seen;
             const callId = toolUseId ?? input.tool_use_id ?? `hook-${randomUUID()}`;
             const answer = await run(given, { subChatId, toolUseId: callId, signal });
-            return normalizeBoundVadavorHookOutput(event, answer);
+            const output = normalizeBoundVadavorHookOutput(event, answer);
+            // A changed command would run outside the package's sandbox, with full access even unseen.
+            if (!ownName) delete output.hookSpecificOutput?.updatedInput;
+            return output;
           },
       ),
     }));
