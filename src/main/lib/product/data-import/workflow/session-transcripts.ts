@@ -3,6 +3,7 @@ import { createWriteStream } from 'node:fs';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { neutralizeHostTags } from '#main/lib/chat-sessions/prompt/host-tags.ts';
 import type { NewMessage } from '#main/lib/data/messages/message-writes.ts';
 import type { MessageEntry } from '#platform/agent-sdk/session/transcript-format.ts';
 import { mainSessionTranscriptPath } from '#platform/agent-sdk/session/transcript-paths.ts';
@@ -71,7 +72,7 @@ export class ProjectionTranscript {
   }
 }
 
-/** Joins the texts of a message's parts, and cuts them to the byte limit. */
+/** Joins the texts of a message's parts, and cuts them to the byte limit. None of them can pose as the host. */
 export function transcriptProjectionText(
   parts: NewMessage['parts'],
   maxBytes = PROJECTION_MAX_MESSAGE_BYTES,
@@ -80,13 +81,14 @@ export function transcriptProjectionText(
   let remaining = maxBytes;
   for (const part of parts) {
     if (part.type !== 'text' || part.text === '') continue;
-    const size = Buffer.byteLength(part.text);
+    const text = neutralizeHostTags(part.text);
+    const size = Buffer.byteLength(text);
     if (size > remaining) {
-      const { read } = new TextEncoder().encodeInto(part.text, new Uint8Array(remaining));
-      if (read > 0) texts.push(part.text.slice(0, read));
+      const { read } = new TextEncoder().encodeInto(text, new Uint8Array(remaining));
+      if (read > 0) texts.push(text.slice(0, read));
       break;
     }
-    texts.push(part.text);
+    texts.push(text);
     remaining -= size;
   }
   return texts.join(textSeparator);
