@@ -75,8 +75,9 @@ export function createTurnPrompt(
       );
       const quoted = replyTo === null ? undefined : options.findMessage(replyTo);
       const notes = [
-        `${sender.name} wrote this at ${describeTime(createdAt)}.`,
-        quoted?.text && `It answers this message of ${quoted.sender.name}: ${quote(quoted.text)}`,
+        `${quote(sender.name)} wrote this at ${describeTime(createdAt)}.`,
+        quoted?.text &&
+          `It answers this message of ${quote(quoted.sender.name)}: ${quote(quoted.text)}`,
         paths.length > 0 && `With these shared files:\n${paths.join('\n')}`,
       ];
       const note = escapeReminders(notes.filter(Boolean).join('\n'));
@@ -90,7 +91,7 @@ export function createContextNote(messages: readonly SpaceMessage[], maxLength: 
   const lines = messages
     .filter(({ text }) => text !== '')
     .map(({ sender, createdAt, text }) => {
-      const name = sender.kind === 'assistant' ? 'You' : sender.name;
+      const name = sender.kind === 'assistant' ? 'You' : quote(sender.name);
       // A mention would be looked up again, and the turn refused if it is gone.
       const plain = text.replaceAll('@[', '@ [');
       return `${name} at ${describeTime(createdAt)}: ${quote(plain, maxContextQuoteLength)}`;
@@ -111,6 +112,7 @@ function describeTime(time: string): string {
 const maxQuoteLength = 500;
 const maxContextQuoteLength = 2000;
 
+/** Members choose their names and texts, which must not read like words of the host. */
 function quote(text: string, maxLength = maxQuoteLength): string {
   return JSON.stringify(text.length > maxLength ? `${text.slice(0, maxLength)}…` : text);
 }

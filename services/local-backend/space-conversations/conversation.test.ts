@@ -54,7 +54,7 @@ test('members and their assistant write in one conversation, and everybody hears
   ]);
   // The runner repeats what it has read, without the spaces.
   expect(messages[2]?.text).toMatch(
-    /Robinwrote[^]*ItanswersthismessageofAlex:"Onlyforus"[^]*onetwo$/,
+    /"Robin"wrote[^]*Itanswersthismessageof"Alex":"Onlyforus"[^]*onetwo$/,
   );
   expect(linesOf(messages[2]!)).toMatchObject([{ event: {} }, { event: { result: {} } }]);
   expect(runner.prompts).toEqual([messages[2]?.messageId]);
@@ -130,7 +130,7 @@ test('what arrives during a turn waits and is read together, and a turn can be s
   await eventually(() => isIdle(alex)).toBe(true);
   const answers = (await alex.messages()).filter(({ sender }) => sender.kind === 'assistant');
   expect(answers).toHaveLength(2);
-  expect(answers[1]?.text).toMatch(/Robinwrote[^]*Alsothis[^]*Alexwrote[^]*Andthat$/);
+  expect(answers[1]?.text).toMatch(/"Robin"wrote[^]*Alsothis[^]*"Alex"wrote[^]*Andthat$/);
   expect(answers[1]?.text).not.toContain('Not');
 });
 
