@@ -59,6 +59,12 @@ function importOther(name) {
   return import(name);
 }
 
+/** Returns a function that loads the module at its first call. */
+load.lazy = (name) => {
+  let exports;
+  return () => (exports ??= load(name));
+};
+
 /** Returns a parser that builds its schema when it first parses; see `scripts/lazy-schemas.ts`. */
 load.parser = (build) => {
   let schema;

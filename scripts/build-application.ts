@@ -4,6 +4,7 @@ import path from 'node:path';
 import { transform } from '@swc/core';
 import { build, type BuildOptions, type OutputOptions, type Plugin } from 'rolldown';
 import packageFile from '../package.json' with { type: 'json' };
+import { takeOutImports } from './lazy-imports.ts';
 import { buildSchemasAtFirstUse } from './lazy-schemas.ts';
 
 /**
@@ -104,7 +105,7 @@ class ModuleGraph {
           ? all
           : `Promise.resolve().then(() => require('${this.#targetOf(name, file)}'))`,
       );
-    const { code, map } = await transform(numbered, {
+    const compiled = await transform(numbered, {
       filename: file,
       sourceFileName: path.relative(root, file),
       sourceMaps: true,
@@ -121,13 +122,14 @@ class ModuleGraph {
         output: { charset: 'ascii' },
       },
     });
-    this.#notePackages(code);
+    this.#notePackages(compiled.code);
+    const { code, map, imports } = takeOutImports(compiled);
     // A script outside a file cannot import by itself. The name is as long, so the source map still fits.
     const portable = code.replaceAll(/(?<![\w$.])import\(/g, '$other(');
     const overrides = source.includes('BUILD_VALUE_OVERRIDES')
       ? `const BUILD_VALUE_OVERRIDES=${toAscii(JSON.stringify(this.#options.overrides))};`
       : '';
-    this.#modules[number] = { name, code: wrap(portable, overrides), map };
+    this.#modules[number] = { name, code: wrap(portable, overrides + imports), map };
   }
 
   /** Returns the number of one of our own modules, or the name of another one. */
@@ -227,7 +229,7 @@ const fileOf = (name: string): string => name.replaceAll(/[^\w.-]/g, '_');
 
 /** The loader numbers the lines from the second one, as the source map does. */
 const wrap = (code: string, constants = ''): string =>
-  `(function(exports,require,$other,__dirname,__filename){${constants}\n${code}\n})`;
+  `(function(exports,require,$other,__dirname,__filename){"use strict";${constants}\n${code}\n})`;
 
 /** A single other character would double the memory that a module's source takes. */
 function toAscii(json: string): string {
