@@ -30,8 +30,12 @@ export const addressMapFile = path.resolve(servicesFolder, 'address-map.json');
  * others double before it looks for those that are no longer used.
  */
 export const nodeOptions = ['--max-semi-space-size=2', '--heap-growing-percent=20'];
-// Node 20 collects garbage three times in a row once a program is idle, although the first time frees nearly all of it.
-if (process.versions.node.startsWith('20.')) nodeOptions.push('--memory-reducer-single-gc');
+if (process.versions.node.startsWith('20.')) {
+  // Node 20 collects garbage three times in a row once a program is idle, although the first time frees nearly all of it.
+  nodeOptions.push('--memory-reducer-single-gc');
+  // It also optimises the parser of HTTP responses during each start, which takes 0.5 s of CPU time and 35 MB.
+  nodeOptions.push('--no-wasm-tier-up', '--no-wasm-dynamic-tiering');
+}
 /**
  * Variables for the main process alone, which removes them before it starts other programs. By default glibc raises the
  * limit above which it returns free memory to the system, and then keeps what the start has needed.
