@@ -5,12 +5,17 @@ import { applicationDirectory } from '#main/lib/system/application-directory.ts'
 import type { AsyncDispose } from '#shared/async/disposable.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { getDatabase } from '../db/database.ts';
+import { hasPendingSubChats } from './legacy-messages.ts';
+import { countIfIncomplete } from './search-index.ts';
 import { bumpMessageWriteVersion } from './write-versions.ts';
 
 /** What the worker thread posts to the main thread. */
 export type BackfillReport =
   | { type: 'log'; level: keyof CategoryLogger; message: string; fields: unknown }
   | { type: 'migrated'; subChatId: string };
+
+/** Up to so many messages are counted here. A worker leaves 5 MB of memory in use, even if it finds nothing to do. */
+const maxMessagesToCount = 2000;
 
 interface Deps {
   createWorker?: (databaseFile: string) => Worker;
@@ -25,6 +30,7 @@ export function startLegacyBackfill({
   createWorker = createBundledWorker,
   log = createCategoryLogger('LegacyMessages'),
 }: Deps = {}): AsyncDispose {
+  if (!mayHaveWork()) return () => {};
   const worker = createWorker(getDatabase().$client.name);
   worker.on('message', (report: BackfillReport) => {
     if (report.type === 'migrated') bumpMessageWriteVersion(report.subChatId);
@@ -39,6 +45,16 @@ export function startLegacyBackfill({
     worker.postMessage('stop');
     await exited;
   };
+}
+
+function mayHaveWork(): boolean {
+  const { $client } = getDatabase();
+  const newest = $client.prepare<[], number>('SELECT ifnull(max(row_id), 0) FROM messages').pluck();
+  return (
+    newest.get()! > maxMessagesToCount ||
+    hasPendingSubChats() ||
+    countIfIncomplete($client) !== undefined
+  );
 }
 
 function createBundledWorker(databaseFile: string): Worker {

@@ -145,6 +145,21 @@ it('migrates in a worker thread, whatever the main thread writes meanwhile', asy
   });
 });
 
+it('starts no worker without work for it', () => {
+  openTestDatabase();
+  const { chatId, subChatId } = createTestConversation();
+  runWithTestIdentity(() =>
+    appendMessages({
+      chatId,
+      subChatId,
+      messages: [{ id: 'new', role: 'user', parts: text('new') }],
+    }),
+  );
+  const createWorker = vi.fn<() => Worker>();
+  startLegacyBackfill({ createWorker });
+  expect(createWorker).not.toHaveBeenCalled();
+});
+
 it('stops the worker between two conversations', async () => {
   const database = openTestDatabase();
   for (let count = 0; count < 20; count += 1) createTestConversation();

@@ -33,6 +33,12 @@ interface BackfillOptions {
   onMigrated?: (subChatId: string) => void;
 }
 
+/** Returns whether a sub-chat is still to be migrated. */
+export function hasPendingSubChats(): boolean {
+  const query = getDatabase().select({ id: subChats.id }).from(subChats).where(isPending).limit(1);
+  return query.all().length > 0;
+}
+
 /** Migrates every pending sub-chat, newest first. A sub-chat that fails is logged and skipped. */
 export async function backfillMessagesFromSubChats(
   database = getDatabase(),

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import type Database from 'better-sqlite3';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -41,21 +42,37 @@ export async function backfillMessagesFts(
   logger: CategoryLogger = log,
 ): Promise<void> {
   const { $client } = database;
-  if (!hasTable($client, 'messages_fts')) return;
-  const count = (source: string) =>
-    $client.prepare<[], number>(`SELECT count(*) FROM ${source}`).pluck().get()!;
-  // Messages without text never get an entry, and those still waiting to be indexed are not lost.
-  const counts = $client.transaction(() => ({
-    messages: count(`messages WHERE ${searchableBytesSql} > 0
-      AND row_id <= (SELECT indexed_row_id FROM messages_fts_progress)
-      AND row_id NOT IN messages_fts_outdated`),
-    fts: count('messages_fts'),
-  }))();
-  if (counts.fts >= minIndexedShare * counts.messages) return;
+  const counts = countIfIncomplete($client);
+  if (!counts) return;
   logger.info('Backfilling messages_fts', counts);
   writeTransaction(() => clearSearchIndex($client), database);
   while (!withDatabase(database, () => indexPendingMessages(stepMs))) await sleep(pauseMs);
-  logger.info('Messages FTS backfill completed', { indexed: count('messages_fts') });
+  logger.info('Messages FTS backfill completed', { indexed: count($client, 'messages_fts') });
+}
+
+/**
+ * Returns how many messages the index should hold, and how many it does, if it has lost entries. This reads the whole
+ * table of the messages.
+ */
+export function countIfIncomplete(
+  client: Database.Database,
+): { messages: number; fts: number } | undefined {
+  if (!hasTable(client, 'messages_fts')) return undefined;
+  // Messages without text never get an entry, and those still waiting to be indexed are not lost.
+  const counts = client.transaction(() => ({
+    messages: count(
+      client,
+      `messages WHERE ${searchableBytesSql} > 0
+        AND row_id <= (SELECT indexed_row_id FROM messages_fts_progress)
+        AND row_id NOT IN messages_fts_outdated`,
+    ),
+    fts: count(client, 'messages_fts'),
+  }))();
+  return counts.fts < minIndexedShare * counts.messages ? counts : undefined;
+}
+
+function count(client: Database.Database, source: string): number {
+  return client.prepare<[], number>(`SELECT count(*) FROM ${source}`).pluck().get()!;
 }
 
 /**
