@@ -44,6 +44,7 @@ const choice = [
   'application',
   ...accidents,
   ...(process.env.TORTURE_NAMESPACE ? (['disk'] as const) : []),
+  ...(work.includes('updates') ? (['updater'] as const) : []),
 ] as const;
 const results = await Promise.allSettled(
   Array.from({ length: devices }, (_, device) => {

@@ -125,14 +125,14 @@ export class Device {
     const started = Promise.race([once(lines, 'line'), once(lines, 'close')]);
     const [line] = await within('The start of the services', started);
     if (!line) throw new Error('The local services have ended');
-    await this.#configureServices();
+    await this.configureServices();
   }
 
   /** Signs in a user who is new here, and takes back what was arranged in the services or chosen for the device. */
   async beginAnew(): Promise<void> {
     await this.rpc.auth.logout.mutate();
     await this.control('begin-anew', {});
-    await this.#configureServices();
+    await this.configureServices();
     // It can name a model server.
     rmSync(path.join(this.home, '.zevudazevud/.env'), { force: true });
     await this.page.evaluate(() => localStorage.clear());
@@ -143,7 +143,7 @@ export class Device {
     await this.page.goto(new URL('/index.html', this.page.url()).href);
   }
 
-  async #configureServices(): Promise<void> {
+  protected async configureServices(): Promise<void> {
     // A suggestion is one more model request after each turn, which would take the answers that journeys arrange.
     const key = 'agent.prompt-suggestions.enabled';
     await this.control('configuration', { namespace: 'feature', key, value: false });
@@ -195,7 +195,13 @@ export class Device {
     rmSync(this.debuggingPortFile, { force: true });
     this.servicesFolder = path.join(this.home, '.local/share/nuvikwork-local-services');
     const env = { ...this.#environment(), ...this.variables, ...variables };
-    this.#application = spawn(launcher, [], { env, cwd: this.home, stdio: 'ignore' });
+    const complaints = openSync(this.#complaints, 'a');
+    this.#application = spawn(launcher, [], {
+      env,
+      cwd: this.home,
+      stdio: ['ignore', 'ignore', complaints],
+    });
+    closeSync(complaints);
     return this.#application;
   }
 
@@ -222,6 +228,22 @@ export class Device {
       },
       { what: 'The start of the application' },
     );
+  }
+
+  /** Kills the application as a crash would. */
+  crash(): void {
+    this.application.kill('SIGKILL');
+  }
+
+  /** Kills the local services, and resolves when others have taken their place. */
+  async crashServices(): Promise<void> {
+    this.signalServices('SIGKILL');
+    await exitCode(this.services);
+    await this.startServices();
+  }
+
+  signalServices(signal: NodeJS.Signals): void {
+    this.services.kill(signal);
   }
 
   /** Sends the termination signal to the application and returns its exit code. */

@@ -1,33 +1,19 @@
-import { spawnSync } from 'node:child_process';
-import { createPrivateKey, createPublicKey } from 'node:crypto';
-import {
-  cpSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
 import type { Answer } from '#platform/agent-sdk/test/scripted-answer.ts';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
-import { AppProfile } from '#shared/profile/app-profile.ts';
-import { isRecord } from '#shared/json.ts';
-import { publishRelease, signVersion } from '../scripts/packaging/publish.ts';
 import { exitCode } from './device.ts';
+import { PackagedCopy } from './packaged-copy.ts';
 import { Person } from './person.ts';
 import { expectScreenOf } from './screen-check.ts';
 
 const folder = mkdtempSync(path.join(realpathSync(tmpdir()), 'packaged-'));
-const [installation, source, keyFile] = ['installation', 'source', 'key.pem'].map((name) =>
-  path.join(folder, name),
-) as [string, string, string];
-const launcher = path.join(installation, 'nuvikwork');
+const source = path.join(folder, 'source');
+const copy = new PackagedCopy(folder);
+const { launcher } = copy;
 const person = new Person();
 const { device } = person;
 const expectScreen = expectScreenOf(person);
@@ -35,50 +21,14 @@ const expectScreen = expectScreenOf(person);
 const obstacle = await findConfinementObstacle();
 
 beforeAll(async () => {
-  // A prepared package saves the build while you work on this journey.
-  const prepared = process.env.NUVIKWORK_TEST_PACKAGE;
-  if (prepared) {
-    cpSync(prepared, folder, { recursive: true });
-    return;
-  }
-  const options = ['--out', installation, '--version', '1.0.0', '--key', keyFile];
-  const args = ['--import', 'tsx', 'scripts/package.ts', ...options];
-  // The test runner's mode would lead to a development build.
-  const env = { ...process.env, NODE_ENV: 'production' };
-  const { status, stderr } = spawnSync(process.execPath, args, { encoding: 'utf8', env });
-  if (status !== 0) throw new Error(stderr);
-  await publish(path.join(installation, '1.0.0'), '1.0.0');
+  copy.build();
+  await copy.publish(source);
 }, 600_000);
 
 afterAll(async () => {
   await device.dispose();
   rmSync(folder, { recursive: true, force: true });
 });
-
-/** Publishes a copy of the installed version under another one. */
-async function publishUpdate(version: string): Promise<void> {
-  const directory = path.join(folder, version);
-  cpSync(path.join(installation, '1.0.0'), directory, { recursive: true });
-  const packageFile = path.join(directory, 'package.json');
-  const metadata: unknown = JSON.parse(readFileSync(packageFile, 'utf8'));
-  if (!isRecord(metadata)) throw new Error('The package has no metadata');
-  writeFileSync(
-    packageFile,
-    JSON.stringify({ ...metadata, devizovevUpgradeVersion: version }, null, 2),
-  );
-  await publish(directory, version);
-}
-
-async function publish(directory: string, version: string): Promise<void> {
-  const privateKey = createPrivateKey(readFileSync(keyFile));
-  const publicKey = createPublicKey(privateKey).export({ type: 'spki', format: 'pem' }).toString();
-  const { platform, arch } = process;
-  const target = { version, releaseLine: AppProfile.updateReleaseLine, platform, arch };
-  const signer = { privateKey, publicKey };
-  const signed = signVersion(directory, target, signer);
-  const notes = { en: 'Faster searches' };
-  await publishRelease(source, directory, signed, signer, { notes, quality: 1 });
-}
 
 /** Connects the model to the services, and names the source of updates. */
 function configure(modelAddress: string): void {
@@ -109,7 +59,7 @@ it('a packaged copy loads a published version, and restarts into it with everyth
   await expect.poll(() => readVersion().catch(() => ''), { timeout: 60_000 }).toBe('1.0.0');
   await person.say('Count the guests');
   await person.sees('One guest');
-  await publishUpdate('1.0.1');
+  await copy.publish(source, '1.0.1');
 
   await page.evaluate(() => window.desktopApi?.runMenuStyleUpdateCheck?.());
   const notice = page.getByText('Version 1.0.1 is ready');
@@ -169,7 +119,7 @@ it.skipIf(obstacle)(
     await device.page.getByRole('menuitemcheckbox', { name: /^In the background/ }).click();
     await person.say('Count the guests again');
     await person.sees('Running a command');
-    await publishUpdate('1.0.2');
+    await copy.publish(source, '1.0.2');
     await device.page.evaluate(() => window.desktopApi?.runMenuStyleUpdateCheck?.());
     await device.page.getByText('Version 1.0.2 is ready').waitFor({ timeout: 120_000 });
 

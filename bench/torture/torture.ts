@@ -1,4 +1,3 @@
-import { once } from 'node:events';
 import {
   cpSync,
   existsSync,
@@ -21,6 +20,7 @@ import { Conversation } from './conversation.ts';
 import { DataImport } from './data-import.ts';
 import { Dictation } from './dictation.ts';
 import { Feedback } from './feedback.ts';
+import { InstalledDevice, isApplication } from './installed-device.ts';
 import { Memory } from './memory.ts';
 import { Phone } from './phone.ts';
 import { Plugins } from './plugins.ts';
@@ -31,6 +31,7 @@ import { SecondComputer } from './second-computer.ts';
 import { SlackUser } from './slack-user.ts';
 import { SmallDisk } from './small-disk.ts';
 import { readStoredData, type StoredData } from './stored-data.ts';
+import { isUpdater, Updates } from './updates.ts';
 
 /** The failures to inject. With "start" the application is killed twice, the second time during start-up. */
 export const accidents = [
@@ -44,7 +45,7 @@ export const accidents = [
   'child',
 ] as const;
 
-type Accident = (typeof accidents)[number] | 'disk';
+type Accident = (typeof accidents)[number] | 'disk' | 'updater';
 
 /** What people can do beside their conversations. */
 const kindsOfWork = {
@@ -55,6 +56,8 @@ const kindsOfWork = {
   import: (deps: ActorDeps) => new DataImport(deps),
   phone: (deps: ActorDeps) => new Phone(deps),
   'second-computer': (deps: ActorDeps) => new SecondComputer(deps),
+  /** All work is then done in an installed copy. */
+  updates: (deps: ActorDeps) => new Updates(deps),
 } satisfies Record<string, (deps: ActorDeps) => Actor>;
 
 export type Work = keyof typeof kindsOfWork;
@@ -83,8 +86,7 @@ const unfinishedWrite = /^(?!.*\/browser\/).*\.(?:tmp|part)\b/;
 
 /** Background tasks go on without the application. */
 const isServices = ({ command }: RunningProcess): boolean =>
-  command.includes('/local-backend/') || command.includes('/services/tasks/');
-const isApplication = ({ command }: RunningProcess): boolean => command.includes('/main/index.js');
+  command.includes('/local-backend/') || command.includes('services/tasks/');
 const isBrowser = ({ command }: RunningProcess): boolean => command.includes('chrom');
 const isEngine = ({ command }: RunningProcess): boolean => command.includes('opencode');
 /** Returns whether this is the browser's main process rather than one of its children. */
@@ -94,7 +96,7 @@ const isMainBrowser = ({ command }: RunningProcess): boolean =>
 /** Simulates users who keep working while accidents happen. Throws as soon as any data is lost. */
 export class Torture {
   readonly #options: TortureOptions;
-  readonly #device = new Device();
+  readonly #device: Device;
   readonly #random: Random;
   readonly #engineUser: Actor;
   readonly #actors: Actor[];
@@ -105,6 +107,7 @@ export class Torture {
   constructor(options: TortureOptions) {
     this.#options = options;
     this.#random = new Random(options.seed);
+    this.#device = options.work.includes('updates') ? new InstalledDevice() : new Device();
     const deps = { device: this.#device, random: this.#random, script: new Script(this.#random) };
     const converse = (name: string, engine: Engine = 'main'): Conversation =>
       new Conversation({ ...deps, name, engine, isImpatient: name === 'Cleo' });
@@ -226,11 +229,11 @@ export class Torture {
 
   readonly #cause: Record<Accident, () => Promise<void>> = {
     application: async () => {
-      this.#device.application.kill('SIGKILL');
+      this.#device.crash();
       await this.#restart();
     },
     start: async () => {
-      this.#device.application.kill('SIGKILL');
+      this.#device.crash();
       await this.#startNext(() => this.#killStart());
       await this.#restart();
     },
@@ -242,19 +245,16 @@ export class Torture {
       this.#killOne(isMainBrowser);
       await this.#reconnect();
     },
-    services: async () => {
-      this.#device.services.kill('SIGKILL');
-      await once(this.#device.services, 'exit');
-      await this.#device.startServices();
-    },
+    services: () => this.#device.crashServices(),
     /** Nothing answers for a while, and open connections to the outside are lost. */
     network: async () => {
-      this.#device.services.kill('SIGSTOP');
+      this.#device.signalServices('SIGSTOP');
       for (const actor of this.#actors) actor.disconnect?.();
       await delay(this.#random.between(100, 3000));
-      this.#device.services.kill('SIGCONT');
+      this.#device.signalServices('SIGCONT');
     },
     engine: async () => this.#killOne(isEngine),
+    updater: async () => this.#killOne(isUpdater),
     child: async () =>
       this.#killOne((one) => !isServices(one) && !isApplication(one) && !isBrowser(one)),
     /** Everybody goes on for a while, though much fails. Sometimes the application dies before there is space again. */
@@ -264,7 +264,7 @@ export class Torture {
       const end = AbortSignal.timeout(this.#random.between(500, 3000));
       await Promise.all(this.#actors.map((actor) => actor.use(end).catch(() => {})));
       const dies = this.#random.next() < 0.5;
-      if (dies) this.#device.application.kill('SIGKILL');
+      if (dies) this.#device.crash();
       this.#disk?.free();
       for (const actor of this.#actors) actor.noteFullDisk?.(filledAt);
       if (dies) await this.#restart();
@@ -275,7 +275,7 @@ export class Torture {
   async #killStart(): Promise<void> {
     this.#device.launch();
     await delay(this.#random.between(0, 1500));
-    this.#device.application.kill('SIGKILL');
+    this.#device.crash();
   }
 
   /** Waits for the page. The application exits when its browser crashes too often. */
@@ -332,14 +332,14 @@ export class Torture {
 
   /** Returns all processes that belong to the application. */
   #findRest(): RunningProcess[] {
-    return this.#device.processes().filter((one) => !isServices(one));
+    return this.#device.processes().filter((one) => !isServices(one) && !isUpdater(one));
   }
 
   async #waitForEnd(processes: readonly RunningProcess[]): Promise<void> {
     const pids = new Set(processes.map(({ pid }) => pid));
     const deadline = Date.now() + 10_000;
     for (;;) {
-      const rest = this.#findRest().filter(({ pid }) => pids.has(pid));
+      const rest = this.#device.processes().filter(({ pid }) => pids.has(pid));
       if (rest.length === 0) return;
       if (Date.now() > deadline) {
         const commands = rest.map(({ command }) => command.slice(0, 300));
@@ -361,6 +361,8 @@ export class Torture {
     if (!this.#hasUsedSandbox) throw new Error('No command has succeeded in the sandbox');
     for (const actor of this.#actors) actor.checkResult?.(stored);
     await this.#waitForEnd(this.#findRest());
+    // Nothing needs the services of an installed copy any more.
+    if (this.#device instanceof InstalledDevice) await this.#waitForEnd(this.#device.processes());
     await this.#checkUnfinishedWrites(stored);
     const locks = readdirSync(this.#device.userData).filter((name) => name.startsWith('Singleton'));
     const ofServices = readdirSync(this.#device.servicesFolder, { recursive: true }).map(String);
