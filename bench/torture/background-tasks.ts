@@ -10,6 +10,7 @@ const mostOpen = 2;
 interface Errand {
   /** Also the id of its turn. A repeated request with the same one begins nothing more. */
   attemptId: string;
+  text: string;
   isAccepted: boolean;
 }
 
@@ -67,10 +68,12 @@ export class BackgroundTasks implements Actor {
     const { cloudTasks } = this.#deps.device.rpc;
     let errand = this.#errands.at(-1);
     if (!errand || errand.isAccepted) {
-      errand = { attemptId: randomUUID(), isAccepted: false };
+      const id = randomUUID();
+      const text = `run sleep 0.${this.#deps.random.between(1, 9)}; echo ${id} >> done.txt`;
+      errand = { attemptId: id, text, isAccepted: false };
       this.#errands.push(errand);
     }
-    const { attemptId } = errand;
+    const { attemptId, text } = errand;
     const { scope } = await cloudTasks.cloudCapabilities.query();
     if (!scope) return;
     const { delivery } = await cloudTasks.createTask.mutate({
@@ -78,7 +81,7 @@ export class BackgroundTasks implements Actor {
       attemptId,
       draftId: attemptId,
       draftRevision: 0,
-      text: `run sleep 0.${this.#deps.random.between(1, 9)}; echo ${attemptId} >> done.txt`,
+      text,
       attachmentIds: [],
       connectorIds: [],
       skillIds: [],

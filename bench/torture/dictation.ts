@@ -22,6 +22,8 @@ export class Dictation implements Actor {
   readonly #server = createServer((request, response) => {
     request.resume().on('end', () => response.end(JSON.stringify({ text: this.#spoken })));
   });
+  /** The last notes, with the times at which they were written down. */
+  #written: { text: string; at: number }[] = [];
   #spoken = 'Test';
   #count = 0;
 
@@ -55,6 +57,11 @@ export class Dictation implements Actor {
     this.#notes.settle('Dictations', dictations.map(noteOf));
   }
 
+  /** The user has the text then, but the history may lack it. */
+  noteFullDisk(since: number): void {
+    for (const { text, at } of this.#written) if (at >= since) this.#notes.doubt(text);
+  }
+
   describe(): string {
     return `${this.#count} dictations`;
   }
@@ -81,6 +88,7 @@ export class Dictation implements Actor {
       await voice.sendAudio.mutate({ sessionId, samples: secondOfSound });
       const { isComplete } = await voice.finish.mutate({ sessionId });
       if (!isComplete) throw new Error(unheard);
+      this.#written = [...this.#written, { text, at: Date.now() }].slice(-mostEntries);
     });
     await speaking.catch((error: unknown) => {
       if (errorMessage(error) !== unheard) throw error;

@@ -37,7 +37,7 @@ export class Feedback implements Actor {
     const { port } = this.#server.address() as AddressInfo;
     mkdirSync(settings, { recursive: true });
     const address = `NUVIKWORK_FEEDBACK_URL=http://127.0.0.1:${port}/feedback\n`;
-    writeFileSync(path.join(settings, '.env'), address);
+    writeFileSync(path.join(settings, '.env'), address, { flag: 'a' });
   }
 
   begin = (): Promise<void> => this.#send();

@@ -16,6 +16,11 @@ export class Ledger {
     for (const item of after) this.#confirmed.add(item);
   }
 
+  /** Records that a confirmed item may be missing after all. */
+  doubt(item: string): void {
+    if (this.#confirmed.delete(item)) this.#doubtful.add(item);
+  }
+
   /** Throws unless exactly the confirmed items are there. Doubtful ones are settled by what is found. */
   settle(what: string, found: readonly string[]): void {
     const doubtful = found.filter((item) => this.#doubtful.has(item));
