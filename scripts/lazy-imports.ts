@@ -1,3 +1,5 @@
+import { decode, encode } from '@jridgewell/sourcemap-codec';
+
 interface Compiled {
   code: string;
   map?: string;
@@ -26,48 +28,14 @@ export function takeOutImports({ code, map }: Compiled): Compiled & { imports: s
 /** Corrects the source map after text was cut from the first line of the code. */
 function moveColumns(map: string, cuts: readonly { end: number; length: number }[]): string {
   const { mappings, ...others } = JSON.parse(map) as { mappings: string };
-  const [firstLine = '', ...lines] = mappings.split(';');
-  let column = 0;
-  let movedColumn = 0;
+  const [firstLine = [], ...lines] = decode(mappings);
   let removed = 0;
   let next = 0;
-  // Each segment starts with its distance from the one before. The rest of it does not concern the built code.
-  const segments = firstLine.split(',').map((segment) => {
-    const { value, rest } = readNumber(segment);
-    column += value;
-    while (next < cuts.length && cuts[next]!.end <= column) removed += cuts[next++]!.length;
+  for (const segment of firstLine) {
+    while (next < cuts.length && cuts[next]!.end <= segment[0]) removed += cuts[next++]!.length;
     const cut = cuts[next];
     // What the cut text stood for stays in order, at the place of the cut.
-    const moved = Math.min(column, cut ? cut.end - cut.length : Infinity) - removed;
-    const distance = moved - movedColumn;
-    movedColumn = moved;
-    return writeNumber(distance) + rest;
-  });
-  return JSON.stringify({ ...others, mappings: [segments.join(), ...lines].join(';') });
-}
-
-const digits = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/';
-
-/** Reads the number at the start of a segment. Its digits have five bits, the lowest first, and a sixth if more follow. */
-function readNumber(segment: string): { value: number; rest: string } {
-  let bits = 0;
-  let length = 0;
-  let digit: number;
-  do {
-    digit = digits.indexOf(segment[length]!);
-    bits += (digit & 31) << (5 * length);
-    length += 1;
-  } while (digit & 32);
-  return { value: bits & 1 ? -(bits >> 1) : bits >> 1, rest: segment.slice(length) };
-}
-
-function writeNumber(value: number): string {
-  let bits = value < 0 ? (-value << 1) | 1 : value << 1;
-  let text = '';
-  do {
-    const digit = bits & 31;
-    bits >>= 5;
-    text += digits[bits > 0 ? digit | 32 : digit];
-  } while (bits > 0);
-  return text;
+    segment[0] = Math.min(segment[0], cut ? cut.end - cut.length : Infinity) - removed;
+  }
+  return JSON.stringify({ ...others, mappings: encode([firstLine, ...lines]) });
 }
