@@ -144,7 +144,7 @@ describe.each(modelApiFormatSchema.options)('the format %s', (format) => {
     });
     await expect(call(ownModel(format, server.baseUrl, 'the-wrong-key'))).rejects.toMatchObject({
       kind: 'setup-required',
-      reason: expect.stringContaining('("Incorrect API key: [API key]"). Check the'),
+      reason: expect.stringContaining('(“Incorrect API key: [API key]”). Check the'),
       source: { http_status: 401 },
     });
     const chinese = ownModel(format, server.baseUrl, 'the-wrong-key');

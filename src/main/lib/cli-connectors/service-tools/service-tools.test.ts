@@ -124,9 +124,9 @@ it('stops running commands when the tool is switched off or the user leaves', as
   expect(runAsUser(() => tool.listCommands())).toEqual([]);
   expect(await third.running).toMatchObject({ error: 'CLI_CANCELLED' });
   await eventually(() => skill.isInstalled).toBe(false);
-  const problem = expect.stringContaining('organization');
+  const problem = expect.stringContaining('organisation');
   expect(await read()).toMatchObject({ problem, actions: ['sign-out', 'remove'] });
-  await expect(act('install')).rejects.toThrow('organization');
+  await expect(act('install')).rejects.toThrow('organisation');
   policy.isAllowed = true;
   expect(await read()).toMatchObject({ status: 'ready' });
   await eventually(() => skill.isInstalled).toBe(true);
