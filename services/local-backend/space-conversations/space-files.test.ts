@@ -21,10 +21,13 @@ test('an assistant also sees files whose names are too long for the disk', async
   const entries = [await add(`/${name}/${name}.txt`), await add(`/${name}/${name}2.txt`)];
   const files = new SpaceFiles({ folder, drive: backend.spaceDrive });
   const shared = path.join(temporaryDirectory(), 'space');
+  // Another member can see the name that the first file has there, and give it to a file of theirs.
+  const taken = files.listPaths(space.id).get(entries[0]!.id)!;
+  entries.push(await add(`/${name}/${path.basename(taken)}`));
   files.share(space.id, shared);
   const paths = files.listPaths(space.id);
   const seen = entries.map(({ id }) => paths.get(id)!);
-  expect(new Set(seen).size).toBe(2);
+  expect(new Set(seen).size).toBe(3);
   for (const file of seen) {
     expect(file).toMatch(/^materials\/季度.*\/季度.*\.txt$/);
     expect(readFileSync(path.join(shared, file), 'utf8')).toBe('');

@@ -20,6 +20,9 @@ interface Options {
 
 /** Disks count bytes, and drives characters. */
 const maxNameBytes = 255;
+const shortenedName = /-[\da-f]{32}(?:\.|$)/;
+/** A member has just deleted the file, or the disk takes "Plan" and "plan" for the same name, or only short paths. */
+const unusableNames = ['ENOENT', 'EEXIST', 'ENOTDIR', 'ENAMETOOLONG'];
 
 /** Leads files between the drives of spaces and their assistants. */
 export class SpaceFiles {
@@ -52,12 +55,11 @@ export class SpaceFiles {
     for (const shared of this.#options.drive.listFiles(spaceId)) {
       const target = path.join(folder, sharedPathOf(shared));
       if (!target.startsWith(folder + path.sep)) continue;
-      mkdirSync(path.dirname(target), { recursive: true, mode: 0o700 });
       try {
+        mkdirSync(path.dirname(target), { recursive: true, mode: 0o700 });
         linkSync(shared.file, target);
       } catch (error) {
-        // A member has just deleted it.
-        if (errorCode(error) !== 'ENOENT') throw error;
+        if (!unusableNames.includes(errorCode(error) ?? '')) throw error;
       }
     }
   }
@@ -95,10 +97,10 @@ function sharedPathOf({ collection, path: place }: DriveFile): string {
   return path.posix.join(collection, ...place.split('/').map(shortenName));
 }
 
-/** Returns a name that every disk accepts. Two long names stay different. */
+/** Returns a name that every disk accepts. Two names stay different, whatever members choose. */
 function shortenName(name: string): string {
-  if (Buffer.byteLength(name) <= maxNameBytes) return name;
+  if (Buffer.byteLength(name) <= maxNameBytes && !shortenedName.test(name)) return name;
   const { name: stem, ext } = path.parse(name);
-  const mark = createHash('sha256').update(name).digest('hex').slice(0, 8);
+  const mark = createHash('sha256').update(name).digest('hex').slice(0, 32);
   return `${cutText(stem, 50)}-${mark}${cutText(ext, 10)}`;
 }
