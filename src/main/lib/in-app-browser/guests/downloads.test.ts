@@ -1,5 +1,5 @@
-import { writeFileSync } from 'node:fs';
-import { mkdir, readFile } from 'node:fs/promises';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { readdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { GuestDownload } from '#platform/shell/guests/api.ts';
 import { eventually } from '#test/eventually.ts';
@@ -10,9 +10,9 @@ test('a download goes to the downloads folder under a free and safe name', async
   const world = createTestBrowser();
   const { tabId, guest } = await showTab(world, site);
   const folder = path.join(world.directory, 'Downloads');
-  await mkdir(folder);
-  writeFileSync(path.join(folder, 'passwd'), 'kept');
-  const paths: (string | null)[] = [];
+  mkdirSync(folder);
+  const other = path.join(folder, '_passwd');
+  const cancelled: string[] = [];
   const download = (id: string, guestId: number | null): GuestDownload => {
     let resolve = (_state: 'completed'): void => {};
     const finished = new Promise<'completed'>((settle) => (resolve = settle));
@@ -25,16 +25,23 @@ test('a download goes to the downloads folder under a free and safe name', async
       finished,
       saveTo: (target) =>
         void Promise.resolve(target).then((file) => {
-          paths.push(file);
+          // Another program saves a file while this one is received.
+          writeFileSync(other, 'kept');
+          writeFileSync(file!, 'received');
           resolve('completed');
         }),
-      cancel: () => paths.push('cancelled'),
+      cancel: () => void cancelled.push(id),
     };
   };
   world.guests.downloads.emit(download('0', null));
   world.guests.downloads.emit(download('1', guest.id));
   const { downloads } = world.browser;
-  await eventually(() => downloads.list(session)).toMatchObject([{ tabId, state: 'completed' }]);
-  expect(paths).toEqual([path.join(folder, '_passwd')]);
-  expect(await readFile(path.join(folder, 'passwd'), 'utf8')).toBe('kept');
+  const filePath = `${other} (2)`;
+  await eventually(() => downloads.list(session)).toMatchObject([
+    { tabId, state: 'completed', filePath },
+  ]);
+  expect(cancelled).toEqual([]);
+  expect(await readdir(folder)).toEqual(['_passwd', '_passwd (2)']);
+  expect(await readFile(other, 'utf8')).toBe('kept');
+  expect(await readFile(filePath, 'utf8')).toBe('received');
 });

@@ -1,6 +1,6 @@
-import { mkdir } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import path from 'node:path';
-import { pathExists } from '#main/lib/system/path-exists.ts';
+import { placeUnderFreeName } from '#main/lib/system/place-new-file.ts';
 import type { GuestDownload, GuestSession } from '#platform/shell/guests/api.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -39,8 +39,6 @@ export class BrowserDownloads {
   readonly #deps: Deps;
   readonly #hookedPartitions = new Set<string>();
   readonly #downloads = new Map<string, RunningDownload>();
-  /** Names that a download has taken but not written yet. */
-  readonly #reserved = new Set<string>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -123,46 +121,34 @@ export class BrowserDownloads {
       reportedAt = Date.now();
       report();
     });
-    const target = this.#reservePath(record.fileName);
-    download.saveTo(target);
-    void this.#finish(record, target, download.finished).then(report);
+    const { downloadsDirectory } = this.#deps;
+    const received = path.join(downloadsDirectory, `.${downloadId}.part`);
+    download.saveTo(mkdir(downloadsDirectory, { recursive: true }).then(() => received));
+    void this.#finish(record, received, download.finished).then(report);
     report();
   }
 
+  /** Gives a complete file its name. One that another program has saved under this name meanwhile stays. */
   async #finish(
     record: BrowserDownload,
-    target: Promise<string>,
+    received: string,
     finished: GuestDownload['finished'],
   ): Promise<void> {
-    const filePath = await target.catch(() => undefined);
+    let state: BrowserDownload['state'] = 'failed';
     try {
-      record.state = await finished;
-    } catch {
-      record.state = 'failed';
+      const outcome = await finished;
+      if (outcome === 'completed') {
+        const wanted = path.join(path.dirname(received), record.fileName);
+        record.filePath = await placeUnderFreeName(received, wanted);
+        record.fileName = path.basename(record.filePath);
+        record.totalBytes ??= record.receivedBytes;
+      }
+      state = outcome;
+    } catch (error) {
+      this.#deps.log.warn('In-app browser download failed', { error: errorMessage(error) });
     }
-    if (filePath === undefined) return;
-    this.#reserved.delete(filePath);
-    if (record.state !== 'completed') return;
-    record.filePath = filePath;
-    record.fileName = path.basename(filePath);
-    record.totalBytes ??= record.receivedBytes;
-  }
-
-  /** Returns a path that nothing has yet, such as "report (1).pdf". */
-  async #reservePath(fileName: string): Promise<string> {
-    const { downloadsDirectory } = this.#deps;
-    await mkdir(downloadsDirectory, { recursive: true });
-    const { name, ext } = path.parse(fileName);
-    for (let count = 0; ; count += 1) {
-      const candidate = path.join(
-        downloadsDirectory,
-        count ? `${name} (${count})${ext}` : fileName,
-      );
-      if (this.#reserved.has(candidate)) continue;
-      this.#reserved.add(candidate);
-      if (!(await pathExists(candidate))) return candidate;
-      this.#reserved.delete(candidate);
-    }
+    await rm(received, { force: true }).catch(() => {});
+    record.state = state;
   }
 
   #forgetOldest(): void {
