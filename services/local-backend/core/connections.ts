@@ -5,6 +5,8 @@ import type { Call } from './call.ts';
 /** Few proxies lead back into the user's own network. */
 const localNetwork = /^(?:10|192\.168|172\.(?:1[6-9]|2\d|3[01]))\.[\d.]+$/;
 
+const maxResponseBytes = 32 * 1024 ** 2;
+
 /**
  * Connects to other servers through the proxy that the application names in its request, and directly to those in the
  * local network.
@@ -19,12 +21,12 @@ export class Connections {
     return this.#through(isLocal ? '' : headers[applicationProxyHeader]?.toString());
   }
 
-  /** Returns a `fetch` that connects in the same way. */
-  fetchBy(call: Pick<Call, 'headers'>): typeof fetch {
+  /** Returns a `fetch` that connects in the same way. Reading a response fails after `maxBytes`. */
+  fetchBy(call: Pick<Call, 'headers'>, maxBytes = maxResponseBytes): typeof fetch {
     return async (input, init) => {
       const dispatcher = this.by(call, input instanceof Request ? input.url : input);
       // The standard options type has no `dispatcher` field.
-      return fetch(input, { ...init, dispatcher } as RequestInit);
+      return limitBody(await fetch(input, { ...init, dispatcher } as RequestInit), maxBytes);
     };
   }
 
@@ -43,4 +45,18 @@ export class Connections {
     this.#dispatchers.set(proxy, dispatcher);
     return dispatcher;
   }
+}
+
+/** Counts the unpacked bytes. A few kilobytes can unpack to more than the memory holds. */
+function limitBody(response: Response, maxBytes: number): Response {
+  if (!response.body) return response;
+  let total = 0;
+  const limit = new TransformStream<Uint8Array, Uint8Array>({
+    transform(chunk, controller) {
+      total += chunk.length;
+      if (total > maxBytes) throw new Error('The response is too large');
+      controller.enqueue(chunk);
+    },
+  });
+  return new Response(response.body.pipeThrough(limit), response);
 }

@@ -24,6 +24,8 @@ interface Task {
 }
 
 const generationTimeoutMs = 30 * 60_000;
+/** The application accepts no larger outputs. */
+const maxOutputBytes = 1024 ** 3;
 /** The application saves outputs as soon as they are ready, so they are kept only in memory, and not for long. */
 const keepTaskMs = 2 * 60 * 60_000;
 const serverChangeSchema = z.object({ server: mediaServerSchema.nullable() });
@@ -99,7 +101,7 @@ export class MediaService {
     const task: Task = { identityId: identity.id, status: 'processing', outputs: [] };
     this.#tasks.set(id, task);
     setTimeout(() => this.#tasks.delete(id), keepTaskMs).unref();
-    const reachable = { ...server, fetch: this.#connections.fetchBy(call) };
+    const reachable = { ...server, fetch: this.#connections.fetchBy(call, maxOutputBytes) };
     generate(reachable, request, AbortSignal.timeout(generationTimeoutMs)).then(
       (outputs) => Object.assign(task, { status: 'completed', outputs }),
       (error: unknown) => Object.assign(task, { status: 'failed', error: errorMessage(error) }),

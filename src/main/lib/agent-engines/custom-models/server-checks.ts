@@ -1,6 +1,8 @@
 import * as z from 'zod';
 import { getLanguage } from '#main/lib/desktop/language.ts';
+import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import { DeadlineError, withDeadline } from '#shared/async/deadline.ts';
+import { parseJson } from '#shared/json.ts';
 import type { ContentBlock } from '#shared/model-api/messages.ts';
 import { type ModelApiFormat, modelApiUrl } from '#shared/model-api/model-api-format.ts';
 import type { ModelValidationFailure } from '#shared/models/custom-models.ts';
@@ -15,6 +17,7 @@ export interface ServerAccess {
 }
 
 const listTimeoutMs = 10_000;
+const maxListBytes = 16 * 1024 ** 2;
 /** A server on this machine may have to load the model before it answers. */
 const answerTimeoutMs = 120_000;
 
@@ -69,7 +72,7 @@ export async function fetchServerModels(
       signal: deadline,
       redirect: 'manual',
     });
-    const { data } = modelListSchema.parse(await response.json());
+    const { data } = modelListSchema.parse(await readList(response));
     const listed = new Map(data.map((model) => [model.id, toListedModel(model)]));
     return [...listed.values()].toSorted((a, b) => (a.id < b.id ? -1 : 1));
   };
@@ -78,6 +81,11 @@ export async function fetchServerModels(
   } catch {
     return [];
   }
+}
+
+/** Reads the answer of a program that may be anything, because it only listens on a usual port. */
+export async function readList(response: Response): Promise<unknown> {
+  return parseJson(new TextDecoder().decode(await readBoundedBody(response, maxListBytes)));
 }
 
 function toListedModel(model: z.infer<typeof listedModelSchema>): ListedModel {
