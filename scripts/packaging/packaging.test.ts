@@ -264,6 +264,14 @@ describe('an update that must not be installed', () => {
     ['a changed manifest', (root) => offer(root, change(300)), /signature|ecompress/],
     ['no checksum', () => ({ direct_install_sha512: '' }), /sha512/],
     ['another size', () => ({ direct_install_size: 5 }), /size/],
+    [
+      'an endless file',
+      (root) => {
+        symlinkSync('/dev/zero', file(root));
+        return { direct_install_url: `file://${file(root)}` };
+      },
+      /size/,
+    ],
     ['an unencrypted connection', () => ({ direct_install_url: 'http://example.com/x' }), /https/],
     ['an older version', () => ({ current_version: '1.0.2' }), /older/],
     ['another release line', () => ({ release_line: 'other' }), /releaseLine/],

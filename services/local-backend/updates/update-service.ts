@@ -1,5 +1,6 @@
-import { readFile } from 'node:fs/promises';
+import { createReadStream } from 'node:fs';
 import path from 'node:path';
+import { text } from 'node:stream/consumers';
 import { pathToFileURL } from 'node:url';
 import { parseEnv } from 'node:util';
 import * as z from 'zod';
@@ -155,10 +156,11 @@ export class UpdateService {
     const source = this.#readSource();
     if (!source || !updatePublicKey) return undefined;
     const addressOf = locate(source, releaseDirectory(releaseLine, platform, arch));
-    const text = await download(addressOf(RELEASE_DOCUMENT_NAME), this.#connections.fetchBy(call));
+    const fetch = this.#connections.fetchBy(call, maxDocumentBytes);
+    const content = await download(addressOf(RELEASE_DOCUMENT_NAME), fetch);
     let document: unknown;
     try {
-      document = readSignedDocument(text, updatePublicKey);
+      document = readSignedDocument(content, updatePublicKey);
     } catch (error) {
       console.error(`Local services: the release in ${source} is refused.`, errorMessage(error));
       refuse(422, 'release_signature_invalid');
@@ -207,12 +209,12 @@ function locate(source: string, directory: string): (file: string) => string {
 async function download(address: string, fetch: typeof globalThis.fetch): Promise<string> {
   try {
     const url = new URL(address);
-    if (url.protocol === 'file:') return await readFile(url, 'utf8');
+    // Others may have put an endless file in the folder.
+    if (url.protocol === 'file:')
+      return await text(createReadStream(url, { end: maxDocumentBytes }));
     const response = await fetch(url, { signal: AbortSignal.timeout(downloadTimeoutMs) });
     if (!response.ok) throw new Error(`${url.host} returned ${response.status}`);
-    const bytes = await response.arrayBuffer();
-    if (bytes.byteLength > maxDocumentBytes) throw new Error('The document is too large');
-    return new TextDecoder().decode(bytes);
+    return await response.text();
   } catch (error) {
     const reason = errorCode(error) ?? errorMessage(error);
     console.error(`Local services: ${address} cannot be read.`, reason);

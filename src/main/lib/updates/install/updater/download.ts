@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 import {
   closeSync,
-  copyFileSync,
   createReadStream,
+  createWriteStream,
   existsSync,
   fsyncSync,
   mkdirSync,
@@ -12,8 +12,8 @@ import {
   statSync,
 } from 'node:fs';
 import path from 'node:path';
+import { pipeline } from 'node:stream/promises';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { fileURLToPath } from 'node:url';
 import { errorMessage } from '#shared/errors.ts';
 import { isLoopbackHost } from '#shared/loopback-host.ts';
 import { writeWhole } from '../../state/flushed-files.ts';
@@ -60,10 +60,13 @@ export async function downloadPackage(
     const other = path.join(directory, name);
     if (other !== file) rmSync(other, { recursive: true, force: true });
   }
-  // The digests are those of this copy, which nobody else can change.
-  if (url.protocol === 'file:') copyFileSync(fileURLToPath(url), file);
-  else await receiveAll(url, file, download, options);
+  if (url.protocol !== 'file:') await receiveAll(url, file, download, options);
   try {
+    // The digests are those of this copy, which nobody else can change. Others may have put an endless file in the folder.
+    if (url.protocol === 'file:') {
+      const end = download.size ?? download.maxSize;
+      await pipeline(createReadStream(url, { end }), createWriteStream(file, { mode: 0o600 }));
+    }
     await verify(file, download);
   } catch (error) {
     rmSync(file, { force: true });
