@@ -79,11 +79,12 @@ const directory = path.join(out, version);
 // It loads many of its files late.
 if (existsSync(directory)) await failIfRunning();
 mkdirSync(out, { recursive: true });
-revokeInstallRecord(out, version);
-deleteVersionDirectory(out, version);
 console.log(`Building version ${version}.`);
 await withTemporaryDirectory('package-', async (temporary) => {
   buildPackaged(temporary, options);
+  // The copy stays as it is if the build fails.
+  revokeInstallRecord(out, version);
+  deleteVersionDirectory(out, version);
   fillVersionDirectory(temporary, directory, options);
 });
 const { platform, arch } = process;

@@ -26,9 +26,10 @@ it('a Debian package replaces the installed version, but not the one that is run
     const file = path.join(folder, `${version}.deb`);
     mkdirSync(directory, { recursive: true });
     writeFileSync(path.join(directory, 'node'), `#!/bin/sh\necho ${version}`, { mode: 0o755 });
-    writeFileSync(path.join(directory, 'manifest.json'), '{}');
+    writeFileSync(path.join(directory, 'manifest.json'), '{}', { mode: 0o600 });
     const launcher = path.join(import.meta.dirname, 'launcher.sh');
     writeDebianPackage(directory, { version, launcher, cfg: { currentVersion: version } }, file);
+    expect(run('dpkg-deb', ['--contents', file])).not.toContain('------ root');
     // The package manager does the same, but only for administrators.
     const control = path.join(folder, `${version}-control`);
     run('dpkg-deb', ['--extract', file, system]);

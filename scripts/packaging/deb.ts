@@ -36,7 +36,6 @@ export function writeDebianPackage(
     writeFileSync(full, text, { mode });
   };
   try {
-    chmodSync(tree, 0o755);
     const packaged = path.join(tree, root, 'packaged');
     mkdirSync(path.dirname(packaged), { recursive: true });
     run('cp', ['-al', versionDirectory, packaged]);
@@ -61,6 +60,8 @@ export function writeDebianPackage(
     );
     write('DEBIAN/postinst', createActivation(version), 0o755);
     write('DEBIAN/prerm', removal, 0o755);
+    // Everybody who uses the computer reads the files, whatever the builder's umask is, and nobody changes them.
+    run('chmod', ['-R', 'u=rwX,go=rX', tree]);
     // The strongest compression would take minutes.
     run('dpkg-deb', ['--root-owner-group', '-Zxz', '-z3', '--build', tree, target]);
   } finally {
