@@ -276,3 +276,17 @@ it('keeps the chosen theme around the pages when the system has another', async 
   const { channels } = await sharp(await person.page.screenshot({ clip })).stats();
   expect(channels[0]!.max).toBeLessThan(100);
 });
+
+it('leads from a comment to the message box that the panel covers in a narrow window', async () => {
+  await person.page.setViewportSize(wide);
+  await person.startTask('Help');
+  await person.sees('I am the practice model');
+  await files.open('plan.txt', 'Swim at noon');
+  await person.page.setViewportSize({ width: 900, height: 800 });
+  await files.panel.getByText('Swim at noon').dblclick({ position: { x: 5, y: 5 } });
+  await files.panel.getByLabel('Comment', { exact: true }).fill('Rather at ten');
+  await person.button('Add to message').click();
+  await person.page.getByRole('list', { name: 'Annotations' }).getByText('plan.txt').waitFor();
+  await person.page.keyboard.type('Please');
+  await expect.poll(() => person.composer.inputValue()).toBe('Please');
+});

@@ -24,8 +24,6 @@ export default function ViewTab({ chat, subChatId, tab, isActive }: PanelTabProp
       isConversationVisible={!isMaximized}
       host={{
         focusComposer() {
-          panel.setMaximized(false);
-          // The composer is not there while the panel covers the conversation.
           commandRegistry.execute(RENDERER_COMMANDS.COMPOSER_FOCUS).catch(() => undefined);
         },
         bindTitle: () =>

@@ -31,7 +31,7 @@ export default function BackgroundFileTab({ chat, subChatId, tab }: PanelTabProp
     [tab.data],
   );
   const draftName = draftInTask(chat.id, subChatId, false);
-  const annotate = useAnnotate({ chatId: chat.id, draftName });
+  const annotate = useAnnotate(draftName);
   const scope = capabilities?.ready ? capabilities.scope : undefined;
   const copy = useQuery({
     // The task may change the file in each turn.

@@ -331,7 +331,7 @@ export class BusinessPages {
 
   /** What a page may do beside its conversation. It writes only while the user works in it, and the user sends. */
   #createOwners(
-    { chatId, subChatId, cloudScope, panel }: PagePlace,
+    { chatId, subChatId, cloudScope }: PagePlace,
     findSlot: () => string | undefined,
   ): Omit<DocumentOwners, 'isCurrent'> {
     const { session, store } = this.#options;
@@ -342,8 +342,6 @@ export class BusinessPages {
       drafts,
       references,
       focusComposer() {
-        panel.setMaximized(false);
-        // The composer is not there while the panel covers the conversation.
         commandRegistry.execute(RENDERER_COMMANDS.COMPOSER_FOCUS).catch(() => undefined);
       },
       async saveUpload(upload) {

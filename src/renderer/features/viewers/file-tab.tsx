@@ -12,7 +12,7 @@ import { fileNameOf, resolveFrom } from '#shared/files/file-name.ts';
 export default function FileTab({ chat, subChatId, tab }: PanelTabProps) {
   const { id: path, title: name = fileNameOf(path), data } = tab;
   const panel = useTaskPanel(chat.id);
-  const annotate = useAnnotate({ chatId: chat.id, draftName: draftInTask(chat.id, subChatId) });
+  const annotate = useAnnotate(draftInTask(chat.id, subChatId));
   const focused = useMemo(() => previewReferenceSchema.safeParse(data?.focused).data, [data]);
   const links = useMemo(() => {
     const resolve = (link: string): string => resolveFrom(`${path}/..`, link);

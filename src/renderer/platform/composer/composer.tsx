@@ -34,6 +34,7 @@ import { ModeMenu } from './mode-menu.tsx';
 import { PlusMenu } from './plus-menu.tsx';
 import { MessageBoxContext } from './quiet-menu.tsx';
 import { type EarlyText, replaceStartScreen } from '../desktop/start-screen.ts';
+import { useUncoverConversation } from '../workbench/panel/uncover-conversation.ts';
 import { useIncomingFiles } from './incoming-files.ts';
 import { useComposerDraft } from './use-composer-draft.ts';
 import { useFileDrop } from './use-file-drop.ts';
@@ -96,7 +97,6 @@ export function Composer(props: ComposerProps) {
   const { conversation, onStop, isLarge = false, defaultMode = 'agent' } = props;
   const composed = useComposerDraft({ ...props, defaultMode });
   const takesFiles = props.onUpload !== undefined;
-  useIncomingFiles(composed.attach, { isEnabled: takesFiles });
   const { draft, mode, edit, write, attachingCount } = composed;
   const isEmpty = isEmptyDraft(draft);
   const box = useRef<HTMLTextAreaElement>(null);
@@ -136,10 +136,13 @@ export function Composer(props: ComposerProps) {
     await composed.send();
   };
 
+  const uncover = useUncoverConversation();
   const attach = (files: readonly File[]): void => {
     composed.attach(files);
+    uncover();
     box.current?.focus();
   };
+  useIncomingFiles(attach, { isEnabled: takesFiles });
   const isDropTarget = useFileDrop(attach) && takesFiles;
   const findOpener = useAtomValue(referenceOpenerAtom);
   useTypingAnywhere(box);

@@ -1,6 +1,15 @@
 import { disposeAll } from '#shared/async/disposable.ts';
 import { Hand, PanelRight } from 'lucide-react';
-import { Suspense, useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
+import {
+  Suspense,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type ReactNode,
+} from 'react';
+import { flushSync } from 'react-dom';
 import { Button } from '../design/button.tsx';
 import { IconButton } from '../design/icon-button.tsx';
 import { SplitHandle } from '../design/split.tsx';
@@ -18,6 +27,7 @@ import {
 } from '../workbench/panel/panel-state.ts';
 import type { PanelChat } from '../workbench/panel/panel-types.ts';
 import { Panel } from '../workbench/panel/panel.tsx';
+import { UncoverContext } from '../workbench/panel/uncover-conversation.ts';
 
 const minContentWidth = 380;
 const minPanelWidth = 340;
@@ -43,16 +53,17 @@ export function PanelLayout({ chat, subChatId, children }: PanelLayoutProps) {
     [panel],
   );
   useTabToClose(layout, panel.requestClose);
+  const uncover = useCallback((): void => {
+    // Whoever clicks quickly may have left the task already.
+    if (area.current) panel.uncover(fitsBesideIn(widthOf(area.current)));
+  }, [panel, area]);
+  const uncoverNow = useCallback(() => flushSync(uncover), [uncover]);
   // Whoever comes to a task, for example from a notification, looks for its conversation.
   useEffect(() => {
-    const uncover = (): void => {
-      // Whoever clicks quickly may have left the task already.
-      if (area.current) panel.uncover(fitsBesideIn(widthOf(area.current)));
-    };
     uncover();
     const ends = [mainNavigation.subscribe(uncover), mainNavigation.onRevisited(uncover)];
     return () => disposeAll(ends);
-  }, [panel, area]);
+  }, [uncover]);
   const isWaiting = useSidebarContent()?.tasks.get(chat.id)?.state === 'waiting';
   const maxWidth = total - minContentWidth;
   const fitsBeside = fitsBesideIn(total);
@@ -61,7 +72,7 @@ export function PanelLayout({ chat, subChatId, children }: PanelLayoutProps) {
   return (
     <div ref={area} className="relative flex min-h-0 flex-1">
       <div inert={isCovering} className="@container/task isolate flex min-w-0 flex-1 flex-col">
-        {children}
+        <UncoverContext value={uncoverNow}>{children}</UncoverContext>
       </div>
       {layout.isOpen && !isCovering && (
         <SplitHandle

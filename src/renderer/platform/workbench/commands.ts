@@ -20,7 +20,7 @@ export const RENDERER_COMMANDS = {
   SITE_OPEN: 'site.open' as Command<[url: string]>,
   /** Closes the active tab of the panel, or the window if the panel is closed. */
   TAB_CLOSE: 'tab.close' as Command,
-  /** Moves the focus to the message box of the open conversation. */
+  /** Shows the message box, and moves the focus there. */
   COMPOSER_FOCUS: 'composer.focus' as Command,
   /** Finds text in the open conversation. */
   CONVERSATION_FIND: 'conversation.find' as Command,

@@ -15,6 +15,7 @@ import { ComposerConversationContext } from '#renderer/platform/skills/use-skill
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
 import { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
+import { useUncoverConversation } from '#renderer/platform/workbench/panel/uncover-conversation.ts';
 import { Slot } from '#renderer/platform/workbench/slot.tsx';
 import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import { resolveFrom } from '#shared/files/file-name.ts';
@@ -183,10 +184,14 @@ function ConversationComposer() {
   const stop = useMutation({ mutationFn: async (turnId: string) => source.stop?.(turnId) });
   const openAnnotation = useOpenAnnotation(chat.id);
   const addFolder = useAddFolder(chat.id);
+  const uncover = useUncoverConversation();
   useEffect(
     () =>
-      commandRegistry.register(RENDERER_COMMANDS.COMPOSER_FOCUS, () => composer.current?.focus()),
-    [composer],
+      commandRegistry.register(RENDERER_COMMANDS.COMPOSER_FOCUS, () => {
+        uncover();
+        composer.current?.focus();
+      }),
+    [composer, uncover],
   );
   const stopTurn = turn && source.stop && (() => stop.mutate(turn.turnId));
   const stopUnlessWriting = (): void => {

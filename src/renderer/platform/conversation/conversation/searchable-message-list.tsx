@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import { useUncoverConversation } from '#renderer/platform/workbench/panel/uncover-conversation.ts';
 import { FindBar } from './find-bar.tsx';
 import { MessageList } from './message-list.tsx';
 import { useConversationContext } from './use-conversation.ts';
@@ -25,15 +26,17 @@ export function SearchableMessageList({ messageId, match }: SearchTarget) {
     setVisit(visit + 1);
   });
   useEffect(() => mainNavigation.onRevisited(() => showAgain()), []);
+  const uncover = useUncoverConversation();
   useEffect(() => {
     const find = (): void => {
+      uncover();
       setIsFinding(true);
       field.current?.focus();
       field.current?.select();
     };
     const details = { title: 'chat.find', shortcut: 'mod+f' } as const;
     return commandRegistry.register(RENDERER_COMMANDS.CONVERSATION_FIND, find, details);
-  }, []);
+  }, [uncover]);
   const close = (): void => {
     setIsFinding(false);
     // The list stays where it is.

@@ -8,7 +8,6 @@ import { EmptyState } from '#renderer/platform/design/states.tsx';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
-import { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
 import type { PanelTabProps } from '#renderer/platform/workbench/panel/panel-types.ts';
 import {
   AGENT_TOOL_FINISHED_MESSAGE,
@@ -42,7 +41,6 @@ export function McpAppTab(props: McpAppTabProps) {
 function OpenedView({ frame, ...props }: McpAppTabProps & { frame: McpAppFrame }) {
   const { chat, subChatId, tab, title } = props;
   const iframe = useRef<HTMLIFrameElement>(null);
-  const panel = useTaskPanel(chat.id);
   const [, setDraft] = useDraft(draftInTask(chat.id, subChatId));
   const suggestText = (text: string): void => {
     setDraft((now) => ({
@@ -50,8 +48,6 @@ function OpenedView({ frame, ...props }: McpAppTabProps & { frame: McpAppFrame }
       text: [now.text, text].filter(Boolean).join('\n'),
       userMessageId: undefined,
     }));
-    // The message box is not there while the panel covers the conversation.
-    panel.setMaximized(false);
     commandRegistry.execute(RENDERER_COMMANDS.COMPOSER_FOCUS).catch(() => undefined);
   };
   const { state, connection } = useMcpAppFrameHost(iframe, frame, { subChatId, suggestText });
