@@ -1,6 +1,7 @@
 import { act, screen, waitFor, within } from '@testing-library/react';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { openPrivateStorage, savePrivate } from '#renderer/platform/storage/private-storage.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
@@ -124,6 +125,22 @@ it('says that a model which has been silent for long is reading', async () => {
   await waitFor(() => expect(screen.getAllByText('The model is reading')).toHaveLength(1), {
     timeout: 5000,
   });
+});
+
+it('finds what arrives during the search, and stays at the message that it shows', async () => {
+  const found = ['answer'];
+  const { source, tell } = createSource({ findMessages: async () => [...found] });
+  const { user } = await renderScreen(
+    <ConversationView source={source} chat={chat} subChat={subChat} />,
+  );
+  await screen.findByText('All tidy.');
+  await act(() => commandRegistry.execute(RENDERER_COMMANDS.CONVERSATION_FIND));
+  await user.type(screen.getByRole('textbox', { name: 'Find in this task' }), 'tidy');
+  await screen.findByText('1 of 1');
+  tell('chat:stream-segment-start', { turnId: 't', assistantMessageId: 'next', userMessages: [] });
+  found.push('next');
+  tell('chat:stream-complete', { turnId: 't', taskStatus: 'completed' });
+  expect(await screen.findByText('1 of 2')).toBeTruthy();
 });
 
 it('offers nothing that the source cannot do', async () => {

@@ -1,9 +1,9 @@
-import { keepPreviousData, useQuery } from '@tanstack/react-query';
+import { keepPreviousData, useQuery, useQueryClient } from '@tanstack/react-query';
 import { ChevronDown, ChevronUp, X } from 'lucide-react';
 import { useEffect, useState, type KeyboardEvent, type RefObject } from 'react';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
-import { useConversationContext } from './use-conversation.ts';
+import { useConversationContext, useConversationState } from './use-conversation.ts';
 import type { SearchTarget } from './use-search-match.ts';
 
 interface FindBarProps {
@@ -16,9 +16,10 @@ interface FindBarProps {
 /** Finds text in the whole conversation, also in messages that are not loaded yet. Begins with the newest match. */
 export function FindBar({ field, onFind, onClose }: FindBarProps) {
   const { source } = useConversationContext();
+  const queryClient = useQueryClient();
   const [query, setQuery] = useState('');
-  /** The number of matches between the shown one and the newest. */
-  const [offset, setOffset] = useState(0);
+  /** The message that is shown, which stays when later ones match too. */
+  const [shownId, setShownId] = useState<string>();
   const text = query.trim();
   const { data: found, isPlaceholderData } = useQuery({
     queryKey: ['conversation-matches', source.subChatId, text],
@@ -26,17 +27,25 @@ export function FindBar({ field, onFind, onClose }: FindBarProps) {
     enabled: text !== '',
     placeholderData: keepPreviousData,
   });
+  // A turn stores its messages when it begins and when it ends.
+  const progress = useConversationState(({ turn, rows }) => turn?.turnId ?? rows.length);
+  const { subChatId } = source;
+  useEffect(
+    () => void queryClient.invalidateQueries({ queryKey: ['conversation-matches', subChatId] }),
+    [queryClient, subChatId, progress],
+  );
   const isAnswered = found !== undefined && !isPlaceholderData;
   const matches = text === '' ? [] : (found ?? []);
-  const index = matches.length - 1 - (offset % (matches.length || 1));
+  const index = matches.includes(shownId!) ? matches.indexOf(shownId!) : matches.length - 1;
   const messageId = matches[index];
+  if (isAnswered && messageId !== shownId) setShownId(messageId);
   useEffect(() => {
     if (isAnswered || text === '')
       onFind(messageId === undefined ? {} : { messageId, match: text });
   }, [onFind, isAnswered, messageId, text]);
 
   const move = (step: number): void => {
-    if (matches.length > 0) setOffset((offset + step + matches.length) % matches.length);
+    if (matches.length > 0) setShownId(matches.at((index - step) % matches.length));
   };
   const moveOnEnter = (event: KeyboardEvent): void => {
     if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
@@ -64,7 +73,7 @@ export function FindBar({ field, onFind, onClose }: FindBarProps) {
         value={query}
         onChange={({ target }) => {
           setQuery(target.value);
-          setOffset(0);
+          setShownId(undefined);
         }}
         onKeyDown={moveOnEnter}
         className="h-8 min-w-0 flex-1 bg-transparent px-2 outline-none"
