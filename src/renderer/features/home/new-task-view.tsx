@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import { useQuery } from '@tanstack/react-query';
 import { useEffect, useRef, useSyncExternalStore } from 'react';
 import { UndeliveredMessages } from '#renderer/platform/cloud-tasks/undelivered-messages.tsx';
@@ -11,6 +12,7 @@ import { useHiddenEntries } from '#renderer/platform/workbench/window-layout.ts'
 import { useIdentityReading, useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useSidebarStore } from '#renderer/platform/tasks/use-sidebar.ts';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
@@ -68,7 +70,14 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
     return chats.saveUpload.mutate({ subChatId, ...upload });
   };
   useFirstMessage(suggest);
-  useEffect(() => mainNavigation.onRevisited(() => composer.current?.focus()), []);
+  useEffect(() => {
+    const focus = (): void => composer.current?.focus();
+    const ends = [
+      mainNavigation.onRevisited(focus),
+      commandRegistry.register(RENDERER_COMMANDS.COMPOSER_FOCUS, focus),
+    ];
+    return () => disposeAll(ends);
+  }, []);
   return (
     <>
       <MainHeader />
