@@ -8,6 +8,9 @@ import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useConversationContext } from './use-conversation.ts';
 
+/** The button stays below the header when the beginning of a long selection is out of sight. */
+const minTop = 52;
+
 interface AnswerSelection {
   messageId: string;
   quote: string;
@@ -83,6 +86,15 @@ function readSelection(): AnswerSelection | undefined {
   const messageId = element?.closest<HTMLElement>('[data-answer]')?.dataset.answer;
   const quote = selection.toString().trim().slice(0, maxQuoteLength);
   if (!messageId || !quote) return undefined;
-  const { top, left } = range.getBoundingClientRect();
-  return { messageId, quote, position: { top: top - 36, left } };
+  const { top, bottom, left } = range.getBoundingClientRect();
+  const isScrolledAway = bottom < minTop;
+  return {
+    messageId,
+    quote,
+    position: {
+      top: isScrolledAway ? top : Math.max(minTop, top - 36),
+      // Around several paragraphs, the range is as wide as the list.
+      left: Math.max(left, element?.getBoundingClientRect().left ?? 0),
+    },
+  };
 }
