@@ -75,6 +75,7 @@ function ShownView({ shown }: { shown: Shown }) {
   useEffect(() => void control('ready'), []);
   const drag = useDrag();
   const [isWriting, setIsWriting] = useState(false);
+  const [prompt, setPrompt] = useState('');
   const [attachments, setAttachments] = useState<readonly Attachment[]>([]);
   const [isRefused, setIsRefused] = useState(false);
   const name = useAppName()(shown);
@@ -91,10 +92,14 @@ function ShownView({ shown }: { shown: Shown }) {
   const isDropTarget = useFileDrop((files) => void takeFiles(files));
   const endInput = (): void => {
     setIsWriting(false);
-    setAttachments([]);
     setIsRefused(false);
     // Closing the input lets clicks through, but this window is opaque.
     void control('setPointerPassthrough', { ignore: false });
+  };
+  const clearInput = (): void => {
+    endInput();
+    setPrompt('');
+    setAttachments([]);
   };
   const closeInput = async (): Promise<void> => {
     if (await control('closeTaskInput')) endInput();
@@ -151,11 +156,13 @@ function ShownView({ shown }: { shown: Shown }) {
       {isWriting && (
         <div className="p-2">
           <FloatingTaskInput
+            prompt={prompt}
+            onWrite={setPrompt}
             attachments={attachments}
             onRemoveAttachment={(removed) =>
               setAttachments(attachments.filter((each) => each !== removed))
             }
-            onSent={endInput}
+            onSent={clearInput}
           />
         </div>
       )}

@@ -11,6 +11,8 @@ import { type FloatingTask, FloatingTaskSubmission } from './task-submission.ts'
 import { installFloatingTextSelection } from './text-selection.ts';
 
 interface FloatingTaskInputProps {
+  prompt: string;
+  onWrite: (prompt: string) => void;
   attachments?: readonly Attachment[];
   onRemoveAttachment?: (attachment: Attachment) => void;
   materialIds?: FloatingTask['materialIds'];
@@ -27,10 +29,9 @@ const submission = new FloatingTaskSubmission({
 
 /** The small composer of a floating surface. After a failure it keeps the text, so that the user can send it again. */
 export function FloatingTaskInput(props: FloatingTaskInputProps) {
-  const { attachments = [], materialIds = [], isBlocked = false, onSent } = props;
-  const { onRemoveAttachment } = props;
+  const { prompt, attachments = [], materialIds = [], isBlocked = false, onSent } = props;
+  const { onWrite, onRemoveAttachment } = props;
   const root = useRef<HTMLFormElement>(null);
-  const [prompt, setPrompt] = useState('');
   const [isSending, setIsSending] = useState(false);
   const [hasFailed, setHasFailed] = useState(false);
   useEffect(() => installFloatingTextSelection(document, () => root.current), []);
@@ -79,7 +80,7 @@ export function FloatingTaskInput(props: FloatingTaskInputProps) {
           placeholder={t('quickPick.placeholder')}
           value={prompt}
           error={hasFailed ? t('floatingTask.failed') : undefined}
-          onChange={({ target }) => setPrompt(target.value)}
+          onChange={({ target }) => onWrite(target.value)}
           onKeyDown={onKeyDown}
         />
       </div>
