@@ -1,7 +1,7 @@
 import { Gem } from 'lucide-react';
 import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
-import { ecommerceFlag } from '#shared/growth/edition.ts';
+import { ecommerceModeId } from '#shared/growth/edition.ts';
 
 export const brandMemoryContribution: WorkbenchContribution = {
   id: 'workbench.contrib.brandMemory',
@@ -12,7 +12,7 @@ export const brandMemoryContribution: WorkbenchContribution = {
       profileId: 'brand-dna',
       title: 'brandMemory.title',
       icon: Gem,
-      flag: ecommerceFlag,
+      appModeId: ecommerceModeId,
     },
   ],
   views: { 'brand-memory': lazyWithTexts(() => import('./brand-memory-view.tsx')) },

@@ -3,7 +3,7 @@ import { lazy } from 'react';
 import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { BUSINESS_DASHBOARD_ID } from '#shared/growth/dashboards/dashboard-id.ts';
-import { ecommerceFlag } from '#shared/growth/edition.ts';
+import { ecommerceModeId } from '#shared/growth/edition.ts';
 
 export const dashboardsContribution: WorkbenchContribution = {
   id: 'workbench.contrib.dashboards',
@@ -13,7 +13,7 @@ export const dashboardsContribution: WorkbenchContribution = {
       profileId: BUSINESS_DASHBOARD_ID,
       title: 'dashboards.title',
       icon: ChartColumn,
-      flag: ecommerceFlag,
+      appModeId: ecommerceModeId,
     },
   ],
   views: { dashboards: lazyWithTexts(() => import('./dashboards-view.tsx')) },

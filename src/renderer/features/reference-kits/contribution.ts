@@ -1,7 +1,7 @@
 import { Images } from 'lucide-react';
 import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
-import { ecommerceFlag } from '#shared/growth/edition.ts';
+import { ecommerceModeId } from '#shared/growth/edition.ts';
 import { useReferenceKitItems } from './use-reference-kit-items.ts';
 
 export const referenceKitsContribution: WorkbenchContribution = {
@@ -11,7 +11,7 @@ export const referenceKitsContribution: WorkbenchContribution = {
       view: { type: 'reference-kits' },
       title: 'referenceKits.title',
       icon: Images,
-      flag: ecommerceFlag,
+      appModeId: ecommerceModeId,
     },
   ],
   views: { 'reference-kits': lazyWithTexts(() => import('./reference-kits-view.tsx')) },

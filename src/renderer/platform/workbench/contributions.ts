@@ -63,6 +63,8 @@ export interface SidebarEntry {
   badge?: ComponentType;
   /** Hides the entry while this feature flag is off. */
   flag?: keyof FeatureFlags | FeatureFlag;
+  /** The only app mode that has the entry. */
+  appModeId?: string;
 }
 
 /** The groups of the settings navigation, from top to bottom. */

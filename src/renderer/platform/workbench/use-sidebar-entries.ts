@@ -12,7 +12,8 @@ type ShownEntry = Omit<SidebarEntry, 'title'> & { label: string };
  * applications of the organisation.
  */
 export function useSidebarEntries(): ShownEntry[] {
-  const { order = [], hiddenIds = [], names = {}, links = [] } = useWindowLayout() ?? {};
+  const layout = useWindowLayout();
+  const { order = [], hiddenIds = [], names = {}, links = [] } = layout ?? {};
   const flags = useFeatureFlags();
   const resolveView = useSystemViews();
   const rankOf = ({ view, profileId = view.type }: SidebarEntry): number =>
@@ -20,6 +21,8 @@ export function useSidebarEntries(): ShownEntry[] {
   const own = contributionRegistry
     .list('sidebarEntries')
     .filter(({ flag }) => !flag || readFeatureFlag(flags, flag))
+    // A flag would change before the order does, and the new entries would move.
+    .filter(({ appModeId }) => !appModeId || appModeId === layout?.appModeId)
     .filter(({ view, profileId = view.type }) => !hiddenIds.includes(profileId))
     .toSorted((a, b) => rankOf(a) - rankOf(b))
     .map((entry) => ({

@@ -152,7 +152,7 @@ describe('the layout of the window', () => {
             skillsEn: 'Know-how',
             officeAppsTitleEn: 'Tools',
           },
-          order: ['cron', 'extensions', 'pages'],
+          order: ['cron', 'extensions', 'ecommerceApps', 'pages'],
           visibility: { extensions: { visible: false } },
           navigation: { items: [wiki, { ...wiki, kind: 'group', children: [wiki] }] },
         },
@@ -165,7 +165,9 @@ describe('the layout of the window', () => {
       skills: 'Know-how',
       officeApps: 'Tools',
     });
-    expect(layout.order).toEqual(['cron', 'skills', 'connectors', 'pages']);
+    const dashboards = 'ecommerceBusinessDashboard';
+    const order = ['cron', 'skills', 'connectors', dashboards, 'reference-kits', 'pages'];
+    expect(layout.order).toEqual(order);
     expect(layout.hiddenIds).toEqual(['skills', 'connectors']);
     const link = { name: 'Wiki', url: 'https://wiki.test/' };
     expect(layout.links).toEqual([link, { ...link, group: 'Wiki' }]);

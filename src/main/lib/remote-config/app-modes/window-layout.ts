@@ -1,4 +1,5 @@
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { BUSINESS_DASHBOARD_ID } from '#shared/growth/dashboards/dashboard-id.ts';
 import { AppProfile, type AppProfileFacade } from '#shared/profile/app-profile.ts';
 import {
   getNavigationEmbeddedAppId,
@@ -86,15 +87,21 @@ function readEntryNames(profile: AppProfileFacade, language: string): Record<str
   return { ...texts, ...Object.fromEntries(own) };
 }
 
-/** The sidebar has two entries for what profiles arrange as one. */
+/** What profiles arrange as one, and the sidebar shows as several entries. */
+const entriesOfGroups: Partial<Record<string, string[]>> = {
+  extensions: ['skills', 'connectors'],
+  ecommerceApps: [BUSINESS_DASHBOARD_ID, 'reference-kits'],
+};
+
 function namingEachEntry(ids: readonly string[]): string[] {
-  return ids.flatMap((id) => (id === 'extensions' ? ['skills', 'connectors'] : [id]));
+  return ids.flatMap((id) => entriesOfGroups[id] ?? [id]);
 }
 
 /** Returns how the active mode and the account's profile arrange the window. */
 export function readWindowLayout(language: string, profile = AppProfile) {
   const { chatInput, policy, sidebar, ui } = profile;
   return {
+    appModeId: profile.appModeId,
     order: namingEachEntry(sidebar.order()),
     names: readEntryNames(profile, language),
     hiddenIds: namingEachEntry(ui.listHidden('sidebar')),
