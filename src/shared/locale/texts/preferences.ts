@@ -2,7 +2,10 @@ import type { Texts } from '../texts.ts';
 
 /** Texts of editions, preferences, changeable shortcuts and the window's own warnings. */
 export const preferenceTexts = {
-  'modes.heading': { en: 'Each line of work has its own tasks', zh: '不同工作场景的任务相互独立' },
+  'modes.heading': {
+    en: 'Each line of work has its own tasks, except those in the background',
+    zh: '不同工作场景的任务相互独立，后台任务除外',
+  },
   'modes.current': { en: 'Edition: {name}', zh: '版本：{name}' },
   'modes.closed': {
     en: 'This edition is not available to your account.',
