@@ -80,6 +80,7 @@ test('draws shares as bars if a circle could not show them, and dates as people 
 
 test.each([
   [1234.5, 'EUR', 'figure', '€1,235'],
+  [640, 'EUR', 'figure', '€640'],
   [1234.5, 'EUR', 'exact', '€1,234.50'],
   [123_456_789_012_345, 'CNY', 'figure', '¥123.5T'],
   [-3, 'EUR', 'whole', '-€3'],

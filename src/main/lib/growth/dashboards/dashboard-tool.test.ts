@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
@@ -64,9 +64,13 @@ function setUp({ schedules }: { schedules?: AgentScheduleChanges } = {}) {
 }
 
 test('makes a dashboard from a file, updates it and keeps its recipe', async () => {
-  const { repository, call, write } = setUp();
-  write('data.json', { recipe: 'Add up all sheets', blocks: [table] });
-  const created = await call({ operation: 'create', name: 'Orders', file: 'data.json' });
+  const { repository, call, write, directory } = setUp();
+  const data = { recipe: 'Add up all sheets', blocks: [table] };
+  write('data.json', data);
+  write('dashboard-content.json', data);
+  const file = 'dashboard-content.json';
+  const created = await call({ operation: 'create', name: 'Orders', file });
+  expect(readdirSync(path.join(directory, 'Sales'))).toEqual(['data.json']);
   expect(created).toMatchObject({ isError: false, ok: true, version: 1, name: 'Orders' });
   const id: string = created.dashboard_id;
   expect(takeShownDashboard(chat.chatId)).toMatchObject({ id, name: 'Orders' });

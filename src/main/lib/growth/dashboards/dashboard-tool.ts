@@ -1,4 +1,4 @@
-import { mkdtemp, realpath, rm } from 'node:fs/promises';
+import { mkdtemp, realpath, rm, unlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { CallToolResult } from '@modelcontextprotocol/server';
@@ -29,6 +29,8 @@ import type { DashboardStorageGuard, DashboardStorageOperation } from './storage
 export const dashboardToolName = 'profile_business_dashboard';
 
 const maxContentBytes = 20 * 1024 * 1024;
+/** The agent may not delete files by itself, least of all during a refresh that nobody watches. */
+const temporaryFile = 'dashboard-content.json';
 /** An agent that reads a dashboard needs its form, not thousands of rows. */
 const maxReadRows = 20;
 
@@ -77,8 +79,8 @@ type Input = z.infer<typeof inputSchema>;
 
 const description = `Makes and updates the user's dashboards: figures, charts and tables that open beside the conversation. You give the data and the application draws it, so write no HTML.
 How to make one:
-1. Read every source. Compute all numbers with a script, never in your head, and write the content as JSON to a file in the task's folder. Put numbers as numbers, missing ones as null, money with its currency as "format", and percentages as fractions. Years, order numbers and other codes are texts. Dates are texts such as "2026-11-30".
-2. Call "create" with "name" and "file". Then delete the file.
+1. Read every source. Compute all numbers with a script, never in your head, and write the content as JSON to the file "${temporaryFile}" in the task's folder. Put numbers as numbers, missing ones as null, money with its currency as "format", and percentages as fractions. Years, order numbers and other codes are texts. Dates are texts such as "2026-11-30".
+2. Call "create" with "name" and "file". This also removes the file.
 3. Say in two sentences what stands out and what was missing or doubtful in the data.
 A good dashboard answers a question at a glance: first 3 to 5 "figures" with their "change", then 1 to 4 charts ("line" for time, "bar" for a ranking of up to 12, "column" for periods, "doughnut" for up to 5 shares), then the table with what somebody has to act on. Write all texts in the user's language. Invent nothing, and leave out what the data does not say.
 Always fill "recipe", so that a refresh makes the same dashboard from new data. To refresh one, call "read", follow its recipe with the data as it is now in its "folder", keep the blocks and their order, and call "update".
@@ -104,8 +106,10 @@ export function createDashboardTool(deps: Deps): BuiltinTool {
   const getSchema = () => (schedules ? inputSchema : dataInputSchema);
   return {
     name: dashboardToolName,
-    title: ({ operation }) =>
-      operation === 'list' || operation === 'read' ? 'readDashboard' : 'makeDashboard',
+    title({ operation }) {
+      if (operation === 'create') return 'makeDashboard';
+      return operation === 'list' || operation === 'read' ? 'readDashboard' : 'updateDashboard';
+    },
     icon: 'chart',
     subject: ({ name }) => name,
     link: ({ operation }) =>
@@ -243,7 +247,9 @@ async function publish(
   try {
     const kept = { recipe: previous?.recipe, ...given };
     await writeDashboardSource(folder, { name, content: kept }, previous?.directory);
-    return await run(folder, [folder]);
+    const published = await run(folder, [folder]);
+    if (published.ok && !content && file) await removeTemporaryFile(path.resolve(call.cwd, file));
+    return published;
   } finally {
     await rm(folder, { recursive: true, force: true });
   }
@@ -258,6 +264,15 @@ async function readContent(cwd: string, file: string | undefined): Promise<Dashb
   if (!parsed.success)
     throw new TypeError(`${file}: ${cutText(z.prettifyError(parsed.error), 2000)}`);
   return parsed.data;
+}
+
+async function removeTemporaryFile(file: string): Promise<void> {
+  if (path.basename(file) !== temporaryFile) return;
+  try {
+    await unlink(file);
+  } catch (error) {
+    log.warn('Failed to remove the file with the content of a dashboard', { error });
+  }
 }
 
 function parseFile(file: string, bytes: Uint8Array): unknown {

@@ -35,8 +35,9 @@ export function formatValue(
   const isFigure = precision === 'figure';
   const style = isFigure && size >= 1e8 ? 'short' : precision;
   const isMoney = format !== 'number' && format !== 'percent';
-  // Nobody needs the cents of thousands, except in a table.
-  const isWhole = style === 'whole' || (isMoney && isFigure && size >= 1000);
+  // Nobody needs the cents of thousands, except in a table, or cents that are zero.
+  const hasNoCents = isFigure && (size >= 1000 || Number.isInteger(value));
+  const isWhole = style === 'whole' || (isMoney && hasNoCents);
   const isTiny = !isMoney && size > 0 && size < (format === 'percent' ? 0.001 : 0.01);
   return formatterOf(
     `${format} ${style} ${isWhole} ${isTiny}`,
