@@ -104,9 +104,10 @@ const contributions = [
   partnersContribution,
   knowledgeBasesContribution,
   spacesContribution,
+  // Its section of the models page stands above that of the engines, which few people need.
+  mediaContribution,
   modelsContribution,
   ...(hasLocalModel ? [localModelContribution] : []),
-  mediaContribution,
   slidesTemplatesContribution,
   networkContribution,
   usageReportsContribution,

@@ -70,6 +70,11 @@ export const pageTexts = {
   'voice.server.connect': { en: 'Connect', zh: '连接' },
   'voice.server.change': { en: 'Change', zh: '更改' },
   'voice.server.disconnect': { en: 'Disconnect', zh: '断开' },
+  'voice.server.disconnect.title': { en: 'Disconnect the speech server?', zh: '断开语音服务器？' },
+  'voice.server.disconnect.text': {
+    en: 'The application forgets its address and API key. Until you connect a server again, you cannot dictate.',
+    zh: '应用将删除其地址和 API 密钥。重新连接服务器之前无法使用语音输入。',
+  },
   'voice.server.test': { en: 'Test', zh: '测试' },
   'voice.server.works': { en: 'The speech server works', zh: '语音服务器工作正常' },
   'voice.server.description': {

@@ -1,6 +1,7 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { type ChangeEvent, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
@@ -19,11 +20,20 @@ export default function MediaSection() {
   const summary =
     server &&
     [new URL(server.url).host, ...modelFields.map((name) => server[name])].filter(Boolean);
+  const askToRemove = async (): Promise<void> => {
+    const isAgreed = await confirm({
+      title: t('media.disconnect.title'),
+      text: t('media.disconnect.text'),
+      action: t('media.disconnect'),
+      isDangerous: true,
+    });
+    if (isAgreed) remove.mutate(null);
+  };
   return (
     <SettingsGroup title={t('media.title')}>
       <SettingsRow title={t('media.server')} text={summary?.join(' · ') ?? t('media.server.none')}>
         {server && (
-          <Button kind="quiet" isBusy={remove.isPending} onClick={() => remove.mutate(null)}>
+          <Button kind="quiet" isBusy={remove.isPending} onClick={() => void askToRemove()}>
             {t('media.disconnect')}
           </Button>
         )}

@@ -24,4 +24,11 @@ export const modelsContribution: WorkbenchContribution = {
       component: lazyWithTexts(() => import('./models-page.tsx')),
     },
   ],
+  settingsSections: [
+    {
+      id: 'engines',
+      page: 'models',
+      component: lazyWithTexts(() => import('./engine-list.tsx')),
+    },
+  ],
 };

@@ -18,7 +18,7 @@ const installCommands: Partial<Record<ModelExecutionHarness, string>> = {
 const tones = { ready: 'ok', missing: 'off', broken: 'error' } as const;
 
 /** Lists the engines, with the command that installs each missing one. */
-export function EngineList() {
+export default function EngineList() {
   // The user installs an engine in another window, and expects to see it on their return.
   const { data, error, isFetching, refetch } = useQuery({
     ...useRpc().engines.getOverview.queryOptions(),

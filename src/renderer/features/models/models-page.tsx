@@ -17,7 +17,6 @@ import { listSelectableModels } from '#shared/models/model-list.ts';
 import type { ModelPreference } from '#shared/models/model-preference.ts';
 import { CustomModelList } from './custom-model-list.tsx';
 import { EngineChoice } from './engine-choice.tsx';
-import { EngineList } from './engine-list.tsx';
 
 const levelNames: Partial<Record<string, LabelKey>> = {
   off: 'settings.thinking.off',
@@ -46,7 +45,6 @@ export default function ModelsPage() {
       {!canAddModels && <Notice tone="info">{t('customModels.turnedOff')}</Notice>}
       <DefaultModel />
       <CustomModelList />
-      <EngineList />
     </>
   );
 }

@@ -1,6 +1,7 @@
 import { useMutation, useQueryClient, useSuspenseQuery } from '@tanstack/react-query';
 import { type ChangeEvent, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
@@ -22,6 +23,15 @@ export function SpeechServerRow() {
   const remove = useSetServer();
   const test = useSetServer();
   const summary = server && [new URL(server.url).host, server.model].filter(Boolean).join(' · ');
+  const askToRemove = async (): Promise<void> => {
+    const isAgreed = await confirm({
+      title: t('voice.server.disconnect.title'),
+      text: t('voice.server.disconnect.text'),
+      action: t('voice.server.disconnect'),
+      isDangerous: true,
+    });
+    if (isAgreed) remove.mutate(null);
+  };
   const testAgain = (): void => {
     if (!server) return;
     // Saving tests the server, and keeps its key.
@@ -37,7 +47,7 @@ export function SpeechServerRow() {
       <div className="flex flex-wrap gap-2">
         {server && (
           <>
-            <Button kind="quiet" isBusy={remove.isPending} onClick={() => remove.mutate(null)}>
+            <Button kind="quiet" isBusy={remove.isPending} onClick={() => void askToRemove()}>
               {t('voice.server.disconnect')}
             </Button>
             <Button isBusy={test.isPending} onClick={testAgain}>

@@ -10,6 +10,11 @@ export const mediaTexts = {
   'media.connect': { en: 'Connect a media server', zh: '连接媒体服务器' },
   'media.change': { en: 'Change', zh: '更改' },
   'media.disconnect': { en: 'Disconnect', zh: '断开连接' },
+  'media.disconnect.title': { en: 'Disconnect the media server?', zh: '断开媒体服务器？' },
+  'media.disconnect.text': {
+    en: 'The application forgets its address, model names and API key.',
+    zh: '应用将删除其地址、模型名称和 API 密钥。',
+  },
   'media.save': { en: 'Save', zh: '保存' },
   'media.form.description': {
     en: 'Use a server with an OpenAI-compatible API, and name a model for each kind that it offers.',
