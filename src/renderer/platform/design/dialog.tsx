@@ -5,6 +5,7 @@ import { t } from '../locale/t.ts';
 import { classNames } from './class-names.ts';
 import { DialogContent } from './dialog-content.tsx';
 import { IconButton } from './icon-button.tsx';
+import { hasClosedTooltip } from './tooltip.tsx';
 
 interface DialogProps {
   isOpen: boolean;
@@ -38,6 +39,12 @@ export function Dialog(props: DialogProps) {
           {...(!description && { 'aria-describedby': undefined })}
           {...(ignoresOutsideClicks && { onInteractOutside: prevent })}
           onOpenAutoFocus={isUnexpected ? focusDialog : focusContent}
+          onKeyDown={(event) => {
+            if (!hasClosedTooltip(event.nativeEvent)) return;
+            // A dialog around this one stays open.
+            event.stopPropagation();
+            onClose();
+          }}
         >
           <header className="pt-4 pr-14 pb-3 pl-5">
             <Primitive.Title className="text-title font-semibold wrap-anywhere">

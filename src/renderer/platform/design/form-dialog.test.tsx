@@ -4,6 +4,19 @@ import { renderPage } from '#renderer/test/render-page.tsx';
 import { TextArea } from './field.tsx';
 import { FormDialog } from './form-dialog.tsx';
 
+it('closes on Esc also when a tooltip is open', async () => {
+  const close = vi.fn<() => void>();
+  const { user } = await renderPage(
+    <FormDialog title="New" action="Create" isBusy={false} onSubmit={() => {}} onClose={close}>
+      <TextArea label="Instructions" />
+    </FormDialog>,
+  );
+  await user.hover(screen.getByRole('button', { name: 'Close' }));
+  await screen.findByRole('tooltip');
+  await user.keyboard('{Escape}');
+  expect(close).toHaveBeenCalledOnce();
+});
+
 it('closes on Esc only after asking, once something was entered', async () => {
   const close = vi.fn<() => void>();
   const { user } = await renderPage(

@@ -11,6 +11,13 @@ export function TooltipProvider({ children }: { children: ReactNode }) {
   );
 }
 
+const closingKeys = new WeakSet<Event>();
+
+/** Returns whether the key has closed a tooltip. Users mean what lies below it, such as a dialog. */
+export function hasClosedTooltip(key: Event): boolean {
+  return closingKeys.has(key);
+}
+
 interface TooltipProps {
   text: string;
   shortcut?: string;
@@ -33,6 +40,7 @@ export function Tooltip({ text, shortcut, side = 'bottom', isDisabled, children 
           side={side}
           sideOffset={6}
           collisionPadding={8}
+          onEscapeKeyDown={(event) => void closingKeys.add(event)}
           className="z-50 flex max-w-72 animate-appear gap-2 rounded-control bg-ink px-2 py-1 text-small text-canvas"
         >
           {text}
