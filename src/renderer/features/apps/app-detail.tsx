@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
-import { Blocks, Ellipsis } from 'lucide-react';
+import { Blocks, Ellipsis, Trash2 } from 'lucide-react';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { useFocusAfterwards } from '#renderer/platform/design/dialog-content.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Markdown } from '#renderer/platform/design/markdown/markdown.tsx';
 import { Menu } from '#renderer/platform/design/menu.tsx';
@@ -36,6 +37,8 @@ interface AppDetailPageProps {
 export function AppDetailPage({ appId, onBack }: AppDetailPageProps) {
   const { apps } = useRpc();
   const nameOf = useAppName();
+  // Once the description has arrived, the card that opened this page has lost the focus.
+  useFocusAfterwards();
   const detail = useQuery(apps.getDetail.queryOptions({ appId }));
   const offered = useOfferedAccess(appId, detail.data !== undefined && !detail.data.installed);
   if (detail.isPending) return <SkeletonLines label={t('apps.loading')} />;
@@ -178,6 +181,7 @@ function InstalledControls({ app, name, onRemoved }: InstalledControlsProps) {
             ...openPageEntries(app),
             ...account.entries,
             {
+              icon: Trash2,
               label: t('apps.remove'),
               isDangerous: true,
               isDisabled: isBusy,

@@ -1,6 +1,6 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
-import { Blocks, Ellipsis, SearchX } from 'lucide-react';
+import { ArrowDown, ArrowUp, Blocks, Ellipsis, SearchX, Tag, Trash2 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import {
   maxCategoryNameLength,
@@ -100,11 +100,13 @@ export function InstalledApps(props: InstalledAppsProps) {
     ...(sort === 'own' && shown.length > 1
       ? [
           {
+            icon: ArrowUp,
             label: t('apps.moveUp'),
             isDisabled: shown[0]?.appId === appId,
             onSelect: () => move(appId, -1),
           },
           {
+            icon: ArrowDown,
             label: t('apps.moveDown'),
             isDisabled: shown.at(-1)?.appId === appId,
             onSelect: () => move(appId, 1),
@@ -112,6 +114,7 @@ export function InstalledApps(props: InstalledAppsProps) {
         ]
       : []),
     {
+      icon: Tag,
       label: t('apps.category'),
       entries: [
         ...[{ id: everything, name: t('apps.category.none') }, ...categories].map((each) => ({
@@ -267,6 +270,7 @@ function AppRow({ app, name, organise, onOpen }: AppRowProps) {
       ? ([
           'separator',
           {
+            icon: Trash2,
             label: t('apps.remove'),
             isDangerous: true,
             isDisabled: isBusy,

@@ -1,4 +1,5 @@
 import { useMutation } from '@tanstack/react-query';
+import { AppWindow } from 'lucide-react';
 import { useOpenApp } from '#renderer/platform/app-views/window-launch.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import type { MenuEntry } from '#renderer/platform/design/menu.tsx';
@@ -21,7 +22,7 @@ export function openPageEntries({
 }: Pick<InstalledAppItem, 'appId' | 'launch'>): MenuEntry[] {
   if (launch.status !== 'ready') return [];
   const open = (): void => void mainNavigation.navigate({ type: 'nkapp', appId });
-  return [{ label: t('apps.openPage'), onSelect: open }];
+  return [{ icon: AppWindow, label: t('apps.openPage'), onSelect: open }];
 }
 
 /** Shows an application beside the task that the user was in. */

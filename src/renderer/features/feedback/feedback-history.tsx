@@ -1,6 +1,6 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useAtomValue, useSetAtom } from 'jotai';
-import { Ellipsis, ExternalLink, MessageSquareText } from 'lucide-react';
+import { Download, Ellipsis, ExternalLink, MessageSquareText, Trash2 } from 'lucide-react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { Dialog } from '#renderer/platform/design/dialog.tsx';
@@ -140,9 +140,18 @@ function DeliveryRow({
             ...(state === 'completed'
               ? []
               : [
-                  { label: t('feedback.package.save'), onSelect: () => save.mutate({ requestId }) },
+                  {
+                    icon: Download,
+                    label: t('feedback.package.save'),
+                    onSelect: () => save.mutate({ requestId }),
+                  },
                 ]),
-            { label: t('feedback.remove'), isDangerous: true, onSelect: () => void forget() },
+            {
+              icon: Trash2,
+              label: t('feedback.remove'),
+              isDangerous: true,
+              onSelect: () => void forget(),
+            },
           ]}
         >
           <IconButton icon={Ellipsis} label={t('feedback.more', { name: description })} />

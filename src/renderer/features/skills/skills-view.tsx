@@ -19,6 +19,8 @@ import { AnnouncementBanner } from './announcement/announcement-banner.tsx';
 import { InstalledSkill } from './detail/installed-skill.tsx';
 import { PluginSkill } from './detail/plugin-skill.tsx';
 import { InstalledSkills } from './installed/installed-skills.tsx';
+import { useListedSkills } from './installed/use-listed-skills.ts';
+import { usePluginSkills } from './installed/use-plugin-skills.ts';
 import { MarketSkill } from './market/market-skill.tsx';
 import { SkillMarket } from './market/skill-market.tsx';
 import { EnterpriseSkill } from './organisation/enterprise-skill.tsx';
@@ -108,6 +110,7 @@ interface SkillListsProps {
 function SkillLists({ tab: wantedTab, organisation, market, ...share }: SkillListsProps) {
   const [search, setSearch] = useState('');
   const [lastTab, setLastTab] = useState(wantedTab);
+  const count = useListedSkills().length + usePluginSkills().length;
   // The page of a skill names no tab, and the lists behind it do not change.
   if (wantedTab && wantedTab !== lastTab) setLastTab(wantedTab);
   const tabs = buildSkillTabs({
@@ -162,6 +165,8 @@ function SkillLists({ tab: wantedTab, organisation, market, ...share }: SkillLis
         tabs={tabs.map(({ id, title, labelOverride }) => ({
           id,
           label: labelOverride ?? t(title),
+          ...(id === 'user' &&
+            count > 0 && { badge: { count, label: t('plugins.contents.skills', { count }) } }),
           content: contents[id],
         }))}
       />

@@ -13,6 +13,12 @@ interface ExtensionIntroProps {
 /** Explains an extension page, unless the app mode does without or the service announces something in its place. */
 export function ExtensionIntro({ page, text, children }: ExtensionIntroProps) {
   const { homeContent } = useRpc();
-  const hasIntro = useQuery(homeContent.hasStandardBanner.queryOptions({ page })).data ?? true;
-  return <PageIntro text={hasIntro ? text : ''}>{children}</PageIntro>;
+  const { data: hasIntro = true, isPending } = useQuery(
+    homeContent.hasStandardBanner.queryOptions({ page }),
+  );
+  return (
+    <PageIntro text={hasIntro ? text : ''} isPending={isPending}>
+      {children}
+    </PageIntro>
+  );
 }

@@ -1,4 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
+import { KeyRound } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useOpenWebApp } from '#renderer/platform/app-views/window-launch.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
@@ -27,7 +28,7 @@ export function useAccountAccess(
   if (appId === undefined) return { entries: [], dialog: null };
   const label = t('openPlatform.access');
   const onSelect = (): void => platform.begin({ appId, name }, 'revoke');
-  return { entries: [{ label, onSelect }], dialog: platform.dialog };
+  return { entries: [{ icon: KeyRound, label, onSelect }], dialog: platform.dialog };
 }
 
 interface PlatformUpdateProps {

@@ -1,6 +1,6 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
-import { Ellipsis, Puzzle } from 'lucide-react';
+import { Building2, Copy, Ellipsis, FolderOpen, Puzzle, Share2, Trash2 } from 'lucide-react';
 import { useMemo } from 'react';
 import { insertSuggestion, newTaskDraft, useDraft } from '#renderer/platform/composer/draft.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
@@ -159,18 +159,25 @@ function PluginMenu({ plugin, name, onRemoved }: PluginMenuProps) {
     plugins.revealFolder.mutate({ folderName }).catch(showErrorToast);
   };
   const entries: MenuEntry[] = [
-    { label: t('skills.detail.share'), isDisabled: sharing.isSharing, onSelect: sharing.share },
+    {
+      icon: Share2,
+      label: t('skills.detail.share'),
+      isDisabled: sharing.isSharing,
+      onSelect: sharing.share,
+    },
     ...(organisation.canSubmit && source !== 'enterprise'
-      ? [{ label: t('skills.detail.submitTeam'), onSelect: submission.open }]
+      ? [{ icon: Building2, label: t('skills.detail.submitTeam'), onSelect: submission.open }]
       : []),
     {
+      icon: Copy,
       label: t('plugins.detail.customise'),
       isDisabled: copy.isPending,
       onSelect: () => copy.mutate(),
     },
-    { label: t('plugins.detail.openFolder'), onSelect: reveal },
+    { icon: FolderOpen, label: t('plugins.detail.openFolder'), onSelect: reveal },
     'separator',
     {
+      icon: Trash2,
       label: t('skills.detail.remove'),
       isDangerous: true,
       isDisabled: remove.isPending,

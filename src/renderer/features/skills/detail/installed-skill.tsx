@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
-import { Ellipsis } from 'lucide-react';
+import { Building2, Ellipsis, Share2, Store, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
@@ -65,12 +65,29 @@ export function InstalledSkill({ id: folderName, onBack }: InstalledSkillProps) 
     if (isAgreed) remove.mutate({ folderName });
   };
   const forOthers: MenuEntry[] = [
-    { label: t('skills.detail.share'), isDisabled: sharing.isSharing, onSelect: sharing.share },
+    {
+      icon: Share2,
+      label: t('skills.detail.share'),
+      isDisabled: sharing.isSharing,
+      onSelect: sharing.share,
+    },
     ...(organisation.canSubmit
-      ? [{ label: t('skills.detail.submitTeam'), onSelect: () => setSubmitsTo('enterprise') }]
+      ? [
+          {
+            icon: Building2,
+            label: t('skills.detail.submitTeam'),
+            onSelect: () => setSubmitsTo('enterprise'),
+          },
+        ]
       : []),
     ...(origin === 'user'
-      ? [{ label: t('skills.detail.submitMarket'), onSelect: () => setSubmitsTo('public') }]
+      ? [
+          {
+            icon: Store,
+            label: t('skills.detail.submitMarket'),
+            onSelect: () => setSubmitsTo('public'),
+          },
+        ]
       : []),
     'separator',
   ];
@@ -78,6 +95,7 @@ export function InstalledSkill({ id: folderName, onBack }: InstalledSkillProps) 
     // What an organisation gives to its members stays with them.
     ...(origin === 'enterprise' ? [] : forOthers),
     {
+      icon: Trash2,
       label: t('skills.detail.remove'),
       isDangerous: true,
       isDisabled: remove.isPending,
