@@ -14,6 +14,7 @@ import {
   Wrench,
 } from 'lucide-react';
 import { classNames } from '#renderer/platform/design/class-names.ts';
+import { joinNames } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { type AppAccess, findNewAccess } from '#shared/apps/access.ts';
 
@@ -66,5 +67,5 @@ export function AppAccessList({ access, known }: AppAccessListProps) {
 
 export function describeAccess(item: AppAccess): string {
   if (!('names' in item)) return t(`apps.access.${item.kind}`);
-  return t(`apps.access.${item.kind}`, { names: item.names.join(', ') });
+  return t(`apps.access.${item.kind}`, { names: joinNames(item.names) });
 }

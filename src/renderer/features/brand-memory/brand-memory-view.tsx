@@ -12,7 +12,7 @@ import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { Tabs } from '#renderer/platform/design/tabs.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
-import { formatDay, formatTime } from '#renderer/platform/locale/format.ts';
+import { formatCount, formatDay, formatTime } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { useKeptText } from '#renderer/platform/storage/use-kept-text.ts';
@@ -177,7 +177,7 @@ interface EditorProps {
 
 function Editor({ text, isBusy, error, onChange, onSave, onCancel }: EditorProps) {
   const isTooLong = text.length > maxBrandMemoryLength;
-  const limit = maxBrandMemoryLength.toLocaleString();
+  const limit = formatCount(maxBrandMemoryLength);
   const submit = (event: SubmitEvent): void => {
     event.preventDefault();
     if (!isTooLong && !isBusy) onSave();

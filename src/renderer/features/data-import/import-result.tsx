@@ -2,7 +2,7 @@ import { useMutation } from '@tanstack/react-query';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Notice } from '#renderer/platform/design/notice.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
-import { formatDay } from '#renderer/platform/locale/format.ts';
+import { formatDay, joinNames } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsGroup } from '#renderer/platform/workbench/settings-row.tsx';
 import type { ImportIssueGroup, ImportRun } from '#shared/data-import/import-page.ts';
@@ -79,6 +79,6 @@ function IssueGroup({ group: { code, count, issues } }: { group: ImportIssueGrou
 
 function describeIssue({ item, file, count, at, reason }: ImportItemIssue): string {
   const date = at && t('dataImport.issues.at', { date: formatDay(new Date(at)) });
-  const details = [count, date, reason].filter(Boolean).join(', ');
+  const details = joinNames([count, date, reason].filter(Boolean).map(String));
   return [item, file, details].filter(Boolean).join(' – ');
 }

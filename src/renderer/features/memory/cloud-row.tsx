@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
-import { formatDay, formatTime, joinSentences } from '#renderer/platform/locale/format.ts';
+import { formatMoment, joinSentences } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
 
@@ -45,8 +45,7 @@ export function CloudRow() {
   const text = [t(`memory.cloud.${status}`)];
   if (status === 'failed' && data.isTooLarge) text.push(t('memory.cloud.tooLarge'));
   if (status === 'completed' && lastSyncedAt !== null) {
-    const time = new Date(lastSyncedAt);
-    text.push(t('memory.cloud.lastSynced', { time: `${formatDay(time)} ${formatTime(time)}` }));
+    text.push(t('memory.cloud.lastSynced', { time: formatMoment(new Date(lastSyncedAt)) }));
   }
   return (
     <SettingsRow title={t('memory.cloud')} text={joinSentences(text)}>

@@ -2,6 +2,7 @@ import { useMutation, useQuery } from '@tanstack/react-query';
 import { Notice } from '#renderer/platform/design/notice.tsx';
 import { Select } from '#renderer/platform/design/select.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { joinNames } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { CloudScheduleDefinition } from '#shared/cloud-schedules/records.ts';
 import type { CloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
@@ -47,7 +48,7 @@ export function BackgroundFields({ draft, edited, modeId, onModeChange }: Backgr
       {!edited && <ScheduleFiles draft={draft} />}
       {names.length > 0 && (
         <p className="text-small text-muted">
-          {t('cron.form.files.kept', { names: names.join(', ') })}
+          {t('cron.form.files.kept', { names: joinNames(names) })}
         </p>
       )}
       {edited && <ChangeWarning scope={draft.scope} edited={edited} />}

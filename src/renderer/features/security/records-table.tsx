@@ -6,7 +6,7 @@ import { Select } from '#renderer/platform/design/select.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
 import { Status } from '#renderer/platform/design/status.tsx';
-import { formatDay, formatTime } from '#renderer/platform/locale/format.ts';
+import { formatMoment } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { RecordQuery, RiskLevel } from '#shared/security/security-center.ts';
 import { SECURITY_SCREEN_EVENTS } from '#shared/tracking-events/security.ts';
@@ -132,9 +132,7 @@ function RecordRow({ title, details, createdAt, riskLevel }: Row) {
     >
       <div className="flex shrink-0 flex-col items-end text-small text-muted">
         <Status tone={tones[riskLevel]}>{t(`securityCenter.records.risk.${riskLevel}`)}</Status>
-        <time dateTime={date.toISOString()}>
-          {formatDay(date)} {formatTime(date)}
-        </time>
+        <time dateTime={date.toISOString()}>{formatMoment(date)}</time>
       </div>
     </ListRow>
   );

@@ -16,12 +16,7 @@ import { ProjectIcon } from '#renderer/platform/projects/project-icon.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { ChannelMark } from '#renderer/platform/im-channels/channel-mark.tsx';
 import { channelNameOf } from '#renderer/platform/im-channels/channel-names.ts';
-import {
-  formatDay,
-  formatShortDate,
-  formatTime,
-  joinNames,
-} from '#renderer/platform/locale/format.ts';
+import { formatDay, formatMoment, formatShortDate } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { ChannelFailureMark } from './channel-failure-mark.tsx';
 import { nameOfDay } from './group-by-day.ts';
@@ -252,7 +247,7 @@ export const RowView = memo(function RowView(props: RowViewProps) {
 function nameOfRun(start: Date, today: Date): string {
   const isToday = start.toDateString() === today.toDateString();
   const day = isToday ? formatDay(start, today) : formatShortDate(start, today);
-  return joinNames([day, formatTime(start)]);
+  return formatMoment(start, day);
 }
 
 function isOnOtherComputer(task: SidebarTask): boolean {

@@ -8,7 +8,7 @@ import { EmptyState } from '#renderer/platform/design/states.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
-import { formatDay, formatDuration, formatTime } from '#renderer/platform/locale/format.ts';
+import { formatDuration, formatMoment } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsGroup, SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
 import type { DebugRunManifest } from '#shared/chat-session/agent-loop-debug.ts';
@@ -77,8 +77,7 @@ function RecordingRow({ run }: { run: DebugRunManifest }) {
   const { storageId, status, modelId, durationMs, eventCount } = run;
   const [isOpen, setIsOpen] = useState(false);
   const save = useMutation(useRpc().agentLoopDebug.exportRun.mutationOptions());
-  const startedAt = new Date(run.startedAt);
-  const title = `${formatDay(startedAt)} ${formatTime(startedAt)}`;
+  const title = formatMoment(new Date(run.startedAt));
   const facts = [
     t(`recordings.status.${status}`),
     modelId,

@@ -11,7 +11,7 @@ import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
 import { useRemovedRowFocus } from '#renderer/platform/design/use-removed-row-focus.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
-import { formatDay, formatTime } from '#renderer/platform/locale/format.ts';
+import { formatMoment } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { maxHotwordLength } from '#shared/voice/voice-words.ts';
 
@@ -155,7 +155,7 @@ function History() {
         <RememberedRow
           key={id}
           text={finalText}
-          detail={`${formatDay(createdAt)} · ${formatTime(createdAt)}`}
+          detail={formatMoment(createdAt)}
           onDelete={() => remove.mutate({ id })}
         />
       ))}

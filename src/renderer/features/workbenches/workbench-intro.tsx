@@ -6,6 +6,7 @@ import { Button } from '#renderer/platform/design/button.tsx';
 import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
 import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { joinNames } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useLocalized } from '#renderer/platform/market/localized.ts';
 import { InstallPreviewDialog } from '#renderer/platform/market/install-preview-dialog.tsx';
@@ -81,9 +82,9 @@ function describeAccess({ servers, apiPaths }: WorkbenchAccess): string[] {
   const texts: string[] = [];
   if (servers.includes('*')) texts.push(t('workbenchMarket.file.allServers'));
   else if (servers.length > 0)
-    texts.push(t('workbenchMarket.file.servers', { names: servers.join(', ') }));
+    texts.push(t('workbenchMarket.file.servers', { names: joinNames(servers) }));
   if (apiPaths.length > 0)
-    texts.push(t('workbenchMarket.file.account', { names: apiPaths.join(', ') }));
+    texts.push(t('workbenchMarket.file.account', { names: joinNames(apiPaths) }));
   return texts;
 }
 

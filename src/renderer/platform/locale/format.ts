@@ -17,8 +17,13 @@ export function withLabel(label: string, value: string): string {
 }
 
 /** Joins names, such as "a, b". */
-export function joinNames(names: string[]): string {
+export function joinNames(names: readonly string[]): string {
   return names.join(isChinese() ? '、' : ', ');
+}
+
+/** Formats a count, such as "12,000". */
+export function formatCount(count: number): string {
+  return count.toLocaleString(language());
 }
 
 const sizeUnits = ['byte', 'kilobyte', 'megabyte', 'gigabyte'];
@@ -86,6 +91,11 @@ export function formatDay(date: Date, now = new Date()): string {
     month: 'long',
     ...(!isThisYear && { year: 'numeric' }),
   });
+}
+
+/** Returns the day and the time, such as "Yesterday, 14:05". */
+export function formatMoment(date: Date, day = formatDay(date)): string {
+  return `${day}${isChinese() ? ' ' : ', '}${formatTime(date)}`;
 }
 
 const shortDateFormats = new Map<string, Intl.DateTimeFormat>();

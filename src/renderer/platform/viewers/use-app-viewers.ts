@@ -7,6 +7,7 @@ import type { FailureTexts } from '../design/failure-text.ts';
 import type { MenuEntry } from '../design/menu.tsx';
 import { showErrorToast } from '../design/toast.tsx';
 import { useRpc } from '../identity/page-context.ts';
+import { withLabel } from '../locale/format.ts';
 import { useAppName } from '../locale/use-app-name.ts';
 import { contributionRegistry } from '../workbench/contributions.ts';
 import { mainNavigation } from '../workbench/main-navigation.ts';
@@ -67,7 +68,7 @@ export function useAppViewerEntries(
     const { title, appTitle = title, appDisplayName } = candidate;
     const app = nameOf({ name: appTitle, displayName: appDisplayName });
     return {
-      label: appTitle === title ? app : `${app}: ${title}`,
+      label: appTitle === title ? app : withLabel(app, title),
       icon: AppWindow,
       onSelect: () => void open(candidate).catch((error) => showErrorToast(error, appOpenFailures)),
     };

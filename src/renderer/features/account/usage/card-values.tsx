@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { classNames } from '#renderer/platform/design/class-names.ts';
+import { formatCount } from '#renderer/platform/locale/format.ts';
 
 type Values = Record<string, string | number>;
 
@@ -76,5 +77,5 @@ export function renderBadge({ badge, badgeTone = 'success', badgeUrl }: CardBadg
 }
 
 function format(value: string | number): string {
-  return typeof value === 'number' ? value.toLocaleString() : value;
+  return typeof value === 'number' ? formatCount(value) : value;
 }

@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Dialog } from '#renderer/platform/design/dialog.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
+import { joinNames } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 
 /** How an application can be removed now. */
@@ -78,7 +79,7 @@ export function BatchRemovalDialog({ apps, onClose }: BatchRemovalDialogProps) {
       const count = results.length - failed.length;
       if (count > 0) toast.success(t('apps.batch.done', { count }));
       if (failed.length > 0) {
-        const names = failed.map(({ name }) => name).join(', ');
+        const names = joinNames(failed.map(({ name }) => name));
         toast.error(t('apps.batch.failed', { names }));
       }
       onClose();

@@ -6,6 +6,7 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { channelMarkOf } from '#renderer/platform/im-channels/channel-marks.ts';
 import { channelNameOf } from '#renderer/platform/im-channels/channel-names.ts';
 import { usePendingPairings } from '#renderer/platform/im-channels/use-pending-pairings.ts';
+import { withLabel } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { PairingRequestEntry } from '#shared/im-channels/pairing.ts';
 import { IM_CHANNEL_EVENTS } from '#shared/tracking-events/im-channels.ts';
@@ -79,7 +80,7 @@ function RequestRow({ request }: { request: PairingRequestEntry }) {
         name,
         channel: channelNameOf(channelId),
       })}
-      text={isGroup && senderName ? `${senderName}: ${messageContent}` : messageContent}
+      text={isGroup && senderName ? withLabel(senderName, messageContent) : messageContent}
     >
       <span className="flex shrink-0 gap-2">
         <Button

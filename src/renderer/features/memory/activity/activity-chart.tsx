@@ -1,6 +1,6 @@
 import { useSuspenseQuery } from '@tanstack/react-query';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
-import { formatDay } from '#renderer/platform/locale/format.ts';
+import { formatDay, withLabel } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 
 const days = 30;
@@ -20,7 +20,7 @@ export function ActivityChart() {
         {chart.map(({ date, saved }) => (
           <span
             key={date}
-            title={`${formatDay(new Date(`${date}T00:00`))}: ${saved}`}
+            title={withLabel(formatDay(new Date(`${date}T00:00`)), String(saved))}
             className="flex-1 rounded-t-sm bg-accent"
             style={{ height: `${(saved / highest) * 100}%` }}
           />

@@ -4,6 +4,7 @@ import { useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { TextArea, TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
+import { formatCount } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { spaceFailureText } from '#renderer/platform/spaces/failure-text.ts';
 import { useSpaceCapabilities } from '#renderer/platform/spaces/use-space-capabilities.ts';
@@ -74,7 +75,7 @@ function Usage() {
         {values.map(([label, value]) => (
           <div key={label} className="flex flex-col-reverse">
             <dt className="text-small text-muted">{label}</dt>
-            <dd className="text-title">{value?.toLocaleString() ?? '–'}</dd>
+            <dd className="text-title">{value === undefined ? '–' : formatCount(value)}</dd>
           </div>
         ))}
       </dl>

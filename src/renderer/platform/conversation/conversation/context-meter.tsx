@@ -5,6 +5,7 @@ import { Button } from '#renderer/platform/design/button.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { Tooltip } from '#renderer/platform/design/tooltip.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { formatCount } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useConversationContext, useConversationState } from './use-conversation.ts';
 
@@ -105,8 +106,4 @@ function labelOf(category: string): string {
   return Object.hasOwn(categoryLabels, category)
     ? t(categoryLabels[category as keyof typeof categoryLabels])
     : category;
-}
-
-function formatCount(count: number): string {
-  return count.toLocaleString(document.documentElement.lang || undefined);
 }

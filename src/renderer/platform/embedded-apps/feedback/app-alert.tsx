@@ -1,5 +1,6 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { ConfirmDialog } from '../../design/confirm.tsx';
+import { withLabel } from '../../locale/format.ts';
 import { t } from '../../locale/t.ts';
 import { countOpenDialogs } from '../../workbench/shortcuts.ts';
 import { appFeedback } from './app-feedback.ts';
@@ -29,7 +30,7 @@ export function AppAlert() {
     <ConfirmDialog
       key={requestId}
       question={{
-        title: `${appName}: ${input.message}`,
+        title: withLabel(appName, input.message),
         text: input.description,
         action: input.action,
         cancel: input.action === undefined ? t('common.close') : t('common.cancel'),

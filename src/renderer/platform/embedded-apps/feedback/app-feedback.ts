@@ -2,6 +2,7 @@ import type { OpenedTask, ViewMessage } from '#shared/apps/alerts.ts';
 import type { AppToastChange, AppToastInput } from '#shared/apps/toasts.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { toast } from '../../design/toast.tsx';
+import { withLabel } from '../../locale/format.ts';
 import { createPageLogger } from '../../logging/page-logger.ts';
 import type { RpcApi } from '../../rpc/rpc-api.ts';
 import { mainNavigation } from '../../workbench/main-navigation.ts';
@@ -56,7 +57,7 @@ export function followAppFeedback(routeId: string, view: FollowedView): Dispose 
     toasts.set(toastId, shown);
     appFeedback.setToast(toastId, shown);
     const showAs = input.type === 'loading' ? toast : toast[input.type];
-    showAs(`${app.name}: ${input.message}`, {
+    showAs(withLabel(app.name, input.message), {
       id: toastId,
       description: input.description,
       // The main process ends it.

@@ -1,4 +1,5 @@
 import { toast } from '#renderer/platform/design/toast.tsx';
+import { joinNames } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';
 import type { InteractionResponse } from '#shared/chat-session/interactions.ts';
@@ -59,5 +60,5 @@ function describeErrors(
 ): string {
   const named = errors.map(({ path, field }) => labels.get(path) ?? field);
   if (named.length === 0) return t('spaceChat.question.invalid');
-  return t('spaceChat.question.invalidField', { question: named.join(', ') });
+  return t('spaceChat.question.invalidField', { question: joinNames(named) });
 }

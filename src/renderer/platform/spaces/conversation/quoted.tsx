@@ -1,4 +1,5 @@
 import { Reply } from 'lucide-react';
+import { joinNames, withLabel } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { useSpaceContext, useSpaceMessage } from './space-context.ts';
@@ -23,7 +24,7 @@ export function useSummary(messageId: string | null): string | undefined {
   if (!message) return undefined;
   const { sender, text, files, answer } = message;
   const written = answer?.parts.find((part) => part.type === 'text');
-  const words = (written?.text ?? text) || files.map(({ name }) => name).join(', ');
+  const words = (written?.text ?? text) || joinNames(files.map(({ name }) => name));
   const name = sender.id === scope.userId ? t('chat.you') : sender.name;
-  return `${name}: ${cutText(words.replaceAll(/\s+/g, ' '), shownLength)}`;
+  return withLabel(name, cutText(words.replaceAll(/\s+/g, ' '), shownLength));
 }
