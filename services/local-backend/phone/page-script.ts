@@ -571,16 +571,23 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
       const described = content.map(({ content: block }) => block?.text ?? '').join('\n');
       const { command, host } = rawInput;
       const details = described || command || host || JSON.stringify(rawInput, null, 1);
+      const hasOnce = options.some(({ kind }) => kind === 'allow_once');
+      const coverage: string[] = [];
       const buttons = options.map(({ optionId, name, kind }) => {
         const isOnly = options.filter((other) => other.kind === kind).length === 1;
         const label = (isOnly && texts.options[kind]) || name;
         const choose = (): void => void respond({ outcome: 'selected', optionId });
         const className = kind === 'allow_once' ? 'main' : '';
-        return make('button', { type: 'button', className, onclick: choose }, label);
+        const button = make('button', { type: 'button', className, onclick: choose }, label);
+        // The name of a lasting approval says what it covers.
+        if (hasOnce && kind === 'allow_always' && label !== name)
+          coverage.push(`${label}: ${name}`);
+        return button;
       });
       card.append(
         make('p', {}, what),
         make('pre', { tabIndex: 0 }, details),
+        ...coverage.map((text) => make('p', {}, make('small', {}, text))),
         make('div', { className: 'buttons' }, ...buttons),
       );
       return card;

@@ -17,7 +17,7 @@ export const pageStyle = `
 [hidden] { display: none !important; }
 body {
   margin: 0 auto; max-width: 40rem; min-height: 100dvh; display: flex; flex-direction: column;
-  background: var(--canvas); color: var(--ink); overflow-wrap: anywhere;
+  background: var(--canvas); color: var(--ink); accent-color: var(--accent); overflow-wrap: anywhere;
   font: 16px/1.5 -apple-system, 'Segoe UI', 'Inter', 'Noto Sans', system-ui, 'PingFang SC', 'Noto Sans CJK SC', sans-serif;
 }
 header {

@@ -328,6 +328,7 @@ function renderPage(language: string): Reply {
     question: t('phonePage.question'),
     options: {
       allow_once: t('phonePage.allow'),
+      allow_always: t('phonePage.allowForTask'),
       reject_once: t('phonePage.refuse'),
     },
     answer: t('phonePage.answer'),

@@ -137,8 +137,9 @@ export const mainTexts = {
   },
   'phonePage.approval': { en: 'The agent asks for your approval', zh: '助手请求您批准' },
   'phonePage.question': { en: 'The agent asks you', zh: '助手向您提问' },
-  'phonePage.allow': { en: 'Approve', zh: '批准' },
-  'phonePage.refuse': { en: 'Don’t approve', zh: '不批准' },
+  'phonePage.allow': { en: 'Approve', zh: '允许' },
+  'phonePage.allowForTask': { en: 'Approve for this task', zh: '在此任务中允许' },
+  'phonePage.refuse': { en: 'Deny', zh: '拒绝' },
   'phonePage.answer': { en: 'Answer', zh: '回答' },
   'phonePage.ownAnswer': { en: 'Your own answer', zh: '您自己的回答' },
   'phonePage.onComputer': {
