@@ -1,6 +1,7 @@
 import { Gift, type LucideIcon, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Card } from '#renderer/platform/design/card.tsx';
+import { classNames } from '#renderer/platform/design/class-names.ts';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 
@@ -20,7 +21,10 @@ export function RewardCard({ title, text, icon: Icon = Gift, onClose, children }
     <Card
       role="group"
       aria-label={title}
-      className="mb-3 flex flex-wrap items-center gap-3 px-3.5 py-2.5"
+      className={classNames(
+        'mb-3 flex flex-wrap items-center gap-3 py-2 pl-3.5',
+        onClose ? 'pr-2' : 'pr-3.5',
+      )}
     >
       <Icon size={16} className="text-muted" aria-hidden />
       <p className="min-w-40 flex-1 wrap-anywhere">{text}</p>

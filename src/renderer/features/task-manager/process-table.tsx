@@ -10,7 +10,7 @@ const indentPx = 16;
 
 export function ProcessTable({ processes }: { processes: readonly TaskProcessRow[] }) {
   return (
-    <table className="w-full table-fixed">
+    <table className="w-full min-w-160 table-fixed">
       <thead className="text-left text-small text-muted">
         <tr className="border-b border-line">
           <th className="py-2 font-normal">{t('taskManager.process')}</th>

@@ -181,7 +181,13 @@ function TabButton({ value, title, icon: Icon, image, isActive, onClose }: TabBu
   const [broken, setBroken] = useState<string>();
   const button = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    if (isActive) button.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
+    if (!isActive) return undefined;
+    // It also runs at once.
+    const observer = new ResizeObserver(() =>
+      button.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' }),
+    );
+    observer.observe(button.current!.parentElement!);
+    return () => observer.disconnect();
   }, [isActive]);
   const closeByKey = ({ key, repeat, currentTarget }: KeyboardEvent): void => {
     // The next tab gets the focus, so a key that is held down would close that one too.
