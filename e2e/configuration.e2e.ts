@@ -4,7 +4,7 @@ import { expectAccessible } from './accessibility.ts';
 import { meetPerson } from './meet-person.ts';
 
 const person = meetPerson();
-const turnedOff = /Connecting your own models is turned off/;
+const turnedOff = /Connecting your own models is switched off/;
 
 async function openModelSettings(): Promise<void> {
   await person.openFromAccountMenu('Settings');

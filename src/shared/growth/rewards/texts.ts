@@ -69,7 +69,7 @@ export const pageTexts = {
     zh: '在手机上使用应用，即可获得奖励。',
   },
   'mobileReward.action': { en: 'Get the app', zh: '下载应用' },
-  'taskCenter.title': { en: 'Tasks with points', zh: '任务中心' },
+  'taskCenter.title': { en: 'Tasks with points', zh: '积分任务' },
   'taskCenter.text': {
     en: 'Try something new and get points for it.',
     zh: '体验新功能，获得积分。',

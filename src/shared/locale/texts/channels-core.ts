@@ -7,7 +7,7 @@ export const channelsCoreTexts = {
     zh: '您的组织不允许使用此聊天应用，请联系管理员。',
   },
   'channels.unavailable.enterprise-disabled': {
-    en: 'Your organisation has turned off this chat app. Ask your administrator.',
+    en: 'Your organisation has switched off this chat app. Ask your administrator.',
     zh: '您的组织已停用此聊天应用，请联系管理员。',
   },
   'channels.unavailable.enterprise-policy-unavailable': {

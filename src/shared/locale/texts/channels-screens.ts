@@ -558,7 +558,7 @@ export const channelTexts = {
   },
   'channels.whatsapp.addOn.remove': { en: 'Remove the add-on', zh: '移除附加组件' },
   'channels.whatsapp.addOn.remove.text': {
-    en: 'WhatsApp is turned off. Your phone stays linked, so you can install the add-on again and go on.',
+    en: 'WhatsApp is switched off. Your phone stays linked, so you can install the add-on again and go on.',
     zh: 'WhatsApp 将停用。手机仍保持关联，重新安装附加组件后即可继续使用。',
   },
   'channels.whatsapp.addOn.remove.action': { en: 'Remove', zh: '移除' },

@@ -9,7 +9,7 @@ export const customModelTexts = {
   'customModels.save': { en: 'Save', zh: '保存' },
   'customModels.saved': { en: '{modelName} is ready to use.', zh: '{modelName} 已可使用。' },
   'customModels.turnedOff': {
-    en: 'Connecting your own models is turned off for this account. Models that you added earlier are kept, but cannot be used.',
+    en: 'Connecting your own models is switched off for this account. Models that you added earlier are kept, but cannot be used.',
     zh: '此账号已关闭连接自有模型的功能。之前添加的模型会保留，但无法使用。',
   },
   'customModels.practice': {

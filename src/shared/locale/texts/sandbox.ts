@@ -54,9 +54,9 @@ export const sandboxTexts = {
     en: 'This system forbids user namespaces, which the sandbox needs. An administrator can allow them; in a container, its own settings must allow them. Then restart the app.',
     zh: '此系统禁止了沙箱所需的用户命名空间。管理员可以将其启用；若在容器中运行，则需在容器设置中允许。之后请重新启动应用。',
   },
-  'sandbox.fallback.title': { en: 'The sandbox was turned off', zh: '沙箱已关闭' },
+  'sandbox.fallback.title': { en: 'The sandbox was switched off', zh: '沙箱已关闭' },
   'sandbox.fallback.text': {
-    en: 'Commands now run directly on this computer. Turn it on again in Settings, Security. {reason}',
+    en: 'Commands now run directly on this computer. Switch it on again in Settings, Security. {reason}',
     zh: '命令现在将直接在此电脑上运行。可在“设置 > 安全”中重新开启。{reason}',
   },
 } satisfies Texts;

@@ -13,7 +13,7 @@ export const securityTexts = {
     zh: '您的组织要求开启“{feature}”',
   },
   'securityCenter.settings.managedDisable': {
-    en: 'Your organisation has turned off “{feature}”',
+    en: 'Your organisation has switched off “{feature}”',
     zh: '您的组织已关闭“{feature}”',
   },
   'securityCenter.sandbox.title': { en: 'Sandbox', zh: '沙箱' },

@@ -145,7 +145,7 @@ export const settingsTexts = {
   'settings.font.serif': { en: 'Serif', zh: '衬线' },
   'settings.gpu': { en: 'Graphics acceleration', zh: '图形加速' },
   'settings.gpu.text': {
-    en: 'Turn this off if windows flicker or stay blank. It takes effect at the next start.',
+    en: 'Switch this off if windows flicker or stay blank. It takes effect at the next start.',
     zh: '如果窗口闪烁或空白，请关闭此项。下次启动时生效。',
   },
   'settings.gpu.unsupported': {
