@@ -9,9 +9,8 @@ import { Script } from 'node:vm';
 const directory = import.meta.dirname;
 const requireSystem = createRequire(import.meta.url);
 const code = openSync(path.join(directory, 'application.code'));
-const modules = JSON.parse(readFileSync(path.join(directory, 'application.json'), 'utf8'));
-let end = 0;
-const starts = modules.map(([, length]) => (end += length) - length);
+/** Where the code of each module ends. */
+const ends = JSON.parse(readFileSync(path.join(directory, 'application.json'), 'utf8'));
 const loaded = new Map();
 /** Names a file that receives the time and the name of each loaded module, in order. */
 const moduleLog = process.env.NUVIKWORK_MODULE_LOG;
@@ -20,18 +19,20 @@ const moduleLog = process.env.NUVIKWORK_MODULE_LOG;
 function load(name) {
   const known = loaded.get(name);
   if (known) return known;
-  const module = modules[name];
-  if (!module) {
+  const end = ends[name];
+  if (!end) {
     if (moduleLog) appendFileSync(moduleLog, `${Date.now()} ${name}\n`);
     const exports = loadOther(name);
     loaded.set(name, exports);
     return exports;
   }
-  const [file, length] = module;
+  const start = ends[name - 1] ?? 0;
+  const source = Buffer.allocUnsafe(end - start);
+  readSync(code, source, 0, source.length, start);
+  const nameEnd = source.indexOf('\n');
+  const file = source.latin1Slice(0, nameEnd);
   if (moduleLog) appendFileSync(moduleLog, `${Date.now()} ${file}\n`);
-  const source = Buffer.allocUnsafe(length);
-  readSync(code, source, 0, length, starts[name]);
-  const script = new Script(source.latin1Slice(), {
+  const script = new Script(source.latin1Slice(nameEnd + 1), {
     filename: pathToFileURL(path.join(directory, file)).href,
     lineOffset: -1,
   });
@@ -59,10 +60,21 @@ function importOther(name) {
   return import(name);
 }
 
-/** Returns a function that loads the module at its first call. */
+const getters = new Map();
+
+/** Returns the function that loads the module at its first call. All modules that import it share the function. */
 load.lazy = (name) => {
+  const known = getters.get(name);
+  if (known) return known;
   let exports;
-  return () => (exports ??= load(name));
+  const getExports = () => (exports ??= load(name));
+  getters.set(name, getExports);
+  return getExports;
+};
+
+/** Adds the members to the exports. Functions are there at once, and others have a getter, because they may change. */
+load.exports = (exports, members) => {
+  Object.defineProperties(exports, Object.getOwnPropertyDescriptors(members));
 };
 
 /** Returns a parser that builds its schema when it first parses; see `scripts/lazy-schemas.ts`. */

@@ -4,6 +4,7 @@ import path from 'node:path';
 import { transform } from '@swc/core';
 import { build, type BuildOptions, type OutputOptions, type Plugin } from 'rolldown';
 import packageFile from '../package.json' with { type: 'json' };
+import { takeOutExports } from './early-exports.ts';
 import { takeOutImports } from './lazy-imports.ts';
 import { buildSchemasAtFirstUse } from './lazy-schemas.ts';
 
@@ -63,11 +64,12 @@ class ModuleGraph {
   }
 
   async write(directory: string): Promise<void> {
-    const index = this.#modules.map(({ name, code }) => [name, code.length]);
-    const code = this.#modules.map((module) => module.code).join('');
+    const modules = this.#modules.map(({ name, code }) => `${name}\n${code}`);
+    let end = 0;
+    const ends = modules.map(({ length }) => (end += length));
     await Promise.all([
-      writeFile(path.join(directory, 'application.json'), JSON.stringify(index)),
-      writeFile(path.join(directory, 'application.code'), code, 'latin1'),
+      writeFile(path.join(directory, 'application.json'), JSON.stringify(ends)),
+      writeFile(path.join(directory, 'application.code'), modules.join(''), 'latin1'),
       ...this.#modules.map(async ({ name, map }) => {
         if (!map) return;
         const file = path.join(directory, `${name}.map`);
@@ -123,13 +125,14 @@ class ModuleGraph {
       },
     });
     this.#notePackages(compiled.code);
-    const { code, map, imports } = takeOutImports(compiled);
+    const { exports, ...rest } = takeOutExports(compiled, source);
+    const { code, map, imports } = takeOutImports(rest);
     // A script outside a file cannot import by itself. The name is as long, so the source map still fits.
     const portable = code.replaceAll(/(?<![\w$.])import\(/g, '$other(');
     const overrides = source.includes('BUILD_VALUE_OVERRIDES')
       ? `const BUILD_VALUE_OVERRIDES=${toAscii(JSON.stringify(this.#options.overrides))};`
       : '';
-    this.#modules[number] = { name, code: wrap(portable, overrides + imports), map };
+    this.#modules[number] = { name, code: wrap(portable, overrides + imports + exports), map };
   }
 
   /** Returns the number of one of our own modules, or the name of another one. */

@@ -1,6 +1,6 @@
 import { decode, encode } from '@jridgewell/sourcemap-codec';
 
-interface Compiled {
+export interface Compiled {
   code: string;
   map?: string;
 }
@@ -10,19 +10,31 @@ const importFunction =
   /function ([\w$]+)\(\)\{const (\w+)=require\("([^"]+)"\);\1=function\(\)\{return \2\};return \2\}/g;
 
 /**
- * Takes the functions that load other modules out of the compiled code. Returns constants that replace them, which all
- * share the code of `lazy` in `application-loader.js`: there are some ten thousand, and each would otherwise have its own.
+ * Takes the functions that load other modules out of the compiled code. Returns constants that replace them, whose values
+ * `lazy` in `application-loader.js` shares: there are some ten thousand, and each would otherwise have its own code.
  */
-export function takeOutImports({ code, map }: Compiled): Compiled & { imports: string } {
+export function takeOutImports(compiled: Compiled): Compiled & { imports: string } {
   const constants: string[] = [];
-  const cuts: { end: number; length: number }[] = [];
-  const rest = code.replace(importFunction, (all, name: string, _value, target: string, at) => {
+  const rest = cut(compiled, importFunction, (_all, name, _value, target) => {
     constants.push(`${name}=require.lazy("${target}")`);
-    cuts.push({ end: (at as number) + all.length, length: all.length });
+  });
+  return { ...rest, imports: constants.length > 0 ? `const ${constants.join()};` : '' };
+}
+
+/** Removes the parts of the first line that match the pattern, after `read` has got each with its groups. */
+export function cut(
+  { code, map }: Compiled,
+  pattern: RegExp,
+  read: (...groups: string[]) => void,
+): Compiled {
+  const cuts: { end: number; length: number }[] = [];
+  const rest = code.replace(pattern, (all, ...groups) => {
+    const at = groups.find((group) => typeof group === 'number') as number;
+    read(all, ...(groups as string[]));
+    cuts.push({ end: at + all.length, length: all.length });
     return '';
   });
-  if (constants.length === 0) return { code, map, imports: '' };
-  return { code: rest, map: map && moveColumns(map, cuts), imports: `const ${constants.join()};` };
+  return { code: rest, map: map && cuts.length > 0 ? moveColumns(map, cuts) : map };
 }
 
 /** Corrects the source map after text was cut from the first line of the code. */
