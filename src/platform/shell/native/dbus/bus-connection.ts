@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import type { Socket } from 'node:net';
 import type { DefinedInterface, InterfaceDefinition, MessageBus } from 'dbus-native';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -79,6 +80,9 @@ export class BusConnection {
   }
 
   async #open(busAddress: string): Promise<MessageBus> {
+    const [, socket] = /^unix:path=([^%,;]+)$/.exec(busAddress) ?? [];
+    // Without a bus, the package need not load.
+    if (socket && !existsSync(socket)) throw new Error(`There is no ${socket}`);
     const { default: dbus } = await import('dbus-native');
     const bus = dbus.sessionBus({ busAddress, plainValues: true, timeout: 10_000 });
     // The connection alone must not keep the process running.
