@@ -86,7 +86,11 @@ function openAndMigrate(
   const recovery = prepareUpdate(file, migrationsFolder, options);
   const database = withNewConnection(file, (client) => {
     const handle = initializeDatabaseSchema(client, migrationsFolder);
-    if (statSync(file).size <= maxCheckedBytes) assertIntegrity(client);
+    if (statSync(file).size <= maxCheckedBytes) {
+      assertIntegrity(client);
+      // The check has filled the cache with the file.
+      client.pragma('shrink_memory');
+    }
     return handle;
   });
   return { database, recovery };
