@@ -1,5 +1,5 @@
 // Fails on files, exports and packages that nothing uses. Code that only tests reach counts as unused, unless
-// `waiting-code.json` lists it under its caller: a later feature, another program, or nobody in this product.
+// `waiting-code.json` lists it under its caller: another program, system or service, or older data.
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 import waitingCode from './waiting-code.json' with { type: 'json' };
