@@ -60,6 +60,8 @@ export class Device {
   hasSeenTour = true;
   /** Set it to false before the start to have the page skip animations, which saves a sixth of a journey's work. */
   hasAnimations = true;
+  /** Set it to false before the start to let the programs use more memory, which saves a quarter of their work. */
+  savesMemory = true;
   /** Set it to true before the start to meet the sandbox that switches itself on. */
   hasAutomaticSandbox = false;
   /** Set it to true before the start to have the application wait for `announceServices`, as under `npm start`. */
@@ -292,7 +294,8 @@ export class Device {
     const env = { ...this.#environment(), ...variables };
     const complaints = openSync(this.#complaints, 'a');
     const hasChannel = program === servicesProgram || this.announcesServices;
-    const child = spawn(process.execPath, [...nodeOptions, program, ...args], {
+    const options = this.savesMemory ? nodeOptions : [];
+    const child = spawn(process.execPath, [...options, program, ...args], {
       env,
       // The services end with the process at the other end of their IPC channel.
       stdio: ['ignore', 'pipe', complaints, hasChannel ? 'ipc' : 'ignore'],
