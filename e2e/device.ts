@@ -30,6 +30,7 @@ import { serviceOrigins } from '#shared/profile/origins.ts';
 import type { RpcCall, RpcReply } from '#shared/rpc/channel.ts';
 import { mainProcessVariables, nodeOptions } from '../scripts/setup.mjs';
 import { connectToBrowser } from './browser-connection.ts';
+import { createBrowserProgram } from './browser-program.ts';
 
 export interface RunningProcess {
   pid: number;
@@ -41,6 +42,8 @@ export interface RunningProcess {
 const servicesProgram = 'dist/local-backend/index.js';
 const controlToken = 'device';
 const timeoutMs = 90_000;
+/** Most scripts of a journey end before optimised code would pay off. */
+const thriftyOptions = ['--js-flags=--no-maglev,--no-turbofan'];
 
 /**
  * Runs the built application and the local services in isolated directories, and can find every process that
@@ -53,15 +56,17 @@ export class Device {
   readonly userData = path.join(this.home, '.config/ZevudAzevUD');
   /** Collects the programs' standard error output. */
   readonly #complaints = path.join(this.#root, 'complaints.log');
+  readonly #thriftyBrowser = createBrowserProgram(path.join(this.#root, 'browser'), thriftyOptions);
   servicesFolder = path.join(this.#root, 'services');
   /** The file that holds the port through which tests drive the browser. */
   readonly debuggingPortFile = path.join(this.userData, 'shell/browser/DevToolsActivePort');
   /** Set it to false to meet the tour that greets a new user. */
   hasSeenTour = true;
-  /** Set it to false before the start to have the page skip animations, which saves a sixth of a journey's work. */
-  hasAnimations = true;
-  /** Set it to false before the start to let the programs use more memory, which saves a quarter of their work. */
-  savesMemory = true;
+  /**
+   * Set it to true before the start to save half of a journey's processor time. Then the page skips animations, the
+   * programs use more memory, and the browser compiles scripts without optimising them.
+   */
+  savesProcessorTime = false;
   /** Set it to true before the start to meet the sandbox that switches itself on. */
   hasAutomaticSandbox = false;
   /** Set it to true before the start to have the application wait for `announceServices`, as under `npm start`. */
@@ -142,6 +147,7 @@ export class Device {
     await this.signIn();
     await this.rpc.agent.setMode.mutate({ mode: 'request_approval' });
     await this.rpc.industryEditions.select.mutate({ industryCode: STANDARD_INDUSTRY_CODE });
+    await this.rpc.app.setLanguage.mutate({ language: 'en', isChosen: false, isStart: false });
     await this.page.goto(new URL('/index.html', this.page.url()).href);
   }
 
@@ -294,7 +300,7 @@ export class Device {
     const env = { ...this.#environment(), ...variables };
     const complaints = openSync(this.#complaints, 'a');
     const hasChannel = program === servicesProgram || this.announcesServices;
-    const options = this.savesMemory ? nodeOptions : [];
+    const options = this.savesProcessorTime ? [] : nodeOptions;
     const child = spawn(process.execPath, [...options, program, ...args], {
       env,
       // The services end with the process at the other end of their IPC channel.
@@ -309,7 +315,7 @@ export class Device {
   #environment(): NodeJS.ProcessEnv {
     return {
       PATH: process.env.PATH,
-      CHROMIUM: process.env.CHROMIUM,
+      CHROMIUM: this.savesProcessorTime ? this.#thriftyBrowser : process.env.CHROMIUM,
       HOME: this.home,
       TMPDIR: this.temporary,
       SHELL_MODE: 'headless',
@@ -329,7 +335,7 @@ export class Device {
     const page = pages.find((candidate) => candidate.url().endsWith('/index.html'));
     if (!page) throw new Error('The main window is not there yet');
     page.setDefaultTimeout(60_000);
-    if (!this.hasAnimations) await page.emulateMedia({ reducedMotion: 'reduce' });
+    if (this.savesProcessorTime) await page.emulateMedia({ reducedMotion: 'reduce' });
     return page;
   }
 

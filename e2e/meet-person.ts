@@ -29,8 +29,7 @@ export function meetPerson({ isSignedIn = true, hasTestAccounts = true } = {}): 
   }
   const person = new Person();
   const { device } = person;
-  device.hasAnimations = false;
-  device.savesMemory = false;
+  device.savesProcessorTime = true;
   beforeAll(async () => {
     await device.startServices({ hasTestAccounts });
     await device.startApplication();

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { promisify } from 'node:util';
 import { findProgram } from '../scripts/setup.mjs';
+import { createBrowserProgram } from './browser-program.ts';
 
 /** What the speech server was asked for. */
 interface Transcription {
@@ -48,10 +49,7 @@ export class SpokenSentence {
       execFileSync('sox', [voice, '-r', '48000', '-c', '1', microphone, 'pad', '0.5', '1']);
       flags.push(`--use-file-for-fake-audio-capture=${microphone}%noloop`);
     }
-    const browser = this.#file('browser');
-    const command = `exec '${findProgram('chromium')}' ${flags.join(' ')} "$@"`;
-    writeFileSync(browser, `#!/bin/sh\n${command}\n`, { mode: 0o755 });
-    return browser;
+    return createBrowserProgram(this.#file('browser'), flags);
   }
 
   /** Returns the address of the speech server. */
