@@ -9,6 +9,12 @@ describe('channel-tasks', async () => {
 describe('feishu', async () => {
   await import('./journeys/feishu.ts');
 });
+describe('google-account', async () => {
+  await import('./journeys/google-account.ts');
+});
+describe('microsoft-account', async () => {
+  await import('./journeys/microsoft-account.ts');
+});
 describe('tamblo', async () => {
   await import('./journeys/tamblo.ts');
 });

@@ -9,6 +9,9 @@ describe('agent-operates', async () => {
 describe('connector-gateway', async () => {
   await import('./journeys/connector-gateway.ts');
 });
+describe('desktop-control', async () => {
+  await import('./journeys/desktop-control.ts');
+});
 describe('extension-market', async () => {
   await import('./journeys/extension-market.ts');
 });
@@ -21,9 +24,22 @@ describe('media', async () => {
 describe('message-box', async () => {
   await import('./journeys/message-box.ts');
 });
+describe('organisation-market', async () => {
+  await import('./journeys/organisation-market.ts');
+});
+describe('requested-logs', async () => {
+  await import('./journeys/requested-logs.ts');
+});
 describe('results', async () => {
   await import('./journeys/results.ts');
 });
 describe('sub-agents', async () => {
   await import('./journeys/sub-agents.ts');
+});
+describe('usage-data', async () => {
+  await import('./journeys/usage-data.ts');
+});
+// The engine that it chooses is that of the whole device.
+describe('engine-choice', async () => {
+  await import('./journeys/engine-choice.ts');
 });

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { meetPerson } from './meet-person.ts';
+import { meetPerson } from '../meet-person.ts';
 
 const person = meetPerson();
 const { device } = person;
@@ -19,8 +19,9 @@ const listSkills = async (): Promise<string[]> =>
 /** Changes what the organisation requires, and tells the member's computer. */
 const require = async (required: object): Promise<void> => {
   await device.control('organisation-market', { organisation, ...required });
+  const { userId } = await device.rpc.auth.status.query();
   await device.control('notifications', {
-    userId: 'user-local',
+    userId,
     event: { event_type: 'market_settings.changed' },
   });
 };

@@ -1,17 +1,11 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, expect, it } from 'vitest';
 import { MicrosoftStandIn } from '#main/lib/app-connectors/microsoft-365-worker/test/microsoft-stand-in.ts';
-import { letAgentCall } from './agent-calls.ts';
-import { meetPerson } from './meet-person.ts';
+import { letAgentCall } from '../agent-calls.ts';
+import { meetPerson } from '../meet-person.ts';
 
 // Somebody whose mail and calendar are at Microsoft. A stand-in on this machine takes Microsoft's place.
-
-const person = meetPerson();
-const { device } = person;
-const service = 'microsoft';
-const downloads = path.join(device.home, 'Downloads');
-let microsoft: MicrosoftStandIn;
 
 const report = {
   id: 'message-report',
@@ -23,26 +17,22 @@ const report = {
   files: [{ name: '报告.txt', content: Buffer.from('内容') }],
 };
 
+const microsoft = await MicrosoftStandIn.start({ messages: [report] });
+const person = meetPerson();
+const { device } = person;
+Object.assign(device.variables, { NUVIKWORK_MICROSOFT_ORIGIN: microsoft.origin });
+afterAll(() => microsoft.close());
+
+const service = 'microsoft';
+const downloads = path.join(device.home, 'Downloads');
+
 const call = (tool: string, input: object) => ({
   name: 'mcp__nk-builtin__nuvikwork_mcp_tool_call',
   input: { toolName: `Microsoft365__${tool}`, arguments: input },
 });
 
-/** Restarts the application with the stand-in in place of Microsoft. */
-async function restart(): Promise<void> {
-  await device.quit();
-  device.launch([], { NUVIKWORK_MICROSOFT_ORIGIN: microsoft.origin });
-  await device.connect();
-}
-
 const listWorkers = () =>
   device.processes().filter(({ command }) => command.includes('microsoft-365-connector-worker'));
-
-beforeAll(async () => {
-  microsoft = await MicrosoftStandIn.start({ messages: [report] });
-  await restart();
-});
-afterAll(() => microsoft.close());
 
 it('lets the agent work with mail and calendar, before and after a restart', async () => {
   expect(listWorkers()).toEqual([]);
@@ -59,7 +49,8 @@ it('lets the agent work with mail and calendar, before and after a restart', asy
   await letAgentCall(person, 'Drafted it', call('ms_mail_draft_reply', reply));
   expect(microsoft.graph.messages.map(({ subject }) => subject)).toContain(reply.subject);
 
-  await restart();
+  await device.quit();
+  await device.startApplication();
   const meeting = {
     subject: '季度会议',
     start: '2027-01-11T10:00',

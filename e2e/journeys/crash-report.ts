@@ -1,8 +1,8 @@
 import { existsSync, readdirSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
-import { exitCode } from './device.ts';
-import { meetPerson } from './meet-person.ts';
+import { exitCode } from '../device.ts';
+import { meetPerson } from '../meet-person.ts';
 
 const person = meetPerson();
 const { device } = person;

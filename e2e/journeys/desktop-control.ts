@@ -1,7 +1,7 @@
 import { Client } from '@modelcontextprotocol/client';
 import { StdioClientTransport } from '@modelcontextprotocol/client/stdio';
 import { expect, it, onTestFinished } from 'vitest';
-import { meetPerson } from './meet-person.ts';
+import { meetPerson } from '../meet-person.ts';
 
 const person = meetPerson();
 

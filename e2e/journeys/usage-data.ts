@@ -2,14 +2,14 @@ import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { startOtlpCollector } from '#test/otlp-collector.ts';
-import { meetPerson } from './meet-person.ts';
-import { expectScreenOf, wide } from './screen-check.ts';
+import { meetPerson } from '../meet-person.ts';
+import { expectScreenOf, wide } from '../screen-check.ts';
 
 const person = meetPerson();
 const { device } = person;
 const expectScreen = expectScreenOf(person);
 const moduleLog = path.join(device.temporary, 'modules');
-device.variables = { NUVIKWORK_MODULE_LOG: moduleLog };
+Object.assign(device.variables, { NUVIKWORK_MODULE_LOG: moduleLog });
 
 it('sends usage data only to the collector that the user names, and only while they want it', async () => {
   await person.page.setViewportSize(wide);

@@ -3,8 +3,8 @@ import path from 'node:path';
 import { expect, it } from 'vitest';
 import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
 import { requireTestProgram } from '#test/programs.ts';
-import { expectAccessible } from './accessibility.ts';
-import { meetPerson } from './meet-person.ts';
+import { expectAccessible } from '../accessibility.ts';
+import { meetPerson } from '../meet-person.ts';
 
 const person = meetPerson();
 const apiKey = 'plum-0123456789-secret';

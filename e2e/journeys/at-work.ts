@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
-import { meetPerson } from './meet-person.ts';
-import { createPicture } from './sample-documents.ts';
-import { TaskFiles } from './task-files.ts';
+import { meetPerson } from '../meet-person.ts';
+import { createPicture } from '../sample-documents.ts';
+import { TaskFiles } from '../task-files.ts';
 
 // A user who works with the agent all day.
 

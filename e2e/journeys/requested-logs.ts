@@ -1,16 +1,13 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { unzipSync } from 'fflate';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, it } from 'vitest';
 import { eventually } from '#test/eventually.ts';
-import { Device } from './device.ts';
+import { meetPerson } from '../meet-person.ts';
 
-test('a computer uploads its logs once for each request of the service', async () => {
-  const device = new Device();
-  onTestFinished(() => device.dispose());
-  await device.startServices();
-  await device.startApplication();
-  await device.signIn();
+const { device } = meetPerson();
+
+it('uploads its logs once for each request of the service', async () => {
   const received = path.join(device.servicesFolder, 'feedback');
   const listArchives = (): string[] =>
     (existsSync(received) ? readdirSync(received) : [])

@@ -1,18 +1,11 @@
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, expect, it } from 'vitest';
 import { GoogleStandIn } from '#main/lib/app-connectors/google-worker/test/google-stand-in.ts';
-import { letAgentCall } from './agent-calls.ts';
-import { meetPerson } from './meet-person.ts';
+import { letAgentCall } from '../agent-calls.ts';
+import { meetPerson } from '../meet-person.ts';
 
 // Somebody whose mail and calendar are at Google. A stand-in on this machine takes Google's place.
-
-const person = meetPerson();
-const { device } = person;
-const service = 'google';
-const gmail = '/gmail/v1/users/me';
-const downloads = path.join(device.home, 'Downloads');
-let google: GoogleStandIn;
 
 const report = {
   id: 'msg-report',
@@ -23,30 +16,27 @@ const report = {
   message_id: '<report@example.com>',
 };
 
+const google = await GoogleStandIn.start({ messages: [report] });
+const person = meetPerson();
+const { device } = person;
+Object.assign(device.variables, { NUVIKWORK_GOOGLE_ORIGIN: google.origin });
+afterAll(() => google.close());
+
+const service = 'google';
+const gmail = '/gmail/v1/users/me';
+const downloads = path.join(device.home, 'Downloads');
+mkdirSync(downloads, { recursive: true });
+google.answer(`GET ${gmail}/messages/${report.id}/attachments/a1`, () => ({
+  body: { size: 6, data: Buffer.from('内容').toString('base64url') },
+}));
+
 const call = (tool: string, input: object) => ({
   name: 'mcp__nk-builtin__nuvikwork_mcp_tool_call',
   input: { toolName: `Google__${tool}`, arguments: input },
 });
 
-/** Restarts the application with the stand-in in place of Google. */
-async function restart(): Promise<void> {
-  await device.quit();
-  device.launch([], { NUVIKWORK_GOOGLE_ORIGIN: google.origin });
-  await device.connect();
-}
-
 const listWorkers = () =>
   device.processes().filter(({ command }) => command.includes('google-connector-worker'));
-
-beforeAll(async () => {
-  mkdirSync(downloads);
-  google = await GoogleStandIn.start({ messages: [report] });
-  google.answer(`GET ${gmail}/messages/${report.id}/attachments/a1`, () => ({
-    body: { size: 6, data: Buffer.from('内容').toString('base64url') },
-  }));
-  await restart();
-});
-afterAll(() => google.close());
 
 it('lets the agent work with mail and calendar, before and after a restart', async () => {
   expect(listWorkers()).toEqual([]);
@@ -69,7 +59,8 @@ it('lets the agent work with mail and calendar, before and after a restart', asy
   await letAgentCall(person, 'Drafted it', call('gmail_create_draft', draft));
   expect(google.received(`POST ${gmail}/drafts`)).toHaveLength(1);
 
-  await restart();
+  await device.quit();
+  await device.startApplication();
   const meeting = {
     summary: '季度会议',
     start: '2027-01-11T10:00',
