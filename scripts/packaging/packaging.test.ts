@@ -167,6 +167,14 @@ async function update(
   return { isKilled: signal === 'SIGKILL', reports, last: reports.at(-1) };
 }
 
+/** Updates without an interruption, in this process, because the start of the updater takes longer than its work. */
+async function updateHere(configuration: UpdaterConfiguration): Promise<UpdaterReport | undefined> {
+  const reports: UpdaterReport[] = [];
+  const report = (each: UpdaterReport) => void reports.push(each);
+  await new Updater(configuration, { publicKey, log: silentLogger, report }).run();
+  return reports.at(-1);
+}
+
 const remains = (root: string): string[] =>
   readdirSync(root).filter(
     (name) => !/^(1\.0\.[01]|nuvikwork|updater\.cfg|\..*\.?lock)$/.test(name),
@@ -192,7 +200,7 @@ it.each([
         const { isKilled } = await update(configuration, interruption);
         isDone ||= !isKilled;
         const started = await launch(root);
-        const { last } = await update(configuration);
+        const last = await updateHere(configuration);
         const outcome = `${started}, then ${last?.type}, ${await launch(root)}, left: ${remains(root).join()}`;
         outcomes.set(outcome, [...(outcomes.get(outcome) ?? []), place]);
       }
@@ -218,7 +226,7 @@ it('starts a whole version at any moment while it replaces a damaged one that wa
       at += 3;
       const root = install();
       const configuration = configure(root, { mode: UpdaterMode.DirectInstallFinalize });
-      await update(configure(root));
+      await updateHere(configure(root));
       rmSync(path.join(root, '1.0.1/lib/deep/data'));
       const interruption = { INTERRUPT_AS: 'kill', INTERRUPT_AT: String(place) };
       const { isKilled } = await update(configuration, interruption);

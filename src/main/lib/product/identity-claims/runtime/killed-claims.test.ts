@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { copyFileSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout } from 'node:timers/promises';
-import { build } from 'esbuild';
+import { build } from 'rolldown';
 import { expect, onTestFinished, test } from 'vitest';
 import { closeDatabase } from '#main/lib/data/db/database.ts';
 import { PathManager } from '#main/lib/data/paths/path-manager.ts';
@@ -11,6 +11,7 @@ import { connectDatabase } from '#main/lib/data/db/open-database.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { killRuns } from '#test/kill-runs.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { common, output } from '../../../../../../scripts/build-options.ts';
 import { createOldSharedData } from '../components/test/old-shared-data.ts';
 import { company, divide, me, OldDevice } from './test/device.ts';
 
@@ -26,22 +27,20 @@ const chatIds = Array.from({ length: size.chats }, (_, index) => `chat-${index}`
 
 async function bundleProgram(): Promise<string> {
   // Inside the project, so that the bundle finds the packages. Another run of the tests must not replace it.
-  const outdir = path.resolve(`node_modules/.cache/killed-claim-${process.pid}`);
-  onTestFinished(() => rmSync(outdir, { recursive: true, force: true }));
-  const entryPoints = [path.join(import.meta.dirname, 'test/killed-claim.ts')];
+  const dir = path.resolve(`node_modules/.cache/killed-claim-${process.pid}`);
+  onTestFinished(() => rmSync(dir, { recursive: true, force: true }));
   await build({
-    entryPoints,
-    bundle: true,
-    packages: 'external',
-    platform: 'node',
-    format: 'esm',
-    target: 'es2023',
-    // The components take long to load, and only one of the roads needs them.
-    splitting: true,
-    outdir,
-    outExtension: { '.js': '.mjs' },
+    ...common,
+    input: { 'killed-claim': path.join(import.meta.dirname, 'test/killed-claim.ts') },
+    output: {
+      ...output,
+      entryFileNames: '[name].mjs',
+      chunkFileNames: '[name]-[hash].mjs',
+      sourcemap: false,
+      dir,
+    },
   });
-  return path.join(outdir, 'killed-claim.mjs');
+  return path.join(dir, 'killed-claim.mjs');
 }
 
 /** Starts the application's migration, and kills it after `lifeMs`. Returns how long it took, or undefined. */
