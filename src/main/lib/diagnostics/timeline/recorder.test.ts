@@ -1,7 +1,8 @@
-import { readdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { readdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import path from 'node:path';
 import { expect, it } from 'vitest';
+import { removeUnfinishedWrites } from '#main/lib/data/paths/unfinished-writes.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { FeedbackDiagnosticRecorder, type RecorderOptions } from './recorder.ts';
@@ -188,6 +189,23 @@ it('follows no link and survives damaged files', async () => {
   expect((await recorder.snapshot(kept, owner)).summary.active).toBe(false);
   expect(errors).toHaveLength(2);
   expect(readdirSync(rootPath)).not.toContain(damaged);
+});
+
+it('leaves nothing of writes that were killed', async () => {
+  const { recorder, rootPath } = createRecorder();
+  const { diagnosticId } = await recorder.start({ accountScope: owner });
+  const rename = () => new Promise<never>(() => {});
+  const options = { rootPath, persistTimeoutMs: 1, fileSystem: { ...fs, rename } };
+  await createRecorder(options).recorder.fail(diagnosticId, failure);
+  await createRecorder(options).recorder.start({ accountScope: owner });
+  const list = () => readdirSync(rootPath, { recursive: true, encoding: 'utf8' });
+  const listUnfinished = () => list().filter((name) => name.endsWith('.tmp'));
+  await eventually(listUnfinished).toHaveLength(2);
+  for (const name of listUnfinished()) utimesSync(path.join(rootPath, name), 1, 1);
+
+  await removeUnfinishedWrites([rootPath]);
+  await createRecorder({ rootPath }).recorder.listFailures(owner);
+  expect(list()).toEqual([diagnosticId, path.join(diagnosticId, 'timeline.json')]);
 });
 
 it('replaces ids that are taken or could leave the directory', async () => {

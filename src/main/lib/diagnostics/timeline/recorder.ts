@@ -348,8 +348,9 @@ export class FeedbackDiagnosticRecorder implements FeedbackDiagnostics {
 
   async #restoreTimeline(id: string): Promise<void> {
     if (this.#timelines.has(id)) return;
+    let directory: string | undefined;
     try {
-      const directory = await this.#files.safeDirectory(id);
+      directory = await this.#files.safeDirectory(id);
       const { text, size } = await this.#files.readBounded(
         directory,
         timelineFile,
@@ -373,7 +374,10 @@ export class FeedbackDiagnosticRecorder implements FeedbackDiagnostics {
         directoryCreated: true,
       });
     } catch (error) {
-      this.#onError(error);
+      // A process that was killed during its first write has left only the directory.
+      if (directory !== undefined && errorCode(error) === 'ENOENT')
+        await this.#files.remove(directory).catch(this.#onError);
+      else this.#onError(error);
     }
   }
 

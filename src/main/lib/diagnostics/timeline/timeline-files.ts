@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { constants, type Stats } from 'node:fs';
 import fs from 'node:fs/promises';
 import path from 'node:path';
@@ -53,7 +54,8 @@ export class TimelineFiles {
   /** Replaces a file of a timeline. After a crash it holds either the old or the new content. */
   async atomicWrite(directory: string, name: string, data: string, sync: boolean): Promise<void> {
     await this.#checkFile(directory, name);
-    const temporary = path.join(directory, `.${name}.tmp`);
+    // `removeUnfinishedWrites` finds this name, should the process be killed.
+    const temporary = path.join(directory, `.${name}.${randomUUID()}.tmp`);
     try {
       const handle = await this.#fs.open(
         temporary,
@@ -70,7 +72,6 @@ export class TimelineFiles {
       await this.#checkFile(directory, name);
       await this.#fs.rename(temporary, path.join(directory, name));
     } finally {
-      // A file that a crash left behind is removed here too, so that the next write succeeds.
       await this.#fs.rm(temporary, { force: true }).catch(() => {});
     }
   }
