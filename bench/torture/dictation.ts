@@ -26,6 +26,7 @@ export class Dictation implements Actor {
   #written: { text: string; at: number }[] = [];
   #spoken = 'Test';
   #count = 0;
+  #last: Promise<void> = Promise.resolve();
 
   constructor(deps: ActorDeps) {
     this.#deps = deps;
@@ -44,7 +45,9 @@ export class Dictation implements Actor {
 
   async use(signal: AbortSignal): Promise<void> {
     while (!signal.aborted) {
-      await this.#dictate();
+      // On a full disk the work goes on while that before it ends, but a person dictates one note at a time.
+      this.#last = this.#last.catch(() => {}).then(() => this.#dictate());
+      await this.#last;
       await delay(this.#deps.random.between(50, 1000));
     }
   }
@@ -82,8 +85,8 @@ export class Dictation implements Actor {
     }
     const sessionId = randomUUID();
     const text = `Note ${++this.#count}`;
-    this.#spoken = text;
     await voice.start.mutate({ sessionId, source: 'composer' });
+    this.#spoken = text;
     const speaking = this.#notes.replace([], [text], async () => {
       await voice.sendAudio.mutate({ sessionId, samples: secondOfSound });
       const { isComplete } = await voice.finish.mutate({ sessionId });

@@ -81,6 +81,9 @@ const echoServer = path.resolve(import.meta.dirname, '../../src/main/lib/mcp/tes
 /** What is expected to stay in the temporary directory: the start-up diagnostics, and what OpenCode unpacks once. */
 const keptFiles = /^(?:devizovev-userdata-diagnostics\.log|opencode|\.bun-0-\w+\.(?:node|so))$/;
 
+/** The folder of a background task's socket, which is there while its agent starts. */
+const agentSocket = /^nuvikwork-[\da-f-]{36}$/;
+
 /** The temporary files of atomic writes and downloads. The browser keeps its own in its profile. */
 const unfinishedWrite = /^(?!.*\/browser\/).*\.(?:tmp|part)\b/;
 
@@ -297,7 +300,7 @@ export class Torture {
 
   async #restart(): Promise<void> {
     await this.#startNext(() => this.#device.startApplication());
-    const files = this.#temporaryFiles();
+    const files = this.#temporaryFiles().filter((name) => !agentSocket.test(name));
     if (files.length > 1) throw new Error(`Temporary files stay behind: ${files.join(' ')}`);
     // Some people use the sandbox, and some do not.
     const enabled = this.#random.next() < 0.7 || !this.#hasUsedSandbox;

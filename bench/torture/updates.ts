@@ -16,6 +16,7 @@ import { isVersionReady } from '#main/lib/updates/install/version-directory.ts';
 import { cleanUpVersions } from '#main/lib/updates/install/version-retention.ts';
 import { readUpdaterCfg } from '#main/lib/updates/state/updater-cfg.ts';
 import { delay } from '#shared/async/abort.ts';
+import { errorMessage } from '#shared/errors.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { releaseDirectory } from '#shared/updates/release.ts';
 import type { RunningProcess } from '../../e2e/device.ts';
@@ -113,7 +114,13 @@ export class Updates implements Actor {
   }
 
   async #update(): Promise<void> {
-    await this.#deps.device.page.evaluate(() => window.desktopApi?.runMenuStyleUpdateCheck?.());
+    const check = this.#deps.device.page.evaluate(() =>
+      window.desktopApi?.runMenuStyleUpdateCheck?.(),
+    );
+    await check.catch((error: unknown) => {
+      // Right after the start, the button is disabled, because the service for updates comes late.
+      if (!errorMessage(error).includes('NO_HANDLER')) throw error;
+    });
   }
 
   /** Has the source of updates lead to the releases of the newest version. */
