@@ -156,7 +156,7 @@ it('follows an organisation that closes the mode and opens it again', async () =
 
   await configure('enterprise-settings', 'industry-access', { ecommerce_enabled: true });
   await person.sees(shopPrompt);
-  await person.button('Scheduled tasks').click();
+  await person.openView('Scheduled tasks');
   await person.sees('Check the stock');
   await person.sees('Paused');
 });

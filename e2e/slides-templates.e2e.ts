@@ -199,7 +199,7 @@ it('has other suggestions and templates in the e-commerce edition', async () => 
   await person.sees('What e-commerce work would you like to move forward today?');
   await person.button('Listings').click();
   await person.button('Improve a listing').waitFor();
-  await person.button('Scheduled tasks').click();
+  await person.openView('Scheduled tasks');
   await person.button('New scheduled task').click();
   await person.button('Stock check').click();
   await person.sees('Choose the folder that they are in.');

@@ -114,13 +114,9 @@ async function showReport(): Promise<void> {
   await person.startTask('Second quarter report for the board');
   const last = person.page.getByText(/^The notes give no reason/);
   const approve = person.button(/^Approve/).first();
-  while (
-    await approve
-      .or(last)
-      .first()
-      .waitFor()
-      .then(() => approve.isVisible())
-  ) {
+  for (;;) {
+    await approve.or(last).first().waitFor();
+    if (await last.isVisible()) break;
     await approve.click({ timeout: 2000 }).catch(() => {});
   }
   const files = person.page.getByRole('list', { name: 'Files', exact: true });

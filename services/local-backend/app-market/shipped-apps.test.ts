@@ -20,6 +20,7 @@ async function loadTools(name: string): Promise<Service['tools']> {
         return records.get(key);
       },
     },
+    views: { open: async () => {} },
   });
   const file = path.join(findShippedPackages('apps'), name, 'dist/service.mjs');
   const service = (await import(pathToFileURL(file).href)) as Service;

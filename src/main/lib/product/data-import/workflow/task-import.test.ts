@@ -205,10 +205,14 @@ test('an import waits while the credential of its user is renewed', () =>
         while (isPaused) await nextTurn();
       },
     });
-    const pauseOften = setInterval(() => (isPaused = (turns += 1) % 8 > 5), 1);
+    // With the turns of the event loop, because a fast computer imports all of it in a few milliseconds.
+    let pausing = setImmediate(function pauseOften() {
+      isPaused = (turns += 1) % 8 > 5;
+      pausing = setImmediate(pauseOften);
+    });
     const { run } = createTaskImport(directory);
     const { counts, issues } = await run(createSampleSource({ home, chats: 6, schedules: 6 }));
-    clearInterval(pauseOften);
+    clearImmediate(pausing);
     signOut();
     expect(counts).toMatchObject({ chats: 6, messages: 24, scheduledTasks: 6, scheduledRuns: 6 });
     expect([issues, listIncompleteChats()]).toEqual([[], []]);
