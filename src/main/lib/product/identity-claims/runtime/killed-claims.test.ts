@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { copyFileSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout } from 'node:timers/promises';
-import { build } from 'rolldown';
+import { build } from 'esbuild';
 import { expect, onTestFinished, test } from 'vitest';
 import { closeDatabase } from '#main/lib/data/db/database.ts';
 import { PathManager } from '#main/lib/data/paths/path-manager.ts';
@@ -11,7 +11,6 @@ import { connectDatabase } from '#main/lib/data/db/open-database.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { killRuns } from '#test/kill-runs.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { common, output } from '../../../../../../scripts/build-options.ts';
 import { createOldSharedData } from '../components/test/old-shared-data.ts';
 import { company, divide, me, OldDevice } from './test/device.ts';
 
@@ -27,20 +26,22 @@ const chatIds = Array.from({ length: size.chats }, (_, index) => `chat-${index}`
 
 async function bundleProgram(): Promise<string> {
   // Inside the project, so that the bundle finds the packages. Another run of the tests must not replace it.
-  const dir = path.resolve(`node_modules/.cache/killed-claim-${process.pid}`);
-  onTestFinished(() => rmSync(dir, { recursive: true, force: true }));
+  const outdir = path.resolve(`node_modules/.cache/killed-claim-${process.pid}`);
+  onTestFinished(() => rmSync(outdir, { recursive: true, force: true }));
+  const entryPoints = [path.join(import.meta.dirname, 'test/killed-claim.ts')];
   await build({
-    ...common,
-    input: { 'killed-claim': path.join(import.meta.dirname, 'test/killed-claim.ts') },
-    output: {
-      ...output,
-      entryFileNames: '[name].mjs',
-      chunkFileNames: '[name]-[hash].mjs',
-      sourcemap: false,
-      dir,
-    },
+    entryPoints,
+    bundle: true,
+    packages: 'external',
+    platform: 'node',
+    format: 'esm',
+    target: 'es2023',
+    // The components take long to load, and only one of the roads needs them.
+    splitting: true,
+    outdir,
+    outExtension: { '.js': '.mjs' },
   });
-  return path.join(dir, 'killed-claim.mjs');
+  return path.join(outdir, 'killed-claim.mjs');
 }
 
 /** Starts the application's migration, and kills it after `lifeMs`. Returns how long it took, or undefined. */
