@@ -139,7 +139,9 @@ class TaskImportRun {
   /** The source is read first, so that it is not held while the tasks are written. */
   async #read(): Promise<void> {
     const { source, selection, control } = this.#request;
-    const imported = this.#deps.records.listCommitted(this.#sourceInstance, 'tasks', 'chat');
+    const imported = await control.whileSignedIn(async () =>
+      this.#deps.records.listCommitted(this.#sourceInstance, 'tasks', 'chat'),
+    );
     const importedKeys = new Set(imported.map(({ sourceId }) => sourceId));
     const items = source.readTasks({
       selection,
