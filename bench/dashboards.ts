@@ -53,8 +53,7 @@ await withPerson(async (person) => {
 
   // A window that has shown no dashboard yet.
   await page.reload();
-  await person.button('More').click();
-  await page.getByRole('menuitem', { name: 'Dashboards' }).click();
+  await person.button('Dashboards').click();
   await person.button(/^Orders of the year/).waitFor();
   const value = await page.evaluate<number>(measureOpening);
   report({ name: 'Show a dashboard of 10,000 rows', value, unit: 'ms', aim: 500 });
