@@ -56,24 +56,18 @@ export function listOrdinaryTasks(limit: number): SidebarTask[] {
   return toTasks(query.orderBy(...newestFirst).limit(limit));
 }
 
-/** Lists the conversations in which the agents of applications work by application, most recently used first. */
-export function listAgentTasks(): Map<string, SidebarTask[]> {
-  return groupAgentTasks();
-}
-
-/** Returns those of the tasks in which agents of applications work. */
-export function readAgentTasks(chatIds: readonly string[]): SidebarTask[] {
-  return [...groupAgentTasks(inArray(chats.id, [...chatIds])).values()].flat();
-}
-
-function groupAgentTasks(condition?: SQL): Map<string, SidebarTask[]> {
+/**
+ * Lists the conversations in which the agents of applications work by application, most recently used first. With
+ * `chatIds`, it lists only those among them.
+ */
+export function listAgentTasks(chatIds?: readonly string[]): Map<string, SidebarTask[]> {
   const appId = agentExecutionOwner.memberSql('appId');
   const rows = getDatabase()
     .select({ ...taskColumns(), appId })
     .from(chats)
     .where(
       and(
-        condition,
+        chatIds && inArray(chats.id, [...chatIds]),
         sql`typeof(${appId}) = 'text'`,
         chatIdentityCondition(),
         eq(chats.sessionNamespace, getCurrentSessionNamespace()),
@@ -91,6 +85,11 @@ function groupAgentTasks(condition?: SQL): Map<string, SidebarTask[]> {
     else groups.set(owner, [task]);
   }
   return groups;
+}
+
+/** Returns those of the tasks in which agents of applications work. */
+export function readAgentTasks(chatIds: readonly string[]): SidebarTask[] {
+  return [...listAgentTasks(chatIds).values()].flat();
 }
 
 /** Calls the listener whenever `listAgentTasks` may return something else. */
