@@ -180,6 +180,11 @@ test('a phone follows and continues the tasks of a computer, whatever happens to
   const download = page.waitForEvent('download');
   await page.getByRole('button', { name: 'File: report.txt' }).tap();
   expect(readFileSync(await (await download).path(), 'utf8')).toBe('Done');
+  await page.getByText('Feedback', { exact: true }).tap();
+  await page.getByRole('textbox', { name: /^What went well/ }).fill('It was quick.');
+  await page.getByRole('button', { name: 'Submit feedback' }).tap();
+  await page.getByText(/^Your feedback is saved on your computer/).waitFor();
+  await show('feedback');
   await person.button('Unread notifications: 1').click();
   await person.page.getByRole('heading', { name: /^A phone is connected/ }).waitFor();
   await expectAccessible(person.page, 'notifications');

@@ -41,12 +41,16 @@ export interface PageTexts {
   /** By the code of the refusal. */
   failures: Record<string, string>;
   failed: string;
+  /** By how far it is. */
+  feedback: Record<'preparing' | 'uploading' | 'completed' | 'local' | 'failed', string>;
 }
 
 /** What a phone learns about its access. */
 export interface AccessAnswer {
   state: 'allowed' | 'waiting' | 'none';
   title?: string;
+  /** Whether the task runs on a computer, which can deliver feedback. */
+  isOnComputer?: boolean;
 }
 
 /** Runs on the phone. It is sent as text, so it may reference nothing outside itself. */
@@ -82,7 +86,13 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
       permissionIntent?: { toolCallId?: string; text?: string };
       answerSupported?: boolean;
       queue?: Queue;
+      remoteFeedback?: FeedbackStatus;
     };
+  }
+  interface FeedbackStatus {
+    requestId: string;
+    state: 'preparing' | 'uploading' | 'completed' | 'failed';
+    isLocalOnly?: boolean;
   }
   interface AskedOutput {
     questions?: Question[];
@@ -128,6 +138,8 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
   const conversation = find('conversation');
   const state = find('state');
   const computer = find('computer') as HTMLSelectElement;
+  const feedback = find('feedback') as HTMLDetailsElement;
+  const description = find('description') as HTMLTextAreaElement;
 
   /** The open task. Undefined while the list or the box for a new task is shown. */
   let task: string | undefined;
@@ -145,6 +157,8 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
   /** The prompt that has no response yet. */
   let turn: string | undefined;
   let outcome = '';
+  /** The feedback that was sent last. */
+  let givenFeedback = { requestId: '', description: '', includesLog: false };
   /** What the agent is writing. The paragraphs before the draft are complete. */
   let answer: { messageId: string; draft: HTMLElement; source: string } | undefined;
   const questions = new Map<string, HTMLElement>();
@@ -191,6 +205,8 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     find('tasks').hidden = !isList;
     for (const part of [find('back'), find('composer')]) part.hidden = isList;
     conversation.hidden = task === undefined;
+    feedback.hidden = true;
+    find('delivery').textContent = '';
     find('title').textContent = isNew ? texts.newTask : texts.tasks;
     keepDraft();
     view = location.hash;
@@ -249,6 +265,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     // A computer that has just connected may not have reported its tasks yet.
     if (access.title === undefined) return tryAgain(texts.unreachable);
     find('title').textContent = access.title || texts.untitled;
+    feedback.hidden = !access.isOnComputer;
     find('composer').hidden = false;
     follow(`api/events${target}&after=${encodeURIComponent(position)}`, showEvents);
   }
@@ -402,6 +419,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
         if (card.dataset.call === call) card.querySelector('pre')?.before(make('p', {}, text));
     } else if (dovri?.confirmationId) close(dovri.confirmationId);
     else if (dovri?.queue) queue = dovri.queue;
+    else if (dovri?.remoteFeedback) showFeedback(dovri.remoteFeedback);
   }
 
   function write(text: string): void {
@@ -683,6 +701,28 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     return answer?.id;
   }
 
+  async function giveFeedback(): Promise<void> {
+    const includesLog = (find('log') as HTMLInputElement).checked;
+    const requestId = crypto.randomUUID();
+    givenFeedback = { requestId, description: description.value, includesLog };
+    const button = feedback.querySelector('button')!;
+    button.disabled = true;
+    if (!(await send('session/feedback', givenFeedback))) button.disabled = false;
+  }
+
+  function showFeedback({ requestId, state: reached, isLocalOnly }: FeedbackStatus): void {
+    if (requestId !== givenFeedback.requestId) return;
+    find('delivery').textContent = texts.feedback[isLocalOnly ? 'local' : reached];
+    if (reached === 'preparing') return;
+    feedback.querySelector('button')!.disabled = false;
+    const isUnchanged = description.value === givenFeedback.description;
+    if (reached !== 'failed' && isUnchanged) description.value = '';
+  }
+
+  feedback.addEventListener('submit', (event) => {
+    event.preventDefault();
+    if (description.value.trim()) void giveFeedback();
+  });
   find('stop').addEventListener('click', () => void send('session/cancel', { turnId: turn }));
   find('composer').addEventListener('submit', (event) => {
     event.preventDefault();

@@ -77,6 +77,11 @@ small { display: block; font-size: 0.875rem; }
 .ask legend { margin-bottom: 0.25rem; padding: 0; }
 .ask label { display: flex; align-items: center; gap: 0.625rem; min-height: 2.75rem; padding: 0.25rem 0; }
 .ask input[type='text'] { width: 100%; min-height: 2.75rem; }
+#feedback { margin-top: 1.5rem; color: var(--muted); }
+#feedback summary { min-height: 2.75rem; padding: 0.5rem 0; }
+#feedback form { display: grid; gap: 0.5rem; justify-items: start; color: var(--ink); }
+#feedback textarea { width: 100%; }
+#feedback label { display: flex; align-items: center; gap: 0.625rem; min-height: 2.75rem; }
 /* A second tap must not answer a card that has just appeared. */
 .ask button { animation: settle 1ms 400ms backwards; }
 @keyframes settle { from, to { pointer-events: none; } }

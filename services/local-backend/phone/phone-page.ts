@@ -114,8 +114,9 @@ export class PhonePage {
         const state = this.#deps.isWaiting(token) ? 'waiting' : 'none';
         if (!phone) return json({ state } satisfies AccessAnswer);
         const id = call.url.searchParams.get('task') ?? '';
-        const { title } = tasks.find(phone.identityId, id) ?? {};
-        return json({ state: 'allowed', title } satisfies AccessAnswer);
+        const { title, computer } = tasks.find(phone.identityId, id) ?? {};
+        const answer: AccessAnswer = { state: 'allowed', title, isOnComputer: Boolean(computer) };
+        return json(answer);
       }),
       page('POST', '/api/pair', (call) => this.#pair(call)),
       page('GET', '/api/tasks', async (call) => {
@@ -364,6 +365,13 @@ function renderPage(language: string): Reply {
       ARTIFACT_TOO_LARGE: t('phonePage.fileTooLarge'),
     },
     failed: t('phonePage.failed'),
+    feedback: {
+      preparing: t('phonePage.feedback.preparing'),
+      uploading: t('feedback.sending'),
+      completed: t('feedback.notice.completed'),
+      local: t('phonePage.feedback.local'),
+      failed: t('phonePage.failed'),
+    },
   };
   const title = texts.tasks;
   // "<" would let a text end the script element.
@@ -385,6 +393,17 @@ function renderPage(language: string): Reply {
   <div id="conversation" aria-label="${t('phonePage.conversation')}" role="region" hidden></div>
   <p id="state" role="status"></p>
   <div id="queue"></div>
+  <details id="feedback" hidden>
+    <summary>${t('feedback.title')}</summary>
+    <form>
+      <textarea id="description" rows="3" maxlength="4000" required
+        aria-label="${t('phonePage.feedback.description')}" placeholder="${t('phonePage.feedback.description')}"></textarea>
+      <label><input type="checkbox" id="log">
+        <span>${t('phonePage.feedback.log')}<small>${t('feedback.package.text')}</small></span></label>
+      <button>${t('phonePage.feedback.send')}</button>
+    </form>
+    <p id="delivery" role="status"></p>
+  </details>
 </main>
 <nav id="new" hidden><a class="main" href="#new">${texts.newTask}</a></nav>
 <form id="composer" hidden>

@@ -83,6 +83,16 @@ export const phoneMessageSchema = z.discriminatedUnion('method', [
     method: z.literal('session/queue_remove'),
     params: taskParamsSchema.extend({ inputId: z.string().min(1).max(256) }),
   }),
+  // The computer delivers it.
+  z.object({
+    id: idempotencyKeySchema,
+    method: z.literal('session/feedback'),
+    params: taskParamsSchema.extend({
+      requestId: z.uuid(),
+      description: z.string().min(1).max(4000),
+      includesLog: z.boolean(),
+    }),
+  }),
 ]);
 export type PhoneMessage = z.infer<typeof phoneMessageSchema>;
 

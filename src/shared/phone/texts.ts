@@ -177,6 +177,23 @@ export const mainTexts = {
     en: 'This request has been answered already.',
     zh: '此请求已被处理。',
   },
+  'phonePage.feedback.description': {
+    en: 'What went well, or what went wrong?',
+    zh: '哪些地方做得好，或者出了什么问题？',
+  },
+  'phonePage.feedback.log': {
+    en: 'Also send diagnostic data of your computer',
+    zh: '同时发送电脑的诊断数据',
+  },
+  'phonePage.feedback.send': { en: 'Submit feedback', zh: '提交反馈' },
+  'phonePage.feedback.preparing': {
+    en: 'Your computer is preparing the feedback…',
+    zh: '电脑正在准备反馈…',
+  },
+  'phonePage.feedback.local': {
+    en: 'Your feedback is saved on your computer. Nobody else has received it.',
+    zh: '反馈已保存在您的电脑上，没有其他人收到。',
+  },
   'phonePage.failed': {
     en: 'That did not work. Try again.',
     zh: '操作失败，请重试。',

@@ -68,6 +68,19 @@ export const startupTasks: StartupTask[] = [
     },
   },
   {
+    name: 'phoneFeedback',
+    phase: 'post-window',
+    wokenBy: 'call: feedback from a phone',
+    async start() {
+      const { remoteFeedbackReceivers } =
+        await import('#main/lib/device-sync/mobile-remote/frames/interactions/remote-feedback.ts');
+      return remoteFeedbackReceivers.register(async (...request) => {
+        const { createPhoneFeedback } = await import('./feedback/phone-feedback.ts');
+        await createPhoneFeedback()(...request);
+      });
+    },
+  },
+  {
     name: 'usageReports',
     phase: 'post-window',
     wokenBy: 'row: the address of a collector',

@@ -35,9 +35,13 @@ import { buildSignalFrame, projectArtifactPaths, updateFrame } from './frames/fr
 import { collectMessageArtifactPaths } from './frames/history.ts';
 import { createExecutionContextProvider } from './frames/interactions/execution-context.ts';
 import { createInteractionBridge } from './frames/interactions/interaction-bridge.ts';
+import {
+  createRemoteFeedbackBridge,
+  remoteFeedbackReceivers,
+} from './frames/interactions/remote-feedback.ts';
 import { createProjectionContext, type ProjectionContext } from './frames/projection-context.ts';
 import { createProjectSdkHost } from './project-host.ts';
-import { PromptDispatcher } from './prompt-dispatcher.ts';
+import { PromptDispatcher, requireSubChatId } from './prompt-dispatcher.ts';
 import { projectQueue } from './queue-projection.ts';
 import { createSessionCapacity, defaultSessionLimit } from './session-capacity.ts';
 import { LocalSessionHost } from './session-host.ts';
@@ -166,6 +170,23 @@ export function assembleMobileRemote(deps: MobileRemoteDeps): MobileRemote {
     idempotency: new IdempotencyManager({ store: createIdempotencyStore(scope) }),
     log,
   });
+  const feedback = createRemoteFeedbackBridge({
+    assertAccess: requireSubChatId,
+    async start(...request) {
+      const [submit] = remoteFeedbackReceivers.all;
+      if (!submit) throw new Error('This product takes no feedback');
+      await submit(...request);
+    },
+    publish(sessionId, remoteFeedback) {
+      const _meta = { dovri: { direction: 'update', remoteFeedback } };
+      logs.append(
+        sessionId,
+        updateFrame({ sessionId }, { sessionUpdate: 'session_info_update', _meta }),
+      );
+    },
+    onError: (error) =>
+      log.warn('Failed to submit feedback from a phone', { error: errorMessage(error) }),
+  });
   const dispatcher = new PromptDispatcher({
     submitter: chatSessions.submitter,
     sessions,
@@ -174,6 +195,7 @@ export function assembleMobileRemote(deps: MobileRemoteDeps): MobileRemote {
     host,
     logs,
     answer: (sessionId, message) => bridge.answer(sessionId, message),
+    acceptFeedback: feedback.accept,
     publishQueue: (sessionId) => queues.publish(sessionId),
     log,
   });

@@ -43,6 +43,8 @@ interface Deps {
   logs: Pick<SessionLogs, 'open' | 'append' | 'getOutboundTurnId'>;
   /** Applies a phone's answer to a question. Returns false if nobody waits for it any more. */
   answer: (sessionId: string, message: JsonRpcMessage) => boolean | Promise<boolean>;
+  /** Takes the user's feedback. Returns false for any other message. */
+  acceptFeedback: (sessionId: string, message: JsonRpcMessage) => boolean;
   publishQueue: (sessionId: string) => void;
   log: CategoryLogger;
 }
@@ -133,8 +135,9 @@ export class PromptDispatcher implements AcpDispatcher {
     operationId,
     jsonRpcMessage,
   }: DispatchAcpRequest): Promise<unknown> {
-    const { queue, publishQueue } = this.#deps;
+    const { queue, acceptFeedback, publishQueue } = this.#deps;
     if (!('method' in jsonRpcMessage)) return this.#answer(sessionId, jsonRpcMessage);
+    if (acceptFeedback(sessionId, jsonRpcMessage)) return { accepted: true };
     const { method, params = {} } = jsonRpcMessage;
     const isFromAssistant = context.actorType === 'personal_assistant';
     switch (method) {
@@ -204,7 +207,7 @@ async function protectAnswer(sessionId: string, message: JsonRpcMessage): Promis
   return { ...message, params: { ...message.params, answerTexts } };
 }
 
-function requireSubChatId(sessionId: string): string {
+export function requireSubChatId(sessionId: string): string {
   const subChatId = findLatestSubChatId(sessionId);
   if (subChatId === undefined) throw sessionNotFound(sessionId, 'no sub chat for this session');
   return subChatId;

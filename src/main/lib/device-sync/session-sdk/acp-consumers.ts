@@ -29,6 +29,7 @@ export type RuntimeHostMethod = (typeof runtimeHostMethods)[number];
 /** The messages of the agent client protocol that other devices can send to a session. */
 export const dispatchableAcpMethods = [
   'session/cancel',
+  'session/feedback',
   'session/prompt',
   'session/question_response',
   'session/queue_remove',

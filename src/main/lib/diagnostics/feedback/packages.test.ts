@@ -9,6 +9,7 @@ import { followTestIdentity, runWithTestIdentity } from '#test/identity.ts';
 import type { DiagnosticArchiveOptions } from '../archive/types.ts';
 import { createIssueReporter } from './issue-reports.ts';
 import { FeedbackPackages } from './packages.ts';
+import { createPhoneFeedback } from './phone-feedback.ts';
 import { createFeedbackComputer } from './test/feedback-computer.ts';
 
 const picture = `data:image/png;base64,${Buffer.from('89504e470d0a1a0a', 'hex').toString('base64')}`;
@@ -89,6 +90,30 @@ it('sends a report of another program once, with its picture and no logs', async
     expect(await computer.store.load()).toHaveLength(1);
     expect(collected).toEqual([]);
     await expect(reporter.read('r-2')).rejects.toThrow('There is no such report');
+  });
+});
+
+it('sends what the user writes on a phone once, with diagnostic data only if they want it', async () => {
+  const { collected, computer, packages, service } = await openDialog();
+  await runWithTestIdentity(async () => {
+    const { chatId, subChatId } = createTestConversation();
+    const submit = createPhoneFeedback({
+      packages: () => packages,
+      deliveries: () => service,
+      getAccountKey: () => 'alex',
+    });
+    const give = async (requestId: string, includesLog: boolean): Promise<string[]> => {
+      const states: string[] = [];
+      const request = { requestId, description: 'Slow', includesLog };
+      await submit(chatId, request, ({ state }) => states.push(state));
+      return states;
+    };
+    expect(await give('p-1', false)).toEqual(['preparing', 'completed']);
+    expect(await give('p-1', false)).toEqual(['completed']);
+    expect(collected).toEqual([]);
+    await give('p-2', true);
+    expect(collected).toMatchObject([{ localConversation: { chatId, subChatId } }]);
+    expect(await computer.store.load()).toHaveLength(2);
   });
 });
 

@@ -1,4 +1,6 @@
 import * as z from 'zod';
+import { Contributions } from '#main/lib/chat-sessions/contributions.ts';
+import { feedbackIdSchema } from '#shared/diagnostics/feedback.ts';
 import type { JsonRpcMessage } from '#shared/embedded-apps/json-rpc.ts';
 import { isRecord } from '#shared/json.ts';
 import { invalidRequest } from '../../../session-sdk/errors.ts';
@@ -6,20 +8,19 @@ import { invalidRequest } from '../../../session-sdk/errors.ts';
 export const REMOTE_FEEDBACK_METHOD = 'session/feedback';
 
 const feedbackRequestSchema = z.strictObject({
-  requestId: z.string().min(1).max(128),
+  requestId: feedbackIdSchema,
   description: z.string().trim().min(1).max(4000),
-  /** The turn that the feedback is about. */
-  turnId: z.string().min(1).max(256).optional(),
-  /** Whether the log of the session may be sent with it. */
+  /** Whether the diagnostic data of this computer and of the session may be sent with it. */
   includesLog: z.boolean().default(false),
 });
 export type RemoteFeedbackRequest = z.infer<typeof feedbackRequestSchema>;
 
 const feedbackStatusSchema = z.strictObject({
-  requestId: z.string().min(1).max(128),
+  requestId: feedbackIdSchema,
+  /** While it is "uploading", the feedback is saved on this computer, and will arrive without the phone. */
   state: z.enum(['preparing', 'uploading', 'completed', 'failed']),
-  /** Names the feedback for support. */
-  feedbackId: z.string().min(1).max(128).optional(),
+  /** Whether nobody else has received it, because nobody has named an address for feedback. */
+  isLocalOnly: z.boolean().optional(),
 });
 export type RemoteFeedbackStatus = z.infer<typeof feedbackStatusSchema>;
 
@@ -33,14 +34,20 @@ export function readRemoteFeedbackStatus(update: unknown): RemoteFeedbackStatus 
 
 type PublishStatus = (status: RemoteFeedbackStatus) => void;
 
+/** Submits feedback. Throws if it could not even be saved. */
+export type SubmitRemoteFeedback = (
+  sessionId: string,
+  request: RemoteFeedbackRequest,
+  publish: PublishStatus,
+) => Promise<void>;
+
+/** The area that delivers feedback adds itself here. The first registration counts. */
+export const remoteFeedbackReceivers = new Contributions<SubmitRemoteFeedback>();
+
 interface Deps {
   /** Throws if the session is not the caller's. */
   assertAccess: (sessionId: string) => void;
-  start: (
-    sessionId: string,
-    request: RemoteFeedbackRequest,
-    publish: PublishStatus,
-  ) => Promise<void>;
+  start: SubmitRemoteFeedback;
   publish: (sessionId: string, status: RemoteFeedbackStatus) => void;
   onError: (error: unknown) => void;
 }
@@ -63,7 +70,15 @@ export function createRemoteFeedbackBridge({ assertAccess, start, publish, onErr
         assertAccess(sessionId);
         publish(sessionId, status);
       };
-      void (async () => start(sessionId, data, publishStatus))().catch(onError);
+      const submit = async (): Promise<void> => {
+        try {
+          await start(sessionId, data, publishStatus);
+        } catch (error) {
+          publishStatus({ requestId: data.requestId, state: 'failed' });
+          throw error;
+        }
+      };
+      submit().catch(onError);
       return true;
     },
   };
