@@ -50,6 +50,7 @@ export const mainAreas: readonly string[] = [
   'lib/app-connectors',
   'lib/cli-connectors',
   'lib/apps',
+  'lib/device-sync/mobile-remote/frames/outbound-text.ts',
   'lib/embedded',
   'lib/device-sync',
   'lib/notification-center',

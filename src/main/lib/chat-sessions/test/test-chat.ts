@@ -7,6 +7,7 @@ import { connectDatabase } from '#main/lib/data/db/open-database.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
 import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
+import { publishConversationFact } from '#main/lib/data/session-history/conversation-facts.ts';
 import { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import type { SubmitMessageInput, SubmittedMessage } from '#shared/chat-session/submit-message.ts';
@@ -109,7 +110,10 @@ function openChat(engines: TestEngines, options: TestChatOptions): TestChat {
     interactions,
     completions: new IdentityCompletions(),
     catalog: engines.catalog,
-    projection: { messages: options.messages ?? { saveMessage }, publishFact: () => {} },
+    projection: {
+      messages: options.messages ?? { saveMessage },
+      publishFact: publishConversationFact,
+    },
     mediaStore: new RuntimeMediaAssetStore({ getUploadsDirectory: () => directory }),
     buildAgentOptions: ({ policy, cwd, ...session }) => ({
       systemPrompt: buildMainSessionSystemPrompt({

@@ -3,6 +3,7 @@ import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/i
 import { isInTrash } from '#main/lib/data/chats/chat-records.ts';
 import { notifyManagedConversationChanged } from '#main/lib/data/chats/core/conversation-changes.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
+import { publishConversationFact } from '#main/lib/data/session-history/conversation-facts.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import { t } from '#main/lib/desktop/language.ts';
@@ -176,6 +177,7 @@ export class TurnDispatcher {
     turn.completion = new Promise((resolve) => (run = resolve));
     turns.add(turn);
     notifyManagedConversationChanged(chatId, 'updated', subChatId);
+    this.#publishStatus(subChatId);
     run(
       businessAdmission.runTask(() => {
         events.begin(subChatId, turn.hostTurnId, execution);
@@ -194,6 +196,16 @@ export class TurnDispatcher {
         input.subChatId === subChatId && inputs.getSubmission(input.inputId)?.state === 'removed',
     );
     windows.broadcastToAllWindows('chat:queue-changed', inputs.getSnapshot(subChatId));
+    this.#publishStatus(subChatId);
+  }
+
+  #publishStatus(subChatId: string): void {
+    const { inputs, turns } = this.#deps;
+    publishConversationFact(subChatId, () => {
+      const { paused, items } = inputs.getSnapshot(subChatId);
+      const status = turns.isFree(subChatId) ? 'idle' : 'running';
+      return { kind: 'status', status, queue: { paused, count: items.length } };
+    });
   }
 
   async #processQueueWhenAdmitted(subChatId: string): Promise<void> {

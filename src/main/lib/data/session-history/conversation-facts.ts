@@ -1,6 +1,5 @@
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
-import type { TurnInputQueueSnapshot } from '#shared/chat-session/turn-queue.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { Message, TaskStatus } from '#shared/messages/message.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
@@ -13,7 +12,7 @@ const log = createCategoryLogger('ConversationFacts');
 export type ConversationFact =
   | { kind: 'message-patch'; hostTurnId: string | undefined; message: Message }
   | { kind: 'interaction'; hostTurnId: string | undefined; event: SessionEvent }
-  | { kind: 'status'; status: TaskStatus; queue: TurnInputQueueSnapshot }
+  | { kind: 'status'; status: 'idle' | 'running'; queue: { paused: boolean; count: number } }
   | { kind: 'terminal'; hostTurnId: string; status: TaskStatus }
   /** The observer's copy of the conversation is stale and must be read again. */
   | { kind: 'invalidated'; code: string };

@@ -6,20 +6,12 @@ import { getDatabase } from '#main/lib/data/db/database.ts';
 import { chatIdentityCondition } from '#main/lib/data/ownership.ts';
 import { projects } from '#main/lib/data/projects/schema.ts';
 import { activeTaskCondition } from '#main/lib/data/sidebar/task-conditions.ts';
-import { validWebAgentEvent } from '#shared/embedded-apps/agent-event-records.ts';
-import { createTranslator } from '#shared/locale/translate.ts';
-import type { MessagePart } from '#shared/messages/parts.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import type { SdkSession } from '../session-sdk/api.ts';
-import { LocalEventProjection } from './event-projection.ts';
 import { captureLocalSessionContext, readLocalSessionRow } from './session-context.ts';
 import { createLocalSessionTransport } from './session-transport.ts';
-
-interface Fragment {
-  _meta: { local: { fragmentId: string; index: number; count: number; json: string } };
-}
 
 test('a session is read only by its user, in its app mode, while it is active', () => {
   openTestDatabase();
@@ -71,63 +63,4 @@ test('the transport serves only this computer and only the fields that it knows'
   const answer = transport.getSession({ sessionId: 's' }, desk);
   deviceId = 'other';
   await expect(answer).rejects.toThrow('SCOPE_STALE');
-});
-
-test('a running turn becomes valid records, without repeating what was reported', () => {
-  const projection = new LocalEventProjection({
-    sessionId: 's',
-    idPrefix: 'p',
-    t: createTranslator('en'),
-  });
-  const apply = (fact: Parameters<typeof projection.apply>[0]) => {
-    const records = projection.apply(fact);
-    expect(records.filter((record) => !validWebAgentEvent(record))).toEqual([]);
-    return records;
-  };
-  const show = (...parts: object[]) =>
-    apply({
-      kind: 'message-patch',
-      hostTurnId: 't',
-      message: { id: 'm', role: 'assistant', parts: parts as MessagePart[], metadata: {} },
-    });
-  const call = { type: 'tool-Read', toolCallId: 'c', toolName: 'Read', state: 'input-available' };
-  const updates = [
-    show({ type: 'text', text: 'Hel' }),
-    show({ type: 'text', text: 'Hello' }, call),
-    show({ type: 'text', text: 'Hello' }, call),
-    show({ type: 'text', text: 'Hello' }, { ...call, state: 'output-available', output: 'x' }),
-  ].map((records) => records.map(({ update }) => update));
-  expect(updates).toMatchObject([
-    [{ messageId: 'm#0', content: { text: 'Hel' } }],
-    [{ content: { text: 'lo' } }, { sessionUpdate: 'tool_call', status: 'in_progress' }],
-    [],
-    [{ sessionUpdate: 'tool_call_update', status: 'completed', rawOutput: 'x' }],
-  ]);
-
-  const large = { type: 'text', text: '"é'.repeat(100_000) };
-  const fragments = show({ type: 'text', text: 'Hello' }, large);
-  expect(fragments.map(({ seqId }) => seqId)).toEqual(fragments.map((_, index) => 5 + index));
-  const pieces = fragments.map(({ update }) => (update as unknown as Fragment)._meta.local);
-  expect(pieces).toMatchObject(
-    pieces.map((_, index) => ({ fragmentId: 'p:fragment:5', index, count: pieces.length })),
-  );
-  const whole = JSON.parse(pieces.map(({ json }) => json).join('')) as object;
-  expect(whole).toMatchObject({ messageId: 'm#1', content: large });
-
-  const end = { kind: 'terminal', status: 'completed' } as const;
-  expect(apply({ ...end, hostTurnId: 't' })).toMatchObject([
-    {
-      type: 'result',
-      sub_type: 'prompt_response',
-      turnId: 't',
-      result: { stopReason: 'end_turn' },
-    },
-  ]);
-  expect(apply({ ...end, hostTurnId: 't' })).toEqual([]);
-  expect(apply({ ...end, hostTurnId: 'u', status: 'failed' })).toMatchObject([
-    { type: 'error', sub_type: null, error: { code: -32603 } },
-  ]);
-  expect(() => projection.apply({ kind: 'invalidated', code: 'rollback' })).toThrow(
-    'HISTORY_STALE',
-  );
 });

@@ -1,10 +1,7 @@
-import { randomUUID } from 'node:crypto';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
-import type { AgentTurnEvent } from '#shared/chat-session/agent-turn-events.ts';
 import {
   AGENT_EVENT_ERROR_CODES,
-  type AgentEvent,
   type AgentEventErrorCode,
   validWebAgentEvent,
 } from '#shared/embedded-apps/agent-event-records.ts';
@@ -84,68 +81,5 @@ export class PageAgentEvents {
     const observation = this.#observations.get(key);
     this.#observations.delete(key);
     observation?.stop();
-  }
-}
-
-/**
- * Describes a step of a turn to a web page: what the agent says and which tools it uses. What the tools are given and
- * return, and what the user has written, stay in the conversation.
- */
-export function toAgentEvent(
-  sessionId: string,
-  event: AgentTurnEvent,
-  sequence: number,
-): AgentEvent | undefined {
-  const params = describeStep(event);
-  if (!params) return undefined;
-  const eventId = randomUUID();
-  const method = `agent/${event.type}`;
-  const now = new Date();
-  return {
-    id: eventId,
-    eventId,
-    created_at: now.toISOString(),
-    createdAtMs: now.getTime(),
-    session_id: sessionId,
-    type: 'method',
-    method,
-    sub_type: null,
-    turn_id: event.turnId,
-    atom_id: null,
-    raw: { jsonrpc: '2.0', method, params },
-    meta: null,
-    seq_id: sequence,
-    seq_ids: [sequence],
-    seqId: sequence,
-    seqIds: [sequence],
-    source: 'ws_live',
-    isAssembled: true,
-    update: params,
-  };
-}
-
-function describeStep(event: AgentTurnEvent): Record<string, unknown> | undefined {
-  switch (event.type) {
-    case 'turn.started':
-    case 'turn.completed':
-    case 'turn.failed':
-    case 'turn.cancelled':
-      return {};
-    case 'assistant.delta':
-      return { segmentId: event.segmentId, text: event.text };
-    case 'assistant.segment-finalized':
-      return { segmentId: event.segmentId, text: event.segment.text };
-    case 'tool.started':
-    case 'tool.updated':
-      return { callId: event.call.id, name: event.call.name };
-    case 'tool.completed':
-    case 'tool.failed':
-    case 'tool.cancelled':
-      return { callId: event.callId };
-    case 'plan.updated':
-      return { entries: event.entries };
-    case 'user.message':
-    case 'form.available':
-      return undefined;
   }
 }

@@ -1,10 +1,11 @@
+import { randomUUID } from 'node:crypto';
 import { onIdentityChanged } from '#main/auth/identity/follow-identity.ts';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { assertLocalIdentityScope, captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
-import { agentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
 import { getChatLifecycle } from '#main/lib/chat-sessions/lifecycle/chat-lifecycle.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
-import { getLanguage } from '#main/lib/desktop/language.ts';
+import { observeConversation } from '#main/lib/data/session-history/conversation-facts.ts';
+import { getLanguage, t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
@@ -29,12 +30,13 @@ import type {
   StandardWebToolCall,
 } from '#shared/standard-web/opening.ts';
 import { acquireSiteSession } from '../sign-on/site-sessions.ts';
-import { PageAgentEvents, toAgentEvent } from './agent-events.ts';
+import { PageAgentEvents } from './agent-events.ts';
 import { BusinessBrowserPages } from './browser-pages.ts';
 import { StandardWebTambloNavigationService } from './business-navigation.ts';
 import { StandardWebGuestService } from './guest-service.ts';
 import { browserContainerGate, linkRulesGate, resourceNavigationGate } from './link-rules.ts';
 import { getLocalApps } from './local-apps.ts';
+import { LocalEventProjection } from './local-event-projection.ts';
 import { type CapturedSource, StandardWebOpenings } from './openings.ts';
 import { PageCalls } from './page-calls.ts';
 import { BusinessPageTools, createPageTools } from './page-tools.ts';
@@ -150,10 +152,12 @@ function captureSource(
       target: source,
       assertCurrent: () => assertLocalIdentityScope(scope),
       subscribeAgentEvents(sink) {
-        let sequence = 0;
-        return agentTurnEventStream.subscribe((id, step) => {
-          const event = id === subChatId && toAgentEvent(subChatId, step, (sequence += 1));
-          if (event) sink.event(event);
+        const ids = { sessionId: subChatId, idPrefix: randomUUID() };
+        const projection = new LocalEventProjection({ ...ids, t });
+        return observeConversation(subChatId, (fact) => {
+          // A page follows only what happens now, so it holds no messages that could be stale.
+          if (fact.kind === 'invalidated') return;
+          for (const event of projection.apply(fact)) sink.event(event);
         });
       },
     };

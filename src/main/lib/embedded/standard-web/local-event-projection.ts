@@ -1,5 +1,7 @@
 import type { ConversationFact } from '#main/lib/data/session-history/conversation-facts.ts';
 import { LocalSessionError } from '#main/lib/data/session-history/local-session-error.ts';
+import { splitForOutbound } from '#main/lib/device-sync/mobile-remote/frames/outbound-text.ts';
+import { SESSION_METHOD } from '#shared/cloud-sessions/protocol.ts';
 import type { AgentEvent } from '#shared/embedded-apps/agent-event-records.ts';
 import { RPC_INTERNAL_ERROR } from '#shared/embedded-apps/errors.ts';
 import type { JsonRpcNotification } from '#shared/embedded-apps/json-rpc.ts';
@@ -9,9 +11,6 @@ import type { ToolPart } from '#shared/messages/assistant-parts.ts';
 import { utf8Length } from '#shared/messages/json-limits.ts';
 import { isToolPart } from '#shared/messages/message-accumulator.ts';
 import type { Message, TaskStatus } from '#shared/messages/message.ts';
-import type { MessagePart } from '#shared/messages/parts.ts';
-import { updateFrame } from '../mobile-remote/frames/frame-records.ts';
-import { splitForOutbound } from '../mobile-remote/frames/outbound-text.ts';
 
 type EventRecord = Extract<AgentEvent, { eventId: string }>;
 type Update = Record<string, unknown> & { sessionUpdate: string };
@@ -39,7 +38,11 @@ interface Options {
   t: Translator;
 }
 
-/** Turns what happens in a conversation of this computer into the records in which other devices report theirs. */
+/**
+ * Turns what happens in a conversation of this computer into the records in which other devices report theirs. They say
+ * what the agent says and which tools it uses. What the tools are given and return, and what the user has written, stay
+ * in the conversation.
+ */
 export class LocalEventProjection {
   readonly #options: Options;
   readonly #endedTurns = new Set<string>();
@@ -47,9 +50,8 @@ export class LocalEventProjection {
   #messageId: string | undefined;
   /** How much of each text has been reported. */
   #textLengths: number[] = [];
-  /** Parts are replaced and never changed. */
-  #reportedParts = new WeakSet<MessagePart>();
-  #reportedCalls = new Set<string>();
+  /** The reported status of each tool call. */
+  #reportedCalls = new Map<string, string>();
 
   constructor(options: Options) {
     this.#options = options;
@@ -65,7 +67,7 @@ export class LocalEventProjection {
           this.#report(update, fact.hostTurnId),
         );
       case 'interaction':
-        return this.#report(infoUpdate({ event: fact.event }), fact.hostTurnId);
+        return this.#report(infoUpdate({ event: fact.event.type }), fact.hostTurnId);
       case 'status':
         return this.#report(infoUpdate({ status: fact.status, queue: fact.queue }));
       case 'terminal': {
@@ -81,7 +83,7 @@ export class LocalEventProjection {
     if (id !== this.#messageId) {
       this.#messageId = id;
       this.#textLengths = [];
-      this.#reportedCalls = new Set();
+      this.#reportedCalls = new Map();
     }
     let textCount = 0;
     return parts.flatMap((part): Update[] => {
@@ -94,16 +96,14 @@ export class LocalEventProjection {
         const content = { type: 'text', text };
         return [{ sessionUpdate: 'agent_message_chunk', messageId: `${id}#${index}`, content }];
       }
-      if (this.#reportedParts.has(part)) return [];
-      this.#reportedParts.add(part);
-      if (!isToolPart(part)) return [infoUpdate({ part })];
-      const { toolCallId, toolName: title, state, input, output, errorText } = part;
-      const isKnown = this.#reportedCalls.has(toolCallId);
-      if (isKnown && state === 'input-streaming') return [];
-      this.#reportedCalls.add(toolCallId);
-      const sessionUpdate = isKnown ? 'tool_call_update' : 'tool_call';
-      const fields = { toolCallId, title, status: toolStatuses[state] };
-      return [{ sessionUpdate, ...fields, rawInput: input, rawOutput: output ?? errorText }];
+      if (!isToolPart(part)) return [];
+      const { toolCallId, toolName: title, state } = part;
+      const status = toolStatuses[state];
+      const reported = this.#reportedCalls.get(toolCallId);
+      if (status === reported) return [];
+      this.#reportedCalls.set(toolCallId, status);
+      const sessionUpdate = reported === undefined ? 'tool_call' : 'tool_call_update';
+      return [{ sessionUpdate, toolCallId, title, status }];
     });
   }
 
@@ -120,7 +120,7 @@ export class LocalEventProjection {
 
   /** Returns a record, or several with the pieces of an update that is too large for one. */
   #report(update: Update, turnId?: string): EventRecord[] {
-    const { idPrefix } = this.#options;
+    const { idPrefix, sessionId } = this.#options;
     const text = JSON.stringify(update);
     const isWhole = utf8Length(text) <= maxUpdateBytes;
     const pieces = isWhole ? [] : splitForOutbound(text, fragmentBytes);
@@ -129,7 +129,10 @@ export class LocalEventProjection {
     const updates = isWhole
       ? [update]
       : pieces.map((json, index) => infoUpdate({ ...fragment, index, json }));
-    return updates.map((part) => this.#toRecord(updateFrame(this.#options, part), turnId));
+    const frame = { jsonrpc: '2.0', method: SESSION_METHOD.update } as const;
+    return updates.map((part) =>
+      this.#toRecord({ ...frame, params: { sessionId, update: part } }, turnId),
+    );
   }
 
   #toRecord(message: JsonRpcNotification | TurnEnd, turnId?: string): EventRecord {
