@@ -35,6 +35,11 @@ export function nameOfQueuedEdit(inputId: string): string {
   return queuedEditPrefix + inputId;
 }
 
+/** Returns the name of the correction of what an application has asked of its agent. It is held back in the same way. */
+export function nameOfAgentInputEdit(inputId: string): string {
+  return `agent-input:${inputId}`;
+}
+
 /** Returns the conversations in which these changes end the hold of a queued message. */
 export function findReleasedQueues(changes: readonly KeptText[]): string[] {
   const ended = changes.filter(

@@ -101,6 +101,8 @@ test('offers the views of enabled applications, and says when one cannot be show
   await user.click(await screen.findByRole('button', { name: 'Try again' }));
   await screen.findByText('This app may not use your account');
   expect(openings).toHaveLength(2);
+  await commandRegistry.execute(RENDERER_COMMANDS.VIEW_RELOAD);
+  await waitFor(() => expect(openings).toHaveLength(3));
   expect(openings[0]).toMatchObject({
     appId: 'follow-ups',
     viewId: 'main',
@@ -252,11 +254,18 @@ test('an application has a page of its own, beside a conversation with its agent
     bindingId: 'b',
     change: { action: 'remove', inputId: 'i', expectedRevision: 1 },
   });
+  await user.click(screen.getByRole('button', { name: 'Edit' }));
+  await user.type(screen.getByDisplayValue('Remind Ben'), ' today');
   await user.click(screen.getByRole('button', { name: 'Hide the conversation' }));
   expect(screen.queryByRole('textbox', { name: 'Message' })).toBeNull();
   // The agent has asked the user something.
   await user.click(screen.getByRole('button', { name: 'Show' }));
   screen.getByRole('textbox', { name: 'Message' });
+  await screen.findByDisplayValue('Remind Ben today');
+  expect(change.mock.lastCall![0]).toEqual({
+    bindingId: 'b',
+    change: { action: 'beginEdit', inputId: 'i' },
+  });
 });
 
 test('a tab says why a tool does not open its file, and tries again', async () => {

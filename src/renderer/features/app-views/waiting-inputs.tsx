@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { ArrowUp, CirclePause, Pencil, SendHorizontal, Trash } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
+import * as z from 'zod/mini';
 import { QueuedTextField } from '#renderer/platform/conversation/queue/queued-text-field.tsx';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
@@ -8,6 +9,8 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
+import { useKeptText } from '#renderer/platform/storage/use-kept-text.ts';
+import { nameOfAgentInputEdit } from '#shared/chats/kept-texts.ts';
 
 type Change = Parameters<RpcApi['apps']['changeAgentInputs']['mutate']>[0]['change'];
 
@@ -27,11 +30,12 @@ interface WaitingInput {
   readonly error?: string;
 }
 
+const editSchema = z.string();
+
 /** Lists what an application has asked of its agent and what still waits, above the message box. */
 export default function WaitingInputs({ subChatId }: { subChatId: string }) {
   const { apps } = useRpc();
   const [queue, setQueue] = useState<InputQueue>();
-  const [editedId, setEditedId] = useState<string>();
   useSubscription(apps.agentInputs, { subChatId }, { onData: setQueue });
   const { bindingId = '', revision = 0, paused = false, items = [] } = queue ?? {};
   const change = useMutation({
@@ -62,29 +66,15 @@ export default function WaitingInputs({ subChatId }: { subChatId: string }) {
         </Button>
       </div>
       <ol>
-        {items.map((item) =>
-          item.inputId === editedId ? (
-            <InputEditor
-              key={item.inputId}
-              item={item}
-              onChange={change.mutateAsync}
-              onClose={() => setEditedId(undefined)}
-            />
-          ) : (
-            <InputRow
-              key={item.inputId}
-              item={item}
-              onChange={change.mutate}
-              onMoveUp={queued.indexOf(item) > 0 ? () => moveUp(item) : undefined}
-              onEdit={() =>
-                change.mutate(
-                  { action: 'beginEdit', inputId: item.inputId },
-                  { onSuccess: () => setEditedId(item.inputId) },
-                )
-              }
-            />
-          ),
-        )}
+        {items.map((item) => (
+          <InputRow
+            key={item.inputId}
+            item={item}
+            subChatId={subChatId}
+            onChange={change.mutateAsync}
+            onMoveUp={queued.indexOf(item) > 0 ? () => moveUp(item) : undefined}
+          />
+        ))}
       </ol>
     </section>
   );
@@ -92,14 +82,29 @@ export default function WaitingInputs({ subChatId }: { subChatId: string }) {
 
 interface InputRowProps {
   item: WaitingInput;
-  onChange: (change: Change) => void;
+  subChatId: string;
+  onChange: (change: Change) => Promise<unknown>;
   onMoveUp: (() => void) | undefined;
-  onEdit: () => void;
 }
 
-function InputRow({ item, onChange, onMoveUp, onEdit }: InputRowProps) {
+function InputRow({ item, subChatId, onChange, onMoveUp }: InputRowProps) {
   const { inputId, revision: expectedRevision, text, error, allowedActions } = item;
+  const name = nameOfAgentInputEdit(inputId);
+  const [edit, setEdit] = useKeptText({ name, schema: editSchema, subChatId });
+  const [isEditing, setIsEditing] = useState(edit !== undefined);
   const shown = { inputId, expectedRevision };
+  const request = (change: Change): void => void onChange(change).catch(() => {});
+  if (isEditing) {
+    return (
+      <InputEditor
+        item={item}
+        text={edit ?? text}
+        onType={setEdit}
+        onChange={onChange}
+        onClose={() => setIsEditing(false)}
+      />
+    );
+  }
   const send = (['steer', 'sendNow'] as const).find((action) => allowedActions.includes(action));
   return (
     <li className="group flex min-h-8 items-center gap-0.5 rounded-control pr-1 pl-2 hover:bg-hover">
@@ -116,17 +121,22 @@ function InputRow({ item, onChange, onMoveUp, onEdit }: InputRowProps) {
             size="small"
             icon={SendHorizontal}
             label={t(`queue.${send}`)}
-            onClick={() => onChange({ action: send, ...shown })}
+            onClick={() => request({ action: send, ...shown })}
           />
         )}
         {allowedActions.includes('edit') && (
-          <IconButton size="small" icon={Pencil} label={t('queue.edit')} onClick={onEdit} />
+          <IconButton
+            size="small"
+            icon={Pencil}
+            label={t('queue.edit')}
+            onClick={() => setIsEditing(true)}
+          />
         )}
         <IconButton
           size="small"
           icon={Trash}
           label={t('queue.remove')}
-          onClick={() => onChange({ action: 'remove', ...shown })}
+          onClick={() => request({ action: 'remove', ...shown })}
         />
       </div>
     </li>
@@ -135,28 +145,39 @@ function InputRow({ item, onChange, onMoveUp, onEdit }: InputRowProps) {
 
 interface InputEditorProps {
   item: WaitingInput;
+  text: string;
+  /** Keeps what the user types until it is saved or cancelled. */
+  onType: (text: string | undefined) => void;
   onChange: (change: Change) => Promise<unknown>;
   onClose: () => void;
 }
 
 /** Edits a waiting request, which does not start meanwhile. */
-function InputEditor({ item, onChange, onClose }: InputEditorProps) {
+function InputEditor({ item, text, onType, onChange, onClose }: InputEditorProps) {
   const { inputId, revision: expectedRevision } = item;
-  const [text, setText] = useState(item.text);
+  useEffect(() => {
+    // It may have started, or another window edits it.
+    onChange({ action: 'beginEdit', inputId }).catch(onClose);
+    // oxlint-disable-next-line react-hooks/exhaustive-deps -- once for each editor
+  }, []);
+  const finish = (): void => {
+    onType(undefined);
+    onClose();
+  };
   const save = async (): Promise<void> => {
     if (!text.trim()) return;
     await onChange({ action: 'update', inputId, expectedRevision, text });
-    onClose();
+    finish();
   };
   const cancel = (): void => {
-    onClose();
+    finish();
     void onChange({ action: 'cancelEdit', inputId }).catch(() => undefined);
   };
   return (
     <li>
       <QueuedTextField
         text={text}
-        onChange={setText}
+        onChange={onType}
         onSave={() => void save().catch(() => undefined)}
         onCancel={cancel}
       />

@@ -7,11 +7,13 @@ const context = contextOf('notes');
 
 test('a window shows and changes what waits for an agent, and lets go of it when it closes', async () => {
   const { service, owner } = startResponses();
+  const corrected = new Set<string>();
   const queues = new AgentInputQueues({
     editor: new InputQueueEditor(service),
     findSession: (subChatId) =>
       subChatId === 'sub-notes' ? { appId, appSessionId: 'notes' } : undefined,
     assertUsable() {},
+    isCorrected: (id) => corrected.has(id),
   });
   expect(await queues.watch('user-task').next()).toEqual({ done: true, value: undefined });
 
@@ -45,11 +47,21 @@ test('a window shows and changes what waits for an agent, and lets go of it when
     'a.pdf',
   );
 
-  // The editor is still open when the window closes, and must not hold the input for ever.
+  // A begun correction holds the input back until the user returns to it.
   await queues.change(bindingId, { action: 'beginEdit', inputId });
-  owner.latest.answer('Done');
+  corrected.add(inputId);
   window.abort();
   await shown.return();
-  await vi.waitFor(() => expect(owner.started).toHaveLength(2));
   await expect(queues.change(bindingId, { action: 'pause' })).rejects.toThrow('not shown');
+  const closed = new AbortController();
+  const again = queues.watch('sub-notes', closed.signal);
+  const next = (await again.next()).value!;
+  await queues.change(next.bindingId, { action: 'beginEdit', inputId });
+
+  // An open editor without one must not hold it for ever.
+  corrected.clear();
+  owner.latest.answer('Done');
+  closed.abort();
+  await again.return();
+  await vi.waitFor(() => expect(owner.started).toHaveLength(2));
 });

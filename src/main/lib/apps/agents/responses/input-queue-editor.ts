@@ -38,7 +38,8 @@ export interface InputQueueSnapshot {
 }
 
 interface Edit {
-  readonly bindingId: string;
+  /** Undefined while no view shows it. */
+  readonly bindingId: string | undefined;
   readonly token: string;
   readonly responseId: string;
   readonly session: AgentSessionKey;
@@ -112,10 +113,12 @@ export class InputQueueEditor {
         this.#queue.pause(session, 'user_stop');
         return this.#responses.stopActive(session);
       },
-      /** Ends the edits of a view that is gone, so that what it held can run. */
-      releaseBinding: (bindingId: string) => {
+      /** Ends the edits of a view that is gone, so that what it held can run. Another view can continue those that are kept. */
+      releaseBinding: (bindingId: string, isKept: (inputId: string) => boolean) => {
         for (const [inputId, edit] of Array.from(this.#edits)) {
-          if (edit.bindingId === bindingId) this.#release(inputId, edit);
+          if (edit.bindingId !== bindingId) continue;
+          if (isKept(inputId)) this.#edits.set(inputId, { ...edit, bindingId: undefined });
+          else this.#release(inputId, edit);
         }
       },
     };
@@ -140,8 +143,11 @@ export class InputQueueEditor {
     assertAcceptsInput();
     const item = this.#requireQueued(session, inputId);
     const current = this.#edits.get(inputId);
-    if (current && current.bindingId !== bindingId) throw editedElsewhere();
-    if (current) return { item, editToken: current.token };
+    if (current && (current.bindingId ?? bindingId) !== bindingId) throw editedElsewhere();
+    if (current) {
+      this.#edits.set(inputId, { ...current, bindingId });
+      return { item, editToken: current.token };
+    }
     const token = randomUUID();
     const { responseId } = item;
     if (!this.#queue.holdQueuedResponse(session, responseId, token)) {
@@ -167,7 +173,7 @@ export class InputQueueEditor {
 
   #remove(session: AgentSessionKey, bindingId: string, request: InputRequest): InputQueueSnapshot {
     const edit = this.#edits.get(request.inputId);
-    if (edit && edit.bindingId !== bindingId) throw editedElsewhere();
+    if (edit && (edit.bindingId ?? bindingId) !== bindingId) throw editedElsewhere();
     this.#responses.removeInput(session, request);
     this.#edits.delete(request.inputId);
     return this.#read(session);

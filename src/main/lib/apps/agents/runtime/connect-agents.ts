@@ -7,11 +7,13 @@ import { AgentExecutionConversations } from '#main/lib/data/chats/agent-conversa
 import { agentExecutionOwner } from '#main/lib/data/chats/core/chat-fields.ts';
 import { deskComponentBinding } from '#main/lib/data/chats/managed-conversations.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
+import { hasKeptText } from '#main/lib/data/drafts/kept-texts.ts';
 import type { AppLinks } from '#main/lib/desktop/deep-links/routes.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import type { OpenedTask } from '#shared/apps/alerts.ts';
 import { AgentCapabilityError, type SessionReference } from '#shared/apps/errors.ts';
 import { type AsyncDispose, disposeAll } from '#shared/async/disposable.ts';
+import { nameOfAgentInputEdit } from '#shared/chats/kept-texts.ts';
 import { errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { createReminderCapability } from '../../capabilities/session-capabilities.ts';
@@ -489,6 +491,15 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
       assertUsable(appId) {
         if (host.findInstalled(appId)) return;
         throw new AgentCapabilityError('CAPABILITY_REVOKED', 'The application is not available');
+      },
+      isCorrected(inputId) {
+        try {
+          const name = nameOfAgentInputEdit(inputId);
+          return runWithHostIdentityLease(lease, () => hasKeptText(name));
+        } catch {
+          // The user has left.
+          return false;
+        }
       },
     }),
     newConversations: presentation.newConversations,
