@@ -923,3 +923,21 @@ it('does not try to mark an answer as read with every change', async () => {
   fireEvent.focus(window);
   await waitFor(() => expect(mark).toHaveBeenCalledTimes(2));
 });
+
+it('counts an answer that ends behind the panel as read once the user sees it', async () => {
+  // The panel covers the conversation where both do not fit.
+  vi.stubGlobal('innerWidth', 500);
+  const tabType = { kind: 'test', title: 'chat.openFile', icon: File, isListed: true } as const;
+  const panelTabs = [{ ...tabType, component: () => null }];
+  onTestFinished(contributionRegistry.register({ id: 'workbench.contrib.test', panelTabs }));
+  const end = { turnId: 'turn', assistantMessageId: 'answer' };
+  const mark = vi.fn<() => boolean>(() => true);
+  const { user, tell } = await openChat({ 'desktopPresence.markContentRead': mark });
+  await screen.findByRole('textbox', { name: 'Message' });
+  await user.click(screen.getByRole('button', { name: /^Show the task/ }));
+  tell('chat:stream-complete', end);
+  expect(mark).not.toHaveBeenCalled();
+  await user.click(screen.getByRole('button', { name: 'Conversation' }));
+  tell('chat:stream-complete', end);
+  await waitFor(() => expect(mark).toHaveBeenCalledOnce());
+});

@@ -27,7 +27,7 @@ import {
 } from '../workbench/panel/panel-state.ts';
 import type { PanelChat } from '../workbench/panel/panel-types.ts';
 import { Panel } from '../workbench/panel/panel.tsx';
-import { UncoverContext } from '../workbench/panel/uncover-conversation.ts';
+import { CoveredContext, UncoverContext } from '../workbench/panel/uncover-conversation.ts';
 
 const minContentWidth = 380;
 const minPanelWidth = 340;
@@ -72,7 +72,9 @@ export function PanelLayout({ chat, subChatId, children }: PanelLayoutProps) {
   return (
     <div ref={area} className="relative flex min-h-0 flex-1">
       <div inert={isCovering} className="@container/task isolate flex min-w-0 flex-1 flex-col">
-        <UncoverContext value={uncoverNow}>{children}</UncoverContext>
+        <CoveredContext value={isCovering}>
+          <UncoverContext value={uncoverNow}>{children}</UncoverContext>
+        </CoveredContext>
       </div>
       {layout.isOpen && !isCovering && (
         <SplitHandle

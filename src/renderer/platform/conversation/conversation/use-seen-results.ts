@@ -1,19 +1,25 @@
 import { disposeAll } from '#shared/async/disposable.ts';
-import { useEffect } from 'react';
+import { use, useEffect } from 'react';
 import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import { viewedConversation } from '#renderer/platform/tasks/viewed-conversation.ts';
+import { CoveredContext } from '#renderer/platform/workbench/panel/uncover-conversation.ts';
 import type { Conversation } from './conversation.ts';
 
 const log = createPageLogger('SeenResults');
 
-/** Marks the conversation's answers as read while the window has the focus. */
+/** Marks the conversation's answers as read while the user sees it and the window has the focus. */
 export function useSeenResults(chatId: string, conversation: Conversation): void {
   const session = usePageSession();
   const { subChatId } = conversation;
-  useEffect(() => viewedConversation.show({ chatId, subChatId }), [chatId, subChatId]);
+  const isCovered = use(CoveredContext);
+  useEffect(
+    () => (isCovered ? undefined : viewedConversation.show({ chatId, subChatId })),
+    [chatId, subChatId, isCovered],
+  );
   useEffect(() => {
+    if (isCovered) return undefined;
     const { scope, rpc } = session;
     let readAnswerId: string | undefined;
     const acknowledge = async (): Promise<void> => {
@@ -53,5 +59,5 @@ export function useSeenResults(chatId: string, conversation: Conversation): void
       window.removeEventListener('focus', lookAfresh);
       disposeAll(disposals);
     };
-  }, [session, chatId, subChatId, conversation]);
+  }, [session, chatId, subChatId, conversation, isCovered]);
 }

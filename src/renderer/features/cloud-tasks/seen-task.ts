@@ -1,18 +1,25 @@
-import { useEffect } from 'react';
+import { use, useEffect } from 'react';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import { viewedConversation } from '#renderer/platform/tasks/viewed-conversation.ts';
+import { CoveredContext } from '#renderer/platform/workbench/panel/uncover-conversation.ts';
 import type { CloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import type { CloudTaskItem } from '#shared/cloud-tasks/task-list.ts';
 
 const log = createPageLogger('BackgroundTask');
 
-/** Marks the task as read while the window that shows it has the focus. */
-export function useSeenTask(scope: CloudScope, item: CloudTaskItem | undefined): void {
+interface SeenTaskProps {
+  scope: CloudScope;
+  item: CloudTaskItem | undefined;
+}
+
+/** Marks the task as read while the user sees its conversation and the window has the focus. */
+export function SeenTask({ scope, item }: SeenTaskProps): null {
+  const isCovered = use(CoveredContext);
   const { markRead } = useRpc().cloudTasks;
   const { runtimeId, generation } = scope;
   const { ref, unreadCount = 0 } = item ?? {};
-  const taskId = ref?.id;
+  const taskId = isCovered ? undefined : ref?.id;
   useEffect(
     () => (taskId === undefined ? undefined : viewedConversation.show({ sessionId: taskId })),
     [taskId],
@@ -31,4 +38,5 @@ export function useSeenTask(scope: CloudScope, item: CloudTaskItem | undefined):
     window.addEventListener('focus', look);
     return () => window.removeEventListener('focus', look);
   }, [markRead, runtimeId, generation, taskId, unreadCount]);
+  return null;
 }
