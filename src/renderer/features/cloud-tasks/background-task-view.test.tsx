@@ -143,6 +143,9 @@ it('opens a file of another computer, and keeps the task’s name when it is del
   const copyFile = vi.fn<(input: object) => string>(() => {
     throw new CodedError('METADATA_COMPUTER_OFFLINE');
   });
+  const saveAs = vi.fn<(file: object) => object>(() => {
+    return { state: 'saved', filePath: '/home/the plan.md' };
+  });
   const Viewer = ({ file }: FileViewerProps) => <p>Content of {file.path}</p>;
   const title = 'viewer.source' as const;
   const fileViewers = [{ id: 'test', title, extensions: [], fallback: true, component: Viewer }];
@@ -163,6 +166,7 @@ it('opens a file of another computer, and keeps the task’s name when it is del
       return { tasks: isListed ? tasks : [], projects: [], hasMore: false };
     },
     'desktopMetadata.copyFile': copyFile,
+    'files.saveAs': saveAs,
     async *'files.watch'() {
       yield { state: 'ready', version: '1', size: 1, isOversizedPicture: false };
     },
@@ -174,6 +178,9 @@ it('opens a file of another computer, and keeps the task’s name when it is del
   await user.click(screen.getByRole('button', { name: 'Try again' }));
   await screen.findByText('Content of /copies/1/the plan.md');
   expect(copyFile.mock.lastCall?.[0]).toEqual({ taskId, path: 'sub/the plan.md' });
+  await user.click(screen.getByRole('button', { name: 'Save the plan.md as…' }));
+  await screen.findByText('Saved to /home/the plan.md');
+  expect(saveAs.mock.lastCall?.[0]).toMatchObject({ path: '/copies/1/the plan.md' });
 
   directory.emit([{ ...task, computer: { ...computer, isOnline: false } }]);
   await screen.findByText('On Desk, which is off');

@@ -36,7 +36,8 @@ import { createCloudSource } from './cloud-source.ts';
 import { CloudTaskCache } from './cloud-task-cache.ts';
 import { toBackgroundFileTab, toComputerFileTab } from './file-tabs.ts';
 import { findProducedFile, saveProducedFile, TaskFiles } from './task-files.tsx';
-import { useSeenTask } from './use-seen-task.ts';
+import { saveComputerFile } from './save-computer-file.ts';
+import { SeenTask } from './seen-task.ts';
 
 /** Shows a task that runs in the background. */
 export default function BackgroundTaskView({ view }: { view: MainView<'background-task'> }) {
@@ -111,7 +112,6 @@ function OpenTask({ view, capabilities }: OpenTaskProps) {
   }, [cache, isAway]);
   const snapshot = useSyncExternalStore(cache.subscribe, cache.getLoaded);
   const error = useSyncExternalStore(cache.subscribe, cache.getError);
-  useSeenTask(scope, item);
   const source = useMemo(
     () => ({
       ...createCloudSource({
@@ -129,12 +129,11 @@ function OpenTask({ view, capabilities }: OpenTaskProps) {
             return rpc.chats.saveUpload.mutate({ subChatId, ...upload });
           },
       hasAnnotations: !isElsewhere,
-      saveFile: isElsewhere
-        ? undefined
-        : async (path: string) => {
-            const isFound = await saveProducedFile(rpc.cloudTasks, { scope, taskId, path });
-            if (!isFound) setAreFilesShown(true);
-          },
+      async saveFile(path: string) {
+        if (isElsewhere) return saveComputerFile(rpc, { taskId, path });
+        const isFound = await saveProducedFile(rpc.cloudTasks, { scope, taskId, path });
+        if (!isFound) setAreFilesShown(true);
+      },
       async openFile(path: string, focused?: PreviewReference) {
         if (isElsewhere) return panel.open(toComputerFileTab(path));
         const file = await findProducedFile(rpc.cloudTasks, { scope, taskId, path });
@@ -148,6 +147,7 @@ function OpenTask({ view, capabilities }: OpenTaskProps) {
   const { state = 'ready', errorCode } = snapshot ?? {};
   return (
     <PanelLayout chat={panelChat} subChatId={taskId}>
+      <SeenTask scope={scope} item={item} />
       <TaskHeader item={item} place={capabilities.place}>
         {!isElsewhere && (
           <IconButton

@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query';
 import { useEffect, useRef } from 'react';
 import { useComputerTasks } from '#renderer/platform/cloud-tasks/computer-tasks.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
-import { failureText, type FailureTexts } from '#renderer/platform/design/failure-text.ts';
+import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -11,13 +11,7 @@ import { ViewerLoading, ViewerNotice } from '#renderer/platform/viewers/viewer-s
 import type { PanelTabProps } from '#renderer/platform/workbench/panel/panel-types.ts';
 import { artifactSpaceSessionId } from '#shared/artifact-space/records.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
-
-const failures: FailureTexts = {
-  METADATA_COMPUTER_OFFLINE: 'taskEnvironment.computerOff.file',
-  FILE_NOT_FOUND: 'backgroundTasks.file.gone',
-  FILE_ACCESS_DENIED: 'chat.fileDenied',
-  FILE_TOO_LARGE: 'backgroundTasks.file.tooLarge',
-};
+import { computerFileFailures } from './save-computer-file.ts';
 
 /** Shows a copy of a file that a task has made on another computer. */
 export default function ComputerFileTab({ chat, tab }: PanelTabProps) {
@@ -39,7 +33,7 @@ export default function ComputerFileTab({ chat, tab }: PanelTabProps) {
   const retry = (): void => void refetch();
   if (copy.data === undefined) {
     return error ? (
-      <ErrorState error={error} texts={failures} onRetry={retry} />
+      <ErrorState error={error} texts={computerFileFailures} onRetry={retry} />
     ) : (
       <ViewerLoading />
     );
@@ -57,7 +51,7 @@ export default function ComputerFileTab({ chat, tab }: PanelTabProps) {
             </Button>
           }
         >
-          {failureText(error, failures)}
+          {failureText(error, computerFileFailures)}
         </ViewerNotice>
       )}
       <FileView key={copy.data} file={shown} />

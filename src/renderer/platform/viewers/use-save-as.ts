@@ -3,7 +3,15 @@ import type { ConversationFile } from '#shared/files/file-records.ts';
 import { showErrorToast, toast } from '../design/toast.tsx';
 import { useRpc } from '../identity/page-context.ts';
 import { t } from '../locale/t.ts';
+import type { RpcApi } from '../rpc/rpc-api.ts';
 import { fileFailures } from './use-file-actions.ts';
+
+type SaveResult = Awaited<ReturnType<RpcApi['files']['saveAs']['mutate']>>;
+
+export function announceSavedCopy(result: SaveResult): void {
+  if (result.state === 'saved') toast(t('fileActions.saved', { path: result.filePath }));
+  else if (result.state === 'failed') toast.error(t('fileActions.saveFailed'));
+}
 
 /** Returns an action that saves a copy of the file where the user chooses. */
 export function useSaveAs({ subChatId, path }: ConversationFile): () => void {
@@ -11,10 +19,7 @@ export function useSaveAs({ subChatId, path }: ConversationFile): () => void {
   const { mutate } = useMutation({
     meta: { showsFailure: true },
     mutationFn: () => files.saveAs.mutate({ subChatId, path }),
-    onSuccess(result) {
-      if (result.state === 'saved') toast(t('fileActions.saved', { path: result.filePath }));
-      else if (result.state === 'failed') toast.error(t('fileActions.saveFailed'));
-    },
+    onSuccess: announceSavedCopy,
     onError: (error) => showErrorToast(error, fileFailures),
   });
   return () => mutate();
