@@ -10,11 +10,11 @@ import { useSpaceContext } from './space-context.ts';
 export function ReplyTarget() {
   const [replyTo, setReplyTo] = useAtom(useSpaceContext().replyToAtom);
   const summary = useSummary(replyTo);
-  if (summary === undefined) return null;
+  if (replyTo === null) return null;
   return (
     <div className="flex items-center gap-2 border-b border-line py-1.5 pr-2 pl-3.5 text-small text-muted">
       <Reply size={14} className="shrink-0" aria-hidden />
-      <span className="min-w-0 flex-1 truncate">{summary}</span>
+      <span className="min-w-0 flex-1 truncate">{summary ?? t('spaceChat.reply.gone')}</span>
       <IconButton
         icon={X}
         label={t('spaceChat.reply.cancel')}

@@ -1,4 +1,4 @@
-import { atom, useStore } from 'jotai';
+import { useStore } from 'jotai';
 import { useState } from 'react';
 import * as z from 'zod/mini';
 import { pathOf, writeText } from '#renderer/platform/cloud-tasks/send-message.ts';
@@ -39,6 +39,8 @@ export interface OpenSpaceOptions {
 type SpaceFile = SpaceMessage['files'][number];
 
 const isForAssistantAtom = ownStoredAtom('space-audience', z.boolean(), true);
+/** Lasts as long as the text in the message box. */
+const replyAtom = ownStoredAtom('space-reply', z.nullable(z.string()), null);
 
 const failures: FailureTexts = {
   IM_SEND_FAILED: 'spaceChat.sendFailed',
@@ -67,8 +69,9 @@ export function useOpenSpace({
       turn,
       upload: (paths) => uploadAttachments(collaborationSpace, { scope, spaceId }, paths),
     });
-    const replyToAtom = atom<string | null>(null);
-    const audience = isForAssistantAtom(`${session.scope.identityKey}:${spaceId}`);
+    const owner = `${session.scope.identityKey}:${spaceId}`;
+    const replyToAtom = replyAtom(owner);
+    const audience = isForAssistantAtom(owner);
     const contextOf = ({ collection }: SpaceFile) => ({ scope, spaceId, collection });
     const openFile = (file: SpaceFile): void =>
       panel.open(toSpaceFileTab(contextOf(file), { id: file.entryId, name: file.name }));
