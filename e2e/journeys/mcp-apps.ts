@@ -48,6 +48,12 @@ it('shows the view of a connector in the conversation and lets it talk back', as
   await person.button('Approve').click();
   await expect.poll(answerOf).toContain('12 in stock');
 
+  // It stays as the user has left it.
+  await person.openView('Connectors');
+  await view.getByRole('status').waitFor({ state: 'hidden' });
+  await page.goBack();
+  await view.getByText('12 in stock').waitFor();
+
   await person.button('Fill the window').click();
   await view.getByText('Shown in dark en').waitFor();
   if (pictures) await page.screenshot({ path: `${pictures}/mcp-app-large.png` });

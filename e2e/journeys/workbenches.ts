@@ -54,6 +54,10 @@ it('gives a task the tools and the page of an installed workbench', async () => 
   await view().getByLabel('Name').fill('Cho');
   await view().getByRole('button', { name: 'Add' }).click();
   await view().getByText('Cho').waitFor();
+  await view().getByLabel('Name').fill('Dan');
+  await person.openView('Apps');
+  await page.goBack();
+  expect(await view().getByLabel('Name').inputValue()).toBe('Dan');
   const again = {
     toolCalls: [{ name: tool('find_meeting_times'), input: { firstDay: '2027-03-01' } }],
   };

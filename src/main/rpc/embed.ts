@@ -45,6 +45,10 @@ export default router({
       return opened && { ...opened, address: toFrameAddress(opened.address) };
     }),
 
+  isMcpAppFrameCurrent: onFrame.query(({ ctx, input }) =>
+    getMcpApps().views.isCurrent(ctx.scope, input.routeId),
+  ),
+
   releaseAuthenticatedFrameRoute: onFrame.mutation(({ input }) =>
     getMcpApps().views.release(input.routeId),
   ),

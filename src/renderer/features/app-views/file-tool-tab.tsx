@@ -1,6 +1,5 @@
 import { AppWindow } from 'lucide-react';
 import { McpAppTab } from '#renderer/platform/conversation/mcp-apps/mcp-app-tab.tsx';
-import { useOpenedFrame } from '#renderer/platform/conversation/mcp-apps/use-opened-frame.ts';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -13,19 +12,19 @@ export default function FileToolTab(props: PanelTabProps) {
   const { tab, subChatId } = props;
   const { appFiles } = useRpc();
   const opening = fileToolOpeningOf(tab);
-  const opened = useOpenedFrame(async () => {
-    if (!opening) return null;
-    const { viewerId, subChatId: owner, path } = opening;
-    return appFiles.openWithTool.mutate({ viewerId, file: { subChatId: owner, path } });
-  }, [opening]);
   return (
     <McpAppTab
       {...props}
       subChatId={opening?.subChatId ?? subChatId}
-      opened={opened}
+      open={async () => {
+        if (!opening) return null;
+        const { viewerId, subChatId: owner, path } = opening;
+        return appFiles.openWithTool.mutate({ viewerId, file: { subChatId: owner, path } });
+      }}
+      documentKey={opening?.key}
       icon={AppWindow}
       title={tab.title ?? t('panel.view')}
-      problem={failureText(opened.failure, appOpenFailures, 'fileActions.appFailed')}
+      describeFailure={(failure) => failureText(failure, appOpenFailures, 'fileActions.appFailed')}
     />
   );
 }

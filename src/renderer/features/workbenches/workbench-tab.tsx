@@ -1,6 +1,5 @@
 import { PanelsTopLeft } from 'lucide-react';
 import { McpAppTab } from '#renderer/platform/conversation/mcp-apps/mcp-app-tab.tsx';
-import { useOpenedFrame } from '#renderer/platform/conversation/mcp-apps/use-opened-frame.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { PanelTabProps } from '#renderer/platform/workbench/panel/panel-types.ts';
@@ -9,15 +8,13 @@ import type { PanelTabProps } from '#renderer/platform/workbench/panel/panel-typ
 export default function WorkbenchTab(props: PanelTabProps) {
   const { subChatId, tab } = props;
   const { workbenches } = useRpc();
-  const open = () => workbenches.openView.mutate({ subChatId, viewId: tab.id });
-  const opened = useOpenedFrame(open, [subChatId, tab.id]);
   return (
     <McpAppTab
       {...props}
-      opened={opened}
+      open={() => workbenches.openView.mutate({ subChatId, viewId: tab.id })}
       icon={PanelsTopLeft}
       title={t('workbenchView.title')}
-      problem={t('workbenchView.unavailable')}
+      describeFailure={() => t('workbenchView.unavailable')}
     />
   );
 }

@@ -14,7 +14,7 @@ import { createStandardAppConversationProduct } from './conversation-product.ts'
 import { StandardAppDocumentHost } from './document-host.ts';
 import type { DocumentOwners } from './document-owners.ts';
 import { classifyFailure, viewError } from './errors.ts';
-import { StandardAppReleaseRegistry } from './release-registry.ts';
+import { StandardAppReleaseRegistry } from '../embedded-apps/release-registry.ts';
 import { digestStandardAppBinding, type ViewContext } from './view-binding.ts';
 
 const binding = { appId: 'app', viewId: 'main', documentId: 'document' };

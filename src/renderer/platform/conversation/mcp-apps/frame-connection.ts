@@ -33,6 +33,8 @@ interface Options {
   subChatId: string;
   rpc: RpcApi;
   hostContext: HostContext;
+  /** Returns whether the user can see the view. */
+  isVisible: () => boolean;
   onReady: () => void;
   /** The server could not provide the document. */
   onFailed: () => void;
@@ -163,7 +165,7 @@ export class FrameConnection {
   }
 
   #createTransport(peerOrigin: string): DirectWindowTransport {
-    const { iframe, subChatId, onFailed } = this.#options;
+    const { iframe, subChatId, isVisible, onFailed } = this.#options;
     const peerWindow = iframe.contentWindow!;
     return new DirectWindowTransport({
       localWindow: window,
@@ -173,7 +175,7 @@ export class FrameConnection {
       wireVersion: 1,
       consumeControl: (event) => {
         const { data } = event;
-        this.#isUserAction = isUserAction(event, iframe);
+        this.#isUserAction = isVisible() && isUserAction(event, iframe);
         if (!isRecord(data) || 'jsonrpc' in data) return false;
         if (data.type === MCP_APP_FAILED_MESSAGE) onFailed();
         this.#logDiagnostic(data);

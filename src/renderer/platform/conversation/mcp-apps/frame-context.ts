@@ -2,11 +2,11 @@ import type { HostContext } from '#renderer/platform/embedded-apps/host-context/
 
 export type DisplayMode = 'inline' | 'fullscreen';
 
-interface FrameEnvironment {
+/** What a view has to fit in with. */
+export interface FrameEnvironment {
   theme: 'light' | 'dark';
   locale: string;
   displayMode: DisplayMode;
-  frame: Pick<HTMLElement, 'clientWidth' | 'clientHeight'>;
 }
 
 /** Describes the window to a view. */
@@ -15,7 +15,9 @@ export function buildFrameContext({
   locale,
   displayMode,
   frame,
-}: FrameEnvironment): HostContext {
+}: FrameEnvironment & {
+  frame: Pick<HTMLElement, 'clientWidth' | 'clientHeight'>;
+}): HostContext {
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
   return {
     theme,

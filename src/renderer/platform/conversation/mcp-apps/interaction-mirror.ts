@@ -44,6 +44,12 @@ export function useInteractionMirror(mirror: Mirror): void {
     if (isActive && isReplayed.current) sync();
   }, [isActive, interactions]);
 
+  // A view that was kept while the user was elsewhere has given its signal already.
+  const resume = useEffectEvent(() => mirror.isAlive() && replay());
+  useEffect(() => {
+    if (isActive) resume();
+  }, [isActive, routeId]);
+
   useEffect(() => {
     const iframe = iframeRef.current;
     if (!isActive || !iframe) return undefined;

@@ -10,8 +10,8 @@ import { selfControlConnectorName } from '#shared/app-connectors/self-control-to
 import type { McpAppFrame } from '#shared/embedded-apps/mcp-app-frames.ts';
 import { useConversationState, useSuggestText } from '../conversation/use-conversation.ts';
 import { useInteractionMirror } from './interaction-mirror.ts';
+import type { McpAppView } from './mcp-app-view.ts';
 import { useMcpAppFrameHost } from './use-frame-host.ts';
-import { useOpenedFrame } from './use-opened-frame.ts';
 
 interface McpAppCardProps {
   subChatId: string;
@@ -21,38 +21,18 @@ interface McpAppCardProps {
 /** Shows the view that belongs to a tool call. Shows nothing if the call has none. */
 export default function McpAppCard({ subChatId, toolCallId }: McpAppCardProps) {
   const { embed } = useRpc();
-  const open = () => embed.openMcpAppFrame.mutate({ subChatId, toolCallId });
-  const { frame, retry } = useOpenedFrame(open, [subChatId, toolCallId]);
-  // The tool call and its result are shown in any case.
-  if (!frame) return null;
-  return <OpenView key={frame.routeId} frame={frame} subChatId={subChatId} onRetry={retry} />;
-}
-
-interface OpenViewProps {
-  frame: McpAppFrame;
-  subChatId: string;
-  onRetry: () => void;
-}
-
-function OpenView({ frame, subChatId, onRetry }: OpenViewProps) {
   const card = useRef<HTMLElement>(null);
-  const iframe = useRef<HTMLIFrameElement>(null);
-  // An enlarged view would cover the question that the user has to answer first.
-  const isUserAsked = useConversationState(({ interactions }) => interactions.length > 0);
-  const place = { subChatId, isUserAsked, suggestText: useSuggestText() };
-  const host = useMcpAppFrameHost(iframe, frame, place);
-  const { state, height, displayMode, setDisplayMode, connection } = host;
-  useInteractionMirror({
-    iframeRef: iframe,
-    enabled: frame.followsInteractions,
-    serverName: frame.serverName,
-    routeId: frame.routeId,
-    isAlive: () => connection.current?.isAlive === true,
-    deliver: (interactions) => connection.current?.sendInteractions(interactions),
+  const { slot, view, state, displayMode, retry } = useMcpAppFrameHost({
+    place: `${subChatId}/${toolCallId}`,
+    subChatId,
+    open: () => embed.openMcpAppFrame.mutate({ subChatId, toolCallId }),
+    suggestText: useSuggestText(),
+    // An enlarged view would cover the question that the user has to answer first.
+    isUserAsked: useConversationState(({ interactions }) => interactions.length > 0),
   });
+  const { opened, document: shown, height } = state;
   const isLarge = displayMode === 'fullscreen';
-  const title = frame.tool.title ?? frame.tool.name;
-  const isOwn = frame.serverName === selfControlConnectorName;
+  const isOwn = opened?.serverName === selfControlConnectorName;
 
   useLayoutEffect(() => {
     const element = card.current;
@@ -69,53 +49,71 @@ function OpenView({ frame, subChatId, onRetry }: OpenViewProps) {
   return (
     <figure
       ref={card}
+      // The tool call and its result are shown in any case.
+      hidden={!opened}
       onKeyDown={(event) => {
         if (!isLarge || event.key !== 'Escape') return;
         // Esc would otherwise stop the running turn too.
         event.preventDefault();
-        setDisplayMode('inline');
+        view?.setDisplayMode('inline');
       }}
       className={classNames(
         'flex flex-col overflow-hidden border-line bg-canvas text-ink',
         isLarge ? 'm-0 h-dvh max-h-none w-dvw max-w-none' : 'my-2 rounded-card border',
       )}
     >
+      {view && opened?.followsInteractions && (
+        <InteractionMirror key={opened.routeId} view={view} opened={opened} />
+      )}
       <figcaption className="flex items-center gap-2 py-1 pr-1 pl-3 text-small text-muted">
         <span className="min-w-0 flex-1 truncate">
-          {isOwn ? t('chat.step.changeApp') : `${title} · ${frame.displayServerName}`}
+          {isOwn
+            ? t('chat.step.changeApp')
+            : `${opened?.tool.title ?? opened?.tool.name} · ${opened?.displayServerName}`}
         </span>
         <IconButton
           icon={isLarge ? Minimize2 : Maximize2}
           label={t(isLarge ? 'chat.mcpApp.shrink' : 'chat.mcpApp.enlarge')}
-          onClick={() => setDisplayMode(isLarge ? 'inline' : 'fullscreen')}
+          onClick={() => view?.setDisplayMode(isLarge ? 'inline' : 'fullscreen')}
         />
       </figcaption>
-      {state.status === 'unavailable' && (
+      {shown.status === 'unavailable' && (
         <div role="alert" className="flex items-center gap-3 px-3 pb-3 text-muted">
-          <span className="flex-1">{state.message}</span>
-          <Button icon={RotateCw} onClick={onRetry}>
+          <span className="flex-1">{shown.message}</span>
+          <Button icon={RotateCw} onClick={retry}>
             {t('common.retry')}
           </Button>
         </div>
       )}
-      {state.status === 'loading' && (
+      {shown.status === 'loading' && (
         <div className="px-3 pb-3">
           <Spinner />
         </div>
       )}
-      <iframe
-        ref={iframe}
-        title={title}
-        sandbox="allow-scripts allow-same-origin allow-forms"
+      <div
+        ref={slot}
         style={isLarge ? undefined : { height }}
         className={classNames(
-          'w-full border-0',
+          'flex flex-col',
           isLarge && 'min-h-0 flex-1',
           // A hidden frame must keep its size, which the view reads while it starts.
-          state.status === 'loading' && 'opacity-0',
-          state.status === 'unavailable' && 'hidden',
+          shown.status === 'loading' && 'opacity-0',
+          shown.status === 'unavailable' && 'hidden',
         )}
       />
     </figure>
   );
+}
+
+function InteractionMirror({ view, opened }: { view: McpAppView; opened: McpAppFrame }): null {
+  const { serverName, routeId } = opened;
+  useInteractionMirror({
+    iframeRef: useRef(view.frame),
+    enabled: opened.followsInteractions,
+    serverName,
+    routeId,
+    isAlive: () => view.connection?.isAlive === true,
+    deliver: (interactions) => view.connection?.sendInteractions(interactions),
+  });
+  return null;
 }

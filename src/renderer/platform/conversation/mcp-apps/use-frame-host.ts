@@ -1,112 +1,107 @@
 import { useAtomValue } from 'jotai';
 import {
   type RefObject,
-  useCallback,
   useEffect,
   useEffectEvent,
-  useReducer,
+  useLayoutEffect,
   useRef,
   useState,
 } from 'react';
-import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { ViewFrames } from '#renderer/platform/embedded-apps/view-frames.ts';
+import { usePageServices, usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
-import { t } from '#renderer/platform/locale/t.ts';
 import { resolvedThemeAtom } from '#renderer/platform/theme/theme.ts';
 import type { McpAppFrame } from '#shared/embedded-apps/mcp-app-frames.ts';
-import { FrameConnection } from './frame-connection.ts';
-import { buildFrameContext, type DisplayMode } from './frame-context.ts';
-import {
-  initialMcpAppFrameState,
-  type McpAppFrameState,
-  reduceMcpAppFrameState,
-} from './frame-state.ts';
-import { useMcpAppReadySignal } from './use-ready-signal.ts';
+import type { DisplayMode } from './frame-context.ts';
+import { initialViewState, McpAppView, type McpAppViewState } from './mcp-app-view.ts';
 
-const readyDeadlineMs = 30_000;
-const initialHeight = 240;
-const maxHeight = 720;
+/** The views of connectors and packages in this window. */
+const views = new ViewFrames<McpAppView>();
 
 /** Where a view stands, and what it may do there. */
-interface FramePlace {
+export interface ViewPlace {
+  /** Identifies the view in this window. Another place shows another view. */
+  place: string;
   subChatId: string;
+  /** Opens the view in the main process. Returns null if there is none. */
+  open: () => Promise<McpAppFrame | null>;
+  title?: string;
   /** Adds a text to the message box of the conversation. */
   suggestText: (text: string) => void;
   /** Whether the conversation asks the user something, which an enlarged view would cover. */
   isUserAsked?: boolean;
+  /** Returns whether the user has closed the view, rather than gone elsewhere. */
+  isClosed?: () => boolean;
 }
 
 interface FrameHost {
-  state: McpAppFrameState;
-  height: number;
+  /** The element that shows the view. */
+  slot: RefObject<HTMLDivElement | null>;
+  view: McpAppView | undefined;
+  state: McpAppViewState;
   displayMode: DisplayMode;
-  setDisplayMode: (mode: DisplayMode) => void;
-  connection: RefObject<FrameConnection | null>;
+  /** Opens the view again, with a new document. */
+  retry: () => void;
 }
 
-/** Runs a view in the frame until the component is unmounted or another view takes its place. */
-export function useMcpAppFrameHost(
-  frameRef: RefObject<HTMLIFrameElement | null>,
-  frame: McpAppFrame,
-  { subChatId, isUserAsked = false, ...place }: FramePlace,
-): FrameHost {
-  const rpc = useRpc();
+/** Shows a view in the element `slot`. One in which the user has worked stays as it is until they return. */
+export function useMcpAppFrameHost({
+  place,
+  subChatId,
+  title,
+  isUserAsked = false,
+  ...surroundings
+}: ViewPlace): FrameHost {
+  const slot = useRef<HTMLDivElement>(null);
+  const { identity } = usePageServices();
+  const session = usePageSession();
   const theme = useAtomValue(resolvedThemeAtom);
   const locale = useAtomValue(languageAtom);
-  const [state, dispatch] = useReducer(reduceMcpAppFrameState, initialMcpAppFrameState);
-  const [height, setHeight] = useState(initialHeight);
-  const [wantedMode, setDisplayMode] = useState<DisplayMode>('inline');
-  const displayMode = isUserAsked ? 'inline' : wantedMode;
-  const connection = useRef<FrameConnection>(null);
+  const [view, setView] = useState<McpAppView>();
+  const [state, setState] = useState(initialViewState);
+  const [attempt, setAttempt] = useState(0);
+  const displayMode = isUserAsked ? 'inline' : state.displayMode;
 
-  const readContext = useEffectEvent((iframe: HTMLIFrameElement) =>
-    buildFrameContext({ theme, locale, displayMode, frame: iframe }),
-  );
-  const suggestText = useEffectEvent(place.suggestText);
-  const markReady = useCallback(() => dispatch({ type: 'bridge-ready' }), []);
-  // A document without a bridge is shown too: it has nothing to say, but much to show.
-  useMcpAppReadySignal(frameRef, markReady, true, frame.routeId);
+  const retry = (): void => {
+    views.close(place);
+    setAttempt(attempt + 1);
+  };
+  const suggestText = useEffectEvent(surroundings.suggestText);
+  const isClosed = useEffectEvent(() => surroundings.isClosed?.() === true);
+  const replace = useEffectEvent(retry);
+  const create = useEffectEvent((): McpAppView => {
+    const { open } = surroundings;
+    const environment = { theme, locale, displayMode } as const;
+    return new McpAppView({ subChatId, rpc: session.rpc, environment, open });
+  });
 
-  useEffect(() => {
-    const iframe = frameRef.current;
-    if (!iframe) return undefined;
-    dispatch({ type: 'reset' });
-    const opened = new FrameConnection({
-      iframe,
-      frame,
-      subChatId,
-      rpc,
-      hostContext: readContext(iframe),
-      onReady: markReady,
-      onFailed: () => dispatch({ type: 'unavailable', message: t('chat.mcpApp.timeout') }),
-      onLost: () => dispatch({ type: 'unavailable', message: t('chat.mcpApp.stopped') }),
-      onResize: (wanted) => setHeight(Math.min(maxHeight, Math.max(1, wanted))),
-      suggestText: (text) => suggestText(text),
-      setDisplayMode: (mode) => {
-        setDisplayMode(mode);
-        return mode;
-      },
-    });
-    connection.current = opened;
-    const load = (): void => dispatch({ type: 'iframe-loaded', requiresBridge: true });
-    iframe.addEventListener('load', load);
-    const timer = setTimeout(
-      () => dispatch({ type: 'ready-timeout', message: t('chat.mcpApp.timeout') }),
-      readyDeadlineMs,
-    );
-    const resized = new ResizeObserver(() => opened.setHostContext(readContext(iframe)));
-    resized.observe(iframe);
+  useLayoutEffect(() => {
+    views.follow(identity, session);
+    const kept = views.get(place);
+    const shown = views.show(place, slot.current!, create);
+    const follow = (): void => setState(shown.getState());
+    const stop = shown.onChanged(follow);
+    follow();
+    setView(shown);
+    shown.suggestText = (text) => suggestText(text);
+    shown.setVisible(true);
+    let isMounted = true;
+    if (kept) void kept.isCurrent().then((isCurrent) => !isCurrent && isMounted && replace());
     return () => {
-      clearTimeout(timer);
-      resized.disconnect();
-      iframe.removeEventListener('load', load);
-      connection.current = null;
-      void opened.release();
+      isMounted = false;
+      stop();
+      if (shown.isInUse && !isClosed()) views.park(place);
+      else views.close(place);
     };
-  }, [frameRef, frame, subChatId, rpc, markReady]);
+  }, [place, attempt, identity, session]);
 
-  useEffect(() => {
-    if (frameRef.current) connection.current?.setHostContext(readContext(frameRef.current));
-  }, [frameRef, theme, locale, displayMode]);
+  useEffect(
+    () => view?.setEnvironment({ theme, locale, displayMode }),
+    [view, theme, locale, displayMode],
+  );
+  const tool = state.opened?.tool;
+  const frameTitle = title ?? tool?.title ?? tool?.name;
+  useLayoutEffect(() => view?.setTitle(frameTitle), [view, frameTitle]);
 
-  return { state, height, displayMode, setDisplayMode, connection };
+  return { slot, view, state, displayMode, retry };
 }
