@@ -21,7 +21,7 @@ export interface WorkbenchAccess {
   apiPaths: string[];
 }
 
-/** The package in a file, which the user sees before it is installed. */
+/** The package in an archive, which the user sees before it is installed. */
 export interface WorkbenchFile extends Pick<
   InstalledWorkbench['manifest'],
   'name' | 'version' | 'description' | 'nameZh' | 'descriptionZh'
@@ -29,6 +29,8 @@ export interface WorkbenchFile extends Pick<
   access: WorkbenchAccess;
   /** Set if it would replace this version. */
   installedVersion?: string;
+  /** What that version may reach. */
+  installedAccess?: WorkbenchAccess;
 }
 
 /** A workbench package that the market offers to the account. */

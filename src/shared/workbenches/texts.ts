@@ -10,6 +10,7 @@ export const pageTexts = {
   'workbenchMarket.loading': { en: 'Loading the workbenches', zh: '正在加载工作台' },
   'workbenchMarket.installFile': { en: 'Install from a file…', zh: '从文件安装…' },
   'workbenchMarket.file.title': { en: 'Install “{name}”?', zh: '安装“{name}”？' },
+  'workbenchMarket.updateTitle': { en: 'Update “{name}”?', zh: '更新“{name}”？' },
   'workbenchMarket.file.trust': {
     en: 'Nobody has checked this workbench. It instructs your agent, so install it only if you trust its author.',
     zh: '此工作台未经审核，且会向您的助手下达指令。请仅在信任其作者时安装。',

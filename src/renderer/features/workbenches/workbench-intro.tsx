@@ -1,17 +1,17 @@
 import { useMutation } from '@tanstack/react-query';
 import { FileDown } from 'lucide-react';
 import { useState } from 'react';
+import { describeWorkbenchAccess } from '#renderer/platform/app-targets/workbench-access.ts';
 import { workbenchFailures } from '#renderer/platform/app-targets/workbench-failures.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
 import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
-import { joinNames } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useLocalized } from '#renderer/platform/market/localized.ts';
 import { InstallPreviewDialog } from '#renderer/platform/market/install-preview-dialog.tsx';
 import { errorMessage } from '#shared/errors.ts';
-import type { WorkbenchAccess, WorkbenchFile } from '#shared/workbenches/records.ts';
+import type { WorkbenchFile } from '#shared/workbenches/records.ts';
 
 interface ChosenFile extends WorkbenchFile {
   path: string;
@@ -69,23 +69,13 @@ function FileDialog({ chosen, onClose }: { chosen: ChosenFile; onClose: () => vo
       onInstall={() => installation.mutate()}
       onClose={onClose}
     >
-      {describeAccess(access).map((text) => (
+      {describeWorkbenchAccess(access).map((text) => (
         <p key={text} className="mb-3 break-words">
           {text}
         </p>
       ))}
     </InstallPreviewDialog>
   );
-}
-
-function describeAccess({ servers, apiPaths }: WorkbenchAccess): string[] {
-  const texts: string[] = [];
-  if (servers.includes('*')) texts.push(t('workbenchMarket.file.allServers'));
-  else if (servers.length > 0)
-    texts.push(t('workbenchMarket.file.servers', { names: joinNames(servers) }));
-  if (apiPaths.length > 0)
-    texts.push(t('workbenchMarket.file.account', { names: joinNames(apiPaths) }));
-  return texts;
 }
 
 function showFailure(error: unknown): void {

@@ -17,6 +17,7 @@ import { workbenchesFlag } from '#shared/workbenches/flag.ts';
 import type {
   InstalledWorkbench,
   OfferedWorkbench,
+  WorkbenchFile,
   WorkbenchInstallProgress,
 } from '#shared/workbenches/records.ts';
 import { deriveMarketRows, listInstalledEntries } from './market-rows.ts';
@@ -46,6 +47,11 @@ const running: WorkbenchInstallProgress = {
   phase: 'download',
   percent: 40,
   status: 'running',
+};
+const file: WorkbenchFile = {
+  name: 'Quotes',
+  version: '1.1.0',
+  access: { servers: [], apiPaths: [] },
 };
 const update = { id: 'quotes', installedVersion: '1.0.0', availableVersion: '1.1.0' };
 
@@ -121,6 +127,9 @@ async function download(
   const cancel = vi.fn<(input: { taskId: string }) => true>(() => true);
   const { workbenches } = createRpcApi(
     connectTestProcedures({
+      'workbenches.stageVadavorDownload': ({ taskId }) => ({ downloadId: taskId }),
+      'workbenches.inspectStagedVadavorDownload': () => file,
+      'workbenches.discardStagedVadavorDownload': () => null,
       'workbenches.installVadavorFromUrl': install,
       'workbenches.cancelVadavorInstallDownload': cancel,
       'workbenches.onVadavorInstallProgress': () => events,
@@ -129,7 +138,8 @@ async function download(
   );
   const seen: number[] = [];
   const onProgress = ({ percent }: WorkbenchInstallProgress) => seen.push(percent);
-  const result = await downloadDeskComponent(workbenches, offer, {
+  const agree = async () => true;
+  const result = await downloadDeskComponent(workbenches, offer, agree, {
     taskId: 'task',
     signal,
     onProgress,
@@ -239,7 +249,7 @@ test('loads more whenever the end of the list comes near', () => {
   expect(reached).toEqual(['a', 'b', 'c']);
 });
 
-function createProcedures(packages: InstalledWorkbench[]) {
+function createProcedures(packages: InstalledWorkbench[], offered = file) {
   const changed = new Emitter();
   const progress = new Emitter<WorkbenchInstallProgress>();
   const procedures: TestProcedures = {
@@ -251,6 +261,9 @@ function createProcedures(packages: InstalledWorkbench[]) {
     'workbenches.getAll': () => packages,
     'workbenches.getUpdates': () => [],
     'workbenches.queryMarket': () => ({ status: 'fresh', workbenches: [offer] }),
+    'workbenches.stageVadavorDownload': ({ taskId }) => ({ downloadId: taskId }),
+    'workbenches.inspectStagedVadavorDownload': () => offered,
+    'workbenches.discardStagedVadavorDownload': () => null,
     'workbenches.uninstall'() {
       packages.length = 0;
       changed.emit();
@@ -300,6 +313,35 @@ it('installs, switches and removes a workbench', async () => {
   const dialog = await screen.findByRole('alertdialog');
   await user.click(within(dialog).getByRole('button', { name: 'Remove' }));
   await screen.findByRole('button', { name: 'Install Quotes' });
+});
+
+it.each([
+  ['a new one', undefined, 'Install'],
+  ['an update that reaches more', { servers: ['a.example'], apiPaths: [] }, 'Update'],
+])('asks what a workbench of the market may reach: %s', async (_what, installedAccess, action) => {
+  const access = { servers: ['a.example', 'b.example'], apiPaths: ['/api/v1/notes'] };
+  const installedVersion = installedAccess && '1.0.0';
+  const { procedures } = createProcedures([], {
+    ...file,
+    access,
+    installedVersion,
+    installedAccess,
+  });
+  const install = vi.fn<() => object>(() => ({}));
+  const { user } = await renderScreen(<WorkbenchList search="" searchField={null} />, {
+    ...procedures,
+    'workbenches.installVadavorFromUrl': install,
+  });
+  const ask = async (): Promise<HTMLElement> => {
+    await user.click(await screen.findByRole('button', { name: 'Install Quotes' }));
+    return screen.findByRole('alertdialog', { name: `${action} “Quotes”?` });
+  };
+  const question = within(await ask());
+  question.getByText(/websites: a\.example.*b\.example .*account: \/api\/v1\/notes$/);
+  await user.click(question.getByRole('button', { name: 'Cancel' }));
+  expect(install).not.toHaveBeenCalled();
+  await user.click(within(await ask()).getByRole('button', { name: action }));
+  await waitFor(() => expect(install).toHaveBeenCalledOnce());
 });
 
 it('a new task can choose among the workbenches that are on', async () => {

@@ -2,41 +2,48 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import { CodedError } from '#shared/errors.ts';
 import type {
   OfferedWorkbench,
+  WorkbenchFile,
   WorkbenchInstallProgress,
   WorkbenchInstallRequest,
 } from '#shared/workbenches/records.ts';
 import { usePageSession } from '../identity/page-context.ts';
+import { useLocalized } from '../market/localized.ts';
 import { readFailureCode } from '../rpc/error-classifiers.ts';
 import type { RpcApi } from '../rpc/rpc-api.ts';
+import { confirmWorkbenchAccess } from './workbench-access.ts';
 
 type InstallProcedures = Pick<
   RpcApi['workbenches'],
-  'installVadavorFromUrl' | 'cancelVadavorInstallDownload' | 'onVadavorInstallProgress'
+  | 'installVadavorFromUrl'
+  | 'cancelVadavorInstallDownload'
+  | 'onVadavorInstallProgress'
+  | 'stageVadavorDownload'
+  | 'inspectStagedVadavorDownload'
+  | 'discardStagedVadavorDownload'
 >;
 
 export interface DownloadOptions {
   taskId?: string;
   onProgress?: (progress: WorkbenchInstallProgress) => void;
   signal?: AbortSignal;
-  /** Installs what has been downloaded under this task id. */
+  /** Installs what is being downloaded under this task id. */
   isStaged?: boolean;
 }
 
 type Item = Pick<OfferedWorkbench, 'id' | 'version' | 'installable'>;
 
 /**
- * Installs or updates a workbench of the market. Throws `VADAVOR_DOWNLOAD_CANCELLED` if the signal fires, even if the
- * installation has ended by then.
+ * Downloads a workbench of the market, and installs or updates it if `agree` resolves to true. Throws
+ * `VADAVOR_DOWNLOAD_CANCELLED` otherwise, and if the signal fires, even if the installation has ended by then.
  */
 export async function downloadDeskComponent(
   procedures: InstallProcedures,
   item: Item,
+  agree: (file: WorkbenchFile) => Promise<boolean>,
   { taskId = crypto.randomUUID(), onProgress, signal, isStaged }: DownloadOptions = {},
 ): Promise<void> {
-  const request = {
-    ...buildInstallRequest(item, taskId),
-    ...(isStaged && { stagedDownloadId: taskId }),
-  };
+  const request = buildInstallRequest(item, taskId);
+  const staged = { downloadId: taskId };
   const progress = procedures.onVadavorInstallProgress.subscribe(undefined, {
     onData(event: WorkbenchInstallProgress) {
       if (event.taskId === taskId && event.vadavorId === item.id) onProgress?.(event);
@@ -54,9 +61,18 @@ export async function downloadDeskComponent(
   const throwIfCancelled = (): void => {
     if (signal?.aborted) throw new CodedError('VADAVOR_DOWNLOAD_CANCELLED');
   };
+  const run = <Result>(work: Promise<Result>): Promise<Result> => work.finally(throwIfCancelled);
   try {
     throwIfCancelled();
-    await procedures.installVadavorFromUrl.mutate(request).finally(throwIfCancelled);
+    if (!isStaged) await run(procedures.stageVadavorDownload.mutate(request));
+    const file = await run(procedures.inspectStagedVadavorDownload.mutate(staged));
+    if (!(await run(agree(file)))) throw new CodedError('VADAVOR_DOWNLOAD_CANCELLED');
+    const installation = { ...request, stagedDownloadId: taskId };
+    await run(procedures.installVadavorFromUrl.mutate(installation));
+  } catch (error) {
+    // Whoever has begun the download drops what was not installed.
+    if (!isStaged) procedures.discardStagedVadavorDownload.mutate(staged).catch(() => undefined);
+    throw error;
   } finally {
     signal?.removeEventListener('abort', cancel);
     await cancellation;
@@ -73,16 +89,15 @@ function buildInstallRequest(
   return { taskId, vadavorId: id, version };
 }
 
-type StagingProcedures = InstallProcedures &
-  Pick<RpcApi['workbenches'], 'stageVadavorDownload' | 'discardStagedVadavorDownload'>;
-
 /** Installs a workbench after a question. The download begins while the user reads it. */
 export class StagedInstallation {
-  readonly #procedures: StagingProcedures;
+  readonly #procedures: InstallProcedures;
+  readonly #agree: (file: WorkbenchFile) => Promise<boolean>;
   #taskId: string | undefined;
 
-  constructor(procedures: StagingProcedures) {
+  constructor(procedures: InstallProcedures, agree: (file: WorkbenchFile) => Promise<boolean>) {
     this.#procedures = procedures;
+    this.#agree = agree;
   }
 
   /** Begins the download. Disposing it drops what has not been installed. */
@@ -100,22 +115,31 @@ export class StagedInstallation {
   readonly install = async (item: Item, options: DownloadOptions): Promise<void> => {
     const taskId = this.#taskId;
     this.#taskId = undefined;
+    const install = (more?: DownloadOptions): Promise<void> =>
+      downloadDeskComponent(this.#procedures, item, this.#agree, { ...options, ...more });
     if (taskId !== undefined) {
       try {
-        await downloadDeskComponent(this.#procedures, item, { ...options, taskId, isStaged: true });
+        await install({ taskId, isStaged: true });
         return;
       } catch (error) {
         // The user may have taken longer than the download is kept.
         if (readFailureCode(error) !== 'VADAVOR_STAGED_DOWNLOAD_NOT_FOUND') throw error;
       }
     }
-    await downloadDeskComponent(this.#procedures, item, options);
+    await install();
   };
+}
+
+/** Returns a function that asks the user about what a downloaded workbench may reach. */
+export function useWorkbenchConsent(): (file: WorkbenchFile) => Promise<boolean> {
+  const localized = useLocalized();
+  return (file) => confirmWorkbenchAccess(localized(file.name, file.nameZh), file);
 }
 
 /** Returns a function that installs or updates a workbench of the market for the signed-in identity. */
 export function useDeskComponentDownload() {
   const { workbenches } = usePageSession().rpc;
+  const agree = useWorkbenchConsent();
   return (item: Item, options?: DownloadOptions): Promise<void> =>
-    downloadDeskComponent(workbenches, item, options);
+    downloadDeskComponent(workbenches, item, agree, options);
 }

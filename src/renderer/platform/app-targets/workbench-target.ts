@@ -5,7 +5,7 @@ import type { InstalledWorkbench, OfferedWorkbench } from '#shared/workbenches/r
 import { useRpc } from '../identity/page-context.ts';
 import { useLocalized } from '../market/localized.ts';
 import type { AppTargetBinding, AppTargetProvider, PrepareOptions } from './target-resolver.ts';
-import { StagedInstallation } from './workbench-download.ts';
+import { StagedInstallation, useWorkbenchConsent } from './workbench-download.ts';
 
 export interface WorkbenchOperations {
   readonly listInstalled: () => Promise<readonly InstalledWorkbench[]>;
@@ -68,7 +68,7 @@ export function createWorkbenchTargetProvider(operations: WorkbenchOperations): 
 export function useWorkbenchTargets(): AppTargetProvider {
   const { workbenches, settings } = useRpc();
   const localized = useLocalized();
-  const installation = new StagedInstallation(workbenches);
+  const installation = new StagedInstallation(workbenches, useWorkbenchConsent());
   const provider = createWorkbenchTargetProvider({
     listInstalled: () => workbenches.getAll.query({ waitForDiscovery: true }),
     async queryMarket(id) {

@@ -84,7 +84,7 @@ export function ConfirmDialog({ question, onOutsideClick }: ConfirmDialogProps) 
             {title}
           </AlertDialog.Title>
           {text && (
-            <AlertDialog.Description className="mt-1 wrap-anywhere text-muted">
+            <AlertDialog.Description className="mt-1 wrap-anywhere whitespace-pre-line text-muted">
               {text}
             </AlertDialog.Description>
           )}

@@ -95,6 +95,10 @@ const packageProcedures = {
   stageVadavorDownload: identityProcedure
     .input(installRequest)
     .mutation(({ input }) => getWorkbenchServices().remote.stageVadavorDownload(input)),
+  /** Waits for a staged download. Says what its package is, so that the user can decide about it. */
+  inspectStagedVadavorDownload: identityProcedure
+    .input(z.object({ downloadId: taskId }))
+    .mutation(({ input }) => getWorkbenchServices().remote.inspectStagedVadavorDownload(input)),
   discardStagedVadavorDownload: identityProcedure
     .input(z.object({ downloadId: taskId }))
     .mutation(({ input }) => getWorkbenchServices().remote.discardStagedVadavorDownload(input)),

@@ -79,6 +79,10 @@ export function OpenAppTarget({ appId, prompt, onDone }: OpenAppTargetProps) {
         const text = prompt || ownText;
         commandRegistry.execute(RENDERER_COMMANDS.TASK_NEW, text).catch(showErrorToast);
       },
+      onError(error) {
+        // The user has declined what the workbench may reach.
+        if (readFailureCode(error) === 'VADAVOR_DOWNLOAD_CANCELLED') onDone();
+      },
     });
   const begin = useEffectEvent(() =>
     resolution.mutate(undefined, {

@@ -167,6 +167,10 @@ test('a workbench is downloaded while the user decides, and installed or dropped
         staged.push(taskId);
         return { downloadId: taskId };
       },
+      'workbenches.inspectStagedVadavorDownload': () => ({
+        name: 'Quotes',
+        access: { servers: [], apiPaths: [] },
+      }),
       'workbenches.discardStagedVadavorDownload': ({ downloadId }) => void dropped.push(downloadId),
       'workbenches.installVadavorFromUrl'({ vadavorId, version, stagedDownloadId }) {
         installed.push([vadavorId, version, stagedDownloadId]);
@@ -187,7 +191,7 @@ test('a workbench is downloaded while the user decides, and installed or dropped
   await waitFor(() => expect(first.start).toHaveBeenCalledWith('Begin'));
   expect(installed).toEqual([
     [appId, '1.0.0', staged[0]],
-    [appId, '1.0.0', undefined],
+    [appId, '1.0.0', staged[1]],
   ]);
   first.unmount();
 
@@ -196,14 +200,14 @@ test('a workbench is downloaded while the user decides, and installed or dropped
   await late.user.click(await screen.findByRole('button', { name: 'Install' }));
   await waitFor(() => expect(late.start).toHaveBeenCalledWith('Begin'));
   expect(installed.slice(2)).toEqual([
-    [appId, '1.0.0', staged[1]],
-    [appId, '1.0.0', undefined],
+    [appId, '1.0.0', staged[2]],
+    [appId, '1.0.0', staged[3]],
   ]);
   late.unmount();
 
   const declined = await ask();
   await screen.findByRole('button', { name: 'Install' });
   declined.unmount();
-  await waitFor(() => expect(dropped).toEqual(staged));
+  await waitFor(() => expect(dropped).toEqual([staged[0], staged[2], staged[4]]));
   expect(installed).toHaveLength(4);
 });

@@ -86,7 +86,7 @@ export class VadavorLocalInstallService {
     return this.#withExtracted(zipPath, async (directory) => {
       const { manifest, config } = await readWorkbenchPackage(directory);
       const { id, name, version, description, nameZh, descriptionZh } = manifest;
-      const installed = registry.get(id)?.manifest;
+      const installed = registry.get(id);
       return {
         name,
         version,
@@ -94,7 +94,10 @@ export class VadavorLocalInstallService {
         nameZh,
         descriptionZh,
         access: describeGuestAccess(config.mcp?.security),
-        ...(installed && { installedVersion: installed.version ?? unknownVersion }),
+        ...(installed && {
+          installedVersion: installed.manifest.version ?? unknownVersion,
+          installedAccess: describeGuestAccess(installed.config.mcp?.security),
+        }),
       };
     });
   }

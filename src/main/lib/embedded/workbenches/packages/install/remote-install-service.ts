@@ -5,7 +5,7 @@ import type { DownloadManager } from '#main/lib/host-tools/runtimes/downloads/do
 import { createTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { CodedError } from '#shared/errors.ts';
 import { isLoopbackHost } from '#shared/loopback-host.ts';
-import type { WorkbenchInstallRequest } from '#shared/workbenches/records.ts';
+import type { WorkbenchFile, WorkbenchInstallRequest } from '#shared/workbenches/records.ts';
 import { captureVadavorInstallOwner, type VadavorInstallOwner } from '../install-owner.ts';
 import type { FreshWorkbench } from '../market/market-items.ts';
 import { toInstallErrorCode } from './install-outcome.ts';
@@ -13,7 +13,10 @@ import { createInstallProgressReporter, type InstallProgressReporter } from './i
 import type { InstallDeps, VadavorLocalInstallService } from './local-install-service.ts';
 
 interface Deps extends InstallDeps {
-  local: Pick<VadavorLocalInstallService, 'updateFromLocalZip' | 'assertReplaceable'>;
+  local: Pick<
+    VadavorLocalInstallService,
+    'updateFromLocalZip' | 'assertReplaceable' | 'inspectLocalZip'
+  >;
   downloads: Pick<DownloadManager, 'download' | 'cancel'>;
   /** Asks the market for what it offers now. Throws if it does not offer the package to this account. */
   findRelease: (vadavorId: string) => Promise<FreshWorkbench>;
@@ -116,6 +119,18 @@ export class VadavorRemoteInstallService {
       await removeTemporary(tempDir);
       throw error;
     }
+  }
+
+  /** Waits for a staged download, and says what its package is and what it may reach. */
+  async inspectStagedVadavorDownload({
+    downloadId,
+  }: {
+    downloadId: string;
+  }): Promise<WorkbenchFile> {
+    const staged = this.#staged.get(taskKeyOf(captureVadavorInstallOwner(), downloadId));
+    if (!staged) throw new CodedError('VADAVOR_STAGED_DOWNLOAD_NOT_FOUND');
+    const { zipPath } = await staged.archive;
+    return this.#deps.local.inspectLocalZip(zipPath);
   }
 
   async discardStagedVadavorDownload({ downloadId }: { downloadId: string }): Promise<void> {

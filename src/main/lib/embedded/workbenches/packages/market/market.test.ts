@@ -146,6 +146,8 @@ test('a download that was altered, redirected elsewhere or cancelled installs no
     await remote.discardStagedVadavorDownload({ downloadId: 'later' });
     await expect(installStaged()).rejects.toThrow('VADAVOR_STAGED_DOWNLOAD_NOT_FOUND');
     await stage();
+    const staged = await remote.inspectStagedVadavorDownload({ downloadId: 'later' });
+    expect(staged.access).toEqual({ servers: [], apiPaths: [] });
     const events: WorkbenchInstallProgress[] = [];
     hub.subscribe((event) => events.push(event));
     wait(30 * 60_000);
