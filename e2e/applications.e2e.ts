@@ -81,6 +81,11 @@ it('shares the list of an installed application with its user, also after a rest
   // On its own page, the application stands beside such a conversation.
   await person.button('Show Follow-ups').click();
   await view().getByText('Book the room').waitFor();
+  const address = () => page.locator('iframe[title="Follow-ups"]:visible').getAttribute('src');
+  const loaded = await address();
+  await page.keyboard.press('Control+Shift+R');
+  await expect.poll(address).not.toBe(loaded);
+  await view().getByText('Book the room').waitFor();
   await expectScreenOf(person)('application');
   await person.button('What is overdue?').click();
   await device.control('answers', [{ text: 'Only the room' }]);
@@ -215,6 +220,24 @@ it('opens a file with a tool of an application, and again after a restart', asyn
   await device.startApplication();
   await person.page.getByText('Look at my prices').first().click();
   await expect.poll(() => rows().locator('body').innerText()).toBe('prices.csv has 2 rows');
+
+  // A file of the library stands beside no conversation.
+  await person.button('Files').click();
+  await person.sees('My files');
+  const file = path.join(device.home, 'stock.csv');
+  writeFileSync(file, 'item,stock\nplum,12\npear,3');
+  await person.page.locator('input[type=file]').first().setInputFiles(file);
+  // Until the upload has ended, its row opens nothing.
+  await person.page.getByRole('checkbox', { name: 'Select stock.csv' }).waitFor();
+  await person.page.getByText('stock.csv', { exact: true }).click();
+  await person.button('Open with').click();
+  await person.page.getByRole('menuitem', { name: 'Tables: Count rows' }).click();
+  const dialog = person.page.getByRole('dialog', { name: 'stock.csv' });
+  const stock = dialog.frameLocator('iframe').frameLocator('iframe');
+  await stock.getByText('stock.csv has 3 rows').waitFor();
+  if (process.env.SCREENSHOTS) {
+    await person.page.screenshot({ path: `${process.env.SCREENSHOTS}/file-tool.png` });
+  }
 });
 
 /** Offers an application in the market that builds another one. */

@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { AppWindow } from 'lucide-react';
+import { artifactSpaceSessionId } from '#shared/artifact-space/records.ts';
 import { type AppViewerCandidate, fileViewerMatchScore } from '#shared/files/file-viewers.ts';
 import type { ConversationFile } from '#shared/files/file-records.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
@@ -26,16 +27,22 @@ export const appOpenFailures: FailureTexts = {
   CAPABILITY_UNAVAILABLE: 'fileActions.appFailed',
 };
 
-/** Returns a menu entry for each installed application that shows the file beside the open task. */
+/**
+ * Returns a menu entry for each installed application that shows the file beside the open task. The copy of a file from
+ * elsewhere is shown by `showTool`, and only by tools, which do not change it.
+ */
 export function useAppViewerEntries(
   { subChatId, path }: ConversationFile,
   isMenuOpen: boolean,
+  showTool?: (viewerId: string) => void,
 ): MenuEntry[] {
   const { appFiles, mcp } = useRpc();
   const chatId = taskOf(useMainView(mainNavigation)) ?? '';
   const panel = useTaskPanel(chatId);
   const nameOf = useAppName();
-  const canShow = chatId !== '' && contributionRegistry.list('panelTabs').some(isViewTab);
+  const isCopy = subChatId === artifactSpaceSessionId;
+  const hasPlace = isCopy ? showTool !== undefined : chatId !== '';
+  const canShow = hasPlace && contributionRegistry.list('panelTabs').some(isViewTab);
   const { data } = useQuery({
     ...mcp.getFileViewerCatalog.queryOptions(),
     enabled: isMenuOpen && canShow,
@@ -43,7 +50,8 @@ export function useAppViewerEntries(
 
   const open = async (candidate: AppViewerCandidate): Promise<void> => {
     if (candidate.target !== 'nkapp-view') {
-      panel.open(toFileToolTab(candidate.id, { subChatId, path }));
+      if (isCopy) showTool?.(candidate.id);
+      else panel.open(toFileToolTab(candidate.id, { subChatId, path }));
       return;
     }
     const operationId = crypto.randomUUID();
@@ -65,6 +73,7 @@ export function useAppViewerEntries(
   if (!canShow || !data) return [];
   return data.candidates.filter(isAppViewer).flatMap((candidate) => {
     if (fileViewerMatchScore({ name: path }, candidate) === 0) return [];
+    if (isCopy && candidate.target === 'nkapp-view') return [];
     const { title, appTitle = title, appDisplayName } = candidate;
     const app = nameOf({ name: appTitle, displayName: appDisplayName });
     return {

@@ -11,13 +11,17 @@ import { useOpenTargets } from './open-targets.ts';
 import { useAppViewerEntries } from './use-app-viewers.ts';
 import { fileFailures } from './use-file-actions.ts';
 
-/** Returns a menu entry for each application and program that opens the file. They load when the menu opens. */
+/**
+ * Returns a menu entry for each application and program that opens the file. They load when the menu opens. `showTool`
+ * shows a tool of an application where the file stands beside no conversation.
+ */
 export function useOpenWithEntries(
   { subChatId, path }: ConversationFile,
   isMenuOpen: boolean,
+  showTool?: (viewerId: string) => void,
 ): MenuEntry[] {
   const { files } = useRpc();
-  const appViewers = useAppViewerEntries({ subChatId, path }, isMenuOpen);
+  const appViewers = useAppViewerEntries({ subChatId, path }, isMenuOpen, showTool);
   const { loading, ready, targets, error, load } = useOpenTargets({ subChatId, path }, isMenuOpen);
   // Opening the menu retries a failed search at once.
   useEffect(() => {

@@ -4,7 +4,8 @@ import type { CallToolResult, ReadResourceResult, Tool } from '@modelcontextprot
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
 import type { HostToolRequest } from '#main/lib/permissions/host-tool-authorizer.ts';
-import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
+import { artifactSpaceSessionId } from '#shared/artifact-space/records.ts';
+import { DEFAULT_TURN_POLICY, type TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import type { SubChatRecord, ChatRecord } from '#shared/chats/chat-records.ts';
 import {
   MCP_APP_ROUTE_ID_QUERY_PARAM,
@@ -208,18 +209,23 @@ export class McpAppViews {
   ): Promise<CallToolResult> {
     const subChat = this.#deps.findSubChat(subChatId);
     const client = this.#deps.pool.get(scope, serverName);
-    if (!subChat || !client) throw new CodedError('REVOKED');
+    // The copy of a file from elsewhere belongs to no conversation, in which the user could be asked.
+    const isOfCopy = subChatId === artifactSpaceSessionId;
+    if (!client || !(subChat || isOfCopy)) throw new CodedError('REVOKED');
+    const policy: TurnPolicy = isOfCopy
+      ? { ...DEFAULT_TURN_POLICY, approvals: { answeredBy: 'none' } }
+      : DEFAULT_TURN_POLICY;
     // A page of a workbench reaches nothing but the code of its own package, which it can also reach by messages.
     const isOwnCall = client.vadavorId !== undefined;
     const stop = new AbortController();
     const signal = AbortSignal.any([stop.signal, ...(caller ? [caller] : [])]);
-    const cwd = subChat.chat.worktreePath ?? '';
+    const cwd = subChat?.chat.worktreePath ?? '';
     const turn: GuardedTurn = {
-      chatId: subChat.chat.id,
+      chatId: subChat?.chat.id ?? subChatId,
       subChatId,
       identityScope: scope,
-      mode: subChat.mode,
-      policy: DEFAULT_TURN_POLICY,
+      mode: subChat?.mode ?? 'agent',
+      policy,
       signal,
       stop: () => stop.abort(),
     };
@@ -301,6 +307,16 @@ export class McpAppViews {
       route?.loadId === host &&
       route?.serverName === serverName
     );
+  }
+
+  /** Returns false once the view can no longer work, because its publisher was replaced or the frame was released. */
+  isCurrent(scope: LocalIdentityScope, routeId: string): boolean {
+    try {
+      this.#requireRoute(scope, routeId);
+      return true;
+    } catch {
+      return false;
+    }
   }
 
   release(routeId: string): void {

@@ -6,6 +6,7 @@ import { FileOpenBindingService } from '#main/lib/files/opening/file-open-bindin
 import { FrameRoutes } from '#main/lib/mcp/apps/frame-routes.ts';
 import { McpAppViews } from '#main/lib/mcp/apps/mcp-app-views.ts';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
+import { artifactSpaceSessionId } from '#shared/artifact-space/records.ts';
 import type { ChatRecord, SubChatRecord } from '#shared/chats/chat-records.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { sampleAppId, startTestHost, unpackSample } from '../../host/test/installed-sample.ts';
@@ -65,7 +66,8 @@ async function installTool() {
     appTools: service.appTools,
     pool: runtime.pool,
     listRecords: () => [],
-    findSubChat: () => {
+    findSubChat: (id) => {
+      if (id !== 'sub-chat') return null;
       const chat = { id: 'chat', worktreePath: temporaryDirectory() } as ChatRecord;
       const subChat = { id: 'sub-chat', chatId: 'chat', mode: 'agent' } as SubChatRecord;
       return { ...subChat, chat };
@@ -83,17 +85,28 @@ async function installTool() {
   });
   const folder = temporaryDirectory();
   const [viewer] = host.fileViewers.getCatalog().candidates;
-  const open = (name: string, content: string) => {
+  const open = (name: string, content: string, isCopy = false) => {
     const filePath = path.join(folder, name);
     writeFileSync(filePath, content);
-    return tools.open(scope, 1, { ...conversation, viewerId: viewer!.id, filePath });
+    const inConversation = { ...conversation, executionEnv: 'local' } as const;
+    const copy = {
+      kind: 'artifact',
+      resourceId: name,
+      filePath,
+      authorize: () => realpath(filePath),
+      assertCurrent: () => undefined,
+    } as const;
+    const place = isCopy
+      ? { chatId: artifactSpaceSessionId, subChatId: artifactSpaceSessionId, source: copy }
+      : { ...conversation, source: inConversation };
+    return tools.open(scope, 1, { ...place, viewerId: viewer!.id, filePath });
   };
   const read = async (routeId: string, uri: string) => {
     const { contents } = await views.readResource(scope, routeId, uri);
     const [{ text: html, blob = '' } = {}] = contents as { text?: string; blob?: string }[];
     return html ?? atob(blob);
   };
-  return { app, host, guards, views, open, read };
+  return { app, host, guards, scope, views, open, read };
 }
 
 test.runIf(obstacle === undefined)(
@@ -122,6 +135,20 @@ test.runIf(obstacle === undefined)(
     await expect(read(prices.routeId, uriOf(rooms))).rejects.toMatchObject(notBound);
     await host.discoverInstalled({ ...app, operationId: 'operation-2' });
     await expect(read(prices.routeId, uriOf(prices))).rejects.toMatchObject({ code: 'REVOKED' });
+  },
+);
+
+test.runIf(obstacle === undefined)(
+  'a tool opens the copy of a file from elsewhere, whose page can ask the user nothing',
+  async () => {
+    const { guards, scope, views, open, read } = await installTool();
+    guards.setMode('request_approval');
+    const { routeId, toolInput, toolResult } = await open('rooms.csv', 'room,seats', true);
+    expect(toolResult.structuredContent).toEqual({ name: 'rooms.csv', size: 10 });
+    const { file } = toolInput as { file: { resourceUri: string } };
+    expect(await read(routeId, file.resourceUri)).toBe('room,seats');
+    const again = { name: 'count_rows', arguments: toolInput };
+    expect(await views.callTool(scope, routeId, again)).toMatchObject({ isError: true });
   },
 );
 

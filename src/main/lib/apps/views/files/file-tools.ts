@@ -3,6 +3,7 @@ import type { ReadResourceResult } from '@modelcontextprotocol/client';
 import {
   FileOpenResourceError,
   type FileOpenScope,
+  type FileOpenSource,
 } from '#main/lib/files/opening/file-open-source.ts';
 import { FileViewerPresentationService } from '#main/lib/files/opening/file-viewer-presentation-service.ts';
 import type { ViewedFile } from '#main/lib/mcp/apps/frame-routes.ts';
@@ -29,6 +30,7 @@ interface OpenRequest {
   readonly chatId: string;
   readonly subChatId: string;
   readonly filePath: string;
+  readonly source: FileOpenSource;
 }
 
 interface ReadRequest {
@@ -67,7 +69,7 @@ export class AppFileTools {
   async open(
     scope: LocalIdentityScope,
     windowId: number,
-    { viewerId, filePath, ...conversation }: OpenRequest,
+    { viewerId, filePath, source, ...conversation }: OpenRequest,
   ): Promise<McpAppFrame> {
     const { findCandidate, getViews } = this.#deps;
     const presentations = this.#presentations;
@@ -76,7 +78,6 @@ export class AppFileTools {
     const { serverName, toolName, entrypoints } = candidate;
     const declaredMax = findOpenLimit(entrypoints, 'Tool file entrypoint', filePath);
     const maxBytes = Math.min(declaredMax, maxFileBytes);
-    const source = { ...conversation, executionEnv: 'local' } as const;
     const presentation = await presentations.createArtifact(
       windowId,
       { candidate, filePath },
