@@ -127,8 +127,22 @@ export interface Guest {
   /** Fires when the page has not taken the user's input for a long time. */
   readonly onUnresponsive: Listen;
   readonly onClosed: Listen;
+  /**
+   * Fires when a script of the site fails or writes an error to the console, and when a request fails, in all frames.
+   * Only those that open after the first listener was added are watched.
+   */
+  readonly onSiteError: Listen<GuestSiteError>;
   /** Fires when the page opens a window. It is closed unless a listener calls `accept`. */
   readonly onNewWindow: Listen<GuestWindowRequest>;
+}
+
+export interface GuestSiteError {
+  source: 'script' | 'request';
+  /** Written by the site, or by the browser in English. */
+  text: string;
+  /** The address of the script or of what was requested. */
+  url?: string;
+  line?: number;
 }
 
 export interface GuestBridgeOptions {

@@ -12,6 +12,7 @@ import type {
   GuestKey,
   GuestLoadOptions,
   GuestNavigation,
+  GuestSiteError,
   GuestWindowRequest,
 } from './api.ts';
 import { GuestBridges } from './guest-bridges.ts';
@@ -24,6 +25,7 @@ import { GuestScripts } from './guest-scripts.ts';
 import { GuestIcon } from './icon.ts';
 import type { GuestReport } from './page-script.ts';
 import { GuestQuestions } from './questions.ts';
+import { watchSiteErrors } from './site-errors.ts';
 import type { RequestHolds } from './request-holds.ts';
 import { closeTarget, equipFrame, type GuestTarget } from './target.ts';
 
@@ -102,6 +104,7 @@ export class GuestPage implements Guest {
   readonly #crashed = new Emitter();
   readonly #unresponsive = new Emitter();
   readonly #closed = new Emitter();
+  readonly #siteErrors = new Emitter<GuestSiteError>();
   readonly #equipped = new Emitter();
   readonly newWindows = new Emitter<GuestWindowRequest>();
   #guard: NavigationGuard | undefined;
@@ -125,6 +128,7 @@ export class GuestPage implements Guest {
   readonly onCrashed = this.#crashed.on;
   readonly onUnresponsive = this.#unresponsive.on;
   readonly onClosed = this.#closed.on;
+  readonly onSiteError = this.#siteErrors.on;
   readonly onNewWindow = this.newWindows.on;
   /** Fires when the guest has a new page, which a view has to show again. */
   readonly onEquipped = this.#equipped.on;
@@ -444,6 +448,7 @@ export class GuestPage implements Guest {
       this.#chooseFiles(frame, chooser).catch(ignoreGone);
     });
     return [
+      ...watchSiteErrors(frame, this.#siteErrors),
       guard.watch(frame),
       this.#deps.setUserAgent(frame),
       frame.send('Page.setInterceptFileChooserDialog', { enabled: true }),

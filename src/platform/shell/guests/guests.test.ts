@@ -8,7 +8,13 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import { eventually } from '#test/eventually.ts';
 import { isRunning } from '#test/processes.ts';
-import type { Guest, GuestDownload, GuestNavigation, GuestWindowRequest } from './api.ts';
+import type {
+  Guest,
+  GuestDownload,
+  GuestNavigation,
+  GuestSiteError,
+  GuestWindowRequest,
+} from './api.ts';
 import { TestGuests } from './test/guest-browser-test.ts';
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
@@ -27,6 +33,9 @@ const pages: Record<string, string> = {
   '/frame': `<script>
     parent.seen = Object.getOwnPropertyNames(window).filter((name) => /app$|bridge/i.test(name));
   </script>`,
+  '/broken': `<title>Broken</title><img src="/missing"><iframe srcdoc="
+    <script>console.error('No plums', 3)</script>"></iframe>
+    <script>setTimeout(() => { throw new Error('No pears') })</script>`,
   '/popup': '<title>Popup</title><script>opener.document.title = "Called"</script>',
   '/form': `<title>Form</title><input autofocus ${at(10)}><input type="file" ${at(40)}>
     <select ${at(70)}><option>one<option>two</select>
@@ -43,6 +52,7 @@ async function answer({ url }: Request): Promise<Response> {
   const { pathname } = new URL(url);
   if (pathname === '/moved')
     return new Response(null, { status: 302, headers: { location: '/next' } });
+  if (pathname === '/missing') return new Response(null, { status: 404 });
   if (pathname === '/star.png')
     return new Response(star, { headers: { 'content-type': 'image/svg+xml' } });
   if (pathname === '/locked')
@@ -436,5 +446,24 @@ it('answers the main document of a guest with a bridge, and no frame or other do
   await guest.load(`${site}/`);
   await eventually(() => guest.title).toBe('Home');
   expect(await guest.evaluate('typeof app')).toBe('undefined');
+  await guest.close();
+});
+
+it('tells what goes wrong in a site', async () => {
+  const session = await test.guests.session('persist:test');
+  session.serve('site.localhost', answer);
+  const guest = await test.open('broken', 'about:blank');
+  const errors: GuestSiteError[] = [];
+  guest.onSiteError((error) => errors.push(error));
+  await guest.load(`${site}/broken`);
+  await eventually(() => errors.length).toBe(3);
+  const find = (part: string) => errors.find(({ text }) => text.includes(part));
+  expect(find('No plums 3')).toMatchObject({ source: 'script' });
+  expect(find('Error: No pears')).toMatchObject({
+    source: 'script',
+    url: `${site}/broken`,
+    line: 3,
+  });
+  expect(find('404')).toMatchObject({ source: 'request', url: `${site}/missing` });
   await guest.close();
 });

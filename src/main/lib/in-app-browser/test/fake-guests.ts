@@ -7,6 +7,7 @@ import type {
   GuestOptions,
   Guests,
   GuestSession,
+  GuestSiteError,
   GuestWindowRequest,
 } from '#platform/shell/guests/api.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -46,6 +47,7 @@ export class FakeGuest implements Guest {
     crashed: new Emitter(),
     unresponsive: new Emitter(),
     closed: new Emitter(),
+    siteError: new Emitter<GuestSiteError>(),
     newWindow: new Emitter<GuestWindowRequest>(),
   };
   readonly onNavigationStarted = this.events.started.on;
@@ -60,6 +62,7 @@ export class FakeGuest implements Guest {
   readonly onCrashed = this.events.crashed.on;
   readonly onUnresponsive = this.events.unresponsive.on;
   readonly onClosed = this.events.closed.on;
+  readonly onSiteError = this.events.siteError.on;
   readonly onNewWindow = this.events.newWindow.on;
   readonly #deciders = new Set<(navigation: GuestNavigation) => 'allow' | 'block'>();
 

@@ -3,6 +3,7 @@ import type { Page } from '#platform/shell/api.ts';
 import type { Guest, GuestCookie, Guests, GuestSession } from '#platform/shell/guests/api.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
+import { cutText } from '#shared/cut-text.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import {
@@ -44,6 +45,7 @@ interface Container {
 const renewalIntervalMs = 5 * 60_000;
 /** A page that keeps failing would fill the log. */
 const DIAGNOSTIC_LOG_LIMIT = 20;
+const CONSOLE_MESSAGE_MAX_LENGTH = 500;
 const ignoredLoadErrors = [-3, -379];
 const tokenCookieName = 'token';
 
@@ -257,6 +259,12 @@ export class MaterialContainer {
       if (ignoredLoadErrors.includes(errorCode)) return;
       const address = describeAddress(url);
       report('Material frame failed to load', { address, errorCode, errorDescription });
+    });
+    guest.onSiteError(({ source, text, url = '', line }) => {
+      const address = describeAddress(url);
+      const error = cutText(text, CONSOLE_MESSAGE_MAX_LENGTH);
+      if (source === 'script') report('Material page console error', { error, address, line });
+      else report('Material resource request failed', { error, address });
     });
     guest.onCrashed(() => report('Material guest render process gone', {}));
     guest.onClosed(() => {
