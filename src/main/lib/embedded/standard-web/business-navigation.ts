@@ -1,4 +1,8 @@
 import * as z from 'zod';
+import {
+  type ClientSecurityContext,
+  collectClientSecurityContext,
+} from '#main/auth/device-token/client-security-context.ts';
 import { createServiceClient, type ServiceClient } from '#main/auth/api/service-client.ts';
 import { createNuvikWorkApiConfig } from '#main/lib/config/product-api/api-config.ts';
 import { SSO_INTEGRATION_KEY_ZRV } from '#main/lib/extensions/enterprise/configuration/market-auth-context.ts';
@@ -26,6 +30,7 @@ interface Deps {
   service?: Pick<ServiceClient, 'call'>;
   isAutoLoginEnabled?: () => boolean;
   canUseBrowserSession?: (url: string) => boolean;
+  collectSecurityContext?: () => Promise<ClientSecurityContext>;
   resolveSsoTicket?: OrganizationApiClient['resolveSsoTicket'];
 }
 
@@ -55,6 +60,7 @@ export class StandardWebTambloNavigationService {
       }),
       isAutoLoginEnabled: businessPageAutoLoginGate.get,
       canUseBrowserSession: canUseBrowserSessionAuthForUrl,
+      collectSecurityContext: collectClientSecurityContext,
       resolveSsoTicket: (options) => organizationApiClient.resolveSsoTicket(options),
       ...deps,
     };
@@ -98,11 +104,14 @@ export class StandardWebTambloNavigationService {
     target: string,
   ) {
     const { hash } = new URL(target);
+    // The service judges by the device whether it may sign the user in without asking.
+    const security = await this.#deps.collectSecurityContext();
+    assertCurrent();
     const { url } = await this.#deps.service.call(
       {
         method: 'POST',
         path: '/api/v1/business-pages/navigation',
-        json: { url: target.slice(0, target.length - hash.length) },
+        json: { url: target.slice(0, target.length - hash.length), security },
         assertCurrent,
         signal,
       },
