@@ -1,4 +1,5 @@
 import { atom, useStore } from 'jotai';
+import type { WebAppRegistration } from '#shared/apps/open-platform.ts';
 import { openExternal } from '../design/open-external.ts';
 import { usePageSession } from '../identity/page-context.ts';
 import { mainNavigation } from '../workbench/main-navigation.ts';
@@ -34,12 +35,14 @@ export function useOpenApp(): (app: { appId: string }) => Promise<void> {
  * Returns a function that shows a web application beside the user's task, where the agent can use it too. Without a task,
  * it opens in the user's browser.
  */
-export function useOpenWebApp(): (app: { url: string }) => Promise<void> {
+export function useOpenWebApp(): (app: WebAppRegistration) => Promise<void> {
+  const { rpc } = usePageSession();
   const store = useStore();
   const findTask = useFindTask();
-  return async ({ url }) => {
+  return async ({ appId, revision, url }) => {
     const chatId = await findTask();
     if (chatId === undefined) return openExternal(url);
+    await rpc.openPlatformApps.launchWeb.mutate({ appId, revision });
     store.set(launchedSiteAtom, url);
     mainNavigation.navigate({ type: 'chat', chatId });
   };

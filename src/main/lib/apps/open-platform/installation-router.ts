@@ -5,6 +5,7 @@ import { openPlatformAppIdSchema } from '#shared/apps/open-platform.ts';
 import { OpenPlatformHttpError } from './http-client.ts';
 import { getOpenPlatform } from './open-platform.ts';
 import { runForCaller, type Work } from './rpc-caller.ts';
+import { getWebAppLaunches } from './web-launches.ts';
 
 const app = z.object({ appId: openPlatformAppIdSchema });
 const operation = z.object({ operationId: z.uuid() });
@@ -68,6 +69,17 @@ export const openPlatformAppsProcedures = router({
   listWeb: identityProcedure.query(({ ctx }) =>
     runInstallation(ctx, (owner) => getOpenPlatform().installs.capture(owner).web.list()),
   ),
+  /** Call it before the application's page opens in this window, which can then ask to sign the user in. */
+  launchWeb: identityProcedure
+    .input(app.extend({ revision: z.uuid() }))
+    .mutation(({ ctx, input }) =>
+      runInstallation(ctx, async (owner) => {
+        const { web, origin } = getOpenPlatform().installs.capture(owner);
+        const opened = (await web.list()).find(({ revision }) => revision === input.revision);
+        if (!opened || !ctx.caller) throw new OpenPlatformHttpError('installation_changed');
+        getWebAppLaunches().add(ctx.caller.window.id, origin, opened);
+      }),
+    ),
   removeWeb: identityProcedure
     .input(app.extend({ revision: z.uuid() }))
     .mutation(({ ctx, input }) =>

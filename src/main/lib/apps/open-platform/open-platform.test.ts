@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'n
 import path from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
+import type { GuestBridgeOptions } from '#platform/shell/guests/api.ts';
 import type { AuthorizationView, InstallOperation } from '#shared/apps/open-platform.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { resolveDefaultBrowserSessionBindings } from '#shared/profile/manifest/browser-session-bindings.ts';
@@ -18,6 +19,7 @@ import { AppPackageManager } from '../packages/store/package-manager.ts';
 import type { OperationOwner } from './authorization-workflow.ts';
 import { resolveOpenPlatformDeployment } from './deployment.ts';
 import { OpenPlatform } from './open-platform.ts';
+import { WebAppLaunches } from './web-launches.ts';
 
 const packageId = 'com.nuvikwork.expenses';
 const scope = { code: 'profile.read', name: 'Your name' };
@@ -307,16 +309,48 @@ it('installs nothing that the user has given up', async () => {
 });
 
 it('adds web applications, and removes them with their authorization', async () => {
-  const { run, approve, install, installs, authorization, network, root } = await start();
+  const { platform, run, approve, install, installs, authorization, network, root } = await start();
   await approve('wiki');
   const file = path.join(root, 'open-platform', 'web-apps.json');
   const newer = { appId: 'later', origin: 'https://open.example', launch: { kind: 'window' } };
   mkdirSync(path.dirname(file), { recursive: true });
   writeFileSync(file, JSON.stringify([newer]));
   expect(await install('wiki')).toMatchObject({ state: 'succeeded' });
-  const { web } = run(() => installs.capture(page));
+  const { web, origin } = run(() => installs.capture(page));
   const [added] = await web.list();
   expect(added).toMatchObject({ appId: 'wiki', name: 'Wiki', url: 'https://wiki.example/start' });
+
+  // Its page can learn who the user is, if the user agrees. Other pages cannot.
+  const confirm = vi.fn<() => Promise<boolean>>(async () => true);
+  const launches = new WebAppLaunches({ codes: platform.codes, confirm });
+  const bridges: GuestBridgeOptions[] = [];
+  const addBridge = async (bridge: GuestBridgeOptions) => {
+    bridges.push(bridge);
+    return { address: '', post: () => {}, dispose: () => {} };
+  };
+  const openPage = (url: string, windowId = 1): Promise<void> => {
+    const tab = { windowId, url, pendingUrl: null, presented: true };
+    return launches.serve({ tab, guest: { addBridge }, isCurrent: () => true });
+  };
+  run(() => launches.add(1, origin, added!));
+  await openPage('https://wiki.example/other');
+  await openPage(added!.url, 2);
+  expect(bridges).toEqual([]);
+  await openPage(added!.url);
+  const readGlobals = (href: string): string[] => {
+    const frame = {};
+    // oxlint-disable-next-line typescript/no-implied-eval -- It runs in a page.
+    new Function('window', 'location', `(${bridges[0]!.script})({})`)(frame, { href });
+    return Object.keys(frame);
+  };
+  expect(readGlobals(`${added!.url}#top`)).toEqual(['nuvikwork']);
+  expect(readGlobals('https://wiki.example/other')).toEqual([]);
+  const ask = (address: string) => bridges[0]!.answer('authorization-code', [], { address });
+  await expect(ask('https://wiki.example/other')).rejects.toThrow('may not ask');
+  expect(await ask(`${added!.url}#top`)).toEqual(expect.any(String));
+  await ask(added!.url);
+  expect(confirm).toHaveBeenCalledOnce();
+
   await expect(web.remove('wiki', 'earlier')).rejects.toThrow('installation_changed');
   await web.remove('wiki', added!.revision);
   expect(await web.list()).toEqual([]);
