@@ -7,7 +7,7 @@ import { resolveMigrationSourcePaths } from '#main/lib/product/data-import/sourc
 import { meetPerson } from './meet-person.ts';
 import { expectScreenOf, wide } from './screen-check.ts';
 
-const person = meetPerson({ hasTestAccounts: false });
+const person = meetPerson();
 const { device } = person;
 const expectScreen = expectScreenOf(person);
 
@@ -116,4 +116,29 @@ it('brings the plugins and connectors of the older edition in switched off, and 
   for (const file of files.filter((entry) => entry.isFile())) {
     expect(readFileSync(path.join(file.parentPath, file.name), 'utf8')).not.toContain(secret);
   }
+});
+
+it('brings the work of another account along, once the user has signed in with it', async () => {
+  await device.rpc.auth.logout.mutate();
+  await device.signIn('robin');
+  await device.control('answers', [{ text: 'It opens in May.' }]);
+  await person.startTask('When does the spring fair open?');
+  await person.sees('It opens in May.');
+  await device.rpc.auth.logout.mutate();
+  await device.signIn();
+
+  await person.openSettings('Data import');
+  const signInPage = await person.openSignInPage('Sign in with another account');
+  await person.sees('Sign in on the page that has opened.');
+  await signInPage.locator('button[value=robin]').click();
+  await person.sees('1 new task');
+  await expectScreen('import-account');
+  await person.button('Import').click();
+  await person.sees('1 task. Find it in the sidebar.');
+  await person.button('Done').click();
+  await person
+    .button(/spring fair/)
+    .first()
+    .click();
+  await person.sees('It opens in May.');
 });

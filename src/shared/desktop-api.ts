@@ -4,6 +4,7 @@ import { chatWindowEventMembers, type ChatWindowEvents } from './chat-session/wi
 import type { ManagedResourcesNotice } from './skills/enterprise-market.ts';
 import type { ScreenCapture, ScreenCaptureFailure } from './screen-capture.ts';
 import type { VmStatusEvent } from './vm-status.ts';
+import type { OldAccountEvents } from './data-import/old-account.ts';
 import type {
   SelectiveMigrationEvents,
   SelectiveMigrationRequests,
@@ -198,6 +199,7 @@ export interface DesktopEvents
     LowerHalfSplitEvents,
     MemoryWindowEvents,
     NativeCaptureEvents,
+    OldAccountEvents,
     SelectiveMigrationEvents,
     SelfControlEvents,
     SystemEvents,
@@ -299,6 +301,7 @@ export const desktopApiEvents = {
   onLowerHalfSplitTargetChanged: 'lower-half-split:target-changed',
   onLowerHalfSplitStateChanged: 'lower-half-split:state-changed',
   onCaptionWidthChanged: 'caption-buttons:width-changed',
+  onOldAccountAuthCompleted: 'migration:old-account-auth-completed',
   ...authWindowEventMembers,
   ...chatWindowEventMembers,
   ...imChannelWindowEventMembers,

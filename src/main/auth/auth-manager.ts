@@ -1,11 +1,18 @@
 import { randomUUID } from 'node:crypto';
 import { backoffDelay } from '#shared/async/backoff.ts';
 import { type AsyncDispose, type Dispose, disposeAll } from '#shared/async/disposable.ts';
+import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
-import { accessOf, assertAccessMatchesIdentity } from './account-service.ts';
+import type { UserPlan } from './account-records/plan.ts';
+import { type Account, accessOf, assertAccessMatchesIdentity } from './account-service.ts';
 import { fixedToken } from './api/api-session.ts';
 import { AuthError } from './auth-error.ts';
-import { type AuthData, type AuthGrant, isSameIdentity } from './credential/credential.ts';
+import {
+  type AuthData,
+  type AuthGrant,
+  type AuthUser,
+  isSameIdentity,
+} from './credential/credential.ts';
 import { canRestoreBrowserLoginContext } from './credential/login-context.ts';
 import { IdentitySwitching, type IdentitySwitchingDeps } from './identity-switching.ts';
 import { LocalIdentityError } from './identity/errors.ts';
@@ -19,7 +26,8 @@ import {
   type CancelReason,
   type WaitForLoginOptions,
 } from './sign-in/browser-login.ts';
-import type { BrowserLoginOptions } from './sign-in/login-strategies.ts';
+import { type BrowserLoginOptions, resolveLoginStrategy } from './sign-in/login-strategies.ts';
+import type { LoginServices } from './sign-in/login-services.ts';
 import { exchangePersonalToken } from './sign-in/personal-token.ts';
 import type { LogoutReason } from './verified-account.ts';
 
@@ -28,6 +36,14 @@ interface AuthManagerDeps extends IdentitySwitchingDeps, Omit<BrowserLoginDeps, 
   cleanUpAfterLogout?: (ended: AuthData, reason: string) => Promise<void>;
   /** The first pause before a stored sign-in is read again whose key is in a locked keyring. */
   keyringCheckMs?: number;
+}
+
+/** An account that the user has signed in with only to prove that it is theirs. */
+export interface VerifiedAccount {
+  identityKey: string;
+  user: AuthUser;
+  /** Null if the account has none, or the service does not say. */
+  plan: UserPlan | null;
 }
 
 const refreshAtQuitTimeoutMs = 1500;
@@ -124,6 +140,51 @@ export class AuthManager extends IdentitySwitching {
 
   cancelPendingDeviceFlow(reason: CancelReason = 'cancelled'): void {
     this.#login.cancel(reason);
+  }
+
+  /**
+   * Has the user sign in with another account, and returns it. The current session stays in place, and the new one ends at
+   * once. `onRefused` receives copies of the sign-in service's error responses.
+   */
+  async verifyOtherAccount({
+    signal,
+    onRefused,
+  }: {
+    signal: AbortSignal;
+    onRefused: (response: Response) => void;
+  }): Promise<VerifiedAccount> {
+    const { accounts, openSignInPage, language, log } = this.#deps;
+    const fetch: LoginServices['fetch'] = async (...request) => {
+      const response = await this.#deps.services.fetch(...request);
+      if (!response.ok) onRefused(response.clone());
+      return response;
+    };
+    const services = { ...this.#deps.services, fetch };
+    let verified: VerifiedAccount | undefined;
+    const verify = async (grant: AuthGrant): Promise<void> => {
+      const tokens = fixedToken(grant.token);
+      const account = await accounts.readAccount(grant.endpoints, tokens, signal);
+      const plan = await accounts.readPlan(grant.endpoints, tokens).catch(() => null);
+      const credential = toCredential(grant, account, 0);
+      const identityKey = this.identityKeyOf(credential);
+      this.revoke(credential);
+      if (!identityKey) throw new LocalIdentityError('IDENTITY_UNVERIFIED');
+      verified = { identityKey, user: account.user, plan };
+    };
+    const flow = await resolveLoginStrategy(services, {})(services, signal, language());
+    const page = new AbortController();
+    try {
+      const completion = flow.complete(verify);
+      openSignInPage(flow.authUrl, page.signal).catch((error: unknown) => {
+        log.warn('Failed to open the sign-in page', { reason: errorMessage(error) });
+      });
+      await completion;
+      signal.throwIfAborted();
+      return verified!;
+    } finally {
+      page.abort();
+      flow.dispose();
+    }
   }
 
   /** Signs in with a personal access token. Signing out later leaves that token valid. */
@@ -248,15 +309,8 @@ export class AuthManager extends IdentitySwitching {
       this.#assertCurrent(ticket);
       const previous = this.credential;
       const hasChanged = previous !== undefined && !isSameIdentity(previous.user, account.user);
-      const credential: AuthData = {
-        ...grant,
-        schemaVersion: 2,
-        user: account.user,
-        access: accessOf(account),
-        identityVersion: (previous?.identityVersion ?? 0) + (hasChanged ? 1 : 0),
-        loginTimestamp: Date.now(),
-        verifiedAt: Date.now(),
-      };
+      const identityVersion = (previous?.identityVersion ?? 0) + (hasChanged ? 1 : 0);
+      const credential = toCredential(grant, account, identityVersion);
       if (!this.identityKeyOf(credential)) throw new LocalIdentityError('IDENTITY_UNVERIFIED');
       await store.save(credential);
       this.commit(credential, 'login');
@@ -270,4 +324,16 @@ export class AuthManager extends IdentitySwitching {
       throw new LocalIdentityError('IDENTITY_SCOPE_STALE');
     }
   }
+}
+
+function toCredential(grant: AuthGrant, account: Account, identityVersion: number): AuthData {
+  return {
+    ...grant,
+    schemaVersion: 2,
+    user: account.user,
+    access: accessOf(account),
+    identityVersion,
+    loginTimestamp: Date.now(),
+    verifiedAt: Date.now(),
+  };
 }

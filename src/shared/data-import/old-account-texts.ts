@@ -1,7 +1,19 @@
 import type { Texts } from '#shared/locale/texts.ts';
 
-/** Says why the sign-in with an old account could not reach the network. */
+/** Says why the sign-in with an old account has failed. */
 export const mainTexts = {
+  'oldAccount.refused.current': {
+    en: 'You work with this account already. Sign in with the other one.',
+    zh: '您正在使用此账号，请登录另一个账号。',
+  },
+  'oldAccount.refused.organization': {
+    en: 'Work that belongs to an organisation stays there. Sign in with a personal account.',
+    zh: '属于组织的工作内容会保留在组织内，请登录个人账号。',
+  },
+  'oldAccount.refused.empty': {
+    en: 'This account has no tasks on this computer.',
+    zh: '此账号在这台电脑上没有任务。',
+  },
   'oldAccount.failed.proxy_unreachable': {
     en: 'Cannot connect to proxy server{endpoint} ({code}). Please check your proxy settings.',
     zh: '无法连接代理服务器{endpoint}（{code}）。请检查代理设置。',

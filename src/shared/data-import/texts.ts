@@ -11,6 +11,10 @@ export const pageTexts = {
     en: 'Bring along what you have in {name}. It is copied: nothing changes there.',
     zh: '将您在 {name} 中的内容带过来。导入只是复制，原程序中的内容不会改变。',
   },
+  'dataImport.target': {
+    en: 'It goes to your account at {name}.',
+    zh: '内容将导入您在 {name} 的账号。',
+  },
   'dataImport.offer': {
     en: 'Your earlier work can come along from {name}',
     zh: '您在 {name} 中的工作可以带过来',
@@ -26,6 +30,21 @@ export const pageTexts = {
     zh: '查看已导入和尚未导入的内容。',
   },
   'dataImport.ended.open': { en: 'Show the result', zh: '查看结果' },
+
+  'dataImport.account': { en: 'Another account of yours', zh: '您的其他账号' },
+  'dataImport.account.text': {
+    en: 'Sign in with it once, and what it has on this computer can come along.',
+    zh: '登录一次该账号，即可将其在这台电脑上的内容带过来。',
+  },
+  'dataImport.account.waiting': {
+    en: 'Sign in on the page that has opened.',
+    zh: '请在打开的页面中登录。',
+  },
+  'dataImport.account.signIn': { en: 'Sign in with another account', zh: '登录其他账号' },
+  'dataImport.account.intro': {
+    en: 'Bring along what {name} has on this computer. It is copied: nothing changes in that account.',
+    zh: '将 {name} 在这台电脑上的内容带过来。导入只是复制，该账号中的内容不会改变。',
+  },
 
   'dataImport.source': { en: 'Import from', zh: '导入来源' },
   'dataImport.reading': { en: 'Looking at what is there', zh: '正在查看可导入的内容' },

@@ -65,6 +65,13 @@ export function isLocalIdentityKey(value: string): boolean {
   );
 }
 
+/** Returns whether the key is that of a personal account, and not of an organisation's member. */
+export function isPersonalIdentityKey(value: string): boolean {
+  if (!isLocalIdentityKey(value)) return false;
+  const [, kind] = JSON.parse(value.slice(keyPrefix.length)) as unknown[];
+  return kind === 'personal';
+}
+
 export function resolveLocalIdentityAuthority(
   address: string,
   realm: LocalIdentityDescriptor['authRealm'] | undefined,

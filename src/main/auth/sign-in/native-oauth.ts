@@ -20,6 +20,11 @@ interface NativeOAuthSession {
   dispose(): void;
 }
 
+export async function generatePKCE(): Promise<{ verifier: string; challenge: string }> {
+  const verifier = oauth.generateRandomCodeVerifier();
+  return { verifier, challenge: await oauth.calculatePKCECodeChallenge(verifier) };
+}
+
 /** Starts the authorisation code flow. A `credential` that it is to renew must belong to the deployment. */
 export async function startNativeOAuth(
   services: LoginServices,
@@ -36,8 +41,7 @@ export async function startNativeOAuth(
     : undefined;
   const state = encodeNativeOAuthGrowthState(oauth.generateRandomState(), growthSource);
   const nonce = oauth.generateRandomNonce();
-  const verifier = oauth.generateRandomCodeVerifier();
-  const challenge = await oauth.calculatePKCECodeChallenge(verifier);
+  const { verifier, challenge } = await generatePKCE();
   const url = new URL(discovered.authorization_endpoint);
   if (
     deployment.requireConfiguredAuthorizationPath &&

@@ -2,13 +2,15 @@ import { useQueryClient, useSuspenseQuery } from '@tanstack/react-query';
 import { Suspense, useState } from 'react';
 import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
-import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { useIdentityReading, useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { SettingsChoice, SettingsGroup } from '#renderer/platform/workbench/settings-row.tsx';
-import type { ImportRun } from '#shared/data-import/import-page.ts';
+import type { ImportRun, ImportSource } from '#shared/data-import/import-page.ts';
+import { OLD_ACCOUNT_SOURCE } from '#shared/data-import/old-account.ts';
 import { ImportProgress } from './import-progress.tsx';
 import { ImportResult } from './import-result.tsx';
+import { OldAccountSection } from './old-account-section.tsx';
 import { SourceForm } from './source-form.tsx';
 
 /** Lets the user choose what comes along from other programs. An import goes on while the page is closed. */
@@ -42,7 +44,7 @@ function CurrentStep() {
   if (run) return <ImportResult run={run} />;
   return (
     <>
-      {source && <PageIntro text={t('dataImport.text', { name: source.name })} />}
+      {source && <SourceIntro source={source} />}
       {sources.length > 1 && (
         <SettingsGroup>
           <SettingsChoice
@@ -58,6 +60,16 @@ function CurrentStep() {
           <SourceForm source={source} />
         </Suspense>
       )}
+      <OldAccountSection onSignedIn={() => setChosen(OLD_ACCOUNT_SOURCE)} />
     </>
   );
+}
+
+function SourceIntro({ source: { id, name } }: { source: ImportSource }) {
+  const reading = useIdentityReading();
+  const key = id === OLD_ACCOUNT_SOURCE ? 'dataImport.account.intro' : 'dataImport.text';
+  // Their own work might surprise users in the account that they have at an organisation.
+  const organization = reading.kind === 'known' ? reading.account.orgName : undefined;
+  const target = organization && t('dataImport.target', { name: organization });
+  return <PageIntro text={[t(key, { name }), target].filter(Boolean).join(' ')} />;
 }

@@ -16,6 +16,7 @@ import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts'
 import { useTour } from '#renderer/platform/workbench/use-tour.ts';
 import { oldDataFlag } from '#shared/data-import/flag.ts';
 import type { ImportRun } from '#shared/data-import/import-page.ts';
+import { OLD_ACCOUNT_SOURCE } from '#shared/data-import/old-account.ts';
 
 const isAnsweredAtom = storedAtom('data-import-offered', z.boolean(), false);
 
@@ -33,7 +34,8 @@ export default function ImportOffer() {
   useSubscription(migration.onDataImportProgress, undefined, { onData: setRun });
   const forget = useMutation(migration.controlDataImport.mutationOptions());
   const hasOldData = useFeatureFlag(oldDataFlag);
-  const names = sources.map(({ name }) => name);
+  // Users choose by themselves to bring along another account.
+  const names = sources.flatMap(({ id, name }) => (id === OLD_ACCOUNT_SOURCE ? [] : [name]));
   if (hasOldData) names.push(t('selectiveMigration.source'));
   if (run?.state === 'ended') {
     const title = run.outcome.failure ? 'dataImport.ended' : 'dataImport.done';

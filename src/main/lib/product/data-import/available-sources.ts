@@ -1,12 +1,11 @@
 import { AppProfile } from '#shared/profile/app-profile.ts';
-import type { MigrationSource } from '#shared/profile/plugin-kinds/migration-source.ts';
 import {
   type MigrationRuntimeStrategy,
   resolveMigrationRuntimeStrategy,
 } from './runtime-strategies.ts';
 
 export interface AvailableSource {
-  entry: MigrationSource;
+  id: string;
   strategy: MigrationRuntimeStrategy;
 }
 
@@ -15,14 +14,12 @@ export async function findAvailableSources(): Promise<AvailableSource[]> {
   const { dataImport, plugins } = AppProfile;
   const offered = plugins
     .of('migration-source')
-    .map((entry) => ({ entry, strategy: resolveMigrationRuntimeStrategy(entry) }))
+    .map((source) => ({ id: source.id, strategy: resolveMigrationRuntimeStrategy(source) }))
     .filter(
-      ({ entry: { id }, strategy }) =>
+      ({ id, strategy }) =>
         dataImport.isSourceForceEnabled(id) ||
         (dataImport.isSourceVisible(id) && strategy.isVisible()),
     );
-  const found = await Promise.all(
-    offered.map(({ entry, strategy }) => strategy.tasks.isInstalled(entry)),
-  );
+  const found = await Promise.all(offered.map(({ strategy }) => strategy.tasks.isInstalled()));
   return offered.filter((_source, index) => found[index]);
 }

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import type { MigrationSource } from '#shared/profile/plugin-kinds/migration-source.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import type { AvailableSource } from './available-sources.ts';
@@ -15,7 +14,7 @@ const request = {
 /** A source that is never read to its end, or that has no tasks. */
 function createSource(isEndless: boolean): AvailableSource {
   return {
-    entry: { id: 'halvo' } as MigrationSource,
+    id: 'halvo',
     strategy: {
       name: 'Halvo',
       isVisible: () => true,
@@ -23,7 +22,7 @@ function createSource(isEndless: boolean): AvailableSource {
       findMemory: async () => null,
       tasks: {
         isInstalled: async () => true,
-        open: async (_entry, signal) =>
+        open: async (signal) =>
           isEndless
             ? new Promise((_resolve, reject) => {
                 signal.addEventListener('abort', () => reject(signal.reason as Error));

@@ -84,7 +84,7 @@ export class DataImports {
     const { tasks } = request;
     trackingService.track({
       event_type: 'data_import_start',
-      source: source.entry.id,
+      source: source.id,
       scope_mode: tasks?.mode,
       task_range: tasks?.mode === 'time' ? tasks.range : undefined,
     });
@@ -120,7 +120,7 @@ export class DataImports {
         this.#import(run, source, request, outcome.counts, issues),
       );
     } catch (error) {
-      log.warn('Data import ended early', { source: source.entry.id, error: errorMessage(error) });
+      log.warn('Data import ended early', { source: source.id, error: errorMessage(error) });
       outcome.failure = toImportFailure(error);
     }
     outcome.issues = groupIssues(issues);
@@ -129,7 +129,7 @@ export class DataImports {
     clearTimeout(this.#nextReport);
     this.#nextReport = undefined;
     log.info('Data import finished', {
-      source: source.entry.id,
+      source: source.id,
       ...outcome.counts,
       issues: issues.length,
       failure: outcome.failure?.code,
@@ -140,14 +140,14 @@ export class DataImports {
   /** Returns why the import ended early, if it did. */
   async #import(
     run: Run,
-    { entry, strategy }: AvailableSource,
+    { id, strategy }: AvailableSource,
     { tasks, resources, memory }: ImportRequest,
     counts: ImportOutcome['counts'],
     issues: ImportItemIssue[],
   ): Promise<ImportFailure | undefined> {
     const { control } = run;
     if (tasks) {
-      await using source = await strategy.tasks.open(entry, control.signal);
+      await using source = await strategy.tasks.open(control.signal);
       if (source) {
         const result = await createTaskImportWorkflow().run({
           source,
@@ -171,7 +171,7 @@ export class DataImports {
     if (memory) {
       this.#report(run, { phase: 'memory', current: 0, total: 0, label: '' });
       await control.checkpoint();
-      const result = await importMemory(entry.id, strategy, memory);
+      const result = await importMemory(id, strategy, memory);
       counts.memoryFile = result.copiedFiles;
       issues.push(
         ...result.errors.map(({ file, reason }) => ({

@@ -23,11 +23,11 @@ const noTasks: TaskPreview = {
 
 /** Reads what a source has, and what of it is here already. */
 export async function readImportPreview(
-  { entry, strategy }: AvailableSource,
+  { id, strategy }: AvailableSource,
   signal: AbortSignal,
 ): Promise<ImportPreview> {
   const readTasks = async (): Promise<TaskPreview> => {
-    await using source = await strategy.tasks.open(entry, signal);
+    await using source = await strategy.tasks.open(signal);
     return source ? previewTasks(source, signal) : noTasks;
   };
   const readResources = async () => createResourceImport().list(await strategy.findResources());
@@ -40,7 +40,7 @@ export async function readImportPreview(
       return await part;
     } catch (error) {
       log.warn('Failed to read what can be imported', {
-        source: entry.id,
+        source: id,
         error: errorMessage(error),
       });
       const failure = toImportFailure(error);

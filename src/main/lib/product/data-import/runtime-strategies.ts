@@ -10,13 +10,16 @@ import { findMarloResources } from './resources/marlo-resources.ts';
 import { findSiblingMemory, findSiblingResources } from './resources/sibling-resources.ts';
 import type { SourceResources } from './resources/source-resources.ts';
 import { createSiblingStrategy } from './sibling/sibling-strategy.ts';
-import type { DataImportStrategy } from './workflow/types.ts';
+import type { DataImportSource, DataImportStrategy } from './workflow/types.ts';
 
 /** How the data of one product is imported. */
 export interface MigrationRuntimeStrategy {
   /** The product's name, as users know it. */
   name: string;
-  tasks: DataImportStrategy;
+  tasks: {
+    isInstalled: () => Promise<boolean>;
+    open: (signal: AbortSignal) => Promise<DataImportSource | null>;
+  };
   /** False while the service hides the product from users. */
   isVisible: () => boolean;
   findResources: () => Promise<SourceResources>;
@@ -26,12 +29,22 @@ export interface MigrationRuntimeStrategy {
 
 const always = (): boolean => true;
 
+function readFrom<Source extends MigrationSource>(
+  strategy: DataImportStrategy<Source>,
+  source: Source,
+): MigrationRuntimeStrategy['tasks'] {
+  return {
+    isInstalled: () => strategy.isInstalled(source),
+    open: (signal) => strategy.open(source, signal),
+  };
+}
+
 export function resolveMigrationRuntimeStrategy(source: MigrationSource): MigrationRuntimeStrategy {
   switch (source.method) {
     case 'devizovev-app-data':
       return {
         name: source.appDataDirectoryName,
-        tasks: createSiblingStrategy(),
+        tasks: readFrom(createSiblingStrategy(), source),
         isVisible: always,
         findResources: () => findSiblingResources(source),
         findMemory: () => findSiblingMemory(source),
@@ -39,7 +52,7 @@ export function resolveMigrationRuntimeStrategy(source: MigrationSource): Migrat
     case 'halvo-local-data':
       return {
         name: source.brandName,
-        tasks: createHalvoStrategy(),
+        tasks: readFrom(createHalvoStrategy(), source),
         isVisible: halvoMigrationGate.get,
         findResources: () => findHalvoResources(source),
         findMemory: () => findHalvoMemory(source),
@@ -47,7 +60,7 @@ export function resolveMigrationRuntimeStrategy(source: MigrationSource): Migrat
     case 'marlo-local-data':
       return {
         name: 'Marlo',
-        tasks: createMarloStrategy(),
+        tasks: readFrom(createMarloStrategy(), source),
         isVisible: always,
         findResources: findMarloResources,
         findMemory: async () => (isMarloMemoryImportEnabled() ? findMarloMemorySource() : null),

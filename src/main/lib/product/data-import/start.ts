@@ -11,14 +11,19 @@ import { AppProfile } from '#shared/profile/app-profile.ts';
 import { oldDataOffer } from '../selective-migration/old-data-offer.ts';
 import { findAvailableSources } from './available-sources.ts';
 import { closeDataImports } from './data-imports.ts';
+import { getOldAccounts, hasOtherAccounts } from './old-account/old-accounts.ts';
 
 /** Tells pages whether there is anything to import, until disposed. */
 export async function startDataImport(): Promise<AsyncDispose> {
+  const accounts = getAuthManagerV2();
   const checked = new Emitter();
   let isAvailable = false;
   const check = async (): Promise<void> => {
     try {
-      isAvailable = (await findAvailableSources()).length > 0;
+      const { scope } = accounts.getLocalIdentityStatus();
+      isAvailable =
+        (await findAvailableSources()).length > 0 ||
+        (scope !== undefined && hasOtherAccounts(scope.identityKey));
       checked.emit();
     } catch (error) {
       const fields = { error: errorMessage(error) };
@@ -34,7 +39,11 @@ export async function startDataImport(): Promise<AsyncDispose> {
     oldDataOffer.onChange(() => checked.emit()),
     halvoMigrationGate.onChange(() => void check()),
     AppProfile.onRuntimeChange(() => void check()),
-    onIdentityChanged(getAuthManagerV2(), () => void closeDataImports()),
+    onIdentityChanged(accounts, () => {
+      getOldAccounts().forget();
+      void closeDataImports();
+      void check();
+    }),
   ];
   await check();
   return async () => {

@@ -20,6 +20,19 @@ export async function findSiblingResources(source: SiblingSource): Promise<Sourc
   const { appDataPath, devizovevDirPath } = resolveMigrationSourcePaths(source);
   const root = await resolvePhysicalDirectory(devizovevDirPath);
   if (root === undefined) return noResources;
+  const paths = PathManager.sharedMcpConfigPaths({ sdkRoot: root, userData: appDataPath });
+  return { ...(await listOwnResources(root)), connectorFile: paths.custom };
+}
+
+export async function findSiblingMemory(
+  source: SiblingSource,
+): Promise<WorkspaceMemorySource | null> {
+  const { devizovevDirPath } = resolveMigrationSourcePaths(source);
+  return listOwnMemory(`devizovev:${source.id}`, devizovevDirPath);
+}
+
+/** Lists the skills and plugins in a folder that is laid out like ours, without those that an application ships. */
+export async function listOwnResources(root: string): Promise<SourceResources> {
   const skills = await listSkillFolders(PathManager.sharedSdkResourceDirectory(root, 'skills'));
   const isShipped = await Promise.all(
     skills.map(({ directory }) => pathExists(path.join(directory, releaseFileName))),
@@ -28,19 +41,15 @@ export async function findSiblingResources(source: SiblingSource): Promise<Sourc
   const pluginDirectories = plugins.map(({ kind, folder }) =>
     path.join(PathManager.sharedSdkResourceDirectory(root, kind), folder),
   );
-  const paths = PathManager.sharedMcpConfigPaths({ sdkRoot: root, userData: appDataPath });
   return {
     skills: skills.filter((_skill, index) => !isShipped[index]),
     plugins: await listPluginFolders(pluginDirectories),
-    connectorFile: paths.custom,
   };
 }
 
-export async function findSiblingMemory(
-  source: SiblingSource,
-): Promise<WorkspaceMemorySource | null> {
-  const { devizovevDirPath } = resolveMigrationSourcePaths(source);
-  const root = path.join(devizovevDirPath, AWARENESS_RELATIVE_DIR, DEFAULT_AGENT_NAME);
-  const folder = { root, name: '', isDefault: true, hasEntries: true, hasPersona: true };
-  return { sourceInstance: `devizovev:${source.id}`, roots: [folder] };
+/** Returns the memory of the default agent in a folder that is laid out like ours. */
+export function listOwnMemory(sourceInstance: string, folder: string): WorkspaceMemorySource {
+  const root = path.join(folder, AWARENESS_RELATIVE_DIR, DEFAULT_AGENT_NAME);
+  const memory = { root, name: '', isDefault: true, hasEntries: true, hasPersona: true };
+  return { sourceInstance, roots: [memory] };
 }

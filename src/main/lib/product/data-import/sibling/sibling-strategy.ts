@@ -1,3 +1,4 @@
+import path from 'node:path';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { pathExists } from '#main/lib/system/path-exists.ts';
 import { openDatabaseSnapshot, toSourceDatabaseError } from '../foreign-data/database-snapshot.ts';
@@ -38,7 +39,8 @@ export function createSiblingStrategy(
       try {
         return new TaskSourceReader({
           sourceInstance: `devizovev:${source.id}`,
-          paths,
+          agentHome: paths.devizovevDirPath,
+          workspaces: path.join(paths.devizovevDirPath, 'workspace'),
           snapshot,
           managedRoots: roots.filter((root) => root !== undefined),
           log: createCategoryLogger('DataImport'),

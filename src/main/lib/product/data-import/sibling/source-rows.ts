@@ -39,17 +39,22 @@ export function validateTaskSourceSchema(database: Database.Database): string[] 
   });
 }
 
-/** Reads everything but the messages. Throws `SOURCE_DATABASE_INCOMPATIBLE` if the version is too old. */
-export function readSiblingRows(database: Database.Database): SiblingRows {
+/**
+ * Reads everything but the messages, or only what belongs to the identity with the key `owner`. Throws
+ * `SOURCE_DATABASE_INCOMPATIBLE` if the version is too old.
+ */
+export function readSiblingRows(database: Database.Database, owner?: string): SiblingRows {
   const missing = validateTaskSourceSchema(database);
   if (missing.length > 0) {
     throw new DataImportDomainError({ code: 'SOURCE_DATABASE_INCOMPATIBLE', missing });
   }
   const read = (table: keyof typeof readColumns) =>
     readProjectedRows(database, table, readColumns[table]).filter(({ id }) => readId(id) !== null);
-  const allChats = read('chats');
+  const readOwned = (table: 'chats' | 'local_projects' | 'scheduled_tasks') =>
+    read(table).filter((row) => owner === undefined || row.identity_key === owner);
+  const allChats = readOwned('chats');
   const chats = allChats.filter(isTaskChat);
-  const allSchedules = read('scheduled_tasks');
+  const allSchedules = readOwned('scheduled_tasks');
   const schedules = allSchedules.filter(isValidScheduledTask);
   const scheduleIds = new Set(schedules.map(({ id }) => id));
   const runs = read('task_run_logs').filter(
@@ -65,7 +70,7 @@ export function readSiblingRows(database: Database.Database): SiblingRows {
     runs,
     workspacePaths: toTexts(read('projects'), 'path'),
     projectNames: toTexts(
-      read('local_projects').filter(({ deleted_at: deletedAt }) => !deletedAt),
+      readOwned('local_projects').filter(({ deleted_at: deletedAt }) => !deletedAt),
       'name',
     ),
     groups: readSidebarGroups(database, allChats),

@@ -28,7 +28,6 @@ import {
   maxCopiedWorkspaceBytes,
   resolveWorkspacePlacement,
 } from '../foreign-data/choose-placement.ts';
-import type { SiblingSourcePaths } from '../sources/source-paths.ts';
 import { selectTaskCandidates } from '../sources/task-ranges.ts';
 import type {
   DataImportSource,
@@ -44,7 +43,12 @@ import { SiblingMessages, type SourceMessage } from './stored-messages.ts';
 
 interface Deps {
   sourceInstance: string;
-  paths: SiblingSourcePaths;
+  /** The identity to read, in a database that holds several. */
+  owner?: string;
+  /** The folder that holds the engine's transcripts. */
+  agentHome: string;
+  /** The folder that holds one folder for each task. */
+  workspaces: string;
   snapshot: DatabaseSnapshot;
   /** The folders in which the application has created workspaces, without links on their paths. */
   managedRoots: readonly string[];
@@ -64,7 +68,7 @@ export class TaskSourceReader implements DataImportSource {
   constructor(deps: Deps) {
     this.#deps = deps;
     this.sourceInstance = deps.sourceInstance;
-    this.#rows = readSiblingRows(deps.snapshot.database);
+    this.#rows = readSiblingRows(deps.snapshot.database, deps.owner);
     this.#messages = new SiblingMessages(deps.snapshot.database, deps.log);
   }
 
@@ -179,7 +183,7 @@ export class TaskSourceReader implements DataImportSource {
   /** Early versions kept some conversations only in the engine's transcript. */
   async #readTranscript(row: ForeignRow, cwd: string): Promise<SourceMessage[]> {
     const { readSession } = await import('#platform/agent-sdk/session/session-files.ts');
-    const entries = await withSdkConfigDirectory(this.#deps.paths.devizovevDirPath, () =>
+    const entries = await withSdkConfigDirectory(this.#deps.agentHome, () =>
       readSdkTranscriptMessages({ readSession }, String(row.session_id), { dir: cwd }),
     );
     return transcriptMessagesToStoredMessages(entries, String(row.chat_id), String(row.id)).map(
@@ -189,7 +193,7 @@ export class TaskSourceReader implements DataImportSource {
 
   /** Returns the folder of the chat's attachments, unless they come with its workspace. */
   #findAttachments(chatId: string, cwd: string | null): string | undefined {
-    const workspaces = path.join(this.#deps.paths.devizovevDirPath, 'workspace');
+    const { workspaces } = this.#deps;
     const folder = path.join(workspaces, chatId, 'uploads');
     if (!isInsideDirectory(workspaces, folder) || cwd === path.dirname(folder)) return undefined;
     return lstatSync(folder, { throwIfNoEntry: false })?.isDirectory() ? folder : undefined;
@@ -211,7 +215,7 @@ export class TaskSourceReader implements DataImportSource {
     if (cwd === null || typeof sessionId !== 'string' || !isValidSessionId(sessionId)) {
       return undefined;
     }
-    const projects = path.join(this.#deps.paths.devizovevDirPath, 'projects');
+    const projects = path.join(this.#deps.agentHome, 'projects');
     return listTranscriptProjectDirectoryCandidates(cwd)
       .map((name) => path.join(projects, name, `${sessionId}.jsonl`))
       .find((file) => lstatSync(file, { throwIfNoEntry: false })?.isFile());

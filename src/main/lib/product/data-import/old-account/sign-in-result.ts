@@ -1,29 +1,21 @@
-import * as oauth from 'oauth4webapi';
-import type { ClassifiedNetworkError } from '#main/lib/network/network-error.ts';
+import {
+  type ClassifiedNetworkError,
+  classifyNetworkError,
+} from '#main/lib/network/network-error.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import type { ShellWindow } from '#platform/shell/api.ts';
+import { describeAuthFailure } from '#shared/auth-failure.ts';
+import {
+  OLD_ACCOUNT_AUTH_CHANNEL,
+  type OldAccountAuthResult,
+} from '#shared/data-import/old-account.ts';
+import { errorCode, hasErrorCode } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { Translator } from '#shared/locale/translate.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
-/** The user signs in with an earlier account, so that its data can be copied into the current one. */
-export type OldAccountAuthResult =
-  | {
-      success: true;
-      info: {
-        userId: string;
-        username: string;
-        email: string;
-        tier: string;
-        planTierName: string;
-        subscriptionExpiresAt: string | null;
-      };
-    }
-  | { success: false; error: string };
-
 type SafeErrorDetail = Record<string, string | number | boolean>;
 
-const resultChannel = 'migration:old-account-auth-completed';
 const maxErrorBodyBytes = 1024 * 1024;
 const maxDetailLength = 500;
 /** The fields of an error response that hold no personal data. */
@@ -37,11 +29,6 @@ const safeDetailFields = [
   'trace_id',
   'errorCode',
 ];
-
-export async function generatePKCE(): Promise<{ verifier: string; challenge: string }> {
-  const verifier = oauth.generateRandomCodeVerifier();
-  return { verifier, challenge: await oauth.calculatePKCECodeChallenge(verifier) };
-}
 
 /** Returns what the log may say about a failed response, or undefined if it explains nothing. Never throws. */
 export async function getSafeErrorResponseDetail(
@@ -57,6 +44,13 @@ export async function getSafeErrorResponseDetail(
     if (typeof value === 'number' || typeof value === 'boolean') detail[name] = value;
   }
   return Object.keys(detail).length > 0 ? detail : undefined;
+}
+
+/** Explains to the user why a sign-in with an old account has failed. */
+export function describeFailure(error: unknown, t: Translator): string {
+  return hasErrorCode(error, 'NETWORK')
+    ? buildNetworkErrorMessage(classifyNetworkError(error), t)
+    : describeAuthFailure(t, errorCode(error));
 }
 
 /** Explains to the user why the account service could not be reached. */
@@ -78,7 +72,7 @@ export function buildNetworkErrorMessage(failure: ClassifiedNetworkError, t: Tra
   }
 }
 
-/** Tells every window how the sign-in ended. The log does not say who signed in. */
+/** Tells the windows how the sign-in ended. The log does not say who signed in. */
 export function broadcastOldAccountAuthResult(
   result: OldAccountAuthResult,
   {
@@ -95,7 +89,7 @@ export function broadcastOldAccountAuthResult(
   }
   for (const { page } of open) {
     try {
-      page.send(resultChannel, { ...result, timestamp: Date.now() });
+      page.send(OLD_ACCOUNT_AUTH_CHANNEL, { ...result, timestamp: Date.now() });
     } catch {
       // The window has closed meanwhile.
     }
