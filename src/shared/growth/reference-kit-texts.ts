@@ -48,6 +48,7 @@ export const pageTexts = {
   'referenceKits.allCategories': { en: 'All', zh: '全部' },
   'referenceKits.add': { en: 'Add', zh: '添加' },
   'referenceKits.addNamed': { en: 'Add “{name}”', zh: '添加“{name}”' },
+  'referenceKits.adding': { en: '{done} of {total} files', zh: '{done}/{total} 个文件' },
   'referenceKits.added': { en: 'Added', zh: '已添加' },
   'referenceKits.market.empty': { en: 'The market has no kits', zh: '市场中没有素材包' },
   'referenceKits.market.emptyText': {

@@ -14,11 +14,13 @@ import { CategoryBar } from '#renderer/platform/market/category-bar.tsx';
 import { MarketGrid } from '#renderer/platform/market/market-grid.tsx';
 import { useSettledText } from '#renderer/platform/market/use-settled-text.ts';
 import { referenceKitDisplayName } from '#shared/growth/reference-kit-names.ts';
+import type { ReferenceKitList } from '#shared/growth/reference-kits.ts';
 import { KitCard } from './kit-card.tsx';
 import { KitPage } from './kit-page.tsx';
 import { kitFailureTexts, readResult } from './kit-results.ts';
 
 const everything = '';
+const progressIntervalMs = 1000;
 
 /** Lists the kits that the market offers. Without any, it shows only that. */
 export function KitMarket({ onOpen }: { onOpen: (id: string) => void }) {
@@ -118,13 +120,23 @@ export function MarketKitPage({ id, onBack }: { id: string; onBack: () => void }
 function AddButton({ id, name, isPrimary }: { id: string; name: string; isPrimary?: boolean }) {
   const { referenceKits } = useRpc();
   const queryClient = useQueryClient();
-  const own = useQuery({ ...referenceKits.list.queryOptions(), select: readResult });
   const addition = useMutation({
     mutationFn: async () => readResult(await referenceKits.addFromMarket.mutate({ id })),
     meta: { showsFailure: true },
     onError: (error) => showErrorToast(error, kitFailureTexts),
     onSettled: () => queryClient.invalidateQueries(referenceKits.list.queryFilter()),
   });
+  const findProgress = (kits: ReferenceKitList | undefined) =>
+    kits?.adding.find(({ marketId }) => marketId === id)?.progress;
+  const own = useQuery({
+    ...referenceKits.list.queryOptions(),
+    select: readResult,
+    refetchInterval({ state: { data } }) {
+      const isAdding = addition.isPending || (data?.ok && findProgress(data.data));
+      return isAdding ? progressIntervalMs : false;
+    },
+  });
+  const progress = findProgress(own.data);
   if (own.data?.items.some(({ marketId }) => marketId === id)) {
     return (
       <span className="flex items-center gap-1 text-small text-muted">
@@ -137,11 +149,13 @@ function AddButton({ id, name, isPrimary }: { id: string; name: string; isPrimar
     <Button
       size={isPrimary ? 'normal' : 'small'}
       kind={isPrimary ? 'primary' : 'secondary'}
-      isBusy={addition.isPending || own.data?.adding.some(({ marketId }) => marketId === id)}
+      isBusy={addition.isPending || progress !== undefined}
       aria-label={t('referenceKits.addNamed', { name })}
       onClick={() => addition.mutate()}
     >
-      {t('referenceKits.add')}
+      {progress && progress.total > 0
+        ? t('referenceKits.adding', { done: progress.done, total: progress.total })
+        : t('referenceKits.add')}
     </Button>
   );
 }
