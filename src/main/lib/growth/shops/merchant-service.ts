@@ -295,7 +295,7 @@ export class MerchantService {
     context.assertCurrent();
     if (changes !== this.#changes) return this.#refresh(context);
     this.applyProgress(progress);
-    return this.#merge(shops, context);
+    return this.#merge(shops, context, { isComplete: true });
   }
 
   async #saveShop(command: Command<'saveShop'>, context: MerchantContext): Promise<MerchantState> {
@@ -332,14 +332,19 @@ export class MerchantService {
     return state;
   }
 
-  /** Takes over what the service says about shops. The others stay as they are. */
-  #merge(cloudShops: readonly CloudShop[], context: MerchantContext): Promise<MerchantState> {
+  /** Takes over what the service says about shops. The others stay as they are, unless the list is complete. */
+  #merge(
+    cloudShops: readonly CloudShop[],
+    context: MerchantContext,
+    { isComplete = false } = {},
+  ): Promise<MerchantState> {
     const merge = (state: MerchantState): MerchantState => {
       const byCloudId = new Map(cloudShops.map((shop) => [shop.cloudId, shop]));
-      const known = state.shops.map((shop) => {
+      const known = state.shops.flatMap((shop) => {
         const news = byCloudId.get(shop.cloudId);
         byCloudId.delete(shop.cloudId);
-        return news ? { ...shop, failureReason: undefined, ...news } : shop;
+        if (news) return { ...shop, failureReason: undefined, ...news };
+        return isComplete ? [] : shop;
       });
       const added = Array.from(byCloudId.values(), createShop);
       const isVerified = (id: string): boolean =>

@@ -214,6 +214,9 @@ it('keeps the result of a change when an older answer of the service arrives lat
   await service.execute({ type: 'saveShop', ...change }, context);
   release();
   expect((await refreshed).shops).toMatchObject([{ verification: 'reviewing' }]);
+  // The user has deleted it elsewhere.
+  listShops.mockResolvedValue([]);
+  expect((await service.execute({ type: 'refresh' }, context)).shops).toEqual([]);
 });
 
 it('ends an attempt that the service no longer knows', async () => {
