@@ -23,7 +23,11 @@ export function startDashboardTool(): Dispose {
       return getDashboardAgentService({ signal, sessionNamespace }, () => !signal.aborted);
     },
   });
-  const disposals = [BuiltinToolRegistry.getInstance().registerTool(tool), followDashboardSuite()];
+  const tools = BuiltinToolRegistry.getInstance();
+  const disposals = [
+    tools.registerTool(tool),
+    followDashboardSuite(() => tools.announceVisibilityChange()),
+  ];
   if (schedules) disposals.push(schedules.start());
   return () => disposeAll(disposals);
 }

@@ -157,10 +157,15 @@ export async function isDashboardSuiteReady(scope = getChatIdentityScope()): Pro
   return entry.state.status === 'ready';
 }
 
-/** Looks at the suite again whenever plugins change, until disposed. */
-export function followDashboardSuite(): Dispose {
+/** Looks at the suite again whenever plugins change, until disposed. Calls `onChanged` if that changes the answer. */
+export function followDashboardSuite(onChanged: () => void): Dispose {
   return subscribePluginCatalogChanged(() => {
-    if (current) current.observation = observe(current.entry);
+    if (!current) return;
+    const { entry } = current;
+    const { status } = entry.state;
+    current.observation = observe(entry).then(() => {
+      if (entry.state.status !== status) onChanged();
+    });
   });
 }
 
