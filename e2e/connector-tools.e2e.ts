@@ -55,7 +55,7 @@ it('installs a tool with one click, and the agent uses it in both shells', async
   await device.quit();
   await device.startApplication();
   await device.rpc.sandbox.setEnabled.mutate({ enabled: true });
-  expect(await askForCode([/qrcode -o wifi.png/, /command-line tool/])).toContain('PNG');
+  expect(await askForCode([/command-line tool/])).toContain('PNG');
 
   await person.openView('Connectors');
   await person.sees('QR codes');

@@ -1,6 +1,6 @@
-import { existsSync, readFileSync, symlinkSync } from 'node:fs';
+import { existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 import {
   type AgreedAccess,
@@ -15,6 +15,7 @@ import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { describeApproval } from './approval-description.ts';
 import { createGuardedAgent } from './test/guarded-agent.ts';
 import { nameFile, nameFolder } from './place-names.ts';
+import { registerDispatchers } from './relayed-command.ts';
 import { taskMessageToolName } from './task-message.ts';
 import { coverageOf, isChange, readToolAction } from './tool-action.ts';
 
@@ -296,6 +297,19 @@ test.each<[AgreedAccess, TurnPolicy['executionEnvironment'], string[]]>([
     expect(existsSync(path.join(agent.directory, 'outside.md'))).toBe(true);
   },
 );
+
+test('a sandboxed command that only calls a command-line tool and reads leaves the question to the tool', async () => {
+  const agent = await createGuardedAgent();
+  const tool = path.join(agent.directory, 'tool');
+  writeFileSync(tool, '#!/bin/sh\necho "called with $1"', { mode: 0o755 });
+  onTestFinished(registerDispatchers(async () => new Map([['qrcode', tool]])));
+  const policy = { ...DEFAULT_TURN_POLICY, executionEnvironment: 'sandbox' } as const;
+  const asked = ['qrcode a; touch b', 'qrcode a > b', 'qrcode $(id)', 'PATH=. qrcode a'];
+  const calls = ["cd . && qrcode 'a b' && ls", ...asked].map((command) => bash(command));
+  const { results } = agent.call(calls, { policy });
+  for (const command of asked) expect((await agent.answer()).surfaceDetails?.subject).toBe(command);
+  expect((await results)[0]).toContain('called with a b');
+});
 
 test('an approval for the task covers no script that may have changed, and no other environment', async () => {
   const coverage = async (command: string, executionEnvironment: 'local' | 'sandbox' = 'local') => {

@@ -8,6 +8,7 @@ import { isCheckCleanUp, isOwnCheckFolder } from './documents/check-files.ts';
 import { type DocumentCommand, readDocumentCommand } from './documents/document-command.ts';
 import type { GuardedTurn } from './guarded-turn.ts';
 import { isReadOnly } from './read-only-calls.ts';
+import { readRelayedCalls } from './relayed-command.ts';
 import { isRepeatable } from './repeatable-command.ts';
 import { type ExportedVariables, usesReplacedPrograms } from './replaced-programs.ts';
 import { taskMessageToolName } from './task-message.ts';
@@ -24,6 +25,8 @@ export type ToolAction =
       usesReplacedPrograms: boolean;
       /** Set for a call of an office script that changes nothing outside the task's folder. */
       document?: DocumentCommand;
+      /** Set for a sandboxed command that at most reads and calls tools which ask by themselves. It does the same. */
+      relayedCalls?: string;
       environment: TurnPolicy['executionEnvironment'];
     }
   | {
@@ -80,6 +83,7 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
       isReadOnly: isHarmless,
       usesReplacedPrograms: isReplaced,
       document,
+      relayedCalls: await readRelayedCalls(command, { policy: call.turn?.policy, exported, place }),
       environment: call.turn?.policy.executionEnvironment ?? 'local',
     };
   }

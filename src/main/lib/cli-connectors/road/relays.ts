@@ -1,12 +1,15 @@
+import path from 'node:path';
 import { runWithChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { createVzxCliRelayCapability } from '#main/lib/host-tools/registry/relay-capability.ts';
 import { relayHost } from '#main/lib/host-tools/registry/relay-protocol.ts';
 import { notGuests } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import { withHostRuntimePaths } from '#main/lib/host-tools/runtimes/runtime-path.ts';
 import type { OpenCommandRelay } from '#main/lib/host-tools/shell/shell-execution.ts';
+import { toShellPath } from '#main/lib/host-tools/shell/shell-paths.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { McpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { untilAborted } from '#shared/async/abort.ts';
+import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import { Dispatchers } from './dispatchers.ts';
 import { listCliCommands } from './transports.ts';
 
@@ -23,6 +26,20 @@ interface Deps {
 
 const log = createCategoryLogger('CliConnectors');
 const longestWaitMs = 10_000;
+
+/** Maps the tools that the turn's shell can call to their scripts. */
+export async function listDispatchers(
+  directory: string,
+  { requester }: Pick<TurnPolicy, 'requester'>,
+): Promise<Map<string, string>> {
+  const commands = notGuests.includes(requester) ? await listCliCommands() : [];
+  return new Map(
+    commands.map(({ command }) => [
+      command,
+      toShellPath(path.join(directory, command), process.platform),
+    ]),
+  );
+}
 
 /** Returns the function that lets each command of the agent's shell call command-line tools while it runs. */
 export function createRelayOpener({

@@ -4,19 +4,25 @@ import { commandDirectory } from '#main/lib/host-tools/registry/relay-protocol.t
 import { shellExecutionService } from '#main/lib/host-tools/shell/service/shell-execution-service.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
+import { registerDispatchers } from '#main/lib/permissions/relayed-command.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { registerHostCliTools } from './host-cli-tools.ts';
-import { createRelayOpener } from './relays.ts';
+import { createRelayOpener, listDispatchers } from './relays.ts';
 
 /** Lets the agent's shell call the registered command-line tools. */
 export function startCliRelays(): Dispose {
+  const directory = getDevizovevPath(...commandDirectory);
   const open = createRelayOpener({
     runtime: getMcpRuntime(),
-    directory: getDevizovevPath(...commandDirectory),
+    directory,
     shim: path.join(applicationDirectory(), 'resources/cli-connectors/cli-shim'),
     hasFullAccess: () => permissionModeService.getState().mode === 'full_access',
   });
-  const disposals = [shellExecutionService.useRelays(open), registerHostCliTools()];
+  const disposals = [
+    shellExecutionService.useRelays(open),
+    registerDispatchers((policy) => listDispatchers(directory, policy)),
+    registerHostCliTools(),
+  ];
   return () => disposeAll(disposals);
 }
