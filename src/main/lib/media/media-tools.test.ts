@@ -6,6 +6,7 @@ import { AuthError } from '#main/auth/auth-error.ts';
 import { createChatAggregate } from '#main/lib/data/chats/create-chat.ts';
 import { authorizeExistingPath } from '#main/lib/data/workspaces/authorize-path.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
+import { displayCall } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import { firstText } from '#main/lib/host-tools/registry/tool-results.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { listExposedEndpoints } from '#platform/media-router/catalogue.ts';
@@ -73,7 +74,7 @@ function setUp(...answers: (object | Response | Error)[]) {
       const tool = tools.find((each) => each.name === `nuvikwork_${name}`)!;
       return JSON.parse(firstText(await tool.run(input, context as unknown as HostToolCall)));
     });
-  return { cwd, sent, call, turn };
+  return { cwd, sent, call, turn, tools };
 }
 
 const accepted = { id: 42 };
@@ -181,6 +182,18 @@ test('only sound references from the task’s folders are sent, under their real
   expect(sent).toEqual([]);
   await edit('cat.jpg');
   expect(sent[0]?.body).toContain(`data:image/png;base64,${png.toString('base64')}`);
+});
+
+test('the router names what a call makes, and lets the agent look up the models unasked', () => {
+  const router = setUp().tools.find(({ name }) => name === 'nuvikwork_media_router')!;
+  const describe = (argv: string[]) => ({
+    ...displayCall(router, { argv }),
+    asks: (router.needsApproval as (input: object) => boolean)({ argv }),
+  });
+  expect(describe(['list'])).toEqual({ action: 'mediaModels', icon: 'image', asks: false });
+  const speech = ['run', 'nuvikwork/speech-model-a', '--speed', '1', '--prompt', 'Hello'];
+  const shown = { action: 'makeSpeech', icon: 'music', subject: 'Hello', asks: true };
+  expect(describe(speech)).toEqual(shown);
 });
 
 test('the router reads a long command line from a checked file', async () => {

@@ -19,6 +19,7 @@ import { type MediaGenerationService, mediaTaskToolName } from './media-generati
 import { buildMediaRequest, type IsOffered } from './requests.ts';
 import { deliverySchema } from './results/delivery.ts';
 import type { MediaRouterBundle } from './router/bundle.ts';
+import { describeRouterCall } from './router/describe-call.ts';
 import { loadRouterInput } from './router/router-input.ts';
 
 interface Deps {
@@ -75,6 +76,9 @@ const routerSchema = z.object({
   argv_file: text.describe('The absolute path of a JSON file that holds a long "run" command line'),
   argv_file_sha256: text,
 });
+
+/** The router's commands that make and change nothing. */
+const lookups: readonly unknown[] = ['list', 'params', 'status'];
 
 const mediaTitles = { image: 'makeImage', video: 'makeVideo', music: 'makeMusic' } as const;
 const mediaIcons = { image: 'image', video: 'film', music: 'music' } as const;
@@ -134,11 +138,11 @@ export function createMediaTools(deps: Deps): BuiltinTool[] {
   };
   const router: BuiltinTool = {
     name: 'nuvikwork_media_router',
-    title: 'mediaModels',
-    icon: 'image',
-    subject: noSubject,
+    title: (input) => describeRouterCall(input).title,
+    icon: (input) => describeRouterCall(input).icon,
+    subject: (input) => describeRouterCall(input).prompt,
     audience: everybody,
-    needsApproval: true,
+    needsApproval: ({ argv }) => !Array.isArray(argv) || !lookups.includes(argv[0]),
     description:
       'Runs nuvikwork-router, which reaches every media model, including speech. Start with ["list"].',
     inputSchema: toInputSchema(routerSchema),

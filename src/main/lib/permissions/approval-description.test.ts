@@ -66,7 +66,8 @@ test.each([
   [{ read: { mailbox: 'Ann' } }, 'Read:\n  Mailbox: Ann'],
   [{ delete_all: { mailbox: 'Ann' } }, 'Delete all:\n  Mailbox: Ann'],
   [{ text: 'Hello\nTo: Bob', To: 'Ann' }, 'Text: Hello\n  To: Bob\nTo: Ann'],
-  [{ ids: [1], draft: {} }, 'Ids: [\n    1\n  ]\nDraft: {}'],
+  [{ ids: [1], draft: {} }, 'Ids:\n  - 1\nDraft: {}'],
+  [{ words: ['say', 'Hello\n- Bob'] }, 'Words:\n  - say\n  - Hello\n    - Bob'],
   [
     { people: [{ name: 'Ann\nTo: Bob', city: 'Rome' }, { name: 'Li' }] },
     'People:\n  - Name: Ann\n      To: Bob\n    City: Rome\n  - Name: Li',

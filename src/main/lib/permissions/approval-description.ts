@@ -227,12 +227,15 @@ function describeToolCall(
       : t('permissions.connectorTool', { tool, connector });
   const isOwn = display?.action !== undefined && t.has(key);
   const about = isOwn ? display.subject : undefined;
+  const [only, ...others] = Object.values(input);
   return {
     icon: display?.icon,
     title: isOwn ? t(key as TextKey) : named,
     // Among several arguments, this is the one that matters most.
     summary:
-      Object.keys(input).length > 1 && about && about.length <= maxTitleLength ? about : undefined,
+      (others.length > 0 || Array.isArray(only)) && about && about.length <= maxTitleLength
+        ? about
+        : undefined,
     subject: describeInput(input),
     taskCoverage: t('permissions.toolCoverage', { until: describeEnd(facts, t) }),
   };
@@ -257,6 +260,10 @@ function describeInput(input: Record<string, unknown>, depth = 0): string {
           ...items.map((item) => `${indent}  - ${item.slice(indent.length + 4)}`),
         ].join('\n');
       }
+      if (depth < maxDepth && isListOfValues(value)) {
+        const items = value.map((item) => String(item).replaceAll('\n', `\n${indent}    `));
+        return [label, ...items.map((item) => `${indent}  - ${item}`)].join('\n');
+      }
       const text = typeof value === 'string' ? value : JSON.stringify(value, null, 2);
       return `${label} ${text?.replaceAll('\n', `\n${indent}  `)}`;
     })
@@ -267,6 +274,11 @@ const isListOfRecords = (value: unknown): value is Record<string, unknown>[] =>
   Array.isArray(value) &&
   value.length > 0 &&
   value.every((item) => isRecord(item) && Object.keys(item).length > 0);
+
+const isListOfValues = (value: unknown): value is (string | number | boolean)[] =>
+  Array.isArray(value) &&
+  value.length > 0 &&
+  value.every((item) => ['string', 'number', 'boolean'].includes(typeof item));
 
 /** Turns "max_results" into "Max results". A name of another form stays as it is. */
 function nameArgument(name: string): string {

@@ -27,8 +27,11 @@ export interface BuiltinTool extends ToolDescription, Pick<Tool, 'inputSchema'> 
   name: string;
   /** The requesters for whom the tool is meant. In the turns of others it can be neither seen nor called. */
   audience: readonly TurnRequester[];
-  /** If true, each call waits for the user's approval, as far as the permission mode asks for one. */
-  needsApproval: boolean;
+  /**
+   * If true, each call waits for the user's approval, as far as the permission mode asks for one. A function says it for
+   * one call.
+   */
+  needsApproval: boolean | ((input: Record<string, unknown>) => boolean);
   /** Returns which part of the tool a call uses. An approval for the task then covers only that part. */
   approvedPart?: (input: Record<string, unknown>) => string | undefined;
   /** True if the tool reads what the owner keeps outside the task. In an application's conversation, each call waits. */

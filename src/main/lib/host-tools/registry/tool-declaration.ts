@@ -13,7 +13,7 @@ export type ToolTitle = StepOf<TextKey>;
 export interface ToolDescription {
   /** Says what a call does. A tool with several actions tells them apart by the input. */
   title: ToolTitle | ((input: Input) => ToolTitle);
-  icon: ToolIcon;
+  icon: ToolIcon | ((input: Input) => ToolIcon);
   /** Returns the file, query, address or other thing that a call is about. Anything but a string shows nothing. */
   subject: (input: Input) => unknown;
   /** What the finished step leads to. */
@@ -40,7 +40,7 @@ export function displayCall(
   const leadsTo = typeof link === 'function' ? link(input) : link;
   return {
     action: typeof title === 'function' ? title(input) : title,
-    icon,
+    icon: typeof icon === 'function' ? icon(input) : icon,
     ...(typeof about === 'string' && about !== '' && { subject: cutText(about, maxSubjectLength) }),
     ...(leadsTo && { link: leadsTo }),
   };

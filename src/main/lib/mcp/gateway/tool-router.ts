@@ -61,11 +61,13 @@ export class ToolRouter {
       tool.readsOwnersData === true && context.agent.policy.application !== undefined;
     const fullName = builtinToolPrefix + name;
     const part = tool.approvedPart?.(given);
+    const { needsApproval: rule } = tool;
+    const needsApproval = typeof rule === 'function' ? rule(given) : rule;
     return {
       subject: {
         toolName: part === undefined ? fullName : `${fullName}:${part}`,
         aliases: part === undefined ? [name] : [fullName, name],
-        isReadOnly: !tool.needsApproval && !isShared,
+        isReadOnly: !needsApproval && !isShared,
         isLent: isShared && call.visibility.requester !== 'owner',
         displayCall: (input) => displayCall(tool, input),
       },
