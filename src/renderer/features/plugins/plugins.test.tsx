@@ -165,25 +165,34 @@ it('asks before it shows a file outside the plugin', async () => {
   await waitFor(() => expect(show).toHaveBeenCalledOnce());
 });
 
+const fromMarket = {
+  folderName,
+  name: 'Sales kit',
+  description: '',
+  source: 'market',
+  marketPluginId: 'a',
+  disabled: false,
+  version: '1.0.0',
+  skills: [],
+  commands: [],
+  connectors: [],
+} as const;
+
+it('marks the installed plugins that have an update', async () => {
+  await renderScreen(<PluginsView view={{ type: 'plugins', tab: 'custom' }} />, {
+    ...procedures,
+    'plugins.listInstalledUnified': () => [fromMarket],
+    'plugins.getMarketPluginCard': () => ({ ...card, hasUpdate: true }),
+  });
+  await expect(screen.findByText('Update available')).resolves.toBeDefined();
+});
+
 it('shows the new documents of a plugin once it is updated', async () => {
   await MarkdownView.preload();
   let version = '1.0.0';
   const { user } = await renderScreen(page, {
     ...procedures,
-    'plugins.listInstalledUnified': () => [
-      {
-        folderName,
-        name: 'Sales kit',
-        description: '',
-        source: 'market',
-        marketPluginId: 'a',
-        disabled: false,
-        version,
-        skills: [],
-        commands: [],
-        connectors: [],
-      },
-    ],
+    'plugins.listInstalledUnified': () => [{ ...fromMarket, version }],
     'plugins.getMarketPluginCard': () => ({ ...card, hasUpdate: version === '1.0.0' }),
     'plugins.getPluginDocuments': () => ({ readme: `Guide to ${version}`, fileTree: [] }),
     'plugins.installSelectedMarket': () => {

@@ -4,12 +4,14 @@ import { Puzzle, SearchX } from 'lucide-react';
 import { List, ListRow } from '#renderer/platform/design/list.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
+import { Status } from '#renderer/platform/design/status.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useLocalized } from '#renderer/platform/market/localized.ts';
 import type { UnifiedPlugin } from '#shared/plugins/plugin-records.ts';
+import { useOfferedPlugin } from '../market/use-update-plugin.ts';
 import { localizePluginName } from '../use-plugin-in-chat.ts';
 import { useSwitchPlugin } from '../use-plugins.ts';
 
@@ -53,12 +55,14 @@ function PluginRow({ plugin, onOpen }: { plugin: UnifiedPlugin; onOpen: () => vo
   const localized = useLocalized();
   const name = localizePluginName(plugin, useAtomValue(languageAtom));
   const change = useSwitchPlugin(plugin);
+  const { isNewer } = useOfferedPlugin(plugin);
   return (
     <ListRow
       title={name}
       text={localized(plugin.description, plugin.descriptionZh)}
       onOpen={onOpen}
     >
+      {isNewer && <Status tone="warning">{t('skills.updateAvailable')}</Status>}
       <Switch
         label={name}
         isOn={change.isPending ? change.variables : !plugin.disabled}

@@ -7,12 +7,11 @@ import type { UnifiedPlugin } from '#shared/plugins/plugin-records.ts';
 import { useInstallEnterprisePlugin } from '../organisation/use-install-enterprise-plugin.ts';
 import { useInstallMarketPlugin } from './use-install-plugin.ts';
 
-/** Returns whether the market that a plugin comes from has a newer version, and installs it. */
-export function useUpdatePlugin(plugin: UnifiedPlugin) {
+/** Returns what the market that a plugin comes from offers now, and whether that is newer. */
+export function useOfferedPlugin(plugin: UnifiedPlugin) {
   const { plugins, marketplace } = useRpc();
-  const queryClient = useQueryClient();
   const industryCode = useIndustryCode();
-  const { folderName, marketPluginId, enterpriseSource, version } = plugin;
+  const { marketPluginId, enterpriseSource, version } = plugin;
   const card = useQuery({
     ...plugins.getMarketPluginCard.queryOptions({ pluginId: marketPluginId ?? '', industryCode }),
     enabled: marketPluginId !== undefined && !enterpriseSource,
@@ -24,18 +23,26 @@ export function useUpdatePlugin(plugin: UnifiedPlugin) {
     enabled: enterpriseSource !== undefined,
   }).data?.item;
   const item = offered && completeEnterpriseItem(offered, plugin.name);
-  const market = useInstallMarketPlugin();
-  const organisation = useInstallEnterprisePlugin();
   const isOutdated =
     item !== undefined &&
     item.version !== '' &&
     compareVersions(item.version, enterpriseSource?.marketVersion ?? version ?? '0') > 0;
+  return { card, item, isNewer: card?.hasUpdate === true || isOutdated };
+}
+
+/** Returns whether the market that a plugin comes from has a newer version, and installs it. */
+export function useUpdatePlugin(plugin: UnifiedPlugin) {
+  const { plugins } = useRpc();
+  const queryClient = useQueryClient();
+  const { card, item, isNewer } = useOfferedPlugin(plugin);
+  const market = useInstallMarketPlugin();
+  const organisation = useInstallEnterprisePlugin();
   const onSuccess = (): void => {
-    const queryKey = plugins.getPluginDocuments.queryKey({ folderName });
+    const queryKey = plugins.getPluginDocuments.queryKey({ folderName: plugin.folderName });
     void queryClient.invalidateQueries({ queryKey });
   };
   return {
-    isAvailable: card?.hasUpdate === true || isOutdated,
+    isAvailable: isNewer,
     isPending: market.install.isPending || organisation.install.isPending,
     start: (): void => {
       if (item) organisation.install.mutate({ item, operationKind: 'update' }, { onSuccess });
