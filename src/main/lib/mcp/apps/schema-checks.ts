@@ -24,8 +24,21 @@ export function assertMcpAppToolResult(
   { isError, structuredContent }: CallToolResult,
 ): void {
   // Some engines report only the text of a result.
-  if (outputSchema && !isError && structuredContent !== undefined)
-    assertFits(structuredContent, outputSchema);
+  if (!outputSchema || isError || structuredContent === undefined) return;
+  assertFits(structuredContent, outputSchema);
+  if (hasRoundedInteger(structuredContent)) {
+    const message = 'The result has an integer that is too large to be exact';
+    throw new CodedError('SCHEMA_MISMATCH', { message });
+  }
+}
+
+/** A view would show such a number, which may be an id, with other digits than the server has sent. */
+function hasRoundedInteger(value: unknown): boolean {
+  if (typeof value === 'number')
+    return /^-?\d+$/.test(String(value)) && !Number.isSafeInteger(value);
+  return (
+    typeof value === 'object' && value !== null && Object.values(value).some(hasRoundedInteger)
+  );
 }
 
 /** Nothing fits a schema that cannot be read, such as one that refers to a document elsewhere. */

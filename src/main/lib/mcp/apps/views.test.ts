@@ -141,6 +141,9 @@ test('a view gets only results that fit the tool', () => {
   for (const result of [{}, { structuredContent: { count: 7 } }, { ...wrong, isError: true }])
     expect(check(result)).not.toThrow();
   expect(check(wrong)).toThrow(expect.objectContaining({ code: 'SCHEMA_MISMATCH' }));
+  // The view would show the order 12345678901234567000.
+  const rounded = { structuredContent: { order: Number('12345678901234567891') } };
+  expect(check(rounded)).toThrow(expect.objectContaining({ code: 'SCHEMA_MISMATCH' }));
   // What the schema demands is written elsewhere.
   const remote = { type: 'object' as const, $ref: 'https://fruit.example/schema.json' };
   expect(check(wrong, remote)).toThrow(expect.objectContaining({ code: 'SCHEMA_MISMATCH' }));
