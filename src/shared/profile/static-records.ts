@@ -49,6 +49,11 @@ export const npmToolReleaseSchema = z.lazy(() =>
   }),
 );
 
+/** Returns where the product's npm packages come from, or undefined if the build leaves that to the user. */
+export function readPackageRegistry(release: unknown): string | undefined {
+  return npmToolReleaseSchema.safeParse(release).data?.registry;
+}
+
 /** Validates the release of the workspace's command-line tool that this build installs. */
 export const kpwReleaseSchema = z.lazy(() => {
   const file = z.object({

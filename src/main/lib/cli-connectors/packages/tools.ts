@@ -8,7 +8,7 @@ import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
-import { npmToolReleaseSchema } from '#shared/profile/static-records.ts';
+import { readPackageRegistry } from '#shared/profile/static-records.ts';
 import { getToolSkills } from '../service-tools/tool-skills.ts';
 import { commandLineTools as marketTools } from '../market/tools.ts';
 import { registerCliTransport } from '../road/transports.ts';
@@ -48,7 +48,7 @@ function createPackageTools(): PackageTools {
     fetch: (input, init) => getNetworkRuntime().getFetch()(input, init),
     packages: new NpmPackages({
       runNpm,
-      registry: npmToolReleaseSchema.safeParse(AppProfile.npmToolRelease).data?.registry,
+      registry: readPackageRegistry(AppProfile.npmToolRelease),
       log,
     }),
     skills: getToolSkills(),

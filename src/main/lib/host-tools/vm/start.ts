@@ -22,8 +22,10 @@ import { delay } from '#shared/async/abort.ts';
 import { type AsyncDispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { ConversationFile } from '#shared/files/file-records.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
 import { IS_CN } from '#shared/profile/product-identity.ts';
 import { CDN_DOWNLOAD_DOMAIN } from '#shared/profile/product-links.ts';
+import { readPackageRegistry } from '#shared/profile/static-records.ts';
 import { downloadManager } from '../runtimes/downloads/download-manager.ts';
 import { shellEnvironmentChoice } from '../shell/execution-environment.ts';
 import { captureSubChatExecutionEnvironment } from '../shell/execution-environment-store.ts';
@@ -103,6 +105,7 @@ export function startVirtualMachine(
     downloads: downloadManager,
     getManifestUrl,
     isCn: IS_CN,
+    fallbackRegistry: readPackageRegistry(AppProfile.npmToolRelease),
     fetch,
     runProgram,
     delay,

@@ -26,6 +26,7 @@ interface Deps {
   downloads: DownloadManager;
   getManifestUrl: () => string;
   isCn: boolean;
+  fallbackRegistry?: string;
   fetch: NetworkFetch;
   runProgram: RunProgram;
   statfs?: (directory: string) => Promise<{ bavail: number; bsize: number }>;

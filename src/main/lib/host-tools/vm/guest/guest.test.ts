@@ -18,8 +18,8 @@ import { resolveVmProjectCwd } from './vm-command.ts';
 // Each step starts several processes.
 vi.setConfig({ testTimeout: 90_000 });
 
-async function openShell() {
-  const machine = await createTestMachine();
+async function openShell(overrides?: Parameters<typeof createTestMachine>[0]) {
+  const machine = await createTestMachine(overrides);
   const launch = machine.shell.launch.bind(machine.shell);
   onTestFinished(registerVmBackend({ prepare: async () => ({ success: true }), launch }));
   const service = new ShellExecutionService({
@@ -77,6 +77,14 @@ test('an attributed command finds its variables in the guest, whatever they cont
   expect((await run(`zrv 2>/dev/null; ${print}`, { environment: 'local' })).stdout).toBe(
     "Ann's; $(id)\n",
   );
+});
+
+test('the Chinese edition names a registry for installs, and for nothing else', async () => {
+  const fallbackRegistry = 'https://packages.example/';
+  const { run } = await openShell({ isCn: true, fallbackRegistry });
+  const install = await run('npm() { cat "$npm_config_globalconfig"; }; npm install');
+  expect(install.stdout).toBe(`registry=${fallbackRegistry}\n`);
+  expect((await run('echo "$npm_config_globalconfig"')).stdout).toBe('\n');
 });
 
 test('folders are mounted once, again for a new one, and again after a stop', async () => {

@@ -4,13 +4,12 @@ import {
   attributionVariables,
   buildCaseInsensitiveShellUnset,
 } from '../../shell/command-environment.ts';
-import { isPackageInstallCommand } from './package-installs.ts';
 
 interface VmCommandOptions {
   /** The variables that tell command-line tools for which model and conversation they run. */
   attribution?: Readonly<Record<string, string>>;
   sourceSubChatId?: string;
-  /** The package registry for the Chinese edition's installs, where the guest has none configured. */
+  /** The package registry for the Chinese edition, where neither the project nor the user has chosen one. */
   fallbackRegistry?: string;
 }
 
@@ -21,18 +20,21 @@ export function buildVmCommand(
   isCn: boolean,
   { attribution, sourceSubChatId, fallbackRegistry }: VmCommandOptions = {},
 ): string {
-  const needsFallback = isCn && isPackageInstallCommand(command);
   const parts = [
     ...(attribution ? buildManagedCliEnvironmentShellPrelude(attribution) : []),
     `export DEVIZOVEV_SOURCE_CHAT_ID=${quoteForBash(chatId)}`,
     sourceSubChatId && `export DEVIZOVEV_SOURCE_SUB_CHAT_ID=${quoteForBash(sourceSubChatId)}`,
     'export DOVRI_WORK_VM=true',
     isCn && 'export DEVIZOVEV_IS_CN=true',
-    needsFallback &&
-      fallbackRegistry &&
-      `export npm_config_registry=\${npm_config_registry:-${quoteForBash(fallbackRegistry)}}`,
+    isCn && fallbackRegistry && buildRegistryFallback(fallbackRegistry),
   ];
   return [...parts.filter(Boolean), command].join('; ');
+}
+
+/** A variable would win over the project's own configuration, which the global file does not. */
+function buildRegistryFallback(registry: string): string {
+  const file = '/tmp/.global-npmrc';
+  return `echo ${quoteForBash(`registry=${registry}`)} > ${file}; export npm_config_globalconfig=${file}`;
 }
 
 function buildManagedCliEnvironmentShellPrelude(

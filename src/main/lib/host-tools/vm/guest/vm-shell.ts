@@ -13,6 +13,7 @@ import type { VmLayout } from '../vm-layout.ts';
 import {
   type ActivePackageInstalls,
   getPackageInstallKey,
+  isPackageInstallCommand,
   resolvePackageInstallCwd,
   reuseActivePackageInstallTask,
 } from './package-installs.ts';
@@ -35,6 +36,8 @@ interface Deps {
   tasks: VmTaskRuntime;
   getConversation: (subChatId: string) => VmConversation;
   isCn: boolean;
+  /** Serves the package installs of the Chinese edition. */
+  fallbackRegistry?: string;
   taskPollIntervalMs?: number;
 }
 
@@ -53,7 +56,7 @@ export class VmShell {
 
   /** Starts the machine if need be. Never falls back to the host. */
   async launch(request: LaunchRequest): Promise<LaunchResult> {
-    const { layout, exec, getConversation, isCn } = this.#deps;
+    const { layout, exec, getConversation, isCn, fallbackRegistry } = this.#deps;
     const { subChatId, signal } = request;
     const { chatId, ...folders } = getConversation(subChatId);
     let mount: string;
@@ -73,10 +76,11 @@ export class VmShell {
       return { exitCode: cannotRunExitCode, aborted: true };
     }
     const script = withWorkingDirectory(request, mount);
-    const { attribution } = request;
+    const { attribution, agentCommand } = request;
     const command = buildVmCommand(script, chatId, isCn, {
       attribution,
       sourceSubChatId: subChatId,
+      ...(isPackageInstallCommand(agentCommand) && { fallbackRegistry }),
     });
     if (request.inBackground) return this.#runTask(request, command, mount);
     const args = exec.buildExecArgs(command, commandTimeoutSeconds);
