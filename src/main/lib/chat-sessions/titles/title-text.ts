@@ -10,6 +10,9 @@ export const SESSION_TITLE_MAX_CHARS = 60;
 /** A title needs only the start of a text, which may be a whole file. */
 const maxSearchedForSecrets = 20_000;
 
+/** The command of a plugin, such as "/planner:plan", before the user's own words. */
+const pluginCommand = /^\/[^\s/:]+:\S+ (?=\S)/;
+
 const internalMarker = /system-reminder|nk-agent-(?:content|image)|nuvikwork-\w+-context/i;
 
 /**
@@ -39,7 +42,8 @@ export function cleanMentionsForTitle(
     }
   }
   const names = [capabilities, tasks].map((found) => [...found].filter(Boolean).join(', '));
-  const title = withoutSecrets(words + text.slice(position)) || names.find(Boolean) || '';
+  const ownWords = withoutSecrets(words + text.slice(position)).replace(pluginCommand, '');
+  const title = ownWords || names.find(Boolean) || '';
   if (title.length <= maxLength) return title;
   return cut(title, maxLength) + (ellipsis ? '...' : '');
 }

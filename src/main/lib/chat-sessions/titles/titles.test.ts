@@ -101,6 +101,8 @@ test('titles are short and plain', () => {
   const files = '@[file:local:data/apples.csv] and @[folder:local:data/2026/]';
   expect(cleanMentionsForTitle(`Compare ${files}`)).toBe('Compare apples.csv and 2026');
   expect(cleanMentionsForTitle('@[task:7:Old one]')).toBe('Old one');
+  expect(cleanMentionsForTitle('/planner:plan Move the office')).toBe('Move the office');
+  expect(cleanMentionsForTitle('/planner:status')).toBe('/planner:status');
   expect(cleanMentionsForTitle('a'.repeat(60), { ellipsis: true })).toBe(`${'a'.repeat(50)}...`);
 
   expect(normalizeGeneratedSessionTitle('Use <b>bold</b>')).toBeNull();
