@@ -2,6 +2,9 @@ import * as z from 'zod';
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { MessagesRequest, ModelMessage } from '#shared/model-api/messages.ts';
 
+/** Codex puts this before the result of a tool. */
+const codexHeading = /^Wall time: [\d.]+ seconds\nOutput:\n/;
+
 const contentSchema = z.union([
   z.string(),
   z.array(z.looseObject({ text: z.string().optional() })),
@@ -82,12 +85,11 @@ function toMessages(item: Item): ModelMessage[] {
     ];
   }
   if (type === 'function_call_output') {
-    return [
-      {
-        role: 'user',
-        content: [{ type: 'tool_result', tool_use_id: id, content: textOf(item.output) }],
-      },
-    ];
+    const content = textOf(item.output).replace(codexHeading, '');
+    // This format does not say whether a tool has failed.
+    const isDenied = content.startsWith('[interaction.');
+    const result = { type: 'tool_result', tool_use_id: id, content, is_error: isDenied } as const;
+    return [{ role: 'user', content: [result] }];
   }
   const isSpoken = type === 'message' && (role === 'user' || role === 'assistant');
   return isSpoken ? [{ role, content: textOf(item.content) }] : [];
