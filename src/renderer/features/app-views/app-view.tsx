@@ -16,6 +16,7 @@ import { usePageServices, usePageSession } from '#renderer/platform/identity/pag
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { resolvedThemeAtom } from '#renderer/platform/theme/theme.ts';
 import { ViewerToolbar } from '#renderer/platform/viewers/toolbar/viewer-toolbar.tsx';
+import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import type { openingOf } from '#renderer/platform/workbench/panel/view-tabs.ts';
 import type { OpenedTask } from '#shared/apps/alerts.ts';
 import type { AppViewConversation } from '#shared/apps/views.ts';
@@ -119,6 +120,14 @@ export function AppView(props: AppViewProps) {
   useEffect(() => {
     if (isActive && appId !== undefined && state === 'ready') recordUse(appId);
   }, [isActive, appId, state]);
+
+  useEffect(() => {
+    if (!view || !isActive) return undefined;
+    return commandRegistry.register(RENDERER_COMMANDS.VIEW_RELOAD, view.reload, {
+      title: 'panel.view.reload',
+      shortcut: 'mod+shift+r',
+    });
+  }, [view, isActive]);
 
   const hasProblem = !isValid || state === 'failed' || state === 'stopped';
   return (

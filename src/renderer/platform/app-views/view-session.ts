@@ -157,6 +157,20 @@ export class ViewSession {
     this.#begin();
   };
 
+  /** Loads the view again at the user's wish, and asks first if that may lose their work. */
+  readonly reload = async (): Promise<void> => {
+    if (!(await this.canSuspend())) {
+      const isConfirmed = await confirm({
+        title: t('panel.view.reload.confirm', { name: this.#options.title }),
+        text: t('panel.view.close.text'),
+        action: t('panel.view.reload.action'),
+        isDangerous: true,
+      });
+      if (!isConfirmed) return;
+    }
+    if (!this.#isReleased) this.load();
+  };
+
   #begin(): void {
     this.#load += 1;
     const load = this.#load;

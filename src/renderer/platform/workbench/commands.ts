@@ -24,6 +24,8 @@ export const RENDERER_COMMANDS = {
   COMPOSER_FOCUS: 'composer.focus' as Command,
   /** Finds text in the open conversation. */
   CONVERSATION_FIND: 'conversation.find' as Command,
+  /** Reloads the application's view that the user sees. */
+  VIEW_RELOAD: 'view.reload' as Command,
   /** Opens the settings at the given page, or at the first one. */
   SETTINGS_OPEN: 'settings.open' as Command<[page?: string]>,
   /** Opens the dialog that changes the user's display name. */
