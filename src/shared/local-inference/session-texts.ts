@@ -17,6 +17,10 @@ export const pageTexts = {
     en: 'The model has not been released yet.',
     zh: '本机模型尚未释放。',
   },
+  'localModel.session.notReleased': {
+    en: 'The model on this computer has not been released yet. Other tasks cannot use it.',
+    zh: '本机模型尚未释放，其他任务暂时无法使用。',
+  },
   'localModel.session.retry': { en: 'Try again', zh: '重试' },
   'localModel.session.ended': {
     en: 'This task has released the model on this computer. Start a new task to use the model again.',

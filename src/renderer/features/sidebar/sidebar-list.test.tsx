@@ -50,7 +50,7 @@ async function openSidebar(tasks: readonly SidebarTask[], procedures: TestProced
     'chats.rename': does('rename', () => {}),
     'chats.moveToTrash': does('moveToTrash', ({ ids }: { ids: string[] }) => {
       changes.emit({ removedTaskIds: ids });
-      return {};
+      return { localModelEndPending: [] };
     }),
     'chats.restoreFromTrash': does('restoreFromTrash', ({ ids }: { ids: string[] }) =>
       changes.emit({ tasks: ids.map(taskOf) }),
@@ -119,6 +119,19 @@ it('deletes a task and brings it back', async () => {
   await screen.findByRole('button', { name: 'Letter' });
 });
 
+it('says that a deleted task has not released the model of this computer', async () => {
+  const released: unknown[] = [];
+  const { user } = await openSidebar([testTask('Letter')], {
+    'chats.moveToTrash': () => ({ localModelEndPending: ['Letter-talk'] }),
+    'localModelSessions.end': (input) => void released.push(input),
+  });
+  (await screen.findByRole('button', { name: 'Letter' })).focus();
+  await user.keyboard('{Delete}');
+  await screen.findByText(t('localModel.session.notReleased'));
+  await user.click(screen.getByRole('button', { name: t('localModel.session.retry') }));
+  await waitFor(() => expect(released).toEqual([{ subChatId: 'Letter-talk' }]));
+});
+
 it('deletes one task while the key is held down', async () => {
   const tasks = ['Letter', 'Invoice', 'Report'].map((name, index) => testTask(name, index));
   const { calls } = await openSidebar(tasks);
@@ -144,7 +157,7 @@ it('stays where the user has gone while a task is being deleted', async () => {
   await user.click(await screen.findByRole('button', { name: 'Letter' }));
   await user.keyboard('{Delete}');
   await user.click(screen.getByRole('button', { name: 'Invoice' }));
-  deletion.resolve({});
+  deletion.resolve({ localModelEndPending: [] });
   await screen.findByRole('button', { name: 'Undo' });
   expect(mainNavigation.getCurrent()).toEqual({ type: 'chat', chatId: 'Invoice' });
 });

@@ -36,7 +36,7 @@ const failures: FailureTexts = {
 
 /** Returns the actions on the sidebar's tasks and projects. Failures are shown as toasts. */
 export function useSidebarActions() {
-  const { chats, cron, files, localProjects } = useRpc();
+  const { chats, cron, files, localModelSessions, localProjects } = useRpc();
   const store = useSidebarStore();
   const action = {
     meta: { showsFailure: true },
@@ -64,14 +64,28 @@ export function useSidebarActions() {
     };
     store.apply({ layout: await send() });
   };
+  /** The model of this computer serves one task at a time, so nobody else can use it while these conversations hold it. */
+  const tellOfHeldModel = (subChatIds: readonly string[]): void => {
+    const release = () =>
+      Promise.all(subChatIds.map((subChatId) => localModelSessions.end.mutate({ subChatId })));
+    toast.warning(t('localModel.session.notReleased'), {
+      action: { label: t('localModel.session.retry'), onClick: () => run(release) },
+    });
+  };
   /** Archives or trashes the task and offers to undo that. */
   const putAway = async (
     task: SidebarTask,
     text: string,
-    { go, comeBack }: Record<'go' | 'comeBack', (selection: { ids: string[] }) => Promise<unknown>>,
+    {
+      go,
+      comeBack,
+    }: {
+      go: (selection: { ids: string[] }) => Promise<{ localModelEndPending: string[] }>;
+      comeBack: (selection: { ids: string[] }) => Promise<unknown>;
+    },
   ): Promise<void> => {
     const selection = { ids: [task.id] };
-    await go(selection);
+    const { localModelEndPending } = await go(selection);
     // The user may have gone elsewhere while the task was being stopped.
     const view = mainNavigation.getCurrent();
     const isShown = taskOf(view) === task.id;
@@ -83,6 +97,7 @@ export function useSidebarActions() {
       if (isShown) mainNavigation.navigate(view);
     };
     toast(text, { action: { label: t('sidebar.undo'), onClick: () => run(undo) } });
+    if (localModelEndPending.length > 0) tellOfHeldModel(localModelEndPending);
   };
 
   return {
