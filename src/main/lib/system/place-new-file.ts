@@ -1,7 +1,21 @@
+import { randomUUID } from 'node:crypto';
 import { link, open, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { errorCode } from '#shared/errors.ts';
+import { removeAbandoned } from './temporary-directory.ts';
+
+const partialPrefix = '.nuvikwork-download-';
+
+/**
+ * Returns a hidden path for a file that the folder is about to receive. Removes those that the application left there when
+ * it was killed.
+ */
+export async function choosePartialFile(folder: string): Promise<string> {
+  // The folder may not be readable, and still take new files.
+  await removeAbandoned(folder, partialPrefix).catch(() => {});
+  return path.join(folder, `${partialPrefix}${randomUUID()}.part`);
+}
 
 /** Gives a complete file its name in the same folder. Throws EEXIST rather than replace a file. */
 export async function placeNewFile(source: string, file: string): Promise<void> {

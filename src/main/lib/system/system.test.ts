@@ -5,6 +5,7 @@ import {
   readdirSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -18,6 +19,7 @@ import { temporaryDirectory } from '#test/temporary.ts';
 import { createFileAtomic, writeFileAtomic } from './atomic-file.ts';
 import { downloadToFile, readBoundedBody } from './bounded-body.ts';
 import { JsonStateFile } from './json-state-file.ts';
+import { choosePartialFile } from './place-new-file.ts';
 import { runProgram } from './run-program.ts';
 import { ensureTemporaryDirectory } from './temporary-directory.ts';
 import { unpackTar, unpackZip } from './unpack.ts';
@@ -46,6 +48,18 @@ it('keeps every change of a state file and never overwrites a damaged one', asyn
   writeFileSync(file, '{"count": ');
   await expect(add()).rejects.toThrow('damaged');
   expect(readFileSync(file, 'utf8')).toBe('{"count": ');
+});
+
+it('removes what a killed application has received only in part', async () => {
+  const folder = temporaryDirectory();
+  const [old, recent] = [await choosePartialFile(folder), await choosePartialFile(folder)];
+  writeFileSync(old, 'half');
+  writeFileSync(recent, 'still being received');
+  writeFileSync(path.join(folder, 'letter.part'), 'the user’s own');
+  const yesterday = Date.now() / 1000 - 24 * 3600;
+  utimesSync(old, yesterday, yesterday);
+  await choosePartialFile(folder);
+  expect(readdirSync(folder).toSorted()).toEqual([path.basename(recent), 'letter.part']);
 });
 
 it('takes the usual temporary directory if the one of the environment is out of reach', () => {

@@ -1,9 +1,8 @@
-import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import { sanitizeRemoteFileName } from '#main/lib/files/remote-cache/remote-file-cache.ts';
 import { downloadToFile } from '#main/lib/system/bounded-body.ts';
-import { placeUnderFreeName } from '#main/lib/system/place-new-file.ts';
+import { choosePartialFile, placeUnderFreeName } from '#main/lib/system/place-new-file.ts';
 import { ArtifactApiError, notAllowed } from '../artifact-api-error.ts';
 
 interface Deps {
@@ -33,7 +32,7 @@ export class ArtifactDownloads {
     const response = await this.#deps.fetch(source.url);
     if (!response.ok) throw new ArtifactApiError(response.status, 'DOWNLOAD_FAILED');
     // The file gets its name only when it is complete, because the application may end before.
-    const partial = path.join(folder, `.${randomUUID()}.part`);
+    const partial = await choosePartialFile(folder);
     try {
       await downloadToFile(response, partial, { maxBytes: Infinity });
       return await placeUnderFreeName(

@@ -1,6 +1,6 @@
 import { mkdir, rm } from 'node:fs/promises';
 import path from 'node:path';
-import { placeUnderFreeName } from '#main/lib/system/place-new-file.ts';
+import { choosePartialFile, placeUnderFreeName } from '#main/lib/system/place-new-file.ts';
 import type { GuestDownload, GuestSession } from '#platform/shell/guests/api.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -122,8 +122,10 @@ export class BrowserDownloads {
       report();
     });
     const { downloadsDirectory } = this.#deps;
-    const received = path.join(downloadsDirectory, `.${downloadId}.part`);
-    download.saveTo(mkdir(downloadsDirectory, { recursive: true }).then(() => received));
+    const received = mkdir(downloadsDirectory, { recursive: true }).then(() =>
+      choosePartialFile(downloadsDirectory),
+    );
+    download.saveTo(received);
     void this.#finish(record, received, download.finished).then(report);
     report();
   }
@@ -131,11 +133,13 @@ export class BrowserDownloads {
   /** Gives a complete file its name. One that another program has saved under this name meanwhile stays. */
   async #finish(
     record: BrowserDownload,
-    received: string,
+    receiving: Promise<string>,
     finished: GuestDownload['finished'],
   ): Promise<void> {
     let state: BrowserDownload['state'] = 'failed';
+    let received: string | undefined;
     try {
+      received = await receiving;
       const outcome = await finished;
       if (outcome === 'completed') {
         const wanted = path.join(path.dirname(received), record.fileName);
@@ -147,7 +151,7 @@ export class BrowserDownloads {
     } catch (error) {
       this.#deps.log.warn('In-app browser download failed', { error: errorMessage(error) });
     }
-    await rm(received, { force: true }).catch(() => {});
+    if (received) await rm(received, { force: true }).catch(() => {});
     record.state = state;
   }
 

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import path from 'node:path';
@@ -6,6 +5,7 @@ import type { FileAccessScope } from '#main/lib/files/access/file-access-scope.t
 import type { RemoteFileCache } from '#main/lib/files/remote-cache/remote-file-cache.ts';
 import { downloadToFile } from '#main/lib/system/bounded-body.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
+import { choosePartialFile } from '#main/lib/system/place-new-file.ts';
 import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { SaveResult } from '#shared/files/file-actions.ts';
@@ -65,7 +65,7 @@ export class DriveFiles {
     access?.assertPath(existsSync(filePath) ? filePath : folder);
     // The dialog may have been open for long, and the address is valid for a while only.
     const { url } = await downloadDriveFile(drive, context, entryId, signal);
-    const partial = path.join(folder, `.${randomUUID()}.part`);
+    const partial = await choosePartialFile(folder);
     try {
       const response = await fetch(url, { signal });
       if (!response.ok) throw new DriveApiError(response.status, 'download_failed');

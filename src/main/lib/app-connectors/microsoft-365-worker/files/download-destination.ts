@@ -1,9 +1,8 @@
-import { randomUUID } from 'node:crypto';
 import { mkdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { downloadToFile } from '#main/lib/system/bounded-body.ts';
 import { pathExists } from '#main/lib/system/path-exists.ts';
-import { placeNewFile } from '#main/lib/system/place-new-file.ts';
+import { choosePartialFile, placeNewFile } from '#main/lib/system/place-new-file.ts';
 import { assertUnmoved, resolveJudgedPath, withPinnedPath } from '#platform/system/judged-path.ts';
 import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { errorCode } from '#shared/errors.ts';
@@ -69,7 +68,7 @@ async function saveInto(
 ): Promise<string> {
   const destination = path.join(directory, name);
   // The file gets its name only when it is complete, because the worker may end before.
-  const partial = path.join(directory, `.${randomUUID()}.part`);
+  const partial = await choosePartialFile(directory);
   try {
     await downloadToFile(response, partial, { maxBytes: maxDownloadBytes });
     if (conflictBehavior !== 'replace') {
