@@ -124,7 +124,7 @@ export class UpdateService {
         // The user can load it in the browser, too.
         ...(installer?.url.startsWith('https:') && { reinstallUrl: installer.url }),
         releaseLine,
-        ...(upgradeAction === UpgradeAction.Rollback && {
+        ...(release.isRollback && {
           rollbackAction: 'install',
           rollBackInstallVersion: version,
           rollBackInstallResources: resources,

@@ -1,5 +1,5 @@
 import { toTrimmedText } from '#shared/json.ts';
-import { isValidUpgradeVersion } from '#shared/profile/release-version.ts';
+import { compareUpgradeVersions, isValidUpgradeVersion } from '#shared/profile/release-version.ts';
 import {
   type DownloadResource,
   UpgradeAction,
@@ -65,4 +65,23 @@ export function findInstaller(decision: UpdateDecision): DownloadResource | unde
   return resolveUpgradeFlowStrategy().installsInPlace
     ? installer
     : (installer ?? resources.find(({ resourceType }) => resourceType === Full));
+}
+
+/**
+ * Returns whether the offer is older than the version that is ready. A list of releases that is out of date must not
+ * replace that version.
+ */
+export function isOutdated(
+  { action, upgradeInfo }: UpdateDecision,
+  readyVersion: string | null,
+): boolean {
+  const offered = upgradeInfo?.version;
+  return (
+    action === UpgradeAction.Upgrade &&
+    readyVersion !== null &&
+    isValidUpgradeVersion(offered) &&
+    // The publisher may have withdrawn the newer one.
+    !upgradeInfo?.rollbackAction &&
+    compareUpgradeVersions(offered, readyVersion) < 0
+  );
 }

@@ -241,6 +241,20 @@ test('an update that is ready survives failed checks, "Later" and a cancelled re
   expect(stateService.state.type).toBe(Type.Ready);
 });
 
+test('an older offer replaces a version that is ready only if the publisher has withdrawn that one', async () => {
+  const { provider, states, answers } = createProvider();
+  const older = offer('1.5.0');
+  answers.push(offer('1.6.0'), older, older);
+  await provider.checkForUpdates({ explicit: false });
+  const ready = (version: string) => ({ type: Type.Ready, update: { version } });
+  await eventually(() => states.at(-1)).toMatchObject(ready('1.6.0'));
+  expect(await provider.checkForUpdates({ explicit: true })).toBe(null);
+  expect(states.at(-1)).toMatchObject(ready('1.6.0'));
+  if (older.kind === 'decision') older.decision.upgradeInfo!.rollbackAction = 'install';
+  await provider.checkForUpdates({ explicit: true });
+  await eventually(() => states.at(-1)).toMatchObject(ready('1.5.0'));
+});
+
 test('a failed installation is reported with its class, and can be tried again', async () => {
   const { root, provider, states, types, answers, events } = createProvider();
   writeFileSync(path.join(root, 'failure'), 'The package has a wrong signature');

@@ -61,7 +61,13 @@ import {
   type AutoCheckScheduler,
   resolveAutoCheckSchedulerStrategy,
 } from './auto-check-scheduler.ts';
-import { type Decided, findInstaller, type Installable, toInstallable } from './installable.ts';
+import {
+  type Decided,
+  findInstaller,
+  type Installable,
+  isOutdated,
+  toInstallable,
+} from './installable.ts';
 import { runUpdater } from './updater-session.ts';
 
 interface Deps {
@@ -300,7 +306,8 @@ export class NativeUpdaterProvider implements UpdateProvider {
     if (decision.action === UpgradeAction.Reinstall && findInstaller(decision))
       return this.#handleInstallerRoute(decided, offered, explicit);
     const isDue = explicit || decision.forceUpgrade || !this.#isSilenced(decided);
-    const installable = isDue ? toInstallable(decided) : undefined;
+    const installable =
+      isDue && !isOutdated(decision, this.#findStaged()) ? toInstallable(decided) : undefined;
     if (installable && installable.offer.version !== this.#deps.getRunningVersion())
       return this.#offer(installable);
     // Neither an installer nor a package helps here, only the user.
