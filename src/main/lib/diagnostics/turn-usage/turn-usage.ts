@@ -77,6 +77,10 @@ function start(deps: Deps, turn: RunningTurn, entry: FollowedTurn): void {
     ...buildChatTaskTrackingContext(context),
     entry_source: source,
   });
+  if (entry.params?.userMessageMetadata?.skillCreation) {
+    const { SKILL_CREATE_START } = BUSINESS_OPERATION_EVENTS;
+    deps.track({ event_type: SKILL_CREATE_START, ...buildChatTaskTrackingContext(context) });
+  }
   const tracking = deps.tracking();
   tracking.start({
     turnId,

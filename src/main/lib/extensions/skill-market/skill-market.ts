@@ -20,6 +20,7 @@ import { t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
+import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { getClientApprovals } from '#main/lib/permissions/hooks/hooks.ts';
 import { getProfileOverrideService } from '#main/lib/remote-config/profile-override/profile-override.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
@@ -234,6 +235,7 @@ function createSkillMarket() {
       previews,
       listInstalled,
       captureScope,
+      track: (event) => trackingService.track(event),
     }),
     uploads: new SkillUploads({
       choose: chooseSkill,

@@ -175,6 +175,22 @@ test('records that were planned in another time zone do not keep the timer firin
   expect(clock.history(id)).toEqual(['08:05 ok']);
 });
 
+test('each run is reported when it starts and when it ends', async () => {
+  const clock = new TestScheduler(start);
+  clock.execute = async () => {
+    clock.execute = () => Promise.reject(new Error('No answer'));
+    return { status: 'ok' };
+  };
+  await clock.create(everyTenMinutes);
+  await clock.pass(25 * minute);
+  expect(clock.events.filter((type) => type.startsWith('cron_task_execution'))).toEqual([
+    'cron_task_execution_start',
+    'cron_task_execution_success',
+    'cron_task_execution_start',
+    'cron_task_execution_error',
+  ]);
+});
+
 test('a task that cannot start does not hold up the others', async () => {
   const clock = new TestScheduler(start);
   const broken = await clock.create({ kind: 'at', at: '2027-01-04T08:01:00Z' });

@@ -1,9 +1,11 @@
 import { createRecordId } from '#main/lib/data/db/columns.ts';
+import type { TrackingEvent } from '#main/lib/observability/tracking-transport.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { delay } from '#shared/async/abort.ts';
 import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { RunTrigger } from '#shared/scheduled-tasks/records.ts';
+import { CRON_EVENTS } from '#shared/tracking-events/cron.ts';
 import type {
   IdentityCronRepository,
   InterruptionReason,
@@ -40,6 +42,7 @@ export type TaskExecutor = (run: TaskRun) => Promise<RunResult>;
 interface Deps {
   execute: TaskExecutor;
   tracking: Pick<CronTracking, 'captureCronRunTracking'>;
+  track: (event: TrackingEvent) => void;
   now: () => number;
   /** Called when a run starts, gets its chat or ends. */
   onChanged: () => void;
@@ -98,6 +101,8 @@ export class TaskRuns {
   async #executeTask(run: TaskRun): Promise<void> {
     const { execute, now, onChanged, log } = this.#deps;
     const { task, runId, signal } = run;
+    const startedAt = now();
+    this.#report(CRON_EVENTS.EXECUTION_START, run);
     const result = await businessAdmission
       .runTask(() => execute(run))
       .catch((error: unknown): RunResult => {
@@ -107,12 +112,24 @@ export class TaskRuns {
       });
     run.tracking.settled(result.status === 'error' ? 'execution_error' : undefined);
     const endedAt = now();
+    const { EXECUTION_SUCCESS, EXECUTION_ERROR } = CRON_EVENTS;
+    this.#report(result.status === 'ok' ? EXECUTION_SUCCESS : EXECUTION_ERROR, run, {
+      duration_ms: endedAt - startedAt,
+    });
     // Until its end is stored, which a full disk prevents, the task counts as running and misses its next times.
     while (!this.#tryFinish(run, result, endedAt) && !signal.aborted) {
       await delay(recordRetryMs, signal).catch(() => {});
     }
     this.#controllers.delete(runId);
     onChanged();
+  }
+
+  #report(
+    eventType: string,
+    { task, trigger }: TaskRun,
+    fields: { duration_ms?: number } = {},
+  ): void {
+    this.#deps.track({ event_type: eventType, task_id: task.id, trigger, ...fields });
   }
 
   /** Returns whether the end is stored. If it never is, the next recovery closes the run. */

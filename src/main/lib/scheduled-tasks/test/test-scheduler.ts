@@ -4,6 +4,7 @@ import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
 import { closeDatabase, getDatabase, initDatabase } from '#main/lib/data/db/database.ts';
 import { connectDatabase } from '#main/lib/data/db/open-database.ts';
+import type { TrackingEvent } from '#main/lib/observability/tracking-transport.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { silentLogger } from '#shared/logger.ts';
@@ -41,15 +42,17 @@ interface SchedulerParts
     Partial<Pick<CronSchedulerDeps, 'onSystemResumed' | 'slotClient'>> {
   access?: AgreedAccessSeal;
   sendFact?: (fact: TrackingFactEvent) => void;
+  track?: (event: TrackingEvent) => void;
 }
 
 /** Starts the scheduler on the open database, with stand-ins for models and tracking. */
 export function startTestScheduler({
   access = createTestSeal(),
   sendFact = () => {},
+  track = () => {},
   ...parts
 }: SchedulerParts) {
-  const common = { now: () => Date.now(), track: () => {}, log: silentLogger };
+  const common = { now: () => Date.now(), track, log: silentLogger };
   const getClientInstanceId = (): string => 'machine:stable';
   const tracking = new CronTracking({
     ...common,
@@ -114,6 +117,8 @@ export class TestScheduler {
   accountId: string | undefined = 'account';
   readonly access = createTestSeal();
   readonly sentFacts: TrackingFactEvent[] = [];
+  /** The types of the events that were reported. */
+  readonly events: string[] = [];
   scheduler!: CronScheduler;
   service!: CronService;
   tracking!: CronTracking;
@@ -213,6 +218,7 @@ export class TestScheduler {
       slotClient: this.#createSlotClient(),
       access: this.access,
       sendFact: (fact) => this.sentFacts.push(fact),
+      track: ({ event_type }) => this.events.push(event_type),
     });
     this.scheduler = scheduler;
     this.service = service;

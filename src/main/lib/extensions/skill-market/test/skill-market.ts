@@ -143,6 +143,7 @@ export function openSkillMarket(
     previews,
     listInstalled,
     captureScope,
+    track() {},
   });
   return {
     home,
