@@ -4,6 +4,8 @@ export const SECURITY_EVENTS = {
   SANDBOX_ACCESS_DECISION: 'sandbox_access_decision',
   AUTO_REVIEW_REQUEST_FINISHED: 'auto_review_request_finished',
   SENSITIVE_DATA_DECISION: 'sensitive_data_decision',
+  /** What the policy of a managed computer says about its control by other devices. */
+  REMOTE_CONTROL_POLICY_OBSERVED: 'remote_control_policy_observed',
 } as const;
 
 export const SECURITY_SCREEN_EVENTS = {

@@ -3,15 +3,7 @@ import { readBoundedFileSync } from '#main/lib/system/claim-files/bounded-read.t
 import { errorCode } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 
-type CapabilityState = 'released' | 'disabled' | 'invalid' | 'unsupported-version';
-
-/** Returns what an administrator's policy document says about each capability. */
-export function parseDevicePolicies(
-  document: unknown,
-  capabilities: readonly string[],
-): Map<string, CapabilityState> {
-  return new Map(capabilities.map((name) => [name, parseCapability(document, name)]));
-}
+export type CapabilityState = 'released' | 'disabled' | 'invalid' | 'unsupported-version';
 
 function parseCapability(document: unknown, name: string): CapabilityState {
   if (!isRecord(document)) return 'invalid';
@@ -36,13 +28,18 @@ export function devicePolicyFile(
   return `/etc/nuvikwork/${name}`;
 }
 
-/** Returns whether the computer's policy forbids the capability. A policy that cannot be read does. */
-export function isDisabledOnDevice(capability: string, file = devicePolicyFile()): boolean {
+/** Returns what the computer's policy says about the capability. One that cannot be read is invalid. */
+export function readDevicePolicy(capability: string, file = devicePolicyFile()): CapabilityState {
   let text: string;
   try {
     text = readBoundedFileSync(file).toString('utf8');
   } catch (error) {
-    return errorCode(error) !== 'ENOENT';
+    return errorCode(error) === 'ENOENT' ? 'released' : 'invalid';
   }
-  return parseDevicePolicies(parseJson(text), [capability]).get(capability) !== 'released';
+  return parseCapability(parseJson(text), capability);
+}
+
+/** Returns whether the computer's policy forbids the capability. A policy that cannot be read does. */
+export function isDisabledOnDevice(capability: string, file?: string): boolean {
+  return readDevicePolicy(capability, file) !== 'released';
 }

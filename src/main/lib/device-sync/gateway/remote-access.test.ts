@@ -8,11 +8,7 @@ import { openTestDatabase } from '#test/database.ts';
 import { installTestIdentity, runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createGatewayNetworkPolicy, readCredential } from './connection-values.ts';
-import {
-  devicePolicyFile,
-  isDisabledOnDevice,
-  parseDevicePolicies,
-} from './managed-device-policy.ts';
+import { devicePolicyFile, isDisabledOnDevice, readDevicePolicy } from './managed-device-policy.ts';
 import {
   isAcpHostEnabled,
   onRemoteAccessChanged,
@@ -110,23 +106,23 @@ test('the last answer of the service counts until the next one', () => {
 });
 
 test('an administrator can forbid remote access on a computer, and a policy that cannot be read does', () => {
-  const names = ['a', 'b', 'c', 'd', 'e'];
+  const file = path.join(temporaryDirectory(), 'policy.json');
+  const read = (document: unknown, names: string[]) => {
+    writeFileSync(file, JSON.stringify(document));
+    return names.map((name) => readDevicePolicy(name, file));
+  };
+  expect(isDisabledOnDevice('a', file)).toBe(false);
   const policy = { schemaVersion: 1, a: {}, b: { disable: true }, c: { disable: 'yes' }, d: true };
   const states = ['released', 'disabled', 'invalid', 'invalid', 'released'];
-  expect([...parseDevicePolicies(policy, names).values()]).toEqual(states);
-  const later = parseDevicePolicies({ ...policy, schemaVersion: 2 }, names);
-  expect(new Set(later.values())).toEqual(new Set(['unsupported-version']));
-  expect([...parseDevicePolicies([], ['a']).values()]).toEqual(['invalid']);
-
-  const file = path.join(temporaryDirectory(), 'policy.json');
+  expect(read(policy, ['a', 'b', 'c', 'd', 'e'])).toEqual(states);
   expect(isDisabledOnDevice('a', file)).toBe(false);
-  for (const [text, expected] of [
-    [JSON.stringify(policy), false],
-    ['{', true],
-  ] as const) {
-    writeFileSync(file, text);
-    expect(isDisabledOnDevice('a', file)).toBe(expected);
-  }
+  expect(read({ ...policy, schemaVersion: 2 }, ['a', 'e'])).toEqual([
+    'unsupported-version',
+    'unsupported-version',
+  ]);
+  expect(read([], ['a'])).toEqual(['invalid']);
+  writeFileSync(file, '{');
+  expect(isDisabledOnDevice('a', file)).toBe(true);
   expect(isDisabledOnDevice('a', path.dirname(file))).toBe(true);
   expect(devicePolicyFile('win32', { ProgramData: 'D:\\Data' })).toBe(
     'D:\\Data\\NuvikWork\\device-policy.json',

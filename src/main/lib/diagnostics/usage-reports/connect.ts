@@ -7,6 +7,7 @@ import { APP_ID, CHANNEL, getApplicationVersion } from '#main/lib/config/release
 import { getDeviceDataPath } from '#main/lib/data/paths/path-manager.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { readDestination } from '#main/lib/desktop/window-services/performance.ts';
+import { onRemoteAccessChanged } from '#main/lib/device-sync/gateway/remote-access.ts';
 import { collectTrustedDeviceInfo } from '#main/lib/device/trusted-device-info.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
@@ -42,6 +43,7 @@ import {
 } from '#shared/async/disposable.ts';
 import { buildValues } from '#shared/build-values.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
+import { bindManagedDevicePolicyAudit } from './device-policy-audit.ts';
 import { readAnalyticsSecret, readAuditAddress, readCollectorSecret } from './settings.ts';
 
 const defaultTenant = 'nuvikwork';
@@ -129,6 +131,14 @@ export function connectUsageReports(destination: ReportDestination): UsageReport
     standardAudit.onChange((change) =>
       log.info('The organisation’s audit has changed', { change }),
     ),
+  );
+
+  closing.add(
+    bindManagedDevicePolicyAudit({
+      audit: standardAudit,
+      onPolicyChanged: onRemoteAccessChanged,
+      log: createCategoryLogger('ManagedDevicePolicy'),
+    }),
   );
 
   const httpAudit = new HttpAuditTransport({

@@ -57,6 +57,9 @@ const userEventFields: Readonly<Record<string, FactFields>> = {
   [SECURITY_EVENTS.SENSITIVE_DATA_DECISION]: {
     choices: { decision: ['deny', 'plain', 'encrypt'], source: ['message_send'] },
   },
+  [SECURITY_EVENTS.REMOTE_CONTROL_POLICY_OBSERVED]: {
+    choices: { policy_state: ['released', 'disabled', 'invalid', 'unsupported-version'] },
+  },
   [CRON_EVENTS.SCHEDULES_TASK_TOGGLE_CLK]: { choices: { state: ['enabled', 'disabled'] } },
   [CRON_EVENTS.SCHEDULES_TASK_RUN_NOW_CLK]: {},
   [WORKSPACE_EVENTS.RESTORED_FROM_TRASH]: {},
