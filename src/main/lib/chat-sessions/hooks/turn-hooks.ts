@@ -6,7 +6,7 @@ import { createHostSafeDeleteHookFactory } from '#main/lib/host-tools/safe-delet
 import { getConnectorMarkets } from '#main/lib/mcp/markets/markets.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { isAwarenessEffectivelyEnabled } from '#main/lib/memory/awareness-settings.ts';
-import { createProfileHooks } from '#main/lib/permissions/hooks/hooks.ts';
+import { createProfileHooks, getProfileHooks } from '#main/lib/permissions/hooks/hooks.ts';
 import type {
   HookFactory,
   HookFactoryContext,
@@ -35,6 +35,7 @@ import {
   createMcpLazyToolGuidanceHookFactory,
 } from './context-hooks.ts';
 import { createHookFactoryContext, type HookedSession } from './hook-context.ts';
+import { createHookObserver } from './observed-events.ts';
 import { createVmHookFactory } from './workspace-hooks.ts';
 
 const userHookRunners = new Map<string, UserHookRunner>();
@@ -106,7 +107,7 @@ export function openProfileHookRuntime() {
 }
 
 /** Reads the hooks before each turn, so that a change replaces the conversation's runtime. */
-export function registerTurnHooks({ policies, scopes }: TurnExtensions): void {
+export function registerTurnHooks({ consumers, policies, scopes }: TurnExtensions): void {
   policies.register(async (policy) => {
     const { hooks } = await getUserHookSettings().reload();
     return {
@@ -114,6 +115,7 @@ export function registerTurnHooks({ policies, scopes }: TurnExtensions): void {
       hooksRevision: canonicalJsonDigest([openProfileHookRuntime().signature, hooks]),
     };
   });
+  consumers.register(createHookObserver(getProfileHooks));
   scopes.register(
     ({ subChatId }) =>
       () =>

@@ -13,6 +13,7 @@ export type HookInvocation = { sessionId: string; cwd: string } & (
   | ({ event: 'tool.failed'; error: string; isInterrupt: boolean } & ToolCallFields)
   | { event: 'turn.stopping'; stopHookActive: boolean; lastAssistantMessage?: string }
   | { event: 'notification'; notificationType: string; message: string }
+  | { event: 'history.compacting' | 'history.compacted' }
   | { event: 'session.ended'; reason: string }
 );
 
@@ -48,6 +49,8 @@ function projectEventFields(invocation: HookInvocation): Record<string, unknown>
     }
     case 'notification':
       return { notification_type: invocation.notificationType, message: invocation.message };
+    case 'history.compacting':
+    case 'history.compacted':
     case 'tool.failed':
     case 'session.ended':
       return {};

@@ -25,6 +25,9 @@ const externalEventNames = {
   'tool.before': 'PreToolUse',
   'tool.after': 'PostToolUse',
   'turn.stopping': 'Stop',
+  notification: 'Notification',
+  'history.compacting': 'PreCompact',
+  'history.compacted': 'PostCompact',
 } as const;
 
 export type ProfileHookInvocation = Extract<
@@ -106,6 +109,7 @@ export class ProfileHooks {
 
 export function readMatcherSubject(invocation: HookInvocation): string {
   if ('toolName' in invocation) return invocation.toolName;
+  if (invocation.event === 'notification') return invocation.notificationType;
   return 'source' in invocation ? invocation.source : '';
 }
 

@@ -48,6 +48,8 @@ export function toHostInvocation(
     case 'session.ended':
     case 'turn.preparing':
     case 'notification':
+    case 'history.compacting':
+    case 'history.compacted':
       return { ...session, event: 'session.ended', reason: input.reason ?? 'other' };
   }
 }
