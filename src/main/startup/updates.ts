@@ -19,6 +19,7 @@ import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { getMachineId } from '#main/lib/observability/machine-id.ts';
 import { appendEntryDiagnostic } from '#main/lib/observability/start-log.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
+import { provideDistributionChannels } from '#main/lib/observability/usage/desktop-growth.ts';
 import { updateMigrationGuard } from '#main/lib/product/selective-migration/update-guard.ts';
 import { isHarmony } from '#main/lib/system/entry-names.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
@@ -53,6 +54,7 @@ export async function startAppUpdates(): Promise<AsyncDispose> {
     appendDiagnostic: appendEntryDiagnostic,
     log,
   });
+  provideDistributionChannels(() => installation.readDistributionChannels());
   const checks = new UpdateChecks({
     profile: AppProfile,
     getAuthManager: getAuthManagerV2,

@@ -36,15 +36,21 @@ type GrowthFetch = (
   init: { credentials: 'omit'; cache: 'no-store'; redirect: 'error'; signal: AbortSignal },
 ) => Promise<Pick<Response, 'ok' | 'status' | 'headers' | 'text'>>;
 
-const readBuildChannels = (): DistributionChannels => ({
+/** Without a connected installation, only the channel of the build is known. */
+let readInstalledChannels = (): DistributionChannels => ({
   effective: DISTRIBUTION_CHANNEL,
   cfgUnavailable: process.platform === 'win32',
 });
 
+/** Has the campaign read from what the installer has written. */
+export function provideDistributionChannels(read: () => DistributionChannels): void {
+  readInstalledChannels = read;
+}
+
 /** Returns the campaign under which this installation was distributed. Only Windows installers carry one. */
 export function readDesktopGrowthSource({
   platform = process.platform as string,
-  readChannels = readBuildChannels,
+  readChannels = readInstalledChannels,
 } = {}): GrowthRead {
   if (platform !== 'win32') return {};
   try {
