@@ -1,3 +1,4 @@
+import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
 import type { RemoteServerConfig, StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { ConnectorError } from './connector-error.ts';
@@ -15,11 +16,13 @@ interface PellumItem {
 
 const managedPath = /^\/oauth(\/server\/[\w-]+)$/;
 
+function listAllowedOrigins(): readonly string[] {
+  const isTest = getServiceEndpoints().getDeploymentEnvironment() === 'test';
+  return AppProfile.connectors.tambloMcpAllowedOrigins(isTest ? 'test' : 'prod');
+}
+
 /** Returns the URL that takes the user's single sign-on ticket. Throws for any URL that must not receive it. */
-export function managedMcpUrl(
-  address: string,
-  allowedOrigins = AppProfile.connectors.tambloMcpAllowedOrigins(),
-): string {
+export function managedMcpUrl(address: string, allowedOrigins = listAllowedOrigins()): string {
   const url = URL.canParse(address) ? new URL(address) : undefined;
   const serverPath = url && managedPath.exec(url.pathname)?.[1];
   const isAllowed =
