@@ -187,17 +187,21 @@ async function buildPackages(
   { common, output }: { common: BuildOptions; output: OutputOptions },
 ): Promise<void> {
   const facade = 'used-exports:';
+  const noHttp2 = 'no-http2';
   const usedExports: Plugin = {
     name: 'used-exports',
     resolveId: {
       order: 'pre',
       handler(name, importer) {
         if (name.startsWith(facade)) return name;
+        // The HTTP library would load it at once, but the application does not let it speak this protocol.
+        if (name === 'node:http2' && importer?.includes('/undici/')) return noHttp2;
         if (!importer?.startsWith(facade)) return null;
         return this.resolve(name, path.join(root, 'package.json'), { skipSelf: true });
       },
     },
     load(id) {
+      if (id === noHttp2) return { code: 'export const constants = {};', moduleType: 'js' };
       if (!id.startsWith(facade)) return null;
       const name = id.slice(facade.length);
       const members = [...packages.get(name)!];

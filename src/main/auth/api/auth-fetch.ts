@@ -1,5 +1,5 @@
 import { getNetworkRuntime, type NetworkRuntime } from '#main/lib/network/network-runtime.ts';
-import type { NetworkFetch } from '#main/lib/network/request-options.ts';
+import { type NetworkFetch, requestUrl } from '#main/lib/network/request-options.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 
@@ -21,7 +21,7 @@ export function createAuthFetch(deps: AuthFetchDeps): NetworkFetch {
       init.dispatcher !== undefined ||
       Boolean(init.dovriRequestTimeoutMs) ||
       Boolean(init.dovriBodyIdleTimeoutMs);
-    const url = new URL(input instanceof Request ? input.url : input);
+    const url = requestUrl(input);
     const allowOutsideManagedDomains = deps.hasFallbackForEveryOrigin();
     const isOurs = !deps.isCustomerProfile() && url.origin === serviceOrigins.account;
     const dispatcher =

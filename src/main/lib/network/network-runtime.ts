@@ -25,7 +25,7 @@ import { type NetworkEvent, NetworkEvents } from './observation/network-events.t
 import { getProxyDiagnostics } from './proxy/proxy-diagnostics.ts';
 import { getCurrentProxySnapshot } from './proxy/proxy-snapshot.ts';
 import { getSystemProxyResolver } from './proxy/system-proxy-resolver.ts';
-import type { NetworkFetch } from './request-options.ts';
+import { type NetworkFetch, requestUrl } from './request-options.ts';
 import { RequestSender } from './request-sender.ts';
 import { getContextTrustingAlso, getTrustedContext } from './tls-trust.ts';
 import { readAddressMap } from './transport/address-map.ts';
@@ -308,7 +308,7 @@ export class NetworkRuntime {
   }
 
   readonly #fetch: NetworkFetch = async (input, init = {}) => {
-    const url = new URL(input instanceof Request ? input.url : input);
+    const url = requestUrl(input);
     while (this.#hold && !isLoopbackHost(url.hostname)) {
       await untilAborted(this.#hold, init.signal ?? undefined);
     }

@@ -55,3 +55,8 @@ export type NetworkFetch = (
   input: string | URL | Request,
   init?: NetworkRequestInit,
 ) => Promise<Response>;
+
+/** Returns the URL of a request. It names no class of the HTTP library, which can load as late as the request leaves. */
+export function requestUrl(input: string | URL | Request): URL {
+  return new URL(typeof input === 'string' || input instanceof URL ? input : input.url);
+}

@@ -2,6 +2,7 @@ import path from 'node:path';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { registerTlsTrustBootstrapPath } from '#main/lib/network/tls-trust-bootstrap-path.ts';
 import { applyTlsStrictVerification } from '#main/lib/network/tls-trust.ts';
+import { provideFetch } from '#main/lib/network/transport/provide-fetch.ts';
 import { appendUserDataDiagnostic } from '#main/lib/observability/start-log.ts';
 import { installMigrationOccurrenceContext } from '#main/lib/product/selective-migration/telemetry/occurrence-context.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
@@ -27,6 +28,7 @@ const instanceTimeoutMs = 15_000;
 export async function loadStages(userData: string): Promise<void> {
   const { app, ipc } = getShell();
   keepTimeoutSignals();
+  provideFetch();
   try {
     if (!isHarmony()) {
       const script = path.join(applicationDirectory(), 'dist/main/tls-trust-bootstrap.js');

@@ -59,6 +59,7 @@ export class ConnectionFactory {
   }
 
   #createProxyAgent(proxy: URL, trusted: SecureContext): Connections {
+    // The whole library would take long to load, also in each test.
     const { Pool, ProxyAgent } = createRequire(import.meta.url)('undici') as typeof Undici;
     const credentials = proxyCredentials(proxy);
     const tls = { rejectUnauthorized: true, timeout: connectTimeout };

@@ -1,16 +1,14 @@
-import { createRequire } from 'node:module';
 import type { LookupFunction } from 'node:net';
 import { createSecureContext, type SecureContext } from 'node:tls';
-import type { Agent, buildConnector } from 'undici';
+import type { buildConnector } from 'undici';
+import buildLibraryConnector from 'undici/lib/core/connect.js';
+import Agent from 'undici/lib/dispatcher/agent.js';
 import type { AddressMap } from '#shared/address-map.ts';
 import { observeConnector } from '../observation/connection-observer.ts';
 import { observedLookup } from '../observation/system-dns.ts';
 
-const require = createRequire(import.meta.url);
-
 /** Loads only the agent, because the library's main entry is four times as large. */
-export const loadAgent = () => require('undici/lib/dispatcher/agent.js') as typeof Agent;
-const loadBuildConnector = () => require('undici/lib/core/connect.js') as typeof buildConnector;
+export const loadAgent = () => Agent;
 
 export const connectTimeout = 10_000;
 
@@ -31,7 +29,7 @@ interface ConnectorOptions {
 export function createConnector(options: ConnectorOptions): buildConnector.connector {
   const { readAddressMap, getTrustedContext, lookup = observedLookup, timeout } = options;
   const build = (secureContext: SecureContext): buildConnector.connector =>
-    loadBuildConnector()({
+    buildLibraryConnector({
       secureContext,
       lookup,
       rejectUnauthorized: true,

@@ -12,6 +12,7 @@ import {
   NETWORK_RUNTIME_PHASE_OBSERVER,
   type NetworkFetch,
   type NetworkRequestInit,
+  requestUrl,
 } from '../request-options.ts';
 import { closeSoon, type ConnectionFactory, type Connections } from './connections.ts';
 import { isSocksProxy, parseProxyUrl } from './proxy-address.ts';
@@ -181,7 +182,7 @@ export class ProxyTransport {
     input: string | URL | Request,
     init: NetworkRequestInit,
   ): Promise<Response> {
-    const { host } = new URL(input instanceof Request ? input.url : input);
+    const { host } = requestUrl(input);
     try {
       const response = await this.#send(this.#getProxyAgent(proxy), input, init);
       proxy.routes.record(host, 'successes');
