@@ -1,4 +1,4 @@
-import * as z from 'zod';
+import { isRecord } from './json.ts';
 
 /** The variable that holds the path of the address map. It is unset in production. */
 export const addressMapVariable = 'NUVIKWORK_ADDRESS_MAP';
@@ -9,29 +9,37 @@ export const addressMapVariable = 'NUVIKWORK_ADDRESS_MAP';
  */
 export const applicationProxyHeader = 'x-nuvikwork-proxy';
 
-/** Maps the hosts of the service origins to servers on this machine. */
-export const addressMapSchema = z.object({
+/** Maps the hosts of the service origins to servers on this machine. The local back end writes it. */
+export interface AddressMap {
   /** Maps a host name to a loopback port that speaks TLS. */
-  hosts: z.record(z.string(), z.int().min(1).max(65535)),
+  hosts: Record<string, number>;
   /** The certificate authority that signed the servers' certificates, as PEM text. */
-  certificateAuthority: z.string(),
+  certificateAuthority: string;
   /**
    * The client certificate and key, as PEM text. Other users of the machine can reach the ports but cannot read
    * this file.
    */
-  clientIdentity: z.string(),
+  clientIdentity: string;
   /** The websites among the hosts. Browsers open them without the client certificate. */
-  sites: z
-    .object({
-      hosts: z.array(z.string()),
-      /** The SHA-256 digest of the certificate's public key, in base64, by which a browser accepts it. */
-      keyDigest: z.string(),
-    })
-    .optional(),
+  sites?: {
+    hosts: string[];
+    /** The SHA-256 digest of the certificate's public key, in base64, by which a browser accepts it. */
+    keyDigest: string;
+  };
   /** Where the local device gateway is found, and the key that verifies its answers. */
-  gatewayDiscovery: z
-    .object({ url: z.string(), publicKeyB64: z.string(), keyId: z.int() })
-    .optional(),
-});
+  gatewayDiscovery?: { url: string; publicKeyB64: string; keyId: number };
+}
 
-export type AddressMap = z.infer<typeof addressMapSchema>;
+/**
+ * Tests for an address map. The application reads it before it launches the browser, and the schema library would hold
+ * that up.
+ */
+export function isAddressMap(value: unknown): value is AddressMap {
+  return (
+    isRecord(value) &&
+    isRecord(value.hosts) &&
+    Object.values(value.hosts).every((port) => Number.isInteger(port)) &&
+    typeof value.certificateAuthority === 'string' &&
+    typeof value.clientIdentity === 'string'
+  );
+}

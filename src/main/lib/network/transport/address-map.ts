@@ -1,11 +1,14 @@
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
-import { type AddressMap, addressMapSchema, addressMapVariable } from '#shared/address-map.ts';
+import { type AddressMap, addressMapVariable, isAddressMap } from '#shared/address-map.ts';
 
 /** Reads the development address map named in the environment. Returns undefined in production. */
 export function readAddressMap(environment: NodeJS.ProcessEnv): AddressMap | undefined {
   const file = environment[addressMapVariable];
-  return file ? addressMapSchema.parse(JSON.parse(readFileSync(file, 'utf8'))) : undefined;
+  if (!file) return undefined;
+  const map: unknown = JSON.parse(readFileSync(file, 'utf8'));
+  if (!isAddressMap(map)) throw new Error(`The address map ${file} is damaged`);
+  return map;
 }
 
 let servicesReady: Promise<unknown> | undefined;

@@ -13,7 +13,7 @@ import {
   canReadLocalIdentityStage,
   resolveLocalIdentityPhasePolicy,
 } from '#shared/identity-phase.ts';
-import { localIdentityStartupSchema } from '#shared/identity-startup.ts';
+import { parseLocalIdentityStartup } from '#shared/identity-startup.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { bindSourceRoots } from './bind-source-roots.ts';
 import { createSelectiveDurability } from './durability.ts';
@@ -73,7 +73,8 @@ it.each([
     (sdkDirName) => [{ mode: 'shared', sdkDirName }, false] as const,
   ),
 ] as const)('validates the start-up snapshot %j', (snapshot, isValid) => {
-  expect(localIdentityStartupSchema.safeParse({ version: 2, ...snapshot }).success).toBe(isValid);
+  const value = { version: 2, ...snapshot };
+  expect(parseLocalIdentityStartup({ ...value, extra: 1 })).toEqual(isValid ? value : undefined);
 });
 
 it('refuses to change an installed value', () => {

@@ -1,5 +1,5 @@
 import { CodedError } from '#shared/errors.ts';
-import { localIdentityStartupSchema, type LocalIdentityStartup } from '#shared/identity-startup.ts';
+import { type LocalIdentityStartup, parseLocalIdentityStartup } from '#shared/identity-startup.ts';
 import { FixedValue } from '../fixed-value.ts';
 
 const snapshot = new FixedValue<LocalIdentityStartup>();
@@ -11,7 +11,7 @@ export function readLocalIdentityStartup(): LocalIdentityStartup | null {
 /** Installs the snapshot once per process. Null installs nothing, and a different snapshot throws. */
 export function installLocalIdentityStartup(value: LocalIdentityStartup | null): void {
   if (value === null) return;
-  const parsed = localIdentityStartupSchema.safeParse(value);
-  if (!parsed.success) throw new CodedError('IDENTITY_STARTUP_INVALID', { cause: parsed.error });
-  snapshot.install(parsed.data);
+  const startup = parseLocalIdentityStartup(value);
+  if (!startup) throw new CodedError('IDENTITY_STARTUP_INVALID');
+  snapshot.install(startup);
 }
