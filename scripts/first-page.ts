@@ -28,8 +28,8 @@ function listScripts(bundle: Bundle): Chunk[] {
 }
 
 /**
- * Puts the start screen into the main window's page. Its script, `public/start-screen.js`, runs the page's own code when
- * the browser has drawn it.
+ * Puts the start screen into the main window's page. Its script, `public/start-screen.js`, loads and runs the page's own
+ * code when the browser has drawn it.
  */
 export function startScreen(): Plugin {
   let drawing: Promise<string> | undefined;
@@ -47,14 +47,24 @@ export function startScreen(): Plugin {
     },
     transformIndexHtml: {
       order: 'post',
-      async handler(html, { filename }) {
+      async handler(html, { filename, bundle = {} }) {
         if (!filename.endsWith('/index.html')) return html;
         const script = /<script type="module" crossorigin src="([^"]+)"><\/script>/;
         if (!script.test(html)) throw new Error('The main window’s page has no script');
+        const font = Object.keys(bundle).find((name) => /\/inter-latin-(?!ext-)/.test(name));
+        if (!font) throw new Error('The main window’s page has no font');
         const screens = await drawing!;
+        const scripts: string[] = [];
         return html
           .replace(script, '<link id="page-code" rel="modulepreload" crossorigin href="$1">')
-          .replace('<!-- start screen -->', () => screens);
+          .replaceAll(/ *(<link [^>]*rel="modulepreload"[^>]*>)\n?/g, (_line, link: string) => {
+            scripts.push(link);
+            return '';
+          })
+          .replace('<!-- font -->', `<link id="font" as="font" crossorigin href="./${font}" />`)
+          .replace('<!-- start screen -->', () => {
+            return `<template id="page-scripts">${scripts.join('')}</template>${screens}`;
+          });
       },
     },
   };

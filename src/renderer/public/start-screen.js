@@ -1,6 +1,9 @@
 // Shows the start screen before the page's own code runs. Text can already be typed.
 {
-  const runPage = () => import(document.querySelector('#page-code').href);
+  const runPage = () => {
+    document.head.append(document.querySelector('#page-scripts').content);
+    return import(document.querySelector('#page-code').href);
+  };
   const read = (key) => {
     try {
       return JSON.parse(localStorage.getItem(key));
