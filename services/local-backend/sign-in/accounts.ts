@@ -64,6 +64,8 @@ export class Accounts {
   readonly sessionEnded = new Emitter<string>();
   readonly #options: AccountsOptions;
   readonly #state: StateFile<z.infer<typeof stateSchema>>;
+  /** Most requests read the identities, and asking for the locale takes longer than the rest of that. */
+  readonly #locale = Intl.DateTimeFormat().resolvedOptions().locale;
   #localUserId = 'user-local';
 
   constructor(options: AccountsOptions) {
@@ -84,8 +86,7 @@ export class Accounts {
   /** Includes the test accounts even if they are not offered, because an old session may belong to one. */
   get identities(): [Identity, ...Identity[]] {
     const { localName, hasTestAccounts } = this.#options;
-    const { locale } = Intl.DateTimeFormat().resolvedOptions();
-    const organization = translate(locale, 'localSignIn.organization');
+    const organization = translate(this.#locale, 'localSignIn.organization');
     const identities = createIdentities(
       localName,
       hasTestAccounts ? 'Harbour Studio' : organization,

@@ -14,11 +14,12 @@ type OutputDecoder = Pick<StringDecoder, 'write' | 'end'>;
 
 export function createOutputDecoder(
   platform = process.platform,
-  locale = Intl.DateTimeFormat().resolvedOptions().locale,
+  systemLocale?: string,
 ): OutputDecoder {
+  if (platform !== 'win32') return new StringDecoder('utf8');
+  const locale = systemLocale ?? Intl.DateTimeFormat().resolvedOptions().locale;
   const [, encoding] = consoleEncodings.find(([pattern]) => pattern.test(locale)) ?? [];
-  const isPlain = platform !== 'win32' || encoding === undefined;
-  return isPlain ? new StringDecoder('utf8') : new ConsoleDecoder(encoding);
+  return encoding === undefined ? new StringDecoder('utf8') : new ConsoleDecoder(encoding);
 }
 
 /** Decodes each line on its own, because the programs of one command may use different encodings. */
