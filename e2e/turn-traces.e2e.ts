@@ -4,11 +4,14 @@ import { expect, it } from 'vitest';
 import { closedPort } from '#test/http-servers.ts';
 import { startOtlpCollector } from '#test/otlp-collector.ts';
 import { exitCode } from './device.ts';
+import { listFiles } from './listed-files.ts';
 import { meetPerson } from './meet-person.ts';
 
 const person = meetPerson();
 const { device } = person;
 const patiently = { timeout: 90_000 };
+const turn = ['agent.input', 'agent.llm', 'agent.turn', 'agent.turn.end', 'agent.turn.start'];
+const storedSpan = /[0-9a-f]{32}-[0-9a-f]{16}\.json$/;
 
 it('delivers a traced turn once, although the collector was away and the application was killed', async () => {
   const port = await closedPort();
@@ -18,6 +21,9 @@ it('delivers a traced turn once, although the collector was away and the applica
   writeFileSync(path.join(directory, '.env'), `OTEL_EXPORTER_OTLP_TRACES_ENDPOINT=${endpoint}\n`);
   await person.startTask('Hello');
   await person.sees(/I am the practice model/);
+  // The spans are stored in the background, a moment after the answer.
+  const countStored = () => listFiles(device.home).filter((file) => storedSpan.test(file)).length;
+  await expect.poll(countStored, patiently).toBe(turn.length);
   await person.startTask('run date');
   await person.button('Approve').waitFor(patiently);
   device.application.kill('SIGKILL');
@@ -33,7 +39,6 @@ it('delivers a traced turn once, although the collector was away and the applica
       .filter((span) => span.traceId === traceId)
       .map(({ name }) => name)
       .toSorted();
-  const turn = ['agent.input', 'agent.llm', 'agent.turn', 'agent.turn.end', 'agent.turn.start'];
   await expect.poll(listNames, patiently).toEqual(turn);
   expect(collector.refusals).toEqual([]);
 }, 240_000);
