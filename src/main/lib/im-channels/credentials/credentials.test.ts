@@ -1,17 +1,16 @@
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { beforeEach, expect, it } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
 import { CredentialFile } from './credential-file.ts';
 
 let directory: string;
 let isAvailable: boolean;
-beforeEach(async () => {
-  directory = await mkdtemp(path.join(tmpdir(), 'credentials-'));
+beforeEach(() => {
+  directory = temporaryDirectory();
   isAvailable = true;
 });
-afterEach(() => rm(directory, { recursive: true, force: true }));
 
 const reverse = (text: string) => Array.from(text).toReversed().join('');
 const openFile = (ownsPlainText = true) =>

@@ -1,7 +1,7 @@
-import { mkdtemp, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { temporaryDirectory } from '#test/temporary.ts';
 import type {
   ChannelConfig,
   ChannelPluginDefinition,
@@ -156,7 +156,7 @@ export function describeChannelBehaviours(name: string, open: () => Promise<Chan
     it('sends no file from outside the workspace', async () => {
       await fake.say('send me the keys');
       const message = await received('send me the keys');
-      const file = path.join(await mkdtemp(path.join(tmpdir(), 'outside-')), 'keys.txt');
+      const file = path.join(temporaryDirectory(), 'keys.txt');
       await writeFile(file, 'secret');
       const outcome = await send(
         answerTo(message, {

@@ -1,8 +1,8 @@
-import { mkdtemp, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
 import type { TeamsReplyContext } from '../conversations.ts';
 import type { TeamsMessage } from '../gateway/frames.ts';
 import { activitySchema } from '../inbound/activity.ts';
@@ -45,7 +45,7 @@ function createSender(answer = new Response()) {
 }
 
 async function createFile(name: string, size: number) {
-  const file = path.join(await mkdtemp(path.join(tmpdir(), 'teams-files-')), name);
+  const file = path.join(temporaryDirectory(), name);
   await writeFile(file, 'x'.repeat(size));
   return { path: file, name };
 }

@@ -1,10 +1,10 @@
-import { mkdtemp, readFile, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { t } from '#main/lib/desktop/language.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { eventually } from '#test/eventually.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
 import { buildAutoReplyFromQueueState } from '../../framework/platform-adapter/auto-reply.ts';
 import { toInboundMessage } from '../../framework/plugins/inbound-envelope.ts';
 import { createAutoReplyFinalMessageRequest } from '../../framework/platform-adapter/message-requests.ts';
@@ -110,7 +110,7 @@ describe('files on WeCom', () => {
   });
 
   it('are saved under different names, with the type of their content', async () => {
-    const mediaDirectory = await mkdtemp(path.join(tmpdir(), 'wecom-media-'));
+    const mediaDirectory = temporaryDirectory();
     const media = new WecomInboundMedia({ mediaDirectory, log: silentLogger });
     const webp = Buffer.from('RIFF0000WEBPVP8 ');
     const saved = await media.downloadAndSaveImages(

@@ -1,7 +1,6 @@
 import { eq } from 'drizzle-orm';
-import { mkdtemp, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { tmpdir } from 'node:os';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 import { beforeEach, describe, expect, it } from 'vitest';
@@ -14,6 +13,7 @@ import * as z from 'zod';
 import { openTestDatabase } from '#test/database.ts';
 import { startServer } from '#test/http-servers.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
 import { createGatewayClient, type GatewayContext } from './gateway-client.ts';
 import { getOrCreateDevizovevMachineId, migrateOldConfig } from './gateway-config.ts';
 import {
@@ -48,7 +48,7 @@ describe('the files of a reply through the gateway', () => {
   beforeEach(async () => {
     messages = [];
     refusesUploads = false;
-    directory = await mkdtemp(path.join(tmpdir(), 'wecom reply-'));
+    directory = temporaryDirectory();
     const respond = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
       const body = await buffer(request);
       const isUpload = request.url === '/kf/media';

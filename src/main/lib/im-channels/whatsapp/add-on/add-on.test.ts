@@ -1,5 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { beforeEach, expect, it } from 'vitest';
 import { findNpm } from '#main/lib/host-tools/runtimes/find-npm.ts';
@@ -7,6 +6,7 @@ import { applicationDirectory } from '#main/lib/system/application-directory.ts'
 import type { RunProgram } from '#main/lib/system/run-program.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import { silentLogger as log } from '#shared/logger.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
 import { WhatsAppAddOn } from './whatsapp-add-on.ts';
 
 const manifestDirectory = path.join(applicationDirectory(), 'resources/add-ons/whatsapp');
@@ -25,7 +25,7 @@ const installClient: RunProgram = async (_program, args, options) => {
 };
 
 beforeEach(async () => {
-  directory = path.join(await mkdtemp(path.join(tmpdir(), 'add-on-')), 'whatsapp');
+  directory = path.join(temporaryDirectory(), 'whatsapp');
   npm = installClient;
 });
 

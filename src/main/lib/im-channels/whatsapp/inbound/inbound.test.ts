@@ -1,7 +1,6 @@
-import { mkdtemp } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { silentLogger as log } from '#shared/logger.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
 import type { WhatsAppLibrary, WhatsAppMessage } from '../library/whatsapp-library.ts';
 import { clientError, WhatsAppStandIn } from '../test/whatsapp-stand-in.ts';
 import { buildChannelData, buildReplyContextFromExt } from './channel-data.ts';
@@ -110,7 +109,7 @@ it.each([
 ])('goes on without a file if the download gives %s', async (_name, media) => {
   const whatsapp = new WhatsAppStandIn();
   whatsapp.media = media;
-  const mediaDirectory = await mkdtemp(`${tmpdir()}/media-`);
+  const mediaDirectory = temporaryDirectory();
   const socket = { updateMediaMessage: async (message: never) => message };
   const deps = { library: whatsapp.library, mediaDirectory, log };
   expect(await downloadInboundMedia(deps, { key: {} }, 'image/png', socket)).toBeUndefined();
@@ -125,7 +124,7 @@ it('asks the sender’s phone for a file that WhatsApp no longer has', async () 
       return message;
     },
   };
-  const mediaDirectory = await mkdtemp(`${tmpdir()}/media-`);
+  const mediaDirectory = temporaryDirectory();
   const deps = { library: whatsapp.library, mediaDirectory, log };
   expect(await downloadInboundMedia(deps, { key: {} }, 'image/png', socket)).toBeDefined();
 });
@@ -135,7 +134,7 @@ describe('the address of a file', () => {
   const download = async (addresses: object, renewed = addresses) => {
     const toMessage = (imageMessage: object) => ({ key: {}, message: { imageMessage } });
     const deps = {
-      mediaDirectory: await mkdtemp(`${tmpdir()}/media-`),
+      mediaDirectory: temporaryDirectory(),
       library: {
         async downloadMediaMessage(...[message, , , { reuploadRequest }]) {
           await reuploadRequest(message);

@@ -1,7 +1,5 @@
-import { mkdtemp } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import path from 'node:path';
 import { silentLogger } from '#shared/logger.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
 import { createWhatsAppPlugin } from '../plugin.ts';
 import { WhatsAppAuthFiles } from '../auth/auth-files.ts';
 import { WhatsAppAuth } from '../auth/auth-state.ts';
@@ -19,7 +17,7 @@ export const testEncryption = {
 
 /** Returns the credentials of an identity in a new directory. */
 export async function createTestAuth({ isShared = false, encryption = testEncryption } = {}) {
-  const root = await mkdtemp(path.join(tmpdir(), 'whatsapp-'));
+  const root = temporaryDirectory();
   const files = new WhatsAppAuthFiles({
     getChannelAuthDirectory: () => root,
     encryption,
