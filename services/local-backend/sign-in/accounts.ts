@@ -22,6 +22,7 @@ const stateSchema = z.object({
   sessions: z.record(z.string(), sessionSchema),
   /** The names that users have chosen, by user id. */
   names: z.record(z.string(), z.string()).default({}),
+  localUserId: z.string().default('user-local'),
 });
 
 const claimsSchema = z.object({
@@ -66,7 +67,6 @@ export class Accounts {
   readonly #state: StateFile<z.infer<typeof stateSchema>>;
   /** Most requests read the identities, and asking for the locale takes longer than the rest of that. */
   readonly #locale = Intl.DateTimeFormat().resolvedOptions().locale;
-  #localUserId = 'user-local';
 
   constructor(options: AccountsOptions) {
     this.#options = options;
@@ -78,6 +78,7 @@ export class Accounts {
         tokenGeneration: 0,
         sessions: {},
         names: {},
+        localUserId: 'user-local',
       }),
     });
     this.signer = new TokenSigner(this.#state.read().signingKey);
@@ -87,12 +88,12 @@ export class Accounts {
   get identities(): [Identity, ...Identity[]] {
     const { localName, hasTestAccounts } = this.#options;
     const organization = translate(this.#locale, 'localSignIn.organization');
+    const { names, localUserId } = this.#state.read();
     const identities = createIdentities(
       localName,
       hasTestAccounts ? 'Harbour Studio' : organization,
-      this.#localUserId,
+      localUserId,
     );
-    const { names } = this.#state.read();
     for (const identity of identities) identity.name = names[identity.userId] ?? identity.name;
     return identities;
   }
@@ -129,7 +130,7 @@ export class Accounts {
    * services keep by identity, such as cloud files, stays.
    */
   replaceLocalUser(): void {
-    this.#localUserId = `user-${randomUUID()}`;
+    this.#state.update((state) => ({ ...state, localUserId: `user-${randomUUID()}` }));
   }
 
   rename(userId: string, name: string): void {
