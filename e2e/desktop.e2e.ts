@@ -20,6 +20,7 @@ const other = 'Other program';
 
 const person = new Person();
 const { device } = person;
+device.savesProcessorTime = true;
 let desktop: TestDesktop;
 
 const readChatId = (): string | null =>

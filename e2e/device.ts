@@ -42,8 +42,15 @@ export interface RunningProcess {
 const servicesProgram = 'dist/local-backend/index.js';
 const controlToken = 'device';
 const timeoutMs = 90_000;
-/** Most scripts of a journey end before optimised code would pay off. */
-const thriftyOptions = ['--js-flags=--no-maglev,--no-turbofan'];
+/** Most scripts of a journey end before optimised code would pay off, and other threads only divide the work. */
+const thriftyNodeOptions = ['--no-opt', '--single-threaded-gc'];
+const thriftyBrowserOptions = [
+  '--js-flags=--no-maglev,--no-turbofan',
+  '--in-process-gpu',
+  '--enable-features=NetworkServiceInProcess2',
+  // Otherwise the browser keeps a process in reserve for the next page. Sites still have their own.
+  '--renderer-process-limit=1',
+];
 
 /**
  * Runs the built application and the local services in isolated directories, and can find every process that
@@ -56,15 +63,18 @@ export class Device {
   readonly userData = path.join(this.home, '.config/ZevudAzevUD');
   /** Collects the programs' standard error output. */
   readonly #complaints = path.join(this.#root, 'complaints.log');
-  readonly #thriftyBrowser = createBrowserProgram(path.join(this.#root, 'browser'), thriftyOptions);
+  readonly #thriftyBrowser = createBrowserProgram(
+    path.join(this.#root, 'browser'),
+    thriftyBrowserOptions,
+  );
   servicesFolder = path.join(this.#root, 'services');
   /** The file that holds the port through which tests drive the browser. */
   readonly debuggingPortFile = path.join(this.userData, 'shell/browser/DevToolsActivePort');
   /** Set it to false to meet the tour that greets a new user. */
   hasSeenTour = true;
   /**
-   * Set it to true before the start to save half of a journey's processor time. Then the page skips animations, the
-   * programs use more memory, and the browser compiles scripts without optimising them.
+   * Set it to true before the start to save half of a journey's processor time. Then the page skips animations, no
+   * script is optimised, and the programs use more memory and fewer processes.
    */
   savesProcessorTime = false;
   /** Set it to true before the start to meet the sandbox that switches itself on. */
@@ -300,7 +310,7 @@ export class Device {
     const env = { ...this.#environment(), ...variables };
     const complaints = openSync(this.#complaints, 'a');
     const hasChannel = program === servicesProgram || this.announcesServices;
-    const options = this.savesProcessorTime ? [] : nodeOptions;
+    const options = this.savesProcessorTime ? thriftyNodeOptions : nodeOptions;
     const child = spawn(process.execPath, [...options, program, ...args], {
       env,
       // The services end with the process at the other end of their IPC channel.
