@@ -4,6 +4,7 @@ import { Person } from './person.ts';
 const longestStart = 200_000;
 
 let shared: Person | undefined;
+let isUsed = false;
 
 /**
  * Lets the journeys that a file imports share one application, because its start costs more than a short journey. Each
@@ -24,7 +25,10 @@ async function beginAnew({ device, page, composer }: Person): Promise<void> {
 export function meetPerson({ isSignedIn = true, hasTestAccounts = true } = {}): Person {
   if (shared) {
     const person = shared;
-    beforeAll(() => beginAnew(person), longestStart);
+    beforeAll(async () => {
+      if (isUsed) await beginAnew(person);
+      isUsed = true;
+    }, longestStart);
     return person;
   }
   const person = new Person();

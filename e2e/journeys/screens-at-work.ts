@@ -2,8 +2,8 @@
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeAll, describe, it } from 'vitest';
-import { meetPerson } from './meet-person.ts';
-import { expectScreenOf, narrow, wide } from './screen-check.ts';
+import { meetPerson } from '../meet-person.ts';
+import { expectScreenOf, narrow, wide } from '../screen-check.ts';
 
 // Visits the cards and dialogs that appear while the agent works. The other screens are in screens.e2e.ts.
 

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeEach, expect, it } from 'vitest';
 import { requireTestProgram } from '#test/programs.ts';
-import { meetPerson } from './meet-person.ts';
+import { meetPerson } from '../meet-person.ts';
 
 // Somebody who wants a QR code for the guests, and finds a tool for it in the market.
 
@@ -11,7 +11,7 @@ const { device } = person;
 const page = () => person.page;
 const programs = path.join(device.temporary, 'programs');
 mkdirSync(programs);
-device.variables = { PATH: `${programs}:${process.env.PATH}` };
+device.variables.PATH = `${programs}:${device.variables.PATH ?? process.env.PATH}`;
 
 beforeEach((context) => {
   const packages = path.resolve(requireTestProgram('qrcode/package.json', context), '../..');

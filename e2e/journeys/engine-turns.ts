@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
-import { meetPerson } from './meet-person.ts';
-import { useOpenCode } from './opencode.ts';
+import { meetPerson } from '../meet-person.ts';
+import { useOpenCode } from '../opencode.ts';
 
 // A user whose tasks run on OpenCode.
 

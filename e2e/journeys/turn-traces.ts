@@ -3,9 +3,9 @@ import path from 'node:path';
 import { expect, it } from 'vitest';
 import { closedPort } from '#test/http-servers.ts';
 import { startOtlpCollector } from '#test/otlp-collector.ts';
-import { exitCode } from './device.ts';
-import { listFiles } from './listed-files.ts';
-import { meetPerson } from './meet-person.ts';
+import { exitCode } from '../device.ts';
+import { listFiles } from '../listed-files.ts';
+import { meetPerson } from '../meet-person.ts';
 
 const person = meetPerson();
 const { device } = person;

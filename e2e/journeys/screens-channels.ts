@@ -4,8 +4,8 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, describe, it } from 'vitest';
 import { SlackStandIn } from '#main/lib/im-channels/slack/test/slack-stand-in.ts';
-import { meetPerson } from './meet-person.ts';
-import { expectScreenOf, wide } from './screen-check.ts';
+import { meetPerson } from '../meet-person.ts';
+import { expectScreenOf, wide } from '../screen-check.ts';
 
 // Visits the screens of the chat apps. Servers on this machine take the places of Slack and WeCom.
 
@@ -24,11 +24,11 @@ afterAll(async () => {
 
 const person = meetPerson();
 const { device } = person;
-device.variables = {
+Object.assign(device.variables, {
   NUVIKWORK_SLACK_ORIGIN: slack.origin,
   NUVIKWORK_WECOM_BOT_GENERATE_URL: `${wecomAddress}/generate`,
   NUVIKWORK_WECOM_BOT_QUERY_URL: `${wecomAddress}/query`,
-};
+});
 const expectScreen = expectScreenOf(person);
 
 async function openChannels(): Promise<void> {

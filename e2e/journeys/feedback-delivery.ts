@@ -2,10 +2,10 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { startServer } from '#test/http-servers.ts';
-import { exitCode } from './device.ts';
-import { meetPerson } from './meet-person.ts';
+import { exitCode } from '../device.ts';
+import { meetPerson } from '../meet-person.ts';
 
-const { device } = meetPerson({ hasTestAccounts: false });
+const { device } = meetPerson();
 
 it('delivers feedback once that was written without a connection, though the application is killed twice', async () => {
   const arrivals: { key: unknown; body: Buffer }[] = [];
@@ -50,7 +50,7 @@ it('delivers feedback once that was written without a connection, though the app
   expect(await auth.feedbackDeliveries.query()).toMatchObject([{ description }]);
   await killApplication();
 
-  await device.startServices({ hasTestAccounts: false });
+  await device.startServices();
   await device.startApplication();
   await expect
     .poll(async () => (await auth.feedbackDeliveries.query()).map(({ state }) => state))

@@ -1,9 +1,9 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it, vi } from 'vitest';
-import { meetPerson } from './meet-person.ts';
+import { meetPerson } from '../meet-person.ts';
 
-const person = meetPerson({ hasTestAccounts: false });
+const person = meetPerson();
 const { device } = person;
 const { awareness } = device.rpc;
 

@@ -10,8 +10,8 @@ import { createMappedFetch } from '#services/local-backend/test-backend.ts';
 import { SESSIONS_PATH } from '#shared/cloud-sessions/protocol.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { eventually } from '#test/eventually.ts';
-import { expectAccessible } from './accessibility.ts';
-import { meetPerson } from './meet-person.ts';
+import { expectAccessible } from '../accessibility.ts';
+import { meetPerson } from '../meet-person.ts';
 
 const person = meetPerson();
 const apiKey = 'plum-0123456789-secret';

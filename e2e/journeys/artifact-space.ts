@@ -1,9 +1,9 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
-import { meetPerson } from './meet-person.ts';
-import { createPdf, createPicture } from './sample-documents.ts';
-import { expectScreenOf, wide } from './screen-check.ts';
+import { meetPerson } from '../meet-person.ts';
+import { createPdf, createPicture } from '../sample-documents.ts';
+import { expectScreenOf, wide } from '../screen-check.ts';
 
 // A user who finds yesterday's documents, uploads more, and starts new tasks from them.
 

@@ -2,8 +2,8 @@ import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from
 import path from 'node:path';
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
-import { meetPerson } from './meet-person.ts';
-import { expectScreenOf } from './screen-check.ts';
+import { meetPerson } from '../meet-person.ts';
+import { expectScreenOf } from '../screen-check.ts';
 
 const person = meetPerson();
 const { device } = person;

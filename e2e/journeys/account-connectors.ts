@@ -9,9 +9,9 @@ import {
 } from '#main/lib/app-connectors/microsoft-365-worker/test/microsoft-stand-in.ts';
 import { generateAdaptorToolName } from '#main/lib/mcp/gateway/tool-registry.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
-import { directAgent } from './direct-agent.ts';
-import { meetPerson } from './meet-person.ts';
-import { expectScreenOf, wide } from './screen-check.ts';
+import { directAgent } from '../direct-agent.ts';
+import { meetPerson } from '../meet-person.ts';
+import { expectScreenOf, wide } from '../screen-check.ts';
 
 // Somebody sets up their accounts on the Connectors page. Stand-ins on this machine take the services' places.
 
@@ -24,10 +24,10 @@ afterAll(async () => {
 
 const person = meetPerson();
 const { device } = person;
-device.variables = {
+Object.assign(device.variables, {
   NUVIKWORK_GOOGLE_ORIGIN: google.origin,
   NUVIKWORK_MICROSOFT_ORIGIN: microsoft.origin,
-};
+});
 const { arrange, startTask } = directAgent(person);
 const expectScreen = expectScreenOf(person);
 

@@ -2,11 +2,11 @@ import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { PDFDocument } from '@cantoo/pdf-lib';
 import { expect, it } from 'vitest';
-import { meetPerson } from './meet-person.ts';
+import { meetPerson } from '../meet-person.ts';
 
 // A user puts a handbook into a knowledge base, and the agent answers a question from the right page.
 
-const person = meetPerson({ hasTestAccounts: false });
+const person = meetPerson();
 const { device } = person;
 
 async function writeHandbook(): Promise<string> {
@@ -57,8 +57,8 @@ it('answers a question about an uploaded PDF from the right page', async () => {
 
 it('shows nothing of it to another identity', async () => {
   await person.button(/^Account:/).click();
-  await person.page.getByRole('menuitemcheckbox', { name: 'My organisation' }).click();
-  await person.button(/^Account:.*My organisation/).waitFor();
+  await person.page.getByRole('menuitemcheckbox', { name: 'Harbour Studio' }).click();
+  await person.button(/^Account:.*Harbour Studio/).waitFor();
   await person.openView('Knowledge bases');
   await person.sees('No knowledge bases yet');
   await device.control('answers', [{ text: 'Hello at work' }]);

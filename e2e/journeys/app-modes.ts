@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
-import { expectAccessible } from './accessibility.ts';
-import { meetPerson } from './meet-person.ts';
+import { expectAccessible } from '../accessibility.ts';
+import { meetPerson } from '../meet-person.ts';
 
 const person = meetPerson();
 const shopPrompt = 'What e-commerce work would you like to move forward today?';

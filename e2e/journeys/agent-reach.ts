@@ -5,8 +5,8 @@ import path from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { startServer } from '#test/http-servers.ts';
-import { call, directAgent } from './direct-agent.ts';
-import { meetPerson } from './meet-person.ts';
+import { call, directAgent } from '../direct-agent.ts';
+import { meetPerson } from '../meet-person.ts';
 
 // The desktop's opener is replaced by one that notes what it is given.
 const programs = mkdtempSync(path.join(tmpdir(), 'opener-'));
@@ -19,7 +19,7 @@ afterAll(() => rmSync(programs, { recursive: true }));
 
 const person = meetPerson();
 const { device } = person;
-device.variables = { PATH: `${programs}${path.delimiter}${process.env.PATH}` };
+device.variables.PATH = `${programs}:${device.variables.PATH ?? process.env.PATH}`;
 const { arrange, readLastRequest, letAgentCall, startTask } = directAgent(person);
 
 const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');

@@ -2,8 +2,8 @@ import { expect, it } from 'vitest';
 import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
 import { eventually } from '#test/eventually.ts';
 import { startHttpProxy, startSocksProxy } from '#test/proxy-servers.ts';
-import { expectAccessible } from './accessibility.ts';
-import { meetPerson } from './meet-person.ts';
+import { expectAccessible } from '../accessibility.ts';
+import { meetPerson } from '../meet-person.ts';
 
 const person = meetPerson();
 const password = '密码пароль';

@@ -2,14 +2,14 @@ import { existsSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, expect, it } from 'vitest';
 import { SlackStandIn } from '#main/lib/im-channels/slack/test/slack-stand-in.ts';
-import { meetPerson } from './meet-person.ts';
+import { meetPerson } from '../meet-person.ts';
 
 // Somebody whose colleagues reach the agent from Slack. A stand-in on this machine takes Slack's place.
 
 const slack = await SlackStandIn.start();
 const person = meetPerson();
 const { device } = person;
-device.variables = { NUVIKWORK_SLACK_ORIGIN: slack.origin };
+Object.assign(device.variables, { NUVIKWORK_SLACK_ORIGIN: slack.origin });
 afterAll(() => slack.close());
 
 const answerSlowly = (...text: string[]) => device.control('answers', [{ text, pause: 700 }]);

@@ -1,8 +1,8 @@
 import { copyFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
-import { meetPerson } from './meet-person.ts';
-import { expectScreenOf, wide } from './screen-check.ts';
+import { meetPerson } from '../meet-person.ts';
+import { expectScreenOf, wide } from '../screen-check.ts';
 
 // A user whose company has a PowerPoint template, and who starts from what the application suggests.
 

@@ -1,11 +1,11 @@
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
-import { meetPerson } from './meet-person.ts';
-import { useOpenCode } from './opencode.ts';
-import { suggestSkill } from './suggest-skill.ts';
+import { meetPerson } from '../meet-person.ts';
+import { useOpenCode } from '../opencode.ts';
+import { suggestSkill } from '../suggest-skill.ts';
 
-const person = meetPerson({ hasTestAccounts: false });
+const person = meetPerson();
 const { device } = person;
 const { awareness, chats, engines } = device.rpc;
 
@@ -129,8 +129,8 @@ it('writes a suggested skill in a copy of the task that it comes from', async ()
 
 it('tells another identity nothing of it', async () => {
   await person.button(/^Account:/).click();
-  await person.page.getByRole('menuitemcheckbox', { name: 'My organisation' }).click();
-  await person.button(/^Account:.*My organisation/).waitFor();
+  await person.page.getByRole('menuitemcheckbox', { name: 'Harbour Studio' }).click();
+  await person.button(/^Account:.*Harbour Studio/).waitFor();
   await device.control('answers', [{ text: 'I do not know yet.' }]);
   await person.startTask('What do I drink?');
   await person.sees('I do not know yet.');
