@@ -25,13 +25,19 @@ const slowest = [
   'src/office/pptx/pptx.test.ts',
 ];
 
-/** Starts the slowest files first. One that started last would run alone, while the other workers have nothing to do. */
+/**
+ * Starts the slowest files of each project first. One that started last would run alone, while the other workers have
+ * nothing to do. Projects follow each other, because a worker ends when the next file belongs to another one.
+ */
 export class SlowestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
     const rank = ({ project, moduleId }: TestSpecification): number => {
       const index = slowest.indexOf(path.relative(project.config.root, moduleId));
       return index === -1 ? slowest.length : index;
     };
-    return (await super.sort(files)).toSorted((first, second) => rank(first) - rank(second));
+    return (await super.sort(files)).toSorted(
+      (first, second) =>
+        first.project.name.localeCompare(second.project.name) || rank(first) - rank(second),
+    );
   }
 }
