@@ -141,4 +141,5 @@ it('brings the work of another account along, once the user has signed in with i
     .first()
     .click();
   await person.sees('It opens in May.');
+  expect(await device.rpc.auth.status.query()).toMatchObject({ loggedIn: true });
 });
