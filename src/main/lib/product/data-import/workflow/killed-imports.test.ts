@@ -1,8 +1,5 @@
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { copyFileSync, readFileSync } from 'node:fs';
 import path from 'node:path';
-import { setTimeout } from 'node:timers/promises';
 import { build } from 'esbuild';
 import { expect, test } from 'vitest';
 import { getChatWithDetails } from '#main/lib/data/chats/read-chats.ts';
@@ -30,29 +27,6 @@ async function bundleProgram(): Promise<string> {
   const target = { platform: 'node', format: 'esm', target: 'es2023' } as const;
   await build({ entryPoints: [entry], bundle: true, packages: 'external', outfile, ...target });
   return outfile;
-}
-
-/** Runs the import, and kills it after `lifeMs`. Returns how long it took, or undefined if it was killed. */
-async function runImport(
-  program: string,
-  directory: string,
-  lifeMs?: number,
-): Promise<number | undefined> {
-  const child = spawn(process.execPath, [program, directory], {
-    stdio: ['ignore', 'pipe', 'inherit'],
-  });
-  let output = '';
-  child.stdout.on('data', (text: Buffer) => (output += text.toString()));
-  const closed = once(child, 'close');
-  await Promise.race([once(child.stdout, 'data'), closed]);
-  const startedAt = performance.now();
-  if (lifeMs !== undefined) {
-    await Promise.race([setTimeout(lifeMs), closed]);
-    child.kill('SIGKILL');
-  }
-  await closed;
-  expect(output).toContain('started');
-  return output.includes('finished') ? performance.now() - startedAt : undefined;
 }
 
 /** Checks the tasks of an application whose import was killed and has finished at last. */
@@ -84,14 +58,13 @@ test('everything is there once, however often the import is killed', async () =>
   const template = openTestDatabase().$client.name;
   closeDatabase();
   const directories: string[] = [];
-  const createDevice = (): string => {
+  const createPlace = (): [string] => {
     const directory = temporaryDirectory();
     copyFileSync(template, path.join(directory, 'main.db'));
     directories.push(directory);
-    return directory;
+    return [directory];
   };
-  const run = (directory: string, lifeMs?: number) => runImport(program, directory, lifeMs);
-  await killRuns({ kills: wantedKills, atOnce, createPlace: createDevice, run });
+  await killRuns({ program, kills: wantedKills, atOnce, createPlace });
   // The first import runs undisturbed.
   expect(directories.length).toBeGreaterThan(1);
   for (const directory of directories) {

@@ -1,8 +1,5 @@
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { copyFileSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { setTimeout } from 'node:timers/promises';
 import { build } from 'esbuild';
 import { expect, onTestFinished, test } from 'vitest';
 import { closeDatabase } from '#main/lib/data/db/database.ts';
@@ -42,29 +39,6 @@ async function bundleProgram(): Promise<string> {
     outExtension: { '.js': '.mjs' },
   });
   return path.join(outdir, 'killed-claim.mjs');
-}
-
-/** Starts the application's migration, and kills it after `lifeMs`. Returns how long it took, or undefined. */
-async function migrate(
-  program: string,
-  [directory, road]: readonly [string, string],
-  lifeMs?: number,
-): Promise<number | undefined> {
-  const child = spawn(process.execPath, [program, directory, road], {
-    stdio: ['ignore', 'pipe', 'inherit'],
-  });
-  let output = '';
-  child.stdout.on('data', (text: Buffer) => (output += text.toString()));
-  const closed = once(child, 'close');
-  await Promise.race([once(child.stdout, 'data'), closed]);
-  const startedAt = performance.now();
-  if (lifeMs !== undefined) {
-    await Promise.race([setTimeout(lifeMs), closed]);
-    child.kill('SIGKILL');
-  }
-  await closed;
-  expect(output).not.toContain('failed');
-  return output.includes('finished') ? performance.now() - startedAt : undefined;
 }
 
 type Row = Record<string, string | number>;
@@ -124,7 +98,7 @@ async function killMigrations(road: string) {
   const template = openTestDatabase().$client.name;
   closeDatabase();
   const devices: { device: OldDevice; directory: string; source: Buffer }[] = [];
-  const createDevice = (): readonly [string, string] => {
+  const createPlace = (): readonly [string, string] => {
     const directory = temporaryDirectory();
     copyFileSync(template, path.join(directory, 'main.db'));
     const device = new OldDevice(directory);
@@ -136,9 +110,7 @@ async function killMigrations(road: string) {
     devices.push({ device, directory, source: readFileSync(device.database) });
     return [directory, road];
   };
-  const run = (place: readonly [string, string], lifeMs?: number) =>
-    migrate(program, place, lifeMs);
-  await killRuns({ kills: wantedKills, atOnce, createPlace: createDevice, run });
+  await killRuns({ program, kills: wantedKills, atOnce, createPlace });
   return devices;
 }
 

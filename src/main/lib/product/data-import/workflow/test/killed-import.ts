@@ -1,8 +1,8 @@
-import { writeSync } from 'node:fs';
 import path from 'node:path';
 import { initDatabase } from '#main/lib/data/db/database.ts';
 import { connectDatabase } from '#main/lib/data/db/open-database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
+import { workWithLimitedLife } from '#test/limited-life.ts';
 import { createSampleSource, killSample } from './sample-source.ts';
 import { createTaskImport } from './task-import-fixture.ts';
 
@@ -13,8 +13,8 @@ initDatabase({ consume: () => connectDatabase(path.join(directory, 'main.db')) }
 await runWithTestIdentity(async () => {
   const taskImport = createTaskImport(directory);
   const source = createSampleSource({ home: path.join(directory, 'home'), ...killSample });
-  writeSync(1, 'started\n');
-  await taskImport.removeLeftovers();
-  await taskImport.run(source);
+  await workWithLimitedLife(async () => {
+    await taskImport.removeLeftovers();
+    await taskImport.run(source);
+  });
 });
-writeSync(1, 'finished\n');

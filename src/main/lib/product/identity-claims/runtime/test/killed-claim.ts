@@ -1,7 +1,7 @@
-import { writeSync } from 'node:fs';
 import path from 'node:path';
 import { getDatabase, initDatabase } from '#main/lib/data/db/database.ts';
 import { connectDatabase } from '#main/lib/data/db/open-database.ts';
+import { workWithLimitedLife } from '#test/limited-life.ts';
 import { finishMovesSync } from '../staged-moves.ts';
 import { confirm, divide, OldDevice } from './device.ts';
 
@@ -18,15 +18,14 @@ const isActive = store.readActiveEnvironment() !== null;
 const file = isActive ? device.database : path.join(directory, 'main.db');
 initDatabase({ consume: () => connectDatabase(file) });
 finishMovesSync(getDatabase());
-writeSync(1, 'started\n');
 const hasCome = getDatabase().$client.prepare(
   `SELECT 1 FROM identity_claim_jobs WHERE state = 'published'`,
 );
-if (!hasCome.get()) {
-  runtime.start(confirm(divide(device.listChats()), divide(device.listTasks())));
-  await runtime.whenFinished();
-}
-const { status, attemptFailureReason } = store.read()!;
-const isFinished = status === 'isolated' || hasCome.get() !== undefined;
-writeSync(1, isFinished ? 'finished\n' : `failed: ${attemptFailureReason}\n`);
-process.exit();
+await workWithLimitedLife(async () => {
+  if (!hasCome.get()) {
+    runtime.start(confirm(divide(device.listChats()), divide(device.listTasks())));
+    await runtime.whenFinished();
+  }
+  const { status, attemptFailureReason } = store.read()!;
+  if (status !== 'isolated' && !hasCome.get()) throw new Error(attemptFailureReason);
+});
