@@ -14,6 +14,8 @@ const shared = {
 export default defineConfig({
   test: {
     reporters: ['default', new FailedFiles()],
+    // By default, one core stays free. Tests wait often enough for that.
+    maxWorkers: '100%',
     sequence: { sequencer: SlowestFirst },
     projects: [
       {
