@@ -5,7 +5,7 @@ import type { AuthContextChange } from '#shared/auth-events.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { AuthStore } from './credential/auth-store.ts';
-import type { AuthData } from './credential/credential.ts';
+import type { AuthData, AuthGrant } from './credential/credential.ts';
 import type { TransitionTicket } from './local-identity/identity-transitions.ts';
 import type { LoginServices } from './sign-in/login-services.ts';
 import { revokeTokens } from './sign-in/token-renewal.ts';
@@ -109,7 +109,7 @@ export abstract class AccountSession extends SignedInAccount {
   }
 
   /** Ends a session on the server in the background. A failure is only logged. */
-  protected revoke(ended: AuthData): void {
+  protected revoke(ended: AuthGrant): void {
     revokeTokens(this.#deps.services, ended).catch((error: unknown) => {
       this.#deps.log.warn('Failed to revoke the session', { reason: errorMessage(error) });
     });

@@ -14,6 +14,7 @@ import {
 } from '#test/account.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { AuthError } from './auth-error.ts';
 import type { AuthManager } from './auth-manager.ts';
 import { waitForRuntimeCredentialRetry } from './local-identity/credential-retry.ts';
 
@@ -367,4 +368,23 @@ it('invalidates an operation guard when a sign-in attempt begins, even if it fai
     'no',
   );
   expect([manager.isAuthenticated(), isSame?.()]).toEqual([true, false]);
+});
+
+it('asks for the password of another account, and ends its session even if it cannot be read', async () => {
+  const backend = await startBackend();
+  let page = '';
+  const manager = createTestAuthManager({
+    backend,
+    async browser(authUrl) {
+      page = authUrl;
+      expect(backend.accounts.sessionsOf('user-robin')).toEqual([]);
+      await chooseIdentity(backend, 'robin')(authUrl);
+    },
+  });
+  const signal = new AbortController().signal;
+  backend.faultInjector.arrange([{ path: '/user/info', status: 400 }]);
+  const verifying = manager.verifyOtherAccount({ signal, onRefused() {} });
+  await expect(verifying).rejects.toThrow(AuthError);
+  expect(new URL(page).searchParams.get('prompt')).toBe('login');
+  await eventually(() => backend.accounts.sessionsOf('user-robin')).toEqual([]);
 });

@@ -162,20 +162,26 @@ export class AuthManager extends IdentitySwitching {
     const services = { ...this.#deps.services, fetch };
     let verified: VerifiedAccount | undefined;
     const verify = async (grant: AuthGrant): Promise<void> => {
-      const tokens = fixedToken(grant.token);
-      const account = await accounts.readAccount(grant.endpoints, tokens, signal);
-      const plan = await accounts.readPlan(grant.endpoints, tokens).catch(() => null);
-      const credential = toCredential(grant, account, 0);
-      const identityKey = this.identityKeyOf(credential);
-      this.revoke(credential);
-      if (!identityKey) throw new LocalIdentityError('IDENTITY_UNVERIFIED');
-      verified = { identityKey, user: account.user, plan };
+      try {
+        const tokens = fixedToken(grant.token);
+        const account = await accounts.readAccount(grant.endpoints, tokens, signal);
+        const plan = await accounts.readPlan(grant.endpoints, tokens).catch(() => null);
+        const identityKey = this.identityKeyOf(toCredential(grant, account, 0));
+        if (!identityKey) throw new LocalIdentityError('IDENTITY_UNVERIFIED');
+        verified = { identityKey, user: account.user, plan };
+      } finally {
+        this.revoke(grant);
+      }
     };
     const flow = await resolveLoginStrategy(services, {})(services, signal, language());
     const page = new AbortController();
+    // The browser may still be signed in, with the current account or with that of somebody else.
+    const authUrl = new URL(flow.authUrl);
+    authUrl.searchParams.set('prompt', 'login');
     try {
+      signal.throwIfAborted();
       const completion = flow.complete(verify);
-      openSignInPage(flow.authUrl, page.signal).catch((error: unknown) => {
+      openSignInPage(authUrl.href, page.signal).catch((error: unknown) => {
         log.warn('Failed to open the sign-in page', { reason: errorMessage(error) });
       });
       await completion;

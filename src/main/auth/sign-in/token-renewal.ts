@@ -1,5 +1,5 @@
 import * as oauth from 'oauth4webapi';
-import type { AuthData, AuthTokens } from '#main/auth/credential/credential.ts';
+import type { AuthData, AuthGrant, AuthTokens } from '#main/auth/credential/credential.ts';
 import { premiumPartiesOf } from './device-flow.ts';
 import { type LoginServices, requireNativeOAuthConfiguration } from './login-services.ts';
 import { assertSameDeployment, refreshNativeOAuth } from './native-oauth.ts';
@@ -30,7 +30,7 @@ export async function renewTokens(
 }
 
 /** Ends the session on the server. A personal access token is left valid, since others may use it. */
-export async function revokeTokens(services: LoginServices, credential: AuthData): Promise<void> {
+export async function revokeTokens(services: LoginServices, credential: AuthGrant): Promise<void> {
   if (credential.refreshStrategy === 'pat') return;
   const { server, client } = await findRevocationParties(services, credential);
   if (!server.revocation_endpoint) return;
@@ -42,7 +42,7 @@ export async function revokeTokens(services: LoginServices, credential: AuthData
   await oauth.processRevocationResponse(response);
 }
 
-async function findRevocationParties(services: LoginServices, credential: AuthData) {
+async function findRevocationParties(services: LoginServices, credential: AuthGrant) {
   const { authRealm, endpoints, oauthClientId } = credential;
   if (authRealm === 'premiumIam') return premiumPartiesOf(endpoints.authOrigin, oauthClientId);
   const deployment = requireNativeOAuthConfiguration(services);

@@ -20,10 +20,10 @@ export async function startDataImport(): Promise<AsyncDispose> {
   let isAvailable = false;
   const check = async (): Promise<void> => {
     try {
+      const sources = await findAvailableSources();
       const { scope } = accounts.getLocalIdentityStatus();
       isAvailable =
-        (await findAvailableSources()).length > 0 ||
-        (scope !== undefined && hasOtherAccounts(scope.identityKey));
+        sources.length > 0 || (scope !== undefined && hasOtherAccounts(scope.identityKey));
       checked.emit();
     } catch (error) {
       const fields = { error: errorMessage(error) };
@@ -48,6 +48,7 @@ export async function startDataImport(): Promise<AsyncDispose> {
   await check();
   return async () => {
     disposeAll(disposals);
+    getOldAccounts().forget();
     await closeDataImports();
   };
 }
