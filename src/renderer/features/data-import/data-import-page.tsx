@@ -27,7 +27,7 @@ function CurrentStep() {
   const { migration } = useRpc();
   const queryClient = useQueryClient();
   const { data: sources } = useSuspenseQuery(migration.listSources.queryOptions());
-  const [chosen, setChosen] = useState(sources[0]?.id);
+  const [chosen, setChosen] = useState<string>();
   const [run, setRun] = useState<ImportRun | null>();
   useSubscription(migration.onDataImportProgress, undefined, {
     onData(next: ImportRun | null) {
@@ -38,7 +38,7 @@ function CurrentStep() {
       setRun(next);
     },
   });
-  const source = sources.find(({ id }) => id === chosen);
+  const source = sources.find(({ id }) => id === chosen) ?? sources[0];
   if (run === undefined) return <SkeletonLines label={t('design.loading')} />;
   if (run?.state === 'running') return <ImportProgress run={run} />;
   if (run) return <ImportResult run={run} />;
@@ -49,7 +49,7 @@ function CurrentStep() {
         <SettingsGroup>
           <SettingsChoice
             title={t('dataImport.source')}
-            value={chosen}
+            value={source?.id}
             options={sources.map(({ id, name }) => ({ value: id, label: name }))}
             onChange={setChosen}
           />

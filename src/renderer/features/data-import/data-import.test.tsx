@@ -1,10 +1,17 @@
-import { screen, waitFor } from '@testing-library/react';
+import { act, screen, waitFor } from '@testing-library/react';
 import { Suspense } from 'react';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { useSettingsPages } from '#renderer/platform/workbench/window-layout.ts';
+import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
+import { Emitter } from '#shared/async/emitter.ts';
 import type { ImportPreview, ImportRequest } from '#shared/data-import/import-page.ts';
+import {
+  OLD_ACCOUNT_SOURCE,
+  type OLD_ACCOUNT_AUTH_CHANNEL,
+  type OldAccountEvents,
+} from '#shared/data-import/old-account.ts';
 import { taskRanges } from '#shared/data-import/records.ts';
 import { defaultFeatureFlags } from '#shared/feature-flags.ts';
 import { dataImportContribution } from './contribution.ts';
@@ -30,7 +37,7 @@ const preview: ImportPreview = {
 
 const memoryAction = 'What the agent has remembered about you and your work';
 
-async function openPage() {
+async function openPage(procedures?: TestProcedures) {
   const start = vi.fn<(request: ImportRequest) => void>();
   const page = (
     <Suspense>
@@ -44,6 +51,7 @@ async function openPage() {
     async *'migration.onDataImportProgress'() {
       yield null;
     },
+    ...procedures,
   });
   const choose = async (name: string, option: string): Promise<void> => {
     await user.click(await screen.findByRole('combobox', { name }));
@@ -105,6 +113,33 @@ test('is no page of the settings unless there is something to import', async () 
   dataImportAvailable = true;
   await queryClient.refetchQueries(session.rpc.settings.getFeatureFlags.queryFilter());
   await screen.findByText('data-import');
+});
+
+test('shows what the latest of several other accounts has', async () => {
+  const ended = new Emitter<OldAccountEvents[typeof OLD_ACCOUNT_AUTH_CHANNEL]>();
+  onTestFinished(() => void vi.unstubAllGlobals());
+  vi.stubGlobal('desktopApi', { onOldAccountAuthCompleted: ended.on });
+  let account: { name: string; taskCount: number } | undefined = { name: 'Robin', taskCount: 3 };
+  const { user } = await openPage({
+    'migration.listSources': () =>
+      account ? [{ id: OLD_ACCOUNT_SOURCE, name: account.name }] : [],
+    'migration.getPreview': () => ({
+      ...preview,
+      ranges: [{ range: 'all', taskCount: account!.taskCount }],
+    }),
+    'migration.getOldAccountOffer': () => (account ? 'offered' : 'waiting'),
+    'migration.controlOldAccountSignIn': () => (account = undefined),
+  });
+  await screen.findByText('All (3)');
+  await user.click(screen.getByRole('button', { name: 'Sign in with another account' }));
+  await waitFor(() => expect(screen.queryByRole('button', { name: 'Import' })).toBeNull());
+  account = { name: 'Sam', taskCount: 5 };
+  const info = { userId: 'sam', username: 'Sam', email: '', tier: '', planTierName: '' };
+  act(() =>
+    ended.emit({ success: true, info: { ...info, subscriptionExpiresAt: null }, timestamp: 0 }),
+  );
+  await screen.findByText(/what Sam has/);
+  await screen.findByText('All (5)');
 });
 
 test('says when an import could not start', async () => {

@@ -13,15 +13,23 @@ export function OldAccountSection({ onSignedIn }: { onSignedIn: () => void }) {
   const queryClient = useQueryClient();
   const { data: offer } = useQuery(migration.getOldAccountOffer.queryOptions());
   const [failure, setFailure] = useState<string>();
-  const reload = () => queryClient.invalidateQueries(migration.getOldAccountOffer.queryFilter());
+  const reload = async (): Promise<void> => {
+    await queryClient.invalidateQueries(migration.getOldAccountOffer.queryFilter());
+    // Each sign-in ends the choice of the account before it.
+    await queryClient.invalidateQueries(migration.listSources.queryFilter());
+  };
   const control = useMutation({
     ...migration.controlOldAccountSignIn.mutationOptions(),
     onSettled: reload,
   });
   const end = useEffectEvent(async (result: OldAccountAuthResult) => {
-    void reload();
-    if (!result.success) return setFailure(result.error);
-    await queryClient.refetchQueries(migration.listSources.queryFilter());
+    if (!result.success) {
+      setFailure(result.error);
+      return reload();
+    }
+    // The preview may be that of another account.
+    queryClient.removeQueries(migration.getPreview.queryFilter());
+    await reload();
     onSignedIn();
   });
   useEffect(
