@@ -212,6 +212,7 @@ test('an identity switch interrupts runs and hides tasks until their owner retur
   await clock.pass(11 * minute);
   await clock.switchIdentity('other');
   await clock.pass(20 * minute);
+  expect(clock.events).not.toContain('cron_task_execution_error');
   expect(clock.runs(id)).toEqual([]);
   expect(clock.asUser((service) => service.runNow(id))).toEqual({
     success: false,

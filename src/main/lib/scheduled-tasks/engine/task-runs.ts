@@ -112,10 +112,13 @@ export class TaskRuns {
       });
     run.tracking.settled(result.status === 'error' ? 'execution_error' : undefined);
     const endedAt = now();
-    const { EXECUTION_SUCCESS, EXECUTION_ERROR } = CRON_EVENTS;
-    this.#report(result.status === 'ok' ? EXECUTION_SUCCESS : EXECUTION_ERROR, run, {
-      duration_ms: endedAt - startedAt,
-    });
+    // Whoever has signed in instead must not find it in their own log.
+    if (signal.reason !== 'identity_unavailable') {
+      const { EXECUTION_SUCCESS, EXECUTION_ERROR } = CRON_EVENTS;
+      this.#report(result.status === 'ok' ? EXECUTION_SUCCESS : EXECUTION_ERROR, run, {
+        duration_ms: endedAt - startedAt,
+      });
+    }
     // Until its end is stored, which a full disk prevents, the task counts as running and misses its next times.
     while (!this.#tryFinish(run, result, endedAt) && !signal.aborted) {
       await delay(recordRetryMs, signal).catch(() => {});
