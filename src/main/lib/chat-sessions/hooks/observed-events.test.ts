@@ -24,7 +24,7 @@ test('the organisation learns when a history is summarised and when a turn waits
   const wait = (isWaitingForUser: boolean) =>
     ({ type: 'message-metadata', messageMetadata: { isWaitingForUser } }) as const;
   chat.asUser(() => {
-    for (const isWaiting of [true, false]) observer.onEvent!(latest!, wait(isWaiting));
+    for (const isWaiting of [true, true, false]) observer.onEvent!(latest!, wait(isWaiting));
   });
   expect(told.map(({ event }) => event)).toEqual([
     'history.compacting',

@@ -4,6 +4,7 @@ import type {
   ProfileHooks,
 } from '#main/lib/permissions/hooks/profile-hooks.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
+import type { RunningTurn } from '../turns/running-turn.ts';
 import type { TurnConsumer } from '../turns/turn-extensions.ts';
 
 type Observed = Extract<
@@ -16,10 +17,17 @@ type WithoutSession<Invocation> = Invocation extends unknown
 
 /** Tells the organisation's hooks of events that they can observe but not change, whichever engine the turn runs on. */
 export function createHookObserver(getHooks: () => Pick<ProfileHooks, 'run'>): TurnConsumer {
+  // Each question that comes or is answered while others are open repeats the event.
+  const waiting = new WeakSet<RunningTurn>();
   return {
-    onEvent({ chatId, subChatId, engineSessionId, signal }, event) {
+    onEvent(turn, event) {
+      if (event.type === 'message-metadata' && event.messageMetadata.isWaitingForUser === false) {
+        waiting.delete(turn);
+      }
       const observed = toInvocation(event);
-      if (!observed) return;
+      if (!observed || (observed.event === 'notification' && waiting.has(turn))) return;
+      if (observed.event === 'notification') waiting.add(turn);
+      const { chatId, subChatId, engineSessionId, signal } = turn;
       const sessionId = engineSessionId ?? subChatId;
       const cwd = getWorkspaceCwdByChatId(chatId) ?? '';
       getHooks()
