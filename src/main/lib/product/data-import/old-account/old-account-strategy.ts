@@ -1,11 +1,13 @@
+import path from 'node:path';
 import Database from 'better-sqlite3';
 import type { VerifiedAccount } from '#main/auth/auth-manager.ts';
-import { getDatabase } from '#main/lib/data/db/database.ts';
+import { getDatabase, prepared } from '#main/lib/data/db/database.ts';
 import {
   getDeviceUserDataDir,
   getDevizovevDir,
   pathManager,
 } from '#main/lib/data/paths/path-manager.ts';
+import { isTaskDirectory } from '#main/lib/data/workspaces/private-workspaces.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { resolvePhysicalDirectory } from '../foreign-data/files.ts';
 import { listOwnMemory, listOwnResources } from '../resources/sibling-resources.ts';
@@ -26,7 +28,9 @@ export function createOldAccountStrategy({
       isInstalled: async () => true,
       async open() {
         const roots = await Promise.all(
-          [folder, getDeviceUserDataDir()].map(resolvePhysicalDirectory),
+          [folder, getDeviceUserDataDir(), ...listDaysOfTasks(identityKey)].map(
+            resolvePhysicalDirectory,
+          ),
         );
         // The database is our own, so it needs no copy: a second connection reads while the import writes.
         const database = new Database(getDatabase().$client.name, { readonly: true });
@@ -44,4 +48,17 @@ export function createOldAccountStrategy({
     findResources: () => listOwnResources(folder),
     findMemory: async () => listOwnMemory(sourceInstance, folder),
   };
+}
+
+/**
+ * Lists the folders, one for each day, in which the application has created directories for the identity's tasks. They can be in
+ * a folder that the user has chosen, beside files of their own.
+ */
+function listDaysOfTasks(identityKey: string): string[] {
+  const tasks = prepared<{ directory: string }>(
+    `SELECT DISTINCT worktree_path AS directory FROM chats
+     WHERE identity_key = $identityKey AND worktree_path IS NOT NULL`,
+  ).all({ identityKey });
+  const directories = tasks.map(({ directory }) => directory).filter(isTaskDirectory);
+  return [...new Set(directories.map((directory) => path.dirname(directory)))];
 }

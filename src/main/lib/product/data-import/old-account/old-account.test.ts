@@ -21,8 +21,11 @@ import { buildNetworkErrorMessage, getSafeErrorResponseDetail } from './sign-in-
 
 const keyOf = (user: string) => `v2:["zevudazev-ud-prod","personal","user-${user}",null]`;
 
-function addTask(id: string, user: string): void {
-  const folder = path.join(pathManager.getChatWorkspacePath(keyOf(user)), id);
+function addTask(
+  id: string,
+  user: string,
+  folder = path.join(pathManager.getChatWorkspacePath(keyOf(user)), id),
+): void {
   mkdirSync(folder, { recursive: true });
   writeFileSync(path.join(folder, 'report.md'), id);
   const times = { createdAt: new Date(), updatedAt: new Date() };
@@ -68,6 +71,9 @@ test('imports the tasks of another account once the user has signed in with it, 
     expect(await signInAs('robin')).toMatchObject({ error: expect.stringContaining('no tasks') });
     addTask('theirs', 'robin');
     addTask('foreign', 'sam');
+    // In the folder that the other account has chosen for its tasks.
+    const chosenFolder = path.join(directory, 'Documents', '2026-12-30', 'plan');
+    addTask('plan', 'robin', chosenFolder);
     expect(accounts.getOffer()).toBe('offered');
     expect(await signInAs('local')).toMatchObject({ error: expect.stringContaining('already') });
     const refusal = { error: expect.stringContaining('organisation') };
@@ -82,10 +88,11 @@ test('imports the tasks of another account once the user has signed in with it, 
     const { tasks } = createOldAccountStrategy(accounts.verified!);
     await using source = await tasks.open(new AbortController().signal);
     const { counts } = await createTaskImport(temporaryDirectory()).run(source!);
-    expect(counts).toMatchObject({ chats: 1 });
+    expect(counts).toMatchObject({ chats: 2 });
     const { identityKey } = scope;
     const own = getDatabase().select().from(chats).where(eq(chats.identityKey, identityKey)).all();
-    expect(new Set(own.map(({ name }) => name))).toEqual(new Set(['mine', 'theirs']));
+    expect(new Set(own.map(({ name }) => name))).toEqual(new Set(['mine', 'theirs', 'plan']));
+    expect(own.map(({ worktreePath }) => worktreePath)).not.toContain(chosenFolder);
   });
 });
 
