@@ -7,8 +7,10 @@ import { createTestSandbox, subChatId } from '#main/lib/host-tools/sandbox/test/
 import { startTestRuntime } from '#main/lib/mcp/test/runtime.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import type { TimeLimit } from '#platform/agent-sdk/tools/time-limit.ts';
 import { withManagedProxyEnvironment } from '#platform/sandbox-network/proxy-environment.ts';
 import { DEFAULT_TURN_POLICY, type TurnPolicy } from '#shared/chat-session/turn-policy.ts';
+import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createRelayOpener } from './relays.ts';
 import { type CliRun, runCli } from './run-cli.ts';
@@ -135,7 +137,15 @@ test('the token of a command is useless once the command has ended, and other sh
 test('a sandboxed command asks before its tool runs outside, and reaches nothing else there', async () => {
   const { run, guards, runs, builtinTools } = await openShell('sandbox');
   guards.setMode('request_approval');
-  const refused = run('tool write');
+  let untimedWaits = 0;
+  const suspendTimeLimit: TimeLimit['suspend'] = async (wait) => {
+    untimedWaits++;
+    return wait().finally(() => untimedWaits--);
+  };
+  const refused = run('tool write', { suspendTimeLimit });
+  await eventually(guards.pending).not.toEqual([]);
+  // The user may answer later than the command may run.
+  expect(untimedWaits).toBe(1);
   expect(await guards.answer({ approved: false })).toMatchObject({
     surfaceDetails: {
       title: expect.stringContaining('command-line tool'),

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import type { ShellRequest } from '#platform/agent-sdk/tools/shell-command.ts';
 import { CodedError } from '#shared/errors.ts';
 
 interface RelayRoute {
@@ -7,7 +8,7 @@ interface RelayRoute {
   isShared: boolean;
 }
 
-interface RelayExecution {
+interface RelayExecution extends Pick<ShellRequest, 'suspendTimeLimit'> {
   sourceChatId: string;
   /** The id of the conversation. */
   sessionId: string;

@@ -86,7 +86,7 @@ export interface CommandRelay {
 export type OpenCommandRelay = (
   command: Pick<
     LaunchRequest,
-    'subChatId' | 'executionId' | 'environment' | 'workspace' | 'signal'
+    'subChatId' | 'executionId' | 'environment' | 'workspace' | 'signal' | 'suspendTimeLimit'
   >,
 ) => Promise<CommandRelay | undefined>;
 

@@ -11,6 +11,7 @@ import type {
 import type { ToolConfirmationRegistry } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
 import { runProtectedToolCall } from '#main/lib/security/sensitive-data.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import { type ShellRequest, waitUntimed } from '#platform/agent-sdk/tools/shell-command.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { parseJson } from '#shared/json.ts';
@@ -169,6 +170,7 @@ export class ToolCalls {
         input,
         isPreauthorized: relay.identityContext !== undefined && !isConfirmationGated,
       },
+      relay,
     );
     // The conversation may have moved to another environment meanwhile.
     assertCurrentRelay(context, relay);
@@ -188,21 +190,30 @@ export class ToolCalls {
     return this.#runWithLease(target, request);
   }
 
-  async #runWithLease(target: ToolTarget, request: HostToolRequest): Promise<CallToolResult> {
+  /** `command` is the running shell command that makes the call, if any. */
+  async #runWithLease(
+    target: ToolTarget,
+    request: HostToolRequest,
+    command: Pick<ShellRequest, 'suspendTimeLimit'> = {},
+  ): Promise<CallToolResult> {
     const { chatId: sourceChatId, subChatId } = request.turn;
     const { toolName } = request;
     const lease = this.#deps.confirmationLeases.acquire({ toolName, sourceChatId, subChatId });
     if ('denial' in lease) return projectHostToolDenialToCallToolResult(lease.denial);
     try {
-      return await this.#runAuthorized(target, request);
+      return await this.#runAuthorized(target, request, command);
     } finally {
       lease.release();
     }
   }
 
-  async #runAuthorized(target: ToolTarget, request: HostToolRequest): Promise<CallToolResult> {
+  async #runAuthorized(
+    target: ToolTarget,
+    request: HostToolRequest,
+    command: Pick<ShellRequest, 'suspendTimeLimit'>,
+  ): Promise<CallToolResult> {
     const { authorizer } = this.#deps;
-    const authorization = await authorizer.authorize(request);
+    const authorization = await waitUntimed(command, () => authorizer.authorize(request));
     if ('denial' in authorization) {
       applyHostMcpToolDenialControl(request, authorization.denial);
       return projectHostToolDenialToCallToolResult(authorization.denial);

@@ -158,7 +158,7 @@ export class ShellExecutionService {
       await beforeLaunch?.();
       if (isStillAuthorized?.() === false) return refused;
       const attribution = await this.#attribute?.(context);
-      const relay = await this.#openRelay?.({ ...context, signal });
+      const relay = await this.#openRelay?.({ ...context, signal, suspendTimeLimit });
       try {
         return await shell.run(
           {
