@@ -144,7 +144,8 @@ export class AgentShell {
       this.#removed.delete(name);
     }
     for (const name of before.keys()) {
-      if (after.has(name)) continue;
+      // Without PATH, bash takes programs from the current folder, where "ls" may be the agent's own.
+      if (after.has(name) || name === 'PATH') continue;
       this.#exported.delete(name);
       this.#removed.add(name);
     }

@@ -69,6 +69,13 @@ test("a command inherits the previous command's directory and variables", async 
   expect((await run('pwd')).output).toBe(cwd);
 });
 
+test('a removed search path lets the next command run no program of the folder', async () => {
+  const { cwd, run } = openShell();
+  writeFileSync(path.join(cwd, 'ls'), '#!/bin/sh\necho replaced', { mode: 0o755 });
+  await run('unset PATH');
+  expect(await run('ls')).toEqual({ exitCode: 0, output: 'ls' });
+});
+
 test('a task folder in a linked home keeps the path by which everything else knows it', async () => {
   const { cwd: realHome, run } = openShell();
   const cwd = path.join(temporaryDirectory(), 'home');
