@@ -309,6 +309,16 @@ test('a sandboxed command that only calls a command-line tool and reads leaves t
   const { results } = agent.call(calls, { policy });
   for (const command of asked) expect((await agent.answer()).surfaceDetails?.subject).toBe(command);
   expect((await results)[0]).toContain('called with a b');
+  const call = { toolName: 'Bash', ...bash('qrcode a'), cwd: agent.work, directory: agent.work };
+  // Every "cd" exports the first of these.
+  for (const [name, isRelayed] of [
+    ['OLDPWD', true],
+    ['PATH', false],
+  ] as const) {
+    const exported = new Map([[name, '/tmp']]);
+    const action = await readToolAction({ ...call, turn: { policy }, exported });
+    expect('relayedCalls' in action && action.relayedCalls !== undefined).toBe(isRelayed);
+  }
 });
 
 test('an approval for the task covers no script that may have changed, and no other environment', async () => {

@@ -32,8 +32,9 @@ export async function readRelayedCalls(
   command: string,
   { policy, exported, place }: Shell,
 ): Promise<string | undefined> {
-  if (!listDispatchers || policy?.executionEnvironment !== 'sandbox' || exported.size > 0)
-    return undefined;
+  if (!listDispatchers || policy?.executionEnvironment !== 'sandbox') return undefined;
+  // Other programs could run in place of those that the tools' scripts need. Every "cd" exports OLDPWD.
+  if (Array.from(exported.keys()).some((name) => name !== 'OLDPWD')) return undefined;
   const script = readShellScript(command);
   if (!script?.isPlainList) return undefined;
   const dispatchers = await listDispatchers(policy);
