@@ -1,7 +1,6 @@
-import { parseJson } from '#shared/json.ts';
 import { listExposedEndpoints, resolveExposedEndpoint } from './catalogue.ts';
 import { handleOf, type MediaEndpoint, type MediaValues } from './endpoint.ts';
-import { readParameters, toFlag } from './parameters.ts';
+import { parseFlags, readParameters, toFlag } from './parameters.ts';
 
 export const HOST_API_VERSION = 1;
 
@@ -52,22 +51,4 @@ export async function execute(
 function summarize(endpoint: MediaEndpoint) {
   const { description, inputTypes, outputType, tags } = endpoint;
   return { handle: handleOf(endpoint), description, inputTypes, outputType, tags };
-}
-
-/** Reads `--name value` and `--name=value`. A flag without a value is "true". */
-function parseFlags(words: readonly string[]): { flags: MediaValues; extra: MediaValues } {
-  const flags = new Map<string, string>();
-  const extra = new Map<string, unknown>();
-  for (let index = 0; index < words.length; index++) {
-    const [, name, attached] = /^--([\w-]+)(?:=(.*))?$/s.exec(words[index]!) ?? [];
-    if (!name) throw new Error(`Unexpected argument '${words[index]}'. Flags begin with "--".`);
-    const hasValue =
-      attached === undefined && !/^--[\w-]+(?:=|$)/.test(words[index + 1] ?? '--end');
-    const value = attached ?? (hasValue ? words[++index]! : 'true');
-    const [, key, text = ''] = /^([^=]+)=(.*)$/s.exec(value) ?? [];
-    if (name !== 'extra') flags.set(name, value);
-    else if (key) extra.set(key, parseJson(text) ?? text);
-    else throw new Error('--extra requires KEY=VALUE.');
-  }
-  return { flags: Object.fromEntries(flags), extra: Object.fromEntries(extra) };
 }

@@ -20,6 +20,24 @@ export function toFlag(name: string): string {
   return name.replaceAll('_', '-');
 }
 
+/** Reads `--name value` and `--name=value`. A flag without a value is "true". */
+export function parseFlags(words: readonly string[]): { flags: MediaValues; extra: MediaValues } {
+  const flags = new Map<string, string>();
+  const extra = new Map<string, unknown>();
+  for (let index = 0; index < words.length; index++) {
+    const [, name, attached] = /^--([\w-]+)(?:=(.*))?$/s.exec(words[index]!) ?? [];
+    if (!name) throw new Error(`Unexpected argument '${words[index]}'. Flags begin with "--".`);
+    const hasValue =
+      attached === undefined && !/^--[\w-]+(?:=|$)/.test(words[index + 1] ?? '--end');
+    const value = attached ?? (hasValue ? words[++index]! : 'true');
+    const [, key, text = ''] = /^([^=]+)=(.*)$/s.exec(value) ?? [];
+    if (name !== 'extra') flags.set(name, value);
+    else if (key) extra.set(key, parseJson(text) ?? text);
+    else throw new Error('--extra requires KEY=VALUE.');
+  }
+  return { flags: Object.fromEntries(flags), extra: Object.fromEntries(extra) };
+}
+
 /**
  * Returns the endpoint's values among the flags, or throws a message that tells the agent how to mend its call.
  * With `areTexts`, the flags come from a command line, and those of other types than text are parsed as JSON.

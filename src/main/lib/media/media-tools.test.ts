@@ -194,6 +194,8 @@ test('the router names what a call makes, and lets the agent look up the models 
   const speech = ['run', 'nuvikwork/speech-model-a', '--speed', '1', '--prompt', 'Hello'];
   const shown = { action: 'makeSpeech', icon: 'music', subject: 'Hello', asks: true };
   expect(describe(speech)).toEqual(shown);
+  // The last one counts.
+  expect(describe([...speech, '--prompt=Bye'])).toEqual({ ...shown, subject: 'Bye' });
 });
 
 test('the router reads a long command line from a checked file', async () => {

@@ -1,6 +1,8 @@
+import * as z from 'zod';
 import type { ToolTitle } from '#main/lib/host-tools/registry/tool-declaration.ts';
-import { listExposedEndpoints } from '#platform/media-router/catalogue.ts';
-import { handleOf } from '#platform/media-router/endpoint.ts';
+import { resolveExposedEndpoint } from '#platform/media-router/catalogue.ts';
+import type { MediaEndpoint } from '#platform/media-router/endpoint.ts';
+import { parseFlags } from '#platform/media-router/parameters.ts';
 import type { ToolIcon } from '#shared/mcp/tool-display.ts';
 
 interface RouterCall {
@@ -17,16 +19,23 @@ const descriptions = {
 
 /** Says what a command line of the router makes, and from which words. */
 export function describeRouterCall({ argv }: Record<string, unknown>): RouterCall {
-  const [command, handle, ...flags] = Array.isArray(argv) ? (argv as unknown[]) : [];
-  const endpoint = listExposedEndpoints().find(
-    (each) => each.modelId === handle || handleOf(each) === handle,
-  );
-  if (command !== 'run' || !endpoint) return { title: 'mediaModels', icon: 'image' };
-  const position = flags.indexOf('--prompt');
-  const prompt = position < 0 ? undefined : flags[position + 1];
+  const run = readRun(argv);
+  if (!run) return { title: 'mediaModels', icon: 'image' };
+  const { endpoint, prompt } = run;
   return {
     ...descriptions[endpoint.outputType],
     ...(endpoint.action === 'speech' && { title: 'makeSpeech' }),
     prompt,
   };
+}
+
+/** Returns undefined for a command that makes nothing, or that the router will refuse. */
+function readRun(argv: unknown): { endpoint: MediaEndpoint; prompt: unknown } | undefined {
+  const [command, handle = '', ...flags] = z.array(z.string()).safeParse(argv).data ?? [];
+  if (command !== 'run') return undefined;
+  try {
+    return { endpoint: resolveExposedEndpoint(handle), prompt: parseFlags(flags).flags.prompt };
+  } catch {
+    return undefined;
+  }
 }
