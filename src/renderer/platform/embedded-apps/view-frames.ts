@@ -36,7 +36,7 @@ const report = (error: unknown): void =>
 export class ViewFrames<View extends FramedView> {
   /** The view that was shown last is the last one. */
   readonly #entries = new Map<string, Entry<View>>();
-  readonly #releases = new StandardAppReleaseRegistry();
+  #releases = new StandardAppReleaseRegistry();
   #session: PageSession | undefined;
   #stopFollowing: Dispose | undefined;
   #parking: HTMLElement | undefined;
@@ -121,11 +121,14 @@ export class ViewFrames<View extends FramedView> {
     this.#stopFollowing?.();
     this.#stopFollowing = this.#session = undefined;
     this.#entries.clear();
+    const [releases, parking] = [this.#releases, this.#parking];
+    // The next session may open views while these still end.
+    this.#releases = new StandardAppReleaseRegistry();
+    this.#parking = undefined;
     try {
-      await this.#releases.release();
+      await releases.release();
     } finally {
-      this.#parking?.remove();
-      this.#parking = undefined;
+      parking?.remove();
     }
   }
 
@@ -142,10 +145,13 @@ export class ViewFrames<View extends FramedView> {
   }
 }
 
+/** Returns whether this browser can move a frame without loading its document again. */
+export const canKeepDocuments = (): boolean => 'moveBefore' in document.body;
+
 /** Moves a frame without loading its document again, where the browser can. */
 function move(frame: HTMLIFrameElement, target: HTMLElement): void {
   if (frame.parentNode === target) return;
-  const canKeep = frame.isConnected && target.isConnected && 'moveBefore' in target;
+  const canKeep = frame.isConnected && target.isConnected && canKeepDocuments();
   if (canKeep) (target as ParentWithMove).moveBefore(frame, null);
   else target.append(frame);
 }
