@@ -1,4 +1,4 @@
-import type { FramedView } from '#renderer/platform/embedded-apps/view-frames.ts';
+import { canKeepDocuments, type FramedView } from '#renderer/platform/embedded-apps/view-frames.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -68,17 +68,18 @@ export class McpAppView implements FramedView {
     const noteUse = (): void => {
       this.#isUsed ||= document.activeElement === this.frame;
     };
-    // The second event comes only in the application's own browser, also when the focus was in another frame.
-    for (const type of ['blur', 'framepointerdown']) {
+    // If the focus comes from another frame, the first event is missing, and the second may be early or missing too. The
+    // third one comes when the pointer leaves the frame.
+    for (const type of ['blur', 'framepointerdown', 'pointerover']) {
       window.addEventListener(type, noteUse, { signal: this.#end.signal });
     }
   }
 
   readonly getState = (): McpAppViewState => this.#state;
 
-  /** Returns whether the user has worked in the view, so that unloading it may lose something. */
-  get isInUse(): boolean {
-    return this.#isUsed && this.#state.document.status === 'ready';
+  /** Returns whether the user has worked in the view, and moving its frame would keep what they have begun. */
+  get isWorthKeeping(): boolean {
+    return this.#isUsed && this.#state.document.status === 'ready' && canKeepDocuments();
   }
 
   /** Undefined until the document is being loaded. */

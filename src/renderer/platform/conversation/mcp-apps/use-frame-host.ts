@@ -90,7 +90,7 @@ export function useMcpAppFrameHost({
     return () => {
       isMounted = false;
       stop();
-      if (shown.isInUse && !isClosed()) views.park(place);
+      if (shown.isWorthKeeping && !isClosed()) views.park(place);
       else views.close(place);
     };
   }, [place, attempt, identity, session]);
