@@ -340,8 +340,37 @@ it.each([
   question.getByText(/websites: a\.example.*b\.example .*account: \/api\/v1\/notes$/);
   await user.click(question.getByRole('button', { name: 'Cancel' }));
   expect(install).not.toHaveBeenCalled();
-  await user.click(within(await ask()).getByRole('button', { name: action }));
+  // A second click on "Install" must not answer the question.
+  const agree = within(await ask()).getByRole<HTMLButtonElement>('button', { name: action });
+  expect(agree.disabled).toBe(true);
+  await waitFor(() => expect(agree.disabled).toBe(false));
+  await user.click(agree);
   await waitFor(() => expect(install).toHaveBeenCalledOnce());
+});
+
+it('asks about one workbench after the other', async () => {
+  const { procedures } = createProcedures([]);
+  const notes = { ...offer, id: 'notes', name: 'Notes' };
+  const downloads: ((name: string) => void)[] = [];
+  const { user } = await renderScreen(<WorkbenchList search="" searchField={null} />, {
+    ...procedures,
+    'workbenches.queryMarket': () => ({ status: 'fresh', workbenches: [offer, notes] }),
+    'workbenches.inspectStagedVadavorDownload': async () => ({
+      ...file,
+      name: await new Promise<string>((resolve) => downloads.push(resolve)),
+      access: { servers: ['a.example'], apiPaths: [] },
+    }),
+  });
+  for (const name of ['Quotes', 'Notes']) {
+    await user.click(await screen.findByRole('button', { name: `Install ${name}` }));
+  }
+  await waitFor(() => expect(downloads).toHaveLength(2));
+  downloads[0]!('Quotes');
+  const first = await screen.findByRole('alertdialog', { name: 'Install “Quotes”?' });
+  await act(async () => downloads[1]!('Notes'));
+  await user.click(within(first).getByRole('button', { name: 'Cancel' }));
+  const second = await screen.findByRole('alertdialog', { name: 'Install “Notes”?' });
+  await user.click(within(second).getByRole('button', { name: 'Cancel' }));
 });
 
 it('a new task can choose among the workbenches that are on', async () => {

@@ -1,3 +1,4 @@
+import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import type { WorkbenchAccess, WorkbenchFile } from '#shared/workbenches/records.ts';
 import { confirm } from '../design/confirm.tsx';
 import { joinNames } from '../locale/format.ts';
@@ -14,18 +15,28 @@ export function describeWorkbenchAccess({ servers, apiPaths }: WorkbenchAccess):
   return texts;
 }
 
-/** Asks the user about a workbench of the market that may reach anything new. Resolves to whether it may be installed. */
+/** Another question would take the place of the one that the user is reading. */
+const questions = new KeyedMutex();
+
+/**
+ * Asks the user about a workbench of the market that may reach anything new. Resolves to whether it may be installed.
+ * `isCurrent` tells whether the user who wants it is still signed in.
+ */
 export async function confirmWorkbenchAccess(
   name: string,
   { access, installedVersion, installedAccess }: WorkbenchFile,
+  isCurrent: () => boolean,
 ): Promise<boolean> {
   if (!reachesMore(access, installedAccess)) return true;
   const isUpdate = installedVersion !== undefined;
-  return confirm({
+  const question = {
     title: t(isUpdate ? 'workbenchMarket.updateTitle' : 'workbenchMarket.file.title', { name }),
     text: describeWorkbenchAccess(access).join('\n'),
     action: t(isUpdate ? 'market.update' : 'market.install'),
-  });
+    // The download may end while the user does something else.
+    isUnexpected: true,
+  };
+  return questions.run('', async () => isCurrent() && confirm(question));
 }
 
 function reachesMore(

@@ -133,7 +133,9 @@ export class StagedInstallation {
 /** Returns a function that asks the user about what a downloaded workbench may reach. */
 export function useWorkbenchConsent(): (file: WorkbenchFile) => Promise<boolean> {
   const localized = useLocalized();
-  return (file) => confirmWorkbenchAccess(localized(file.name, file.nameZh), file);
+  const session = usePageSession();
+  return (file) =>
+    confirmWorkbenchAccess(localized(file.name, file.nameZh), file, () => session.isCurrent());
 }
 
 /** Returns a function that installs or updates a workbench of the market for the signed-in identity. */

@@ -16,7 +16,7 @@ interface Question {
   isDangerous?: boolean;
   /** Set it while the caller carries out the action, and the dialog stays open. */
   isBusy?: boolean;
-  /** Set it if a web page asks. A click that was meant for the page must not confirm. */
+  /** Set it if the user does not expect the question. A click that was meant for something else must not confirm. */
   isUnexpected?: boolean;
 }
 
