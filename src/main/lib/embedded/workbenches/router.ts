@@ -94,7 +94,9 @@ const packageProcedures = {
   /** Downloads a package without installing it. `installVadavorFromUrl` takes the id. */
   stageVadavorDownload: identityProcedure
     .input(installRequest)
-    .mutation(({ input }) => getWorkbenchServices().remote.stageVadavorDownload(input)),
+    .mutation(({ ctx, input }) =>
+      getWorkbenchServices().remote.stageVadavorDownload(input, ctx.caller?.page),
+    ),
   /** Waits for a staged download. Says what its package is, so that the user can decide about it. */
   inspectStagedVadavorDownload: identityProcedure
     .input(z.object({ downloadId: taskId }))

@@ -3,6 +3,8 @@ import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import type { DownloadManager } from '#main/lib/host-tools/runtimes/downloads/download-manager.ts';
 import { createTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
+import type { Page } from '#platform/shell/api.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
 import { CodedError } from '#shared/errors.ts';
 import { isLoopbackHost } from '#shared/loopback-host.ts';
 import type { WorkbenchFile, WorkbenchInstallRequest } from '#shared/workbenches/records.ts';
@@ -32,6 +34,7 @@ interface StagedDownload {
   tempDir: string;
   createdAt: number;
   archive: Promise<Archive>;
+  stopWatching?: Dispose;
 }
 
 interface Archive {
@@ -87,12 +90,14 @@ export class VadavorRemoteInstallService {
     );
   }
 
-  /** Downloads a package while the user decides whether to install it. Returns the id of the staged download. */
-  async stageVadavorDownload({
-    taskId,
-    vadavorId,
-    version,
-  }: WorkbenchInstallRequest): Promise<{ downloadId: string }> {
+  /**
+   * Downloads a package while the user decides whether to install it. Returns the id of the staged download, which is
+   * dropped when the page that asks the user goes.
+   */
+  async stageVadavorDownload(
+    { taskId, vadavorId, version }: WorkbenchInstallRequest,
+    page?: Pick<Page, 'onUnloaded'>,
+  ): Promise<{ downloadId: string }> {
     const owner = captureVadavorInstallOwner();
     const reporter = await this.#createReporter(taskId, vadavorId);
     const tempDir = await createTemporaryDirectory('vadavor-remote-install-');
@@ -106,6 +111,7 @@ export class VadavorRemoteInstallService {
       createdAt: this.#now(),
       archive: this.#fetch({ vadavorId, version, tempDir }, reporter, owner),
     };
+    staged.stopWatching = page?.onUnloaded(() => void this.#discard(key, staged));
     this.#staged.set(key, staged);
     this.#sweep ??= setInterval(() => this.sweepExpiredStagedDownloads(), sweepIntervalMs).unref();
     try {
@@ -288,6 +294,7 @@ export class VadavorRemoteInstallService {
 
   /** Returns false if the download has been installed or discarded. */
   #forget(key: string): boolean {
+    this.#staged.get(key)?.stopWatching?.();
     const isKnown = this.#staged.delete(key);
     if (this.#staged.size === 0) {
       clearInterval(this.#sweep);

@@ -3,6 +3,7 @@ import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { DownloadManager } from '#main/lib/host-tools/runtimes/downloads/download-manager.ts';
+import { Emitter } from '#shared/async/emitter.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { effectiveWorkbenchesPath } from '#shared/workbenches/market.ts';
 import type { WorkbenchInstallProgress } from '#shared/workbenches/records.ts';
@@ -139,7 +140,9 @@ test('a download that was altered, redirected elsewhere or cancelled installs no
     await registry.refresh();
     expect(registry.list()).toEqual([]);
 
-    const stage = () => remote.stageVadavorDownload({ taskId: 'later', ...request });
+    const unloaded = new Emitter<{ documentId: string }>();
+    const page = { onUnloaded: unloaded.on };
+    const stage = () => remote.stageVadavorDownload({ taskId: 'later', ...request }, page);
     const installStaged = () =>
       remote.installVadavorFromUrl({ taskId: 'x', ...request, stagedDownloadId: 'later' });
     await stage();
@@ -152,7 +155,13 @@ test('a download that was altered, redirected elsewhere or cancelled installs no
     hub.subscribe((event) => events.push(event));
     wait(30 * 60_000);
     remote.sweepExpiredStagedDownloads();
-    expect(events.at(-1)).toMatchObject({ taskId: 'later', error: 'VADAVOR_DOWNLOAD_CANCELLED' });
+    const cancelled = { taskId: 'later', error: 'VADAVOR_DOWNLOAD_CANCELLED' };
+    expect(events.at(-1)).toMatchObject(cancelled);
+    await expect(installStaged()).rejects.toThrow('VADAVOR_STAGED_DOWNLOAD_NOT_FOUND');
+    // Nobody can answer any more, and the market would show the installation as running.
+    await stage();
+    unloaded.emit({ documentId: 'page' });
+    expect(events.at(-1)).toMatchObject(cancelled);
     await expect(installStaged()).rejects.toThrow('VADAVOR_STAGED_DOWNLOAD_NOT_FOUND');
     // The user may agree before the download has ended.
     const isStaged = new Promise<void>((resolve) => {
