@@ -322,16 +322,21 @@ it('adds web applications, and removes them with their authorization', async () 
 
   // Its page can learn who the user is, if the user agrees. Other pages cannot.
   const confirm = vi.fn<() => Promise<boolean>>(async () => true);
-  const launches = new WebAppLaunches({ codes: platform.codes, confirm });
+  const openPages: Parameters<WebAppLaunches['serve']>[0][] = [];
+  const listOpenPages = () => openPages;
+  const launches = new WebAppLaunches({ codes: platform.codes, confirm, listOpenPages });
   const bridges: GuestBridgeOptions[] = [];
   const addBridge = async (bridge: GuestBridgeOptions) => {
     bridges.push(bridge);
     return { address: '', post: () => {}, dispose: () => {} };
   };
-  const openPage = (url: string, windowId = 1): Promise<void> => {
+  const reload = vi.fn<() => Promise<boolean>>(async () => true);
+  const createPage = (url: string, windowId = 1, isInUse = false) => {
     const tab = { windowId, url, pendingUrl: null, presented: true };
-    return launches.serve({ tab, guest: { addBridge }, isCurrent: () => true });
+    return { tab, guest: { addBridge, reload, isInUse }, isCurrent: () => true };
   };
+  const openPage = (...place: Parameters<typeof createPage>): Promise<boolean> =>
+    launches.serve(createPage(...place));
   run(() => launches.add(1, origin, added!));
   await openPage('https://wiki.example/other');
   await openPage(added!.url, 2);
@@ -350,6 +355,17 @@ it('adds web applications, and removes them with their authorization', async () 
   expect(await ask(`${added!.url}#top`)).toEqual(expect.any(String));
   await ask(added!.url);
   expect(confirm).toHaveBeenCalledOnce();
+
+  // The user opens it again after a refusal, and while its page of an earlier run is still there.
+  confirm.mockResolvedValueOnce(false);
+  openPages.push(createPage(added!.url), createPage(added!.url, 1, true));
+  const open = () => run(() => launches.add(1, origin, added!));
+  open();
+  await expect(ask(added!.url)).rejects.toThrow('does not want');
+  open();
+  expect(await ask(added!.url)).toEqual(expect.any(String));
+  expect(bridges).toHaveLength(3);
+  expect(reload).toHaveBeenCalledOnce();
 
   await expect(web.remove('wiki', 'earlier')).rejects.toThrow('installation_changed');
   await web.remove('wiki', added!.revision);

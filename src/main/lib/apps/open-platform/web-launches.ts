@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
-import { followInAppBrowser } from '#main/lib/in-app-browser/start.ts';
+import { followInAppBrowser, getInAppBrowser } from '#main/lib/in-app-browser/start.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Guest } from '#platform/shell/guests/api.ts';
 import type { WebAppRegistration } from '#shared/apps/open-platform.ts';
@@ -21,6 +21,7 @@ interface Deps {
   >;
   /** Asks the user whether the application may learn who they are. */
   readonly confirm: (windowId: number, name: string) => Promise<boolean>;
+  readonly listOpenPages: () => readonly OpenPage[];
 }
 
 interface Launch extends WebAppLaunch {
@@ -29,8 +30,8 @@ interface Launch extends WebAppLaunch {
   agreement?: Promise<boolean>;
 }
 
-/** A page of the in-app browser that has not loaded anything yet. */
-interface NewPage {
+/** A page of the in-app browser. */
+interface OpenPage {
   readonly tab: {
     readonly windowId: number;
     readonly url: string;
@@ -38,7 +39,7 @@ interface NewPage {
     /** Whether the user sees the page. */
     readonly presented: boolean;
   };
-  readonly guest: Pick<Guest, 'addBridge'>;
+  readonly guest: Pick<Guest, 'addBridge' | 'isInUse' | 'reload'>;
   readonly isCurrent: () => boolean;
 }
 
@@ -48,6 +49,7 @@ const maxLaunches = 50;
 export class WebAppLaunches {
   readonly #deps: Deps;
   readonly #launches = new Map<string, Launch>();
+  readonly #served = new WeakSet<OpenPage['guest']>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -67,21 +69,35 @@ export class WebAppLaunches {
       assertCurrent: lease.assertCurrent,
       run: (work) => runWithHostIdentityLease(lease, work),
     });
+    for (const page of this.#deps.listOpenPages()) this.#renew(page).catch(report);
   }
 
-  /** Gives the page of an opened application the function `nuvikwork.getAuthorizationCode`. Other pages do not see it. */
-  async serve({ tab, guest, isCurrent }: NewPage): Promise<void> {
-    const address = tab.pendingUrl ?? tab.url;
+  /** Serves a page that stood there before the user opened the application, such as one from an earlier run. */
+  async #renew(page: OpenPage): Promise<void> {
+    if ((await this.serve(page)) && !page.guest.isInUse) await page.guest.reload();
+  }
+
+  /** Returns the latest launch that the page at this address may belong to. */
+  #find(windowId: number, address: string) {
     const find = (id: string) => this.#launches.get(id);
-    const launch = Array.from(this.#launches.values()).findLast(
-      ({ launchId }) =>
-        captureOpenPlatformWebSdkSource(find, launchId, String(tab.windowId), address) !==
-        undefined,
-    );
-    if (!launch) return;
-    const { launchId, windowId, url } = launch;
-    const source = captureOpenPlatformWebSdkSource(find, launchId, windowId, url)!;
-    const [document] = new URL(url).href.split('#', 1);
+    for (const launch of Array.from(this.#launches.values()).reverse()) {
+      const { launchId } = launch;
+      const source = captureOpenPlatformWebSdkSource(find, launchId, String(windowId), address);
+      if (source) return { launch, source };
+    }
+    return undefined;
+  }
+
+  /**
+   * Gives the page of an opened application the function `nuvikwork.getAuthorizationCode`. Other pages do not see it.
+   * Call it before the page loads. Returns whether the guest gets the function with its next document.
+   */
+  async serve({ tab, guest, isCurrent }: OpenPage): Promise<boolean> {
+    const { windowId, url, pendingUrl } = tab;
+    const opened = this.#find(windowId, pendingUrl ?? url);
+    if (!opened || this.#served.has(guest)) return false;
+    this.#served.add(guest);
+    const [document] = new URL(opened.launch.url).href.split('#', 1);
     await guest.addBridge({
       script: `(shell) => {
         if (location.href.split('#', 1)[0] !== ${JSON.stringify(document)}) return;
@@ -89,19 +105,23 @@ export class WebAppLaunches {
         window.nuvikwork = Object.freeze({ getAuthorizationCode });
       }`,
       answer: async (_channel, _args, { address: caller }) => {
+        // The user may have opened the application again since, and is asked again then.
+        const found = this.#find(windowId, caller);
+        if (!found) throw new Error('The page may not ask for authorization codes');
+        const { launch, source } = found;
         const assertAllowed = (): void => {
           source.assertCurrent();
-          if (source.matchesDocument(caller) && isCurrent()) return;
-          throw new Error('The page may not ask for authorization codes');
+          if (!isCurrent()) throw new Error('The page has gone');
         };
         assertAllowed();
         if (!launch.agreement && !tab.presented) throw new Error('Nobody sees the page');
-        launch.agreement ??= this.#deps.confirm(tab.windowId, source.name);
+        launch.agreement ??= this.#deps.confirm(windowId, source.name);
         if (!(await launch.agreement)) throw new Error('The user does not want to sign in');
         assertAllowed();
         return launch.run(() => this.#fetchCode(launch, isCurrent));
       },
     });
+    return true;
   }
 
   async #fetchCode({ windowId, target }: Launch, isCurrent: () => boolean): Promise<string> {
@@ -126,21 +146,34 @@ export class WebAppLaunches {
   }
 }
 
+function report(error: unknown): void {
+  const log = createCategoryLogger('Apps');
+  log.warn('Failed to prepare a web application', { error: errorMessage(error) });
+}
+
 let launches: WebAppLaunches | undefined;
 
 export function getWebAppLaunches(): WebAppLaunches {
   if (launches) return launches;
-  const started = new WebAppLaunches({ codes: getOpenPlatform().codes, confirm: confirmSignIn });
+  const started = new WebAppLaunches({
+    codes: getOpenPlatform().codes,
+    confirm: confirmSignIn,
+    listOpenPages,
+  });
   followInAppBrowser(({ onGuestMounted }) =>
-    onGuestMounted((page) => {
-      started.serve(page).catch((error: unknown) => {
-        const log = createCategoryLogger('Apps');
-        log.warn('Failed to prepare a web application', { error: errorMessage(error) });
-      });
-    }),
+    onGuestMounted((page) => void started.serve(page).catch(report)),
   );
   launches = started;
   return started;
+}
+
+function listOpenPages(): OpenPage[] {
+  const { tabs } = getInAppBrowser();
+  return tabs.all().flatMap((tab) => {
+    const guest = tabs.guestOf(tab);
+    const isCurrent = (): boolean => tabs.get(tab.tabId) === tab && tabs.guestOf(tab) === guest;
+    return guest ? [{ tab, guest, isCurrent }] : [];
+  });
 }
 
 async function confirmSignIn(windowId: number, name: string): Promise<boolean> {
