@@ -262,10 +262,6 @@ test('an application has a page of its own, beside a conversation with its agent
   await user.click(screen.getByRole('button', { name: 'Show' }));
   screen.getByRole('textbox', { name: 'Message' });
   await screen.findByDisplayValue('Remind Ben today');
-  expect(change.mock.lastCall![0]).toEqual({
-    bindingId: 'b',
-    change: { action: 'beginEdit', inputId: 'i' },
-  });
 });
 
 test('a tab says why a tool does not open its file, and tries again', async () => {

@@ -1,19 +1,24 @@
 import { expect, test, vi } from 'vitest';
 import { InputQueueEditor } from '../responses/input-queue-editor.ts';
-import { appId, contextOf, startResponses } from '../responses/test/test-responses.ts';
+import {
+  appId,
+  contextOf,
+  openDatabase,
+  startResponses,
+} from '../responses/test/test-responses.ts';
 import { AgentInputQueues } from './input-queues.ts';
 
 const context = contextOf('notes');
 
 test('a window shows and changes what waits for an agent, and lets go of it when it closes', async () => {
-  const { service, owner } = startResponses();
   const corrected = new Set<string>();
+  const isCorrected = (id: string): boolean => corrected.has(id);
+  const { service, owner, database } = startResponses(undefined, undefined, isCorrected);
   const queues = new AgentInputQueues({
     editor: new InputQueueEditor(service),
     findSession: (subChatId) =>
       subChatId === 'sub-notes' ? { appId, appSessionId: 'notes' } : undefined,
     assertUsable() {},
-    isCorrected: (id) => corrected.has(id),
   });
   expect(await queues.watch('user-task').next()).toEqual({ done: true, value: undefined });
 
@@ -53,6 +58,15 @@ test('a window shows and changes what waits for an agent, and lets go of it when
   window.abort();
   await shown.return();
   await expect(queues.change(bindingId, { action: 'pause' })).rejects.toThrow('not shown');
+  const copy = openDatabase(database.serialize());
+  const restarted = startResponses(copy, undefined, isCorrected);
+  const session = { appId, appSessionId: 'notes' };
+  const checks = { assertActive() {}, assertAcceptsInput() {} };
+  const restored = new InputQueueEditor(restarted.service).bind({ session, ...checks });
+  expect(restored.read()).not.toHaveProperty('activeResponseId');
+  restored.beginEdit('new view', { inputId });
+  restored.cancelEdit('new view', { inputId });
+  await vi.waitFor(() => expect(restarted.owner.started).toHaveLength(1));
   const closed = new AbortController();
   const again = queues.watch('sub-notes', closed.signal);
   const next = (await again.next()).value!;

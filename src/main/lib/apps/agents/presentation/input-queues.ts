@@ -13,8 +13,6 @@ interface Deps {
   readonly findSession: (subChatId: string) => AgentSessionKey | undefined;
   /** Throws while the application cannot be used. */
   readonly assertUsable: (appId: string) => void;
-  /** Returns whether the user has begun a correction of the input. */
-  readonly isCorrected: (inputId: string) => boolean;
 }
 
 /** A request of an application that waits for its agent, as a window shows it. */
@@ -62,7 +60,7 @@ export class AgentInputQueues {
 
   /** Yields what waits in a conversation, and again when that changes. Ends at once for any other conversation. */
   async *watch(subChatId: string, signal?: AbortSignal): AsyncGenerator<WaitingInputs, void> {
-    const { editor, findSession, assertUsable, isCorrected } = this.#deps;
+    const { editor, findSession, assertUsable } = this.#deps;
     const session = findSession(subChatId);
     if (!session) return;
     const assertActive = (): void => assertUsable(session.appId);
@@ -79,7 +77,7 @@ export class AgentInputQueues {
       for await (const _change of changes) yield read();
     } finally {
       this.#bound.delete(bindingId);
-      queue.releaseBinding(bindingId, isCorrected);
+      queue.releaseBinding(bindingId);
     }
   }
 

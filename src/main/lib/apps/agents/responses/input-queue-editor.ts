@@ -90,6 +90,8 @@ export class InputQueueEditor {
   bind(binding: QueueBinding) {
     binding.assertActive();
     const { session } = binding;
+    // After a restart, the user may open the session before the application asks anything.
+    this.#responses.ensureLifecycleLoaded(session.appId);
     return {
       read: () => this.#read(session),
       subscribe: (listener: () => void): Dispose => this.#queue.subscribe(session, listener),
@@ -114,10 +116,11 @@ export class InputQueueEditor {
         return this.#responses.stopActive(session);
       },
       /** Ends the edits of a view that is gone, so that what it held can run. Another view can continue those that are kept. */
-      releaseBinding: (bindingId: string, isKept: (inputId: string) => boolean) => {
+      releaseBinding: (bindingId: string) => {
         for (const [inputId, edit] of Array.from(this.#edits)) {
           if (edit.bindingId !== bindingId) continue;
-          if (isKept(inputId)) this.#edits.set(inputId, { ...edit, bindingId: undefined });
+          if (this.#responses.isCorrected(inputId))
+            this.#edits.set(inputId, { ...edit, bindingId: undefined });
           else this.#release(inputId, edit);
         }
       },

@@ -63,6 +63,8 @@ interface Deps extends RunEnvironment {
   ) => Promise<AgentExecutionTarget>;
   /** Throws `CAPABILITY_REVOKED` once the worker may no longer ask. */
   readonly assertBindingUsable: (binding: AgentBinding) => void;
+  /** Returns whether the user has begun a correction of the input, which has to wait for it. */
+  readonly isCorrected: (inputId: string) => boolean;
   readonly log: CategoryLogger;
   readonly now?: () => number;
 }
@@ -174,6 +176,10 @@ export class AgentResponseService {
 
   get inputs(): SessionInputService {
     return this.#inputs;
+  }
+
+  get isCorrected(): Deps['isCorrected'] {
+    return this.#deps.isCorrected;
   }
 
   /** Accepts a request, or returns the response that was accepted under the same client request id. */
@@ -518,7 +524,9 @@ export class AgentResponseService {
     try {
       const { scope, response } = this.#store.ensureLoaded(appId, responseId);
       if (response.status === 'queued') {
-        this.#queue.add(scope, responseId);
+        const inputs = this.#inputs.listOpen(scope);
+        const input = inputs.find((open) => open.responseId === responseId);
+        this.#queue.add(scope, responseId, input && this.isCorrected(input.inputId));
       } else if (this.#deps.owner.inspectRun(responseId)) {
         this.#queue.resumeActive(scope, responseId);
         this.#runs.resume(scope, responseId);

@@ -29,6 +29,8 @@ interface Queue {
 
 /** Leaves the user's own turns room beside those of an application, whose other sessions wait. */
 const maxActivePerApp = 4;
+/** Takes the place of the token until somebody holds the response. */
+const untaken = '';
 
 type Run = (session: AgentSessionKey, responseId: string) => void;
 
@@ -47,10 +49,14 @@ export class SessionQueue {
     this.#run = run;
   }
 
-  /** Adds a response, which starts at once if nothing else waits or runs and the application has a place left. */
-  add(session: AgentSessionKey, responseId: string): void {
+  /**
+   * Adds a response, which starts at once if nothing else waits or runs and the application has a place left. Set
+   * `isHeld` if it must first wait for somebody who holds and then releases it.
+   */
+  add(session: AgentSessionKey, responseId: string, isHeld = false): void {
     const queue = this.#open(session);
     queue.waiting.push(responseId);
+    if (isHeld) queue.holds.set(responseId, untaken);
     this.#changed(queue);
     this.#advance(queue);
   }
@@ -101,8 +107,9 @@ export class SessionQueue {
   /** Keeps a waiting response, and those behind it, from starting. Returns false if it no longer waits. */
   holdQueuedResponse(session: AgentSessionKey, responseId: string, token: string): boolean {
     const queue = this.#open(session);
-    const holder = queue.holds.get(responseId);
-    if (!queue.waiting.includes(responseId) || (holder ?? token) !== token) return false;
+    const holder = queue.holds.get(responseId) ?? untaken;
+    const isFree = holder === untaken || holder === token;
+    if (!queue.waiting.includes(responseId) || !isFree) return false;
     queue.holds.set(responseId, token);
     return true;
   }

@@ -328,6 +328,15 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
       if (host.findInstalled(appId)) return;
       throw new AgentCapabilityError('CAPABILITY_REVOKED', 'The application is not available');
     },
+    isCorrected(inputId) {
+      try {
+        const name = nameOfAgentInputEdit(inputId);
+        return runWithHostIdentityLease(lease, () => hasKeptText(name));
+      } catch {
+        // The user has left, or is switching accounts. What started now would be cut off.
+        return true;
+      }
+    },
     log,
   });
   const principal = { type: 'user', id: lease.scope?.identityKey ?? 'local' };
@@ -491,15 +500,6 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
       assertUsable(appId) {
         if (host.findInstalled(appId)) return;
         throw new AgentCapabilityError('CAPABILITY_REVOKED', 'The application is not available');
-      },
-      isCorrected(inputId) {
-        try {
-          const name = nameOfAgentInputEdit(inputId);
-          return runWithHostIdentityLease(lease, () => hasKeptText(name));
-        } catch {
-          // The user has left.
-          return false;
-        }
       },
     }),
     newConversations: presentation.newConversations,

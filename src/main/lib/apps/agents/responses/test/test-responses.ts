@@ -27,7 +27,11 @@ export function openDatabase(content?: Buffer): Database.Database {
 }
 
 /** Starts the service on a database, as the application does after a restart. */
-export function startResponses(database = openDatabase(), owner = new TestOwner()) {
+export function startResponses(
+  database = openDatabase(),
+  owner = new TestOwner(),
+  isCorrected: (inputId: string) => boolean = () => false,
+) {
   const service = new AgentResponseService({
     databases: { forApp: () => database },
     owner,
@@ -41,6 +45,7 @@ export function startResponses(database = openDatabase(), owner = new TestOwner(
     resolveSkills: () => Promise.resolve({ skills: [], hostSkills: undefined }),
     assertBindingUsable: () => {},
     assertAppActive: () => {},
+    isCorrected,
     log: silentLogger,
   });
   return { service, owner, database };
