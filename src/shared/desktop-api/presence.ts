@@ -7,6 +7,8 @@ export const taskViewPreferencesSchema = z.object({
   viewedSessionId: z.optional(z.string()),
   viewedLocalChatId: z.optional(z.string()),
   viewedLocalSubChatId: z.optional(z.string()),
+  /** Whether something hides the conversation, so that the user does not see what happens there. */
+  isCovered: z.optional(z.boolean()),
 });
 export type TaskViewPreferences = z.infer<typeof taskViewPreferencesSchema>;
 

@@ -2,6 +2,7 @@ import { File } from 'lucide-react';
 import { act, cleanup, fireEvent, screen, waitFor, within } from '@testing-library/react';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { peekPrivate } from '#renderer/platform/storage/private-storage.ts';
+import { viewedConversation } from '#renderer/platform/tasks/viewed-conversation.ts';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
@@ -937,6 +938,9 @@ it('counts an answer that ends behind the panel as read once the user sees it', 
   await user.click(screen.getByRole('button', { name: /^Show the task/ }));
   tell('chat:stream-complete', end);
   expect(mark).not.toHaveBeenCalled();
+  // Applications still work with the open conversation.
+  expect(viewedConversation.getCurrent()).toBeDefined();
+  expect(viewedConversation.isCovered).toBe(true);
   await user.click(screen.getByRole('button', { name: 'Conversation' }));
   tell('chat:stream-complete', end);
   await waitFor(() => expect(mark).toHaveBeenCalledOnce());

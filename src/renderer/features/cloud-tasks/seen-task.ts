@@ -19,13 +19,13 @@ export function SeenTask({ scope, item }: SeenTaskProps): null {
   const { markRead } = useRpc().cloudTasks;
   const { runtimeId, generation } = scope;
   const { ref, unreadCount = 0 } = item ?? {};
-  const taskId = isCovered ? undefined : ref?.id;
+  const taskId = ref?.id;
   useEffect(
     () => (taskId === undefined ? undefined : viewedConversation.show({ sessionId: taskId })),
     [taskId],
   );
   useEffect(() => {
-    if (taskId === undefined || unreadCount === 0) return undefined;
+    if (isCovered || taskId === undefined || unreadCount === 0) return undefined;
     const look = (): void => {
       if (!document.hasFocus()) return;
       markRead
@@ -37,6 +37,6 @@ export function SeenTask({ scope, item }: SeenTaskProps): null {
     look();
     window.addEventListener('focus', look);
     return () => window.removeEventListener('focus', look);
-  }, [markRead, runtimeId, generation, taskId, unreadCount]);
+  }, [markRead, runtimeId, generation, taskId, unreadCount, isCovered]);
   return null;
 }

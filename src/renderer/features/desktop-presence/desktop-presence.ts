@@ -86,15 +86,14 @@ function followTray(session: PageSession): Dispose {
 function reportView(session: PageSession): Dispose {
   const report = (): void => {
     const viewed = viewedConversation.getCurrent();
-    session.rpc.desktopPresence.reportView
-      .mutate(
-        viewed && 'sessionId' in viewed
-          ? { viewedSessionId: viewed.sessionId }
-          : { viewedLocalChatId: viewed?.chatId, viewedLocalSubChatId: viewed?.subChatId },
-      )
-      .catch((error: unknown) => {
-        if (session.isCurrent()) log.warn('Failed to report the view', { error: String(error) });
-      });
+    const { isCovered } = viewedConversation;
+    const ids =
+      viewed && 'sessionId' in viewed
+        ? { viewedSessionId: viewed.sessionId }
+        : { viewedLocalChatId: viewed?.chatId, viewedLocalSubChatId: viewed?.subChatId };
+    session.rpc.desktopPresence.reportView.mutate({ ...ids, isCovered }).catch((error: unknown) => {
+      if (session.isCurrent()) log.warn('Failed to report the view', { error: String(error) });
+    });
   };
   // Without the focus, a task does not count as viewed anyway.
   const renew = (): void => {

@@ -15,6 +15,7 @@ import { IconButton } from '../design/icon-button.tsx';
 import { SplitHandle } from '../design/split.tsx';
 import { t } from '../locale/t.ts';
 import { useSidebarContent } from './use-sidebar.ts';
+import { viewedConversation } from './viewed-conversation.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '../workbench/commands.ts';
 import { ErrorBoundary } from '../workbench/error-boundary.tsx';
 import { mainNavigation } from '../workbench/main-navigation.ts';
@@ -68,6 +69,7 @@ export function PanelLayout({ chat, subChatId, children }: PanelLayoutProps) {
   const maxWidth = total - minContentWidth;
   const fitsBeside = fitsBesideIn(total);
   const isCovering = layout.isOpen && (layout.isMaximized || !fitsBeside);
+  useEffect(() => (isCovering ? viewedConversation.cover() : undefined), [isCovering]);
   const width = Math.round(Math.max(minPanelWidth, Math.min(maxWidth, layout.share * total)));
   return (
     <div ref={area} className="relative flex min-h-0 flex-1">

@@ -10,10 +10,16 @@ export type ConversationRef =
 class ViewedConversation {
   readonly #changed = new Emitter();
   #current: ConversationRef | undefined;
+  #isCovered = false;
 
   readonly subscribe = this.#changed.on;
 
   readonly getCurrent = (): ConversationRef | undefined => this.#current;
+
+  /** Whether the user sees the panel instead. The conversation is open nevertheless. */
+  get isCovered(): boolean {
+    return this.#isCovered;
+  }
 
   /** Announces the conversation until it is no longer shown. */
   show(conversation: ConversationRef): Dispose {
@@ -24,6 +30,17 @@ class ViewedConversation {
       this.#current = undefined;
       this.#changed.emit();
     };
+  }
+
+  /** Announces that the panel covers the conversation, until it no longer does. */
+  cover(): Dispose {
+    this.#setCovered(true);
+    return () => this.#setCovered(false);
+  }
+
+  #setCovered(isCovered: boolean): void {
+    this.#isCovered = isCovered;
+    this.#changed.emit();
   }
 }
 

@@ -30,10 +30,11 @@ describe('a task in view', () => {
       getMainWindow: () => window,
       now: () => time.now,
     });
-    const subscribe = (scope = 'ann') =>
+    const view = { viewedLocalChatId: 'chat', viewedLocalSubChatId: 'talk', viewedSessionId: 's' };
+    const subscribe = (scope = 'ann', isCovered = false) =>
       receivers.subscribeTaskNotifications(
         1,
-        { scope, viewedLocalChatId: 'chat', viewedLocalSubChatId: 'talk', viewedSessionId: 's' },
+        { scope, ...view, isCovered },
         () => {},
         () => document.isCurrent,
       );
@@ -59,6 +60,7 @@ describe('a task in view', () => {
     ['the window is minimised', ({ window }) => (window.isVisible = false)],
     ['the page has been silent for 16 seconds', ({ time }) => (time.now = 16_000)],
     ['the page was reloaded', ({ document }) => (document.isCurrent = false)],
+    ['the panel covers the conversation', ({ subscribe }) => void subscribe('ann', true)],
   ])('does not count when %s', (_when, change) => {
     const test = prepare();
     test.subscribe();

@@ -93,7 +93,7 @@ export class TaskReceivers<Scope, Window extends WorkspaceWindow = ShellWindow> 
     return Array.from(this.#receivers).some(([pageId, subscription]) => {
       const { preferences, receivedAt } = subscription;
       if (!subscription.isCurrentDocument() || now() - receivedAt > viewLifetimeMs) return false;
-      if (!isSameScope(preferences.scope, scope)) return false;
+      if (preferences.isCovered || !isSameScope(preferences.scope, scope)) return false;
       const isShown = localTarget
         ? preferences.viewedLocalChatId === localTarget.chatId &&
           (localTarget.subChatId === undefined ||

@@ -14,10 +14,7 @@ export function useSeenResults(chatId: string, conversation: Conversation): void
   const session = usePageSession();
   const { subChatId } = conversation;
   const isCovered = use(CoveredContext);
-  useEffect(
-    () => (isCovered ? undefined : viewedConversation.show({ chatId, subChatId })),
-    [chatId, subChatId, isCovered],
-  );
+  useEffect(() => viewedConversation.show({ chatId, subChatId }), [chatId, subChatId]);
   useEffect(() => {
     if (isCovered) return undefined;
     const { scope, rpc } = session;
