@@ -207,10 +207,17 @@ test('a phone follows and continues the tasks of a computer, whatever happens to
   await page.getByText('Dear neighbours').waitFor();
   await show('started-task');
   expect(await message.inputValue()).toBe('');
-  await page.getByRole('link', { name: 'All tasks' }).tap();
+  await page.getByRole('textbox', { name: /^What went well/ }).fill('It was slow.');
+  // The result arrives while another task is open.
+  await page.evaluate(() => {
+    document.querySelector<HTMLElement>('#feedback button')!.click();
+    location.hash = '';
+  });
   await page.getByRole('link', { name: /^Make a file/ }).waitFor();
   expect(await page.getByRole('listitem').count()).toBe(2);
   await page.getByRole('link', { name: /^Make a file/ }).tap();
+  await eventually(() => page.getByText('Submit feedback').isEnabled()).toBe(true);
+  expect(await page.getByPlaceholder(/^What went well/).inputValue()).toBe('');
 
   await write('And now?');
   await page.getByText('Half an').waitFor();

@@ -89,6 +89,11 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
       remoteFeedback?: FeedbackStatus;
     };
   }
+  interface FeedbackParams {
+    requestId: string;
+    description: string;
+    includesLog: boolean;
+  }
   interface FeedbackStatus {
     requestId: string;
     state: 'preparing' | 'uploading' | 'completed' | 'failed';
@@ -157,8 +162,8 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
   /** The prompt that has no response yet. */
   let turn: string | undefined;
   let outcome = '';
-  /** The feedback that was sent last. */
-  let givenFeedback = { requestId: '', description: '', includesLog: false };
+  /** The feedback whose result is not known yet. Sending it again must not deliver it twice. */
+  let given: { task: string | undefined; params: FeedbackParams } | undefined;
   /** What the agent is writing. The paragraphs before the draft are complete. */
   let answer: { messageId: string; draft: HTMLElement; source: string } | undefined;
   const questions = new Map<string, HTMLElement>();
@@ -211,6 +216,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     keepDraft();
     view = location.hash;
     prompt.value = sessionStorage.getItem(view) ?? '';
+    description.value = sessionStorage.getItem(`feedback${view}`) ?? '';
     say('');
     clear('');
     showComputers();
@@ -220,6 +226,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
   /** The phone may unload a page that is not in front, and load it again later. */
   function keepDraft(): void {
     sessionStorage.setItem(view, prompt.value);
+    sessionStorage.setItem(`feedback${view}`, description.value);
   }
 
   function clear(nextLog: string): void {
@@ -252,7 +259,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     if (opened !== task) return;
     if (access.state === 'waiting') return tryAgain(texts.allowOnComputer);
     if (access.state === 'none') {
-      find('composer').hidden = true;
+      for (const part of [find('composer'), feedback]) part.hidden = true;
       computers = [];
       clear('');
       showComputers();
@@ -703,20 +710,24 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
 
   async function giveFeedback(): Promise<void> {
     const includesLog = (find('log') as HTMLInputElement).checked;
-    const requestId = crypto.randomUUID();
-    givenFeedback = { requestId, description: description.value, includesLog };
+    const { value: text } = description;
+    const last = given?.task === task ? given?.params : undefined;
+    const isRepeated = last?.description === text && last.includesLog === includesLog;
+    const requestId = isRepeated ? last.requestId : crypto.randomUUID();
+    given = { task, params: { requestId, description: text, includesLog } };
     const button = feedback.querySelector('button')!;
     button.disabled = true;
-    if (!(await send('session/feedback', givenFeedback))) button.disabled = false;
+    await send('session/feedback', given.params);
+    button.disabled = false;
   }
 
   function showFeedback({ requestId, state: reached, isLocalOnly }: FeedbackStatus): void {
-    if (requestId !== givenFeedback.requestId) return;
+    if (requestId !== given?.params.requestId) return;
     find('delivery').textContent = texts.feedback[isLocalOnly ? 'local' : reached];
     if (reached === 'preparing') return;
-    feedback.querySelector('button')!.disabled = false;
-    const isUnchanged = description.value === givenFeedback.description;
+    const isUnchanged = description.value === given.params.description;
     if (reached !== 'failed' && isUnchanged) description.value = '';
+    given = undefined;
   }
 
   feedback.addEventListener('submit', (event) => {

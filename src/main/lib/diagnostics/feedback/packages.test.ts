@@ -3,6 +3,7 @@ import path from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { feedbackSubmissionSchema } from '#shared/diagnostics/feedback.ts';
+import { feedbackPath } from '#shared/diagnostics/feedback-wire.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { followTestIdentity, runWithTestIdentity } from '#test/identity.ts';
@@ -114,6 +115,14 @@ it('sends what the user writes on a phone once, with diagnostic data only if the
     await give('p-2', true);
     expect(collected).toMatchObject([{ localConversation: { chatId, subChatId } }]);
     expect(await computer.store.load()).toHaveLength(2);
+
+    // The phone did not learn that its request had arrived.
+    const repeated = await Promise.all([give('p-3', true), give('p-3', true)]);
+    expect(repeated.map((states) => states.includes('failed'))).toEqual([false, false]);
+    expect(await computer.store.load()).toHaveLength(3);
+    const refusal = { path: `${feedbackPath}/p-4`, status: 422 };
+    computer.backend.faultInjector.arrange([refusal]);
+    expect(await give('p-4', false)).toEqual(['preparing', 'failed']);
   });
 });
 

@@ -1,5 +1,9 @@
-import type { SubmitRemoteFeedback } from '#main/lib/device-sync/mobile-remote/frames/interactions/remote-feedback.ts';
+import type {
+  RemoteFeedbackStatus,
+  SubmitRemoteFeedback,
+} from '#main/lib/device-sync/mobile-remote/frames/interactions/remote-feedback.ts';
 import { findLatestSubChatId } from '#main/lib/device-sync/mobile-remote/session-logs.ts';
+import type { FeedbackDeliveryState } from '#shared/diagnostics/feedback-timeline.ts';
 import { getFeedbackSubmissionScope } from '../timeline/account-scope.ts';
 import { getFeedbackDeliveryService } from './deliveries.ts';
 import { type FeedbackPackages, getFeedbackPackages } from './packages.ts';
@@ -7,7 +11,7 @@ import type { FeedbackSubmissionService } from './submission-service.ts';
 import { FeedbackSubmissionError } from './types.ts';
 
 interface Deps {
-  packages: () => Pick<FeedbackPackages, 'create' | 'submit'>;
+  packages: () => Pick<FeedbackPackages, 'create' | 'discard' | 'submit'>;
   deliveries: () => Pick<FeedbackSubmissionService, 'getDeliveryItem'>;
   getAccountKey: () => string;
 }
@@ -16,6 +20,13 @@ const applicationDeps: Deps = {
   packages: getFeedbackPackages,
   deliveries: getFeedbackDeliveryService,
   getAccountKey: () => getFeedbackSubmissionScope().accountScope,
+};
+
+/** What the phone learns of a delivery that does not go on by itself. */
+const ends: Partial<Record<FeedbackDeliveryState, RemoteFeedbackStatus['state']>> = {
+  completed: 'completed',
+  'needs-attention': 'failed',
+  expired: 'failed',
 };
 
 /** Submits what the user writes on a phone. A repeated request sends nothing again. */
@@ -37,10 +48,13 @@ export function createPhoneFeedback({
       const request = { accountKey, description, packageId: collected?.packageId, screenshots: [] };
       const facts = { source: 'phone', ...(subChatId && { sessionId: subChatId }) };
       const result = await packages().submit({ ...request, facts }, requestId);
-      if (!result.success) throw new FeedbackSubmissionError(result.message, requestId);
+      if (!result.success) {
+        if (collected) await packages().discard(collected.packageId);
+        // The phone may have sent it again while the data was collected.
+        if (!(await find())) throw new FeedbackSubmissionError(result.message, requestId);
+      }
     }
-    const { state, isLocalOnly } = (await find()) ?? {};
-    const isDelivered = state === 'completed';
-    publish({ requestId, state: isDelivered ? 'completed' : 'uploading', isLocalOnly });
+    const { state = 'queued', isLocalOnly } = (await find()) ?? {};
+    publish({ requestId, state: ends[state] ?? 'uploading', isLocalOnly });
   };
 }
