@@ -127,3 +127,25 @@ export async function waitForChatIdentityScope(
     await source.waitForScope(scope, signal);
   }
 }
+
+/**
+ * Runs a step. If a pause of the identity made it fail, the step runs again when the identity is active. It must leave
+ * nothing half done.
+ */
+export async function repeatAfterPause<Result>(
+  scope: LocalIdentityScope | undefined,
+  step: () => Promise<Result>,
+  signal?: AbortSignal,
+): Promise<Result> {
+  for (;;) {
+    try {
+      return await step();
+    } catch (error) {
+      // The pause may be over before the failure arrives.
+      const isOfPause =
+        hasErrorCode(error, 'IDENTITY_AUTHORIZATION_PAUSED') || (scope && isIdentityPaused(scope));
+      if (!isOfPause) throw error;
+      await waitForChatIdentityScope(scope, signal);
+    }
+  }
+}

@@ -2,7 +2,7 @@ import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
 import { sendWithRenewal } from '#main/auth/api/api-session.ts';
 import { AuthError } from '#main/auth/auth-error.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
-import { isIdentityPaused, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { repeatAfterPause, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { convertWebPage } from '#main/lib/host-tools/web-pages/page-text.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import type { QueryOptions } from '#platform/agent-sdk/options.ts';
@@ -95,9 +95,8 @@ export class ModelGateway {
   async #getKey(owner: CredentialOwner, isRepeated = false): Promise<string> {
     await waitForChatIdentityScope(owner.scope);
     try {
-      return await this.#deps.credentials.getKey(owner);
+      return await repeatAfterPause(owner.scope, () => this.#deps.credentials.getKey(owner));
     } catch (error) {
-      if (isIdentityPaused(owner.scope)) return this.#getKey(owner);
       // The user may have signed in again before the failure arrived.
       const isRefused = error instanceof ApiHttpError && error.status === 401;
       if (isRepeated || !(isRefused || isSignedOut(error))) throw error;

@@ -1,6 +1,7 @@
 import { mkdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { AsyncInputQueue } from '#shared/async/async-input-queue.ts';
 import { getVmMountPath } from '#main/lib/host-tools/vm/vm-paths.ts';
 import { CodedError } from '#shared/errors.ts';
@@ -208,6 +209,36 @@ test("a turn's hooks add context, and its lease stops it and is released after i
     'scope',
     'lease',
   ]);
+});
+
+test('a message that the end of the sign-in holds up reaches the agent when the user is back', async () => {
+  const interrupted: string[] = [];
+  /** Ends the sign-in when the turn reaches the step for the first time. */
+  const reach = async (step: string): Promise<void> => {
+    if (!interrupted.includes(step)) {
+      interrupted.push(step);
+      await chat.account.manager.logout('unauthorized');
+      void chat.account.signInAs('local');
+    }
+    requireChatIdentityScope();
+  };
+  const chat = await createTestChat({
+    pluginRuntime: {
+      async prepare() {
+        await reach('plugins');
+        throw new Error('ENOTDIR');
+      },
+    },
+  });
+  chat.extensions.policies.register((policy) => reach('policy').then(() => policy));
+  chat.extensions.scopes.register(() => reach('scope').then(() => () => {}));
+  chat.extensions.prepareHooks.register(() => reach('prompt').then(() => ({})));
+  const input = { ...conversation, prompt: 'Are you there?', cwd: '', mode: 'agent' } as const;
+  const turn = await chat.asUser(() => chat.sessions.submitExclusive(input));
+  await turn.completion;
+  expect(interrupted).toEqual(['policy', 'scope', 'plugins', 'prompt']);
+  expect(turn.finalStatus).toBe('completed');
+  expect(chat.lastModelRequest()).toContain('Are you there?');
 });
 
 test('windows see an error only after the self-check has finished', async () => {

@@ -42,7 +42,10 @@ export class TurnPlugins {
       const prepared = await this.#deps.runtime.prepare(harness);
       if (turn.signal.aborted) await prepared.preparation.snapshotLease.release();
       turn.signal.throwIfAborted();
+      // There is an earlier one if the engine has to be opened again.
+      await this.#prepared.get(turn)?.preparation.snapshotLease.release();
       this.#prepared.set(turn, prepared);
+      this.#failed.delete(turn);
       log.info(
         'Skills and plugins prepared',
         buildSafeHarnessPluginRuntimeLogContext({

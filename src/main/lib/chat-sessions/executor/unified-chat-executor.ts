@@ -1,5 +1,9 @@
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
-import { runWithChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
+import {
+  repeatAfterPause,
+  runWithChatIdentityScope,
+  waitForChatIdentityScope,
+} from '#main/auth/identity/scope.ts';
 import { resolveCallerSessionNamespace } from '#main/lib/data/chats/chat-records.ts';
 import { writeTransaction } from '#main/lib/data/db/database.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
@@ -162,14 +166,20 @@ export class UnifiedChatExecutor {
     const { turn, answer, question } = execution;
     // They take part in the policy.
     await untilAborted(turnServices.whenStarted(), turn.signal);
-    turn.policy = await untilAborted(resolveTurnPolicy(turn, extensions.policies.all), turn.signal);
+    // What the end of the sign-in interrupts from here on is repeated when the user is back.
+    const resolvePolicy = () =>
+      untilAborted(resolveTurnPolicy(turn, extensions.policies.all), turn.signal);
+    turn.policy = await repeatAfterPause(turn.identityScope, resolvePolicy, turn.signal);
     await this.#enterScopes(execution, params);
-    const { session, cwd, route } = await engineSessions.open(turn, {
-      params,
-      answer,
-      questionSequence: question?.message.sequence,
-      onPassiveTurn: this.#onPassiveTurn,
-    });
+    const openSession = () =>
+      engineSessions.open(turn, {
+        params,
+        answer,
+        questionSequence: question?.message.sequence,
+        onPassiveTurn: this.#onPassiveTurn,
+      });
+    const opened = await repeatAfterPause(turn.identityScope, openSession, turn.signal);
+    const { session, cwd, route } = opened;
     answer.trace.harness = route.harness;
     answer.trace.modelKey = route.modeKey;
     answer.trace.launchKind = session.launchKind;
@@ -202,22 +212,26 @@ export class UnifiedChatExecutor {
     // Keyed by turn rather than by message, so that a replay is checked and submitted again.
     await this.#promptSubmissions.run(turn.subChatId, turn.hostTurnId, async (cancelled) => {
       const signal = AbortSignal.any([turn.signal, cancelled]);
-      const deliveries: MessageDelivery[] = [];
-      const input = await resolveTurnSkillMentions(params, turn.policy);
-      const message = await prompts.prepare(input, {
-        session: {
-          sessionId: session.sessionId,
-          cwd,
-          harness: route.harness,
-          launchKind: session.launchKind,
-        },
-        isRepeated: question?.isRepeated ?? false,
-        policy: turn.policy,
-        followDelivery: (delivery) => void deliveries.push(delivery),
-        hooks,
-        signal,
-        log: answer.log,
-      });
+      let deliveries: MessageDelivery[] = [];
+      const prepare = async () => {
+        deliveries = [];
+        const input = await resolveTurnSkillMentions(params, turn.policy);
+        return prompts.prepare(input, {
+          session: {
+            sessionId: session.sessionId,
+            cwd,
+            harness: route.harness,
+            launchKind: session.launchKind,
+          },
+          isRepeated: question?.isRepeated ?? false,
+          policy: turn.policy,
+          followDelivery: (delivery) => void deliveries.push(delivery),
+          hooks,
+          signal,
+          log: answer.log,
+        });
+      };
+      const message = await repeatAfterPause(turn.identityScope, prepare, signal);
       signal.throwIfAborted();
       answer.trace.submittedAt = Date.now();
       answer.debug.observeSdkSubmit(turn.subChatId, message);
@@ -230,7 +244,8 @@ export class UnifiedChatExecutor {
   async #enterScopes({ turn, resources }: Execution, params?: TurnInputParams): Promise<void> {
     for (const enter of this.#deps.extensions.scopes.all) {
       // A stop does not wait for a slow scope. If it is entered after the turn, the store releases it at once.
-      const entered = Promise.resolve(enter(turn, params)).then((release) =>
+      const entering = async () => enter(turn, params);
+      const entered = repeatAfterPause(turn.identityScope, entering, turn.signal).then((release) =>
         resources.add(release),
       );
       await untilAborted(entered, turn.signal);

@@ -1,8 +1,11 @@
 import { setImmediate } from 'node:timers/promises';
-import { getChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
+import {
+  getChatIdentityScope,
+  repeatAfterPause,
+  waitForChatIdentityScope,
+} from '#main/auth/identity/scope.ts';
 import { DataImportDomainError } from '#main/lib/data/imports/import-lock.ts';
 import { untilAborted } from '#shared/async/abort.ts';
-import { hasErrorCode } from '#shared/errors.ts';
 
 /** The longest time for which an import keeps windows waiting. */
 const sliceMs = 8;
@@ -62,14 +65,7 @@ export class ImportControl {
   }
 
   /** Runs a step, and again if the identity was paused meanwhile. The step must leave nothing half done. */
-  async whileSignedIn<Result>(step: () => Promise<Result>): Promise<Result> {
-    for (;;) {
-      try {
-        return await step();
-      } catch (error) {
-        if (!hasErrorCode(error, 'IDENTITY_AUTHORIZATION_PAUSED')) throw error;
-        await waitForChatIdentityScope(getChatIdentityScope(), this.signal);
-      }
-    }
+  whileSignedIn<Result>(step: () => Promise<Result>): Promise<Result> {
+    return repeatAfterPause(getChatIdentityScope(), step, this.signal);
   }
 }
