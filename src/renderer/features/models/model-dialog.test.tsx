@@ -73,8 +73,10 @@ it('fills in the only model of a server, but replaces no name', async () => {
   await screen.findByText(/offers 1 model/);
   expect(model).toHaveProperty('value', 'other');
   fireEvent.change(model!, { target: { value: '' } });
-  fireEvent.focus(model!);
+  model!.focus();
   await waitFor(() => expect(model).toHaveProperty('value', 'served'));
+  // The user may be about to type a name, which then replaces this one.
+  expect(model).toMatchObject({ selectionStart: 0, selectionEnd: 'served'.length });
 });
 
 it('offers the format that works', async () => {

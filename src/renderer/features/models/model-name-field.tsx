@@ -1,4 +1,4 @@
-import { useId } from 'react';
+import { useId, useLayoutEffect, useRef } from 'react';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 
@@ -13,10 +13,18 @@ interface ModelNameFieldProps {
 
 export function ModelNameField({ offered, onChange, ...field }: ModelNameFieldProps) {
   const listId = useId();
+  const input = useRef<HTMLInputElement>(null);
+  const typed = useRef(field.value);
+  // The list can arrive when the user is about to type. What they type then replaces the name that was filled in.
+  useLayoutEffect(() => {
+    const isTyped = field.value === typed.current;
+    if (!isTyped && input.current === document.activeElement) input.current?.select();
+  }, [field.value]);
   return (
     <>
       <TextField
         {...field}
+        ref={input}
         label={t('customModels.form.model')}
         list={listId}
         autoComplete="off"
@@ -26,7 +34,10 @@ export function ModelNameField({ offered, onChange, ...field }: ModelNameFieldPr
             ? t('customModels.form.model.offered', { count: offered.length })
             : t('customModels.form.model.hint')
         }
-        onChange={({ target }) => onChange(target.value)}
+        onChange={({ target }) => {
+          typed.current = target.value;
+          onChange(target.value);
+        }}
       />
       <datalist id={listId}>
         {offered.map((name) => (
