@@ -127,6 +127,8 @@ it('brings the work of another account along, once the user has signed in with i
   await device.rpc.auth.logout.mutate();
   await device.signIn();
 
+  // The page first looks for the conversation that the other account had open.
+  await person.sees('What can I do for you');
   await person.openSettings('Data import');
   const signInPage = await person.openSignInPage('Sign in with another account');
   await person.sees('Sign in on the page that has opened.');
