@@ -64,18 +64,17 @@ export function runPlainShellCommand(
 ): Promise<ProcessExit> {
   // Windows shows command lines only to the same user.
   if (process.platform === 'win32') return runProcess(shell, ['-c', command], request);
-  return runProcess(shell, bashInputArguments, request, command);
+  return runProcess(shell, bashInputArguments(), request, command);
 }
 
 /**
- * Make bash run the command that it finds on its standard input. A command may hold secrets, and other users can read
- * the arguments of every process.
+ * Returns the arguments that make bash run the command on its standard input, after our own `preparation`. A command may
+ * hold secrets, and other users can read the arguments of every process.
  */
-export const bashInputArguments = [
-  '--norc',
-  '-c',
-  `IFS= read -r -d '' __command; exec </dev/null; eval "unset __command; $__command"`,
-];
+export function bashInputArguments(preparation = ''): string[] {
+  const run = `IFS= read -r -d '' __command; exec </dev/null; eval "unset __command; $__command"`;
+  return ['--norc', '-c', preparation + run];
+}
 
 /** Runs a program in a process group of its own, so that its children end with it. */
 export async function runProcess(

@@ -116,9 +116,11 @@ export class AgentShell {
   }
 
   async #applyState(paths: StateCapturePaths, updates: StateUpdates): Promise<void> {
-    const cwd = await readStateFile(paths.cwdCapturePath);
-    const environmentBefore = await readStateFile(paths.environmentBeforePath);
-    const environmentAfter = await readStateFile(paths.environmentAfterPath);
+    const [cwd, environmentBefore, environmentAfter] = await Promise.all(
+      [paths.cwdCapturePath, paths.environmentBeforePath, paths.environmentAfterPath].map(
+        readStateFile,
+      ),
+    );
     // The files may be missing on a full disk. The command still ran, so the previous state is kept.
     if (cwd === undefined || environmentBefore === undefined || environmentAfter === undefined) {
       return;

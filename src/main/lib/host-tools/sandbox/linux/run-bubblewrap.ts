@@ -17,6 +17,21 @@ import { buildMountArguments, hostFileSystem, resolveMount, toBindArguments } fr
 const launcherPath = '/.vzx/launcher';
 const proxySocketPath = '/.vzx/proxy.sock';
 const proxyPort = 3128;
+/**
+ * The shell starts while the launcher opens the port, and waits for that before it runs the command. Nothing is ever
+ * sent on descriptor 4, so reading it sleeps without a process.
+ */
+const awaitNetwork = `
+while [[ $VZX_BRIDGE ]] && mapfile __command </proc/net/tcp && [[ \${__command[*]} != *' 0A '* ]]; do
+  if ! kill -0 "$VZX_BRIDGE" 2>/dev/null; then
+    echo 'The network bridge did not start, so nothing was run.' >&2
+    exit ${cannotRunExitCode}
+  fi
+  read -r -t 0.001 -u 4
+done
+unset VZX_BRIDGE __command
+exec 4>&-
+`;
 
 /** The home directory is read-only, so programs keep their settings and caches in the command's own /tmp. */
 const sandboxVariables = {
@@ -45,8 +60,8 @@ export async function runBubblewrap(
   const options = buildOptions(setup, request);
   if (options.some((option) => option.includes('\0'))) throw new Error('Invalid sandbox option');
   const socket = managedNetwork?.socketPath ? proxySocketPath : '';
-  const launcher = ['/bin/bash', '--norc', launcherPath, systemSocat, String(proxyPort), socket];
-  const program = [...launcher, '/bin/bash', ...bashInputArguments];
+  const launcher = ['/bin/sh', launcherPath, systemSocat, String(proxyPort), socket];
+  const program = [...launcher, '/bin/bash', ...bashInputArguments(awaitNetwork)];
   // Bubblewrap starts on the host, so it must not inherit variables such as LD_PRELOAD that an earlier command
   // exported. The options and the command travel through pipes because they hold secrets, and arguments are public.
   const child = spawn(setup.bwrap, ['--args', '3', '--', ...program], {

@@ -115,7 +115,7 @@ export class VzxMacosBackend implements SandboxBackend {
     request.signal.throwIfAborted();
     const child = spawn(
       this.#program,
-      [...toArguments(profile, startScript), 'bash', ...bashInputArguments],
+      [...toArguments(profile, startScript), 'bash', ...bashInputArguments()],
       {
         cwd: findStartDirectory(request),
         env: { ...launchEnvironment, ...request.watchdog?.prepare() },
