@@ -1,5 +1,4 @@
 import type Database from 'better-sqlite3';
-import { drizzle } from 'drizzle-orm/better-sqlite3';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { AppDatabase } from './database.ts';
 import {
@@ -9,6 +8,7 @@ import {
   readAppliedSnapshot,
   readMigrations,
 } from './migrations.ts';
+import { createQueryBuilder } from './query-builder.ts';
 import {
   ensureKnowledgeBaseSchema,
   ensureMessagesFtsTable,
@@ -40,7 +40,7 @@ export function initializeDatabaseSchema(
       ensureMessagesFtsTable(connection);
     }
     log.info('Migrations completed');
-    return drizzle({ client: connection });
+    return createQueryBuilder(connection);
   } catch (error) {
     const message = stage === 'ensure' ? 'DB ensure schema failed' : 'DB initialization failed';
     log.error(message, { stage, error });

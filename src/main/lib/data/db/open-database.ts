@@ -1,6 +1,5 @@
 import { constants, copyFileSync, renameSync, rmSync, statSync } from 'node:fs';
 import Database from 'better-sqlite3';
-import { drizzle } from 'drizzle-orm/better-sqlite3';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 import { clearDamageMark, isDatabaseDamage, isMarkedDamaged } from './damage.ts';
@@ -14,6 +13,7 @@ import {
   readAppliedSnapshot,
   readMigrations,
 } from './migrations.ts';
+import { createQueryBuilder } from './query-builder.ts';
 import {
   type DatabaseRecovery,
   finishRecovery,
@@ -74,7 +74,7 @@ export function openApplicationDatabase(
 export function connectDatabase(file: string): AppDatabase {
   return withNewConnection(file, (client) => {
     configureConnection(client);
-    return drizzle({ client });
+    return createQueryBuilder(client);
   });
 }
 
