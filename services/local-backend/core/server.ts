@@ -57,7 +57,8 @@ export async function listen(options: ServerOptions): Promise<RunningServer> {
   for (const server of isPublic ? [secure, plain] : [plain]) server.emit('listening');
   const sockets = new Set<Socket>();
 
-  const listener = createTcpServer((socket) => {
+  // Node's HTTP servers set this, too. Without it, the second of two small writes waits for up to 40 ms.
+  const listener = createTcpServer({ noDelay: true }, (socket) => {
     sockets.add(socket);
     socket.once('close', () => sockets.delete(socket));
     socket.on('error', () => socket.destroy());
