@@ -335,7 +335,7 @@ export function overheadOf({ system = '', tools }: Pick<AgentRun, 'system' | 'to
 }
 
 function sizeOf(run: AgentRun): number {
-  return run.meter.measure(run.conversation.messages, overheadOf(run));
+  return run.meter.measure(run.conversation.messages, () => overheadOf(run));
 }
 
 function addUsage(total: ModelUsage, usage: ModelUsage): void {

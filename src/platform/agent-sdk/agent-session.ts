@@ -162,10 +162,10 @@ export class AgentSession {
   contextUsage(): ContextUsage {
     const system = this.#systemPrompt ?? '';
     const tools = this.#tools.forMainAgent();
-    const overhead = overheadOf({ system, tools: () => tools });
+    const readOverhead = () => overheadOf({ system, tools: () => tools });
     const { agents, skills } = this.#tools;
     return describeContext({
-      total: this.#meter.measure(this.#openTranscript().messages, overhead),
+      total: this.#meter.measure(this.#openTranscript().messages, readOverhead),
       model: this.#limits.apply(this.#options.model()),
       system,
       tools,
@@ -255,11 +255,11 @@ export class AgentSession {
   async #compactByHand(run: AgentRun, focus: string | undefined): Promise<TurnEnd> {
     const { conversation, meter } = run;
     if (conversation.messages.length < 2) return nothingToCompact;
-    const before = meter.measure(conversation.messages, overheadOf(run));
+    const before = meter.measure(conversation.messages, () => overheadOf(run));
     const id = randomUUID();
     this.#emit({ type: 'system', subtype: 'compaction', compaction_id: id, status: 'in-progress' });
     const result = await this.#loop.compact({ ...run, requests: [] }, focus);
-    const after = meter.measure(conversation.messages, overheadOf(run));
+    const after = meter.measure(conversation.messages, () => overheadOf(run));
     const usage = { input_tokens: before, output_tokens: after };
     return { subtype: 'success', is_error: false, num_turns: 1, result, usage };
   }

@@ -25,11 +25,11 @@ export class ContextMeter {
   }
 
   /**
-   * Returns the size in tokens. `overhead` estimates the system prompt and tools, and is used until the server
+   * Returns the size in tokens. `readOverhead` estimates the system prompt and tools, and is called until the server
    * has counted.
    */
-  measure(messages: readonly ConversationMessage[], overhead: number): number {
-    if (!this.#counted) return overhead + estimateMessages(messages);
+  measure(messages: readonly ConversationMessage[], readOverhead: () => number): number {
+    if (!this.#counted) return readOverhead() + estimateMessages(messages);
     return this.#counted.tokens + estimateMessages(messages.slice(this.#counted.messages));
   }
 }

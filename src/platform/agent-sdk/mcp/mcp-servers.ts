@@ -10,6 +10,8 @@ import { toPlainSchema } from './plain-schema.ts';
 /** Provides the tools of all MCP servers of a session. */
 export class McpServers {
   #connections: McpConnection[] = [];
+  /** The tools are read several times in each step of the agent. */
+  readonly #known = new WeakMap<McpTool, Tool>();
   readonly #environment: McpEnvironment;
   readonly #outputs: OutputStore;
 
@@ -39,12 +41,18 @@ export class McpServers {
 
   get tools(): Tool[] {
     return this.#connections.flatMap((connection) =>
-      connection.tools.map((tool) => this.#toTool(connection, tool)),
+      connection.tools.map((tool) => this.#findTool(connection, tool)),
     );
   }
 
   async close(): Promise<void> {
     await Promise.all(this.#connections.map((connection) => connection.close()));
+  }
+
+  #findTool(connection: McpConnection, tool: McpTool): Tool {
+    const known = this.#known.get(tool) ?? this.#toTool(connection, tool);
+    this.#known.set(tool, known);
+    return known;
   }
 
   #toTool(connection: McpConnection, tool: McpTool): Tool {
