@@ -67,6 +67,8 @@ export class IdentityConnectorSqliteRepository implements ConnectorStorage {
 
   /** Rows that cannot be read, for example because the keyring is locked, are left out but stay stored. */
   load(identityKey: string): ConnectorDocument | undefined {
+    // Each tool call reads the document several times, and a transaction takes longer than this query.
+    if (this.#unread.length === 0 && this.#isCached(this.head(identityKey))) return this.#cached;
     return readTransaction(() => {
       const head = this.head(identityKey);
       if (!head) return undefined;
@@ -74,9 +76,7 @@ export class IdentityConnectorSqliteRepository implements ConnectorStorage {
         throw new ConnectorError('IDENTITY_CONNECTOR_INVALID_STORE');
       }
       const { revision } = head;
-      const isKnown =
-        this.#cached?.identityKey === identityKey && this.#cached.revision === revision;
-      if (!isKnown || this.#unread.some(succeeds)) {
+      if (!this.#isCached(head) || this.#unread.some(succeeds)) {
         this.#unread = [];
         const connectors = this.#readRecords(identityKey);
         const preferences = this.#readPreferences(identityKey);
@@ -136,6 +136,14 @@ export class IdentityConnectorSqliteRepository implements ConnectorStorage {
     const isUnchanged = and(isHeadOf(identityKey), eq(connectorHeads.revision, revision));
     const update = getDatabase().update(connectorHeads).set({ sourceDigest }).where(isUnchanged);
     return update.run().changes > 0;
+  }
+
+  #isCached(head: ConnectorHead | undefined): boolean {
+    return (
+      head?.storageVersion === storageVersion &&
+      head.identityKey === this.#cached?.identityKey &&
+      head.revision === this.#cached.revision
+    );
   }
 
   /** Returns the rows that differ. Unchanged definitions and preferences are not encrypted again. */

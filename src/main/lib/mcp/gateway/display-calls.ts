@@ -14,7 +14,7 @@ type Input = Record<string, unknown>;
 interface Tools {
   builtinTools: Pick<BuiltinToolRegistry, 'displayCall'>;
   /** Reads the connectors' tools. It is called only for a tool that is not built in. */
-  readCatalog: () => CatalogRequest | undefined;
+  readCatalog: () => Pick<CatalogRequest, 'upstreams' | 'toolRegistry'> | undefined;
 }
 
 /** Returns how to show a call of a gateway tool, or undefined for an engine's own tool. */

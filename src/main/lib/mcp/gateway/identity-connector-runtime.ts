@@ -165,7 +165,7 @@ export class IdentityConnectorRuntimeService {
     input: unknown,
   ): ToolDisplay | undefined {
     const { builtinTools, catalog } = this.#deps;
-    const readCatalog = () => context && catalog.createRequest(context);
+    const readCatalog = () => context && catalog.readNames(context);
     return displayGatewayCall(toolName, input, { builtinTools, readCatalog });
   }
 

@@ -122,6 +122,18 @@ export class SessionCatalog {
     return { client, tools };
   }
 
+  /** Returns what tells whose tool a name is. The user's switches are not read, because each call is shown twice. */
+  readNames({
+    scope,
+    capabilities,
+  }: CapabilityContext): Pick<CatalogRequest, 'upstreams' | 'toolRegistry'> {
+    const isOffered = capabilities.includes('connectors');
+    const upstreams = isOffered
+      ? this.#withoutCliConnectors(scope, this.#deps.pool.getAll(scope))
+      : [];
+    return { upstreams, toolRegistry: this.#rebuildToolRegistry(upstreams) };
+  }
+
   /** Builds the session's catalogue request from the current state of the pool. */
   createRequest(context: CapabilityContext): CatalogRequest {
     const policy = this.readPolicy(context.scope);
