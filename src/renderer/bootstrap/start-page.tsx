@@ -10,6 +10,7 @@ import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
 import { afterFirstDrawing } from '#renderer/platform/desktop/first-drawing.ts';
 import type { PageServices } from '#renderer/platform/identity/page-context.ts';
 import { PageIdentityScope } from '#renderer/platform/identity/page-identity-scope.ts';
+import { prepareFormats } from '#renderer/platform/locale/format.ts';
 import { applyChosenLanguage, followLanguage } from '#renderer/platform/locale/language.ts';
 import { followTexts } from '#renderer/platform/locale/loaded-texts.ts';
 import { loadRegion } from '#renderer/platform/locale/region.ts';
@@ -66,6 +67,7 @@ export async function startPage(screens: ReactNode): Promise<void> {
     </StrictMode>,
   );
   afterFirstDrawing(() => void openRpc.app.noteFirstDrawing.mutate().catch(() => {}));
+  afterFirstDrawing(prepareFormats);
   window.shell.onClosed(() => {
     replaceStartScreen();
     root.render(<ClosedPage />);

@@ -9,16 +9,26 @@ const FileTab = lazyWithTexts(() => import('./file-tab.tsx'));
 const DocumentViewer = lazyWithTexts(() => import('./document/document-viewer.tsx'));
 const TextViewer = lazyWithTexts(() => import('./text/text-viewer.tsx'));
 
+/** The view that the user has just opened loads first. */
+const preloadDelayMs = 1000;
+
 export const viewersContribution: WorkbenchContribution = {
   id: 'workbench.contrib.viewers',
   activate() {
     // These two are small, and each would delay the first document, which is never on the first page. The frame and its
     // libraries are not loaded.
+    let timer: ReturnType<typeof setTimeout> | undefined;
     const stop = mainNavigation.subscribe(() => {
       stop();
-      void Promise.all([FileTab.preload(), DocumentViewer.preload()]);
+      timer = setTimeout(
+        () => void Promise.all([FileTab.preload(), DocumentViewer.preload()]),
+        preloadDelayMs,
+      );
     });
-    return stop;
+    return () => {
+      stop();
+      clearTimeout(timer);
+    };
   },
   panelTabs: [
     {

@@ -1,6 +1,6 @@
 import { Check, ChevronDown } from 'lucide-react';
 import { Select as Primitive } from 'radix-ui';
-import { useEffect, useId, useState } from 'react';
+import { useDeferredValue, useEffect, useId, useState } from 'react';
 import { classNames } from './class-names.ts';
 import { controlFrame, Field } from './field.tsx';
 
@@ -22,6 +22,8 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
   const id = useId();
   const [isOpen, setIsOpen] = useState(false);
   useInertPage(isOpen);
+  // Radix also renders the options of a closed list. Without the delay, they would hold up the rest of the page.
+  const hasOptions = useDeferredValue(true, false);
   return (
     <Field id={id} label={label} isLabelHidden={isLabelHidden} hint={hint} error={error}>
       <Primitive.Root
@@ -39,35 +41,39 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
           )}
         >
           <span className="min-w-0 truncate">
-            <Primitive.Value placeholder={placeholder} />
+            <Primitive.Value placeholder={placeholder}>
+              {options.find((option) => option.value === value)?.label}
+            </Primitive.Value>
           </span>
           <ChevronDown size={16} className="shrink-0 text-muted" aria-hidden />
         </Primitive.Trigger>
-        <Primitive.Portal>
-          <Primitive.Content
-            position="popper"
-            sideOffset={4}
-            collisionPadding={8}
-            className="z-50 max-h-80 max-w-[min(32rem,var(--radix-select-content-available-width))] min-w-(--radix-select-trigger-width) animate-rise rounded-card bg-raised p-1 shadow-floating"
-          >
-            <Primitive.Viewport>
-              {options.map((option) => (
-                <Primitive.Item
-                  key={option.value}
-                  value={option.value}
-                  className="flex h-8 items-center justify-between gap-4 rounded-control px-2 outline-none data-highlighted:bg-hover"
-                >
-                  <span className="truncate">
-                    <Primitive.ItemText>{option.label}</Primitive.ItemText>
-                  </span>
-                  <Primitive.ItemIndicator>
-                    <Check size={16} aria-hidden />
-                  </Primitive.ItemIndicator>
-                </Primitive.Item>
-              ))}
-            </Primitive.Viewport>
-          </Primitive.Content>
-        </Primitive.Portal>
+        {(isOpen || hasOptions) && (
+          <Primitive.Portal>
+            <Primitive.Content
+              position="popper"
+              sideOffset={4}
+              collisionPadding={8}
+              className="z-50 max-h-80 max-w-[min(32rem,var(--radix-select-content-available-width))] min-w-(--radix-select-trigger-width) animate-rise rounded-card bg-raised p-1 shadow-floating"
+            >
+              <Primitive.Viewport>
+                {options.map((option) => (
+                  <Primitive.Item
+                    key={option.value}
+                    value={option.value}
+                    className="flex h-8 items-center justify-between gap-4 rounded-control px-2 outline-none data-highlighted:bg-hover"
+                  >
+                    <span className="truncate">
+                      <Primitive.ItemText>{option.label}</Primitive.ItemText>
+                    </span>
+                    <Primitive.ItemIndicator>
+                      <Check size={16} aria-hidden />
+                    </Primitive.ItemIndicator>
+                  </Primitive.Item>
+                ))}
+              </Primitive.Viewport>
+            </Primitive.Content>
+          </Primitive.Portal>
+        )}
       </Primitive.Root>
     </Field>
   );

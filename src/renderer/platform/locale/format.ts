@@ -26,17 +26,27 @@ export function formatCount(count: number): string {
   return count.toLocaleString(language());
 }
 
+/** Formatters are cached, because creating one takes longer than rendering a message. */
+const unitFormats = new Map<string, Intl.NumberFormat>();
+
+function formatUnit(value: number, options: Intl.NumberFormatOptions): string {
+  const key = `${language()} ${JSON.stringify(options)}`;
+  const format =
+    unitFormats.get(key) ?? new Intl.NumberFormat(language(), { style: 'unit', ...options });
+  unitFormats.set(key, format);
+  return format.format(value);
+}
+
 const sizeUnits = ['byte', 'kilobyte', 'megabyte', 'gigabyte'];
 
 /** Formats a size, such as "3.2 MB" or "8 bytes". */
 export function formatSize(bytes: number): string {
   const step = Math.min(Math.floor(Math.log10(Math.max(bytes, 1)) / 3), sizeUnits.length - 1);
-  return new Intl.NumberFormat(language(), {
-    style: 'unit',
+  return formatUnit(bytes / 1000 ** step, {
     unit: sizeUnits[step],
     unitDisplay: step === 0 ? 'long' : 'short',
     maximumFractionDigits: step > 1 ? 1 : 0,
-  }).format(bytes / 1000 ** step);
+  });
 }
 
 /** Formats a duration, such as "1m 5s". */
@@ -49,15 +59,10 @@ export function formatDuration(milliseconds: number): string {
   ] as const;
   const first = parts.findIndex(([value]) => value > 0);
   return (first === -1 ? parts.slice(-1) : parts.slice(first, first + 2))
-    .map(([value, unit]) =>
-      new Intl.NumberFormat(language(), { style: 'unit', unit, unitDisplay: 'narrow' }).format(
-        value,
-      ),
-    )
+    .map(([value, unit]) => formatUnit(value, { unit, unitDisplay: 'narrow' }))
     .join(' ');
 }
 
-/** Formatters are cached, because creating one takes longer than rendering a message. */
 const timeFormats = new Map<string, Intl.DateTimeFormat>();
 /** A formatter keeps the time zone in which it was created, but users travel. */
 const placeKey = (): string =>
@@ -113,4 +118,10 @@ export function formatShortDate(date: Date, now: Date): string {
     );
   shortDateFormats.set(key, format);
   return format.format(date);
+}
+
+/** Has the browser load what it knows of numbers and dates, which takes longer than drawing a list that shows some. */
+export function prepareFormats(): void {
+  formatSize(0);
+  formatShortDate(new Date(0), new Date());
 }
