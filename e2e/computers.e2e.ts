@@ -95,7 +95,7 @@ test('the tasks of one computer stand in the sidebar of the other, and go on the
   await seeOrder(['Buy', 'Gar']);
 
   await desk.device.quit();
-  await row(/^Garden party\s*On .*, which is off/).waitFor();
+  await row(/^Garden party\s*\S.* is off/).waitFor();
   await rename(laptop, /^Garden party/, 'No party');
   await laptop.sees(/another computer that is off/);
   await eventually(() => row(/^Garden party/).isVisible()).toBe(true);

@@ -18,13 +18,14 @@ export const pageTexts = {
     zh: '关闭窗口后仍会继续，且只能看到您附加的文件。',
   },
   'taskEnvironment.server': { en: 'On {name}', zh: '在 {name} 上' },
-  'taskEnvironment.computerOff': {
-    en: 'On {name}, which is off',
-    zh: '在 {name} 上（该电脑未开机）',
-  },
+  'taskEnvironment.computerOff': { en: '{name} is off', zh: '{name} 未开机' },
   'taskEnvironment.computerOff.read': {
     en: '{name} is off. Turn it on to read this task.',
     zh: '{name} 未开机，请开启后查看此任务。',
+  },
+  'taskEnvironment.computerOff.continue': {
+    en: '{name} is off. Turn it on to continue this task.',
+    zh: '{name} 未开机，请开启后继续此任务。',
   },
   'taskEnvironment.notShared': {
     en: '{name} does not share this task any more. It was archived or deleted there, or remote access is off.',

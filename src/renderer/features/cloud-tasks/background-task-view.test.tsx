@@ -183,8 +183,10 @@ it('opens a file of another computer, and keeps the task’s name when it is del
   expect(saveAs.mock.lastCall?.[0]).toMatchObject({ path: '/copies/1/the plan.md' });
 
   directory.emit([{ ...task, computer: { ...computer, isOnline: false } }]);
-  await screen.findByText('On Desk, which is off');
+  await screen.findByText('Desk is off. Turn it on to continue this task.');
   screen.getByText('Content of /copies/1/the plan.md');
+  await user.type(screen.getByRole('textbox', { name: 'Message' }), 'Go on{Enter}');
+  await screen.findByText(/^This task is on another computer that is off/);
   copyFile.mockReturnValue('/copies/2/the plan.md');
   directory.emit([{ ...task, computer }]);
   await screen.findByText('Content of /copies/2/the plan.md');
@@ -192,7 +194,7 @@ it('opens a file of another computer, and keeps the task’s name when it is del
     throw new CodedError('FILE_NOT_FOUND');
   });
   directory.emit([{ ...task, computer: { ...computer, isOnline: false } }]);
-  await screen.findByText('On Desk, which is off');
+  await screen.findByText('Desk is off');
   directory.emit([{ ...task, computer }]);
   await screen.findByText('This file no longer exists.');
   screen.getByText('Content of /copies/2/the plan.md');

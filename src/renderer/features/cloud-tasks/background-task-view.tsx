@@ -3,7 +3,10 @@ import { ChevronDown, CloudOff, FolderOpen, Laptop, MonitorCog, RotateCw } from 
 import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import type { PreviewReference } from '#renderer/platform/annotations/reference.ts';
 import { toBackgroundTask } from '#renderer/platform/cloud-tasks/background-task.ts';
-import { mapCloudConversationError } from '#renderer/platform/cloud-tasks/cloud-errors.ts';
+import {
+  mapCloudConversationError,
+  showCloudError,
+} from '#renderer/platform/cloud-tasks/cloud-errors.ts';
 import { continueCloudTask } from '#renderer/platform/cloud-tasks/send-message.ts';
 import { placeOfComputer } from '#renderer/platform/cloud-tasks/remote-project.ts';
 import { UndeliveredMessages } from '#renderer/platform/cloud-tasks/undelivered-messages.tsx';
@@ -105,21 +108,31 @@ function OpenTask({ view, capabilities }: OpenTaskProps) {
   const isOff = computer?.isOnline === false;
   const isAway = isOff || (isElsewhere && !isListed);
   const wasAway = useRef(isAway);
+  const isOffNow = useRef(isOff);
   useEffect(() => {
     // The attempts to open the task have ended meanwhile.
     if (wasAway.current && !isAway) void cache.refresh();
     wasAway.current = isAway;
-  }, [cache, isAway]);
+    isOffNow.current = isOff;
+  }, [cache, isAway, isOff]);
   const snapshot = useSyncExternalStore(cache.subscribe, cache.getLoaded);
   const error = useSyncExternalStore(cache.subscribe, cache.getError);
   const source = useMemo(
     () => ({
+      // oxlint-disable-next-line react/refs -- `isOffNow` is read when the user sends a message
       ...createCloudSource({
         cache,
         rpc: rpc.cloudTasks,
         scope,
         taskId,
-        send: (message) => continueCloudTask(rpc.cloudTasks, { scope, taskId, message }),
+        async send(message) {
+          // The service could only say that the task cannot be reached.
+          if (isOffNow.current) {
+            showCloudError(new Error('METADATA_COMPUTER_OFFLINE'));
+            throw new DOMException('The message was not sent', 'AbortError');
+          }
+          return continueCloudTask(rpc.cloudTasks, { scope, taskId, message });
+        },
       }),
       // Another computer cannot read the files of this one.
       saveUpload: isElsewhere
@@ -158,13 +171,16 @@ function OpenTask({ view, capabilities }: OpenTaskProps) {
         )}
         <PanelToggle chatId={taskId} isBackground />
       </TaskHeader>
-      {(state === 'idle' || state === 'loading') && (
+      {!isOff && (state === 'idle' || state === 'loading') && (
         <p role="status" className="px-4 pb-2 text-center text-small text-muted">
           {t('cloudConversation.reconnecting')}
         </p>
       )}
       <div className="mx-auto w-full max-w-[46rem] px-4">
-        {(state === 'disconnected' || state === 'auth-required') && (
+        {computer && isOff && snapshot && (
+          <Notice tone="info">{t('taskEnvironment.computerOff.continue', computer)}</Notice>
+        )}
+        {!isOff && (state === 'disconnected' || state === 'auth-required') && (
           <Notice tone="warning" action={<RetryButton onClick={() => void cache.refresh()} />}>
             {computer && !isListed
               ? t('taskEnvironment.notShared', computer)
