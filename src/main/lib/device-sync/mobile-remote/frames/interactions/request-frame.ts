@@ -154,12 +154,15 @@ function describeApproval(
     title: t(titles[kind === 'budget' ? 'budget' : 'permission']),
   };
   const texts = [warning, summary, subject, directory, newDocument ?? newText].filter(Boolean);
-  const text = texts.join('\n\n');
+  const withChange = [...texts, ...describeFileChange(interaction)].join('\n\n');
+  const canShow = (whole: string): boolean =>
+    whole.length <= maxContentLength && !hidesSecrets(whole, context);
+  const text = canShow(withChange) ? withChange : texts.join('\n\n');
   const shown = truncateForOutbound(cleanMessageBody(text, context), maxContentLength);
   // Without a description, other devices show the input.
   const decided = text === '' ? JSON.stringify(toolInput) : text;
   // What is hidden as a secret could be a part of the command.
-  const isWhole = decided.length <= maxContentLength && !hidesSecrets(decided, context);
+  const isWhole = canShow(decided);
   const isDocument = (newText ?? newDocument) !== undefined;
   const isExplained = canExplain && kind === 'permission' && isShellTool(toolName) && !isDocument;
   const input = cleanJson(toolInput, context);
@@ -175,6 +178,16 @@ function describeApproval(
     },
     isWhole,
   };
+}
+
+/** Returns what a call writes into a file. The window reads it from the input. */
+function describeFileChange({ semanticKind, toolInput }: PendingInteraction): string[] {
+  if (semanticKind !== 'file-change') return [];
+  const { content, old_string: before, new_string: after } = toolInput;
+  const mark = (sign: string, lines: unknown): string[] =>
+    typeof lines === 'string' && lines !== '' ? [lines.replaceAll(/^/gm, `${sign} `)] : [];
+  const change = [...mark('-', before), ...mark('+', after)].join('\n');
+  return [typeof content === 'string' ? content : change].filter(Boolean);
 }
 
 const titles = {
