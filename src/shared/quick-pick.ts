@@ -10,6 +10,8 @@ export interface QuickPickTask {
   latestSubChatId: string | null;
   /** True while a turn of the latest conversation is running. */
   isRunning: boolean;
+  /** True while that turn waits for an answer or an approval. */
+  isWaiting: boolean;
   /** The messaging platform of a channel's chat. */
   channelPlatform: string | null;
   taskGroup: 'scheduled' | 'channel' | 'recent';

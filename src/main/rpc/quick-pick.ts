@@ -9,16 +9,18 @@ import {
 } from '#main/lib/desktop-presence/screen-capture/screen-capture.ts';
 import { getGlobalShortcuts } from '#main/lib/desktop-presence/shortcuts/global-shortcuts.ts';
 import { shortcutRecording } from '#main/lib/desktop-presence/shortcuts/shortcut-recording.ts';
+import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { quickPickTaskSchema } from '#shared/quick-pick.ts';
 import { identityProcedure, publicProcedure, router } from './trpc.ts';
 
 /** Procedures for the quick pick and for the shortcuts that work in any program. */
 export default router({
-  getRecentTasks: identityProcedure
-    .input(z.object({ limit: z.int() }))
-    .query(({ input }) =>
-      getRecentQuickPickTasksWithStatus(input.limit, getChatSessions().sessions),
-    ),
+  getRecentTasks: identityProcedure.input(z.object({ limit: z.int() })).query(({ input }) =>
+    getRecentQuickPickTasksWithStatus(input.limit, {
+      sessions: getChatSessions().sessions,
+      interactions: runtimeInteractionCoordinator,
+    }),
+  ),
   createTask: identityProcedure
     .input(quickPickTaskSchema)
     .mutation(async ({ input: { prompt, ...message } }) => {

@@ -14,6 +14,7 @@ const task: QuickPickTask = {
   updatedAt: new Date(),
   latestSubChatId: 'sub',
   isRunning: false,
+  isWaiting: false,
   channelPlatform: null,
   taskGroup: 'recent',
 };

@@ -76,7 +76,11 @@ function TaskOption({ task, isChosen, onChoose, onOpen }: TaskOptionProps) {
       {Icon && <Icon size={16} aria-hidden className="text-muted" />}
       <span className="min-w-0 flex-1 truncate">{task.name || t('quickPick.untitled')}</span>
       {isScheduled && <span className="text-small text-muted">{t('quickPick.scheduled')}</span>}
-      {task.isRunning && <Status tone="busy">{t('quickPick.running')}</Status>}
+      {task.isWaiting ? (
+        <Status tone="warning">{t('quickPick.waiting')}</Status>
+      ) : (
+        task.isRunning && <Status tone="busy">{t('quickPick.running')}</Status>
+      )}
     </li>
   );
 }

@@ -8,6 +8,7 @@ export const quickPickTexts = {
   'quickPick.scheduled': { en: 'Scheduled', zh: '定时' },
   'quickPick.untitled': { en: 'Untitled task', zh: '未命名任务' },
   'quickPick.running': { en: 'Working', zh: '进行中' },
+  'quickPick.waiting': { en: 'Waiting for you', zh: '等待您处理' },
   'quickPick.start': { en: 'Start task', zh: '开始任务' },
   'quickPick.open': { en: 'Open task', zh: '打开任务' },
   'quickPick.choose': { en: 'Choose', zh: '选择' },

@@ -68,12 +68,16 @@ it('lists the newest scheduled run first, and every task once', () => {
       .values([log, { ...log, runAt: 6 }])
       .run();
     const sessions = { getRunningTurn: (id: string) => (id === busy.subChatId ? {} : undefined) };
+    let questions: object[] = [];
+    const interactions = { snapshot: () => questions };
     const list = (limit: number) =>
-      getRecentQuickPickTasksWithStatus(limit, sessions).map(
-        ({ name, taskGroup, isRunning }) => `${name} ${taskGroup} ${isRunning}`,
+      getRecentQuickPickTasksWithStatus(limit, { sessions, interactions }).map(
+        ({ name, taskGroup, isRunning, isWaiting }) =>
+          `${name} ${taskGroup} ${isWaiting ? 'waiting' : isRunning}`,
       );
     expect(list(5)).toEqual(['Report scheduled false', 'Letter recent true', 'Older recent false']);
-    expect(list(-1)).toEqual(['Report scheduled false', 'Letter recent true']);
+    questions = [{}];
+    expect(list(-1)).toEqual(['Report scheduled false', 'Letter recent waiting']);
   });
 });
 

@@ -18,8 +18,9 @@ const recentQuickPickChatColumns = {
 
 type ChatRow = Pick<typeof chats.$inferSelect, keyof typeof recentQuickPickChatColumns>;
 
-interface Sessions {
-  getRunningTurn(subChatId: string): unknown;
+interface Sources {
+  sessions: { getRunningTurn(subChatId: string): unknown };
+  interactions: { snapshot(subChatId: string): readonly unknown[] };
 }
 
 const scheduledLimit = 1;
@@ -28,7 +29,7 @@ const channelLimit = 5;
 /** Lists the newest scheduled run, the chats of messaging channels and then the recent tasks. */
 export function getRecentQuickPickTasksWithStatus(
   limit: number,
-  sessions: Sessions,
+  { sessions, interactions }: Sources,
 ): QuickPickTask[] {
   const scheduledIds = listRecentScheduledChatIds(scheduledLimit);
   const rows = [
@@ -38,11 +39,13 @@ export function getRecentQuickPickTasksWithStatus(
   ];
   return rows.map(({ ext, ...chat }) => {
     const latestSubChatId = findLatestSubChatId(chat.id);
+    const isRunning = latestSubChatId !== null && Boolean(sessions.getRunningTurn(latestSubChatId));
     const group = chat.chatType === 'im' ? 'channel' : 'recent';
     return {
       ...chat,
       latestSubChatId,
-      isRunning: latestSubChatId !== null && Boolean(sessions.getRunningTurn(latestSubChatId)),
+      isRunning,
+      isWaiting: isRunning && interactions.snapshot(latestSubChatId).length > 0,
       channelPlatform: channelFields.channelPlatform.read({ ext }) ?? null,
       taskGroup: scheduledIds.includes(chat.id) ? 'scheduled' : group,
     };
