@@ -22,6 +22,7 @@ import type {
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
+import { CodedError } from '#shared/errors.ts';
 import { appViewsContribution } from './contribution.ts';
 import AppPage from './app-page.tsx';
 import FileToolTab from './file-tool-tab.tsx';
@@ -175,6 +176,7 @@ test.each([
   ['on a page of its own if it asks for that', 'gui', 'task', 'nkapp'],
   ['beside the task that the user was in', 'desk', 'task', 'chat'],
   ['on a page of its own if there is no task', 'desk', undefined, 'nkapp'],
+  ['on a page of its own after a switch to another account', 'desk', 'foreign', 'nkapp'],
 ] as const)('an application opens %s', async (_where, mode, task, type) => {
   onTestFinished(contributionRegistry.register(appViewsContribution));
   onTestFinished(
@@ -192,7 +194,10 @@ test.each([
   mainNavigation.navigate({ type: 'new-chat' });
   const { user } = await renderScreen(<OpenButton />, {
     'apps.open': () => mode,
-    'chats.get': ({ id }) => ({ id, deletedAt: null }),
+    'chats.get'({ id }) {
+      if (id === 'foreign') throw new CodedError('IDENTITY_OWNER_MISMATCH');
+      return { id, deletedAt: null };
+    },
   });
   await user.click(screen.getByRole('button'));
   await waitFor(() => expect(mainNavigation.getCurrent()).toMatchObject({ type }));

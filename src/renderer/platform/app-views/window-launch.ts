@@ -54,7 +54,9 @@ function useFindTask(): () => Promise<string | undefined> {
   const store = useStore();
   return async () => {
     const chatId = store.get(latestTaskAtom);
-    const chat = chatId === undefined ? null : await rpc.chats.get.query({ id: chatId });
+    if (chatId === undefined) return undefined;
+    // After a switch to another account it cannot be read any more.
+    const chat = await rpc.chats.get.query({ id: chatId }).catch(() => null);
     return chat && !chat.deletedAt ? chat.id : undefined;
   };
 }
