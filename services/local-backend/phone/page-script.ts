@@ -172,6 +172,8 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
   let shownQueue = '';
   /** The prompts that no longer wait, although the last report of the queue may say so. */
   const begun = new Set<string>();
+  /** The number of messages that are being sent again. */
+  let repeated = 0;
 
   function make<Tag extends keyof HTMLElementTagNameMap>(
     tag: Tag,
@@ -185,6 +187,11 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
 
   function say(text: string): void {
     if (find('notice').textContent !== text) find('notice').textContent = text;
+  }
+
+  /** Says how the connection is, unless the notice already says why a message has to wait. */
+  function sayConnection(text: string): void {
+    if (repeated === 0) say(text);
   }
 
   function post(path: string, body: object): Promise<Response> {
@@ -278,7 +285,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
   }
 
   function tryAgain(reason: string): void {
-    say(reason);
+    sayConnection(reason);
     clearTimeout(retry);
     retry = setTimeout(() => void connect(), 1000);
   }
@@ -288,14 +295,14 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     stream?.close();
     const source = new EventSource(address);
     stream = source;
-    source.addEventListener('open', () => say(''));
+    source.addEventListener('open', () => sayConnection(''));
     source.addEventListener('message', ({ data, lastEventId }) => {
       receive(JSON.parse(data as string) as Data);
       position = lastEventId;
     });
     source.addEventListener('error', () => {
       if (stream !== source) return;
-      say(texts.reconnecting);
+      sayConnection(texts.reconnecting);
       // The browser does not try again after a refusal.
       if (source.readyState === EventSource.CLOSED) tryAgain(texts.reconnecting);
     });
@@ -683,6 +690,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
       const answer = (await response?.json().catch(() => {})) as
         | { id?: string; code?: string }
         | undefined;
+      if (attempt > 0) repeated -= 1;
       if (response?.ok && answer) {
         say('');
         return answer;
@@ -692,6 +700,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
       say((attempt < 20 && texts.failures[code]) || texts.failed);
       if (response?.status === 401) void connect();
       if (isLast) return undefined;
+      repeated += 1;
       await new Promise((resolve) => setTimeout(resolve, 1000));
     }
   }
