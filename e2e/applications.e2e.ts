@@ -238,6 +238,8 @@ it('opens a file with a tool of an application, and again after a restart', asyn
   if (process.env.SCREENSHOTS) {
     await person.page.screenshot({ path: `${process.env.SCREENSHOTS}/file-tool.png` });
   }
+  await dialog.getByRole('button', { name: 'Close' }).click();
+  await dialog.waitFor({ state: 'hidden' });
 });
 
 /** Offers an application in the market that builds another one. */

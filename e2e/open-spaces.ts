@@ -5,7 +5,9 @@ import type { Person } from './person.ts';
 export async function openSpaces(person: Person): Promise<void> {
   const open = async (): Promise<void> => {
     await person.openView('Spaces');
-    await person.page.getByRole('heading', { name: 'Spaces' }).waitFor({ timeout: 2000 });
+    await person.page
+      .getByRole('heading', { name: 'Spaces', exact: true })
+      .waitFor({ timeout: 2000 });
   };
   await vi.waitFor(open, { timeout: 60_000 });
 }
