@@ -107,7 +107,7 @@ export function checkWords(answers: readonly StoredAnswer[]): void {
       place = next;
     }
     // Services that were killed in the middle of an answer have forgotten how it goes on.
-    const isImprovised = text.includes('I am the **practice model**');
+    const isImprovised = /I am (?:the \*\*|only the )practice model/.test(text);
     if (status === 'completed' && current && place !== 'end' && !isImprovised) {
       throw new Error(`Message ${id} is complete without its last words\n${text}`);
     }
