@@ -4,6 +4,8 @@ import { SlowestFirst } from './scripts/slowest-first.ts';
 
 const shared = {
   isolate: false,
+  // All cores run tests, so further threads only divide the work. Most tests end before optimised code would pay off.
+  execArgv: ['--single-threaded-gc', '--interrupt-budget=1500000'],
   setupFiles: ['src/test/setup.ts'],
   // Longer than the time-out of `eventually`, so that its more useful error comes first.
   testTimeout: 40_000,

@@ -1,5 +1,5 @@
-import { installPackages, installTestPrograms, unpackPackages } from './setup.mjs';
+import { build, installPackages, unpackPackages } from './setup.mjs';
 
-if (process.argv.includes('--test-programs')) installTestPrograms();
-else if (process.argv.includes('--unpack')) unpackPackages();
+if (process.argv.includes('--unpack')) unpackPackages();
+else if (process.argv.includes('--build')) build();
 else installPackages();

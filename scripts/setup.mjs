@@ -68,7 +68,7 @@ export function installPackages() {
 export function unpackPackages() {
   if (isInstalled(root) || hasStamp(root, unpackStamp)) return;
   refuseLinkedPackages(root);
-  if (!run('npm', ['ci', '--ignore-scripts', '--loglevel=error'])) {
+  if (!run('npm', [...cleanInstall, '--ignore-scripts', '--loglevel=error'])) {
     fail('The packages could not be unpacked; the lines above say why.');
   }
   stamp(root, unpackStamp);
@@ -233,6 +233,8 @@ function dataHome() {
 const buildStamp = path.join(root, 'dist/built');
 const installStamp = 'node_modules/.cache/installed-lock';
 const unpackStamp = 'node_modules/.cache/unpacked-lock';
+/** The lock file names the content of each package, so one that was downloaded earlier is as good as a new one. */
+const cleanInstall = ['ci', '--prefer-offline'];
 
 function lockDigest(folder) {
   const lock = readFileSync(path.join(folder, 'package-lock.json'));
@@ -266,7 +268,7 @@ function refuseLinkedPackages(folder) {
 function install(folder, env) {
   refuseLinkedPackages(folder);
   // Checks may be using the links to programs.
-  const command = hasStamp(folder, unpackStamp) ? ['rebuild', '--no-bin-links'] : ['ci'];
+  const command = hasStamp(folder, unpackStamp) ? ['rebuild', '--no-bin-links'] : cleanInstall;
   if (!run('npm', [...command, '--loglevel=error'], { cwd: folder, env })) return false;
   stamp(folder, installStamp);
   return true;

@@ -13,7 +13,9 @@ import {
   root,
 } from './setup.mjs';
 
-installPackages();
+// `.ci/run` installs the programs while it unpacks the packages.
+const needsOnlyPrograms = process.argv.includes('--programs');
+if (!needsOnlyPrograms) installPackages();
 installTestPrograms();
 const missing = installPrograms(['chromium', 'Xvfb']);
 if (missing.length > 0) fail(`To run the tests, ${howToInstall(missing)}`);
@@ -21,9 +23,8 @@ if (missing.length > 0) fail(`To run the tests, ${howToInstall(missing)}`);
 const testDesktop = ['dbus-daemon', 'openbox', 'dunst', 'xfce4-panel', 'xdotool', 'wmctrl', 'xev'];
 const testSpeech = ['flite', 'sox', 'pocketsphinx_continuous'];
 installPrograms(['bwrap', 'socat', 'microsocks', 'soffice', 'zstd', ...testDesktop, ...testSpeech]);
+if (needsOnlyPrograms) process.exit(0);
 build();
-// `.ci/run` does all this while it checks the sources.
-if (process.argv.includes('--prepare')) process.exit(0);
 const vitest = path.join(root, 'node_modules/vitest/vitest.mjs');
 const runTests = (selection) =>
   spawnSync(process.execPath, [vitest, 'run', ...selection], {
