@@ -20,6 +20,7 @@ test('removes what a kill during an atomic write has left, and nothing else', as
     temporary,
     visible,
     'tabs.json.tmp-123-1790000000000',
+    'attempt-0f8fad5b-d9cb-469f-a165-70867728950e.json.tmp',
     `identities/${temporary}`,
     `workspace/${temporary}`,
     `workspace/${visible}`,

@@ -3,8 +3,12 @@ import { readdir, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { getDevizovevDir, getDeviceUserDataDir } from './path-manager.ts';
 
-/** Unfinished writes and downloads have names that end with a random id, or with the process and the time. */
-const temporaryName = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\.(?:tmp|part)$|\.tmp-\d+-\d{13}$/;
+/**
+ * Unfinished writes and downloads have names that end with a random id, or with the process and the time. The updater's
+ * reports are named after the id of the attempt, which the type of the file follows.
+ */
+const temporaryName =
+  /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}(?:\.json)?\.(?:tmp|part)$|\.tmp-\d+-\d{13}$/;
 /** Among the files of a task, only the hidden ones that our tools write are certain to be ours. */
 const temporaryNameInTask = /^\.(?:.+\.)?[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\.tmp$/;
 const taskDirectories = new Set(['workspace', 'imported-workspaces']);
