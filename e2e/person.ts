@@ -75,4 +75,17 @@ export class Person {
     await this.button('New task').first().click();
     await this.say(words);
   }
+
+  /** Approves whatever the agent asks for until it has answered. */
+  async approveUntil(answer: string): Promise<void> {
+    const approve = this.button(/^Approve/).first();
+    const done = this.page.getByRole('list', { name: 'Messages' }).getByText(answer);
+    const isDone = async (): Promise<boolean> => {
+      await approve.or(done).first().waitFor();
+      // The button may be that of the request which has just been answered.
+      if (await approve.isVisible()) await approve.click({ timeout: 2000 }).catch(() => {});
+      return done.isVisible();
+    };
+    await vi.waitUntil(isDone, { timeout: 120_000 });
+  }
 }

@@ -23,18 +23,6 @@ function runSkill(verb: string, file: string, input: string | object) {
   return { toolCalls: [{ name: 'Bash', input: { command } }] };
 }
 
-async function approveUntil(answer: string): Promise<void> {
-  const approve = person.button(/^Approve/).first();
-  const done = person.page.getByRole('list', { name: 'Messages' }).getByText(answer);
-  const isDone = async (): Promise<boolean> => {
-    await approve.or(done).first().waitFor();
-    // The button may be that of the request which has just been answered.
-    if (await approve.isVisible()) await approve.click({ timeout: 2000 }).catch(() => {});
-    return done.isVisible();
-  };
-  await expect.poll(isDone, { timeout: 120_000 }).toBe(true);
-}
-
 /** Marks a word as people do: from the blank space before it to the blank space after it. */
 async function dragAcross(word: string): Promise<void> {
   await files.panel.locator('iframe[aria-busy=false]').waitFor();
@@ -63,7 +51,7 @@ it('makes documents, shows them beside the conversation, and follows a change', 
     { text: 'It sounds better now.' },
   ]);
   await person.startTask('Write a report, a budget, slides and the terms');
-  await approveUntil('All four are ready.');
+  await person.approveUntil('All four are ready.');
   await expect.poll(() => cards().locator('.font-medium').allInnerTexts()).toEqual(names);
   await card('terms.pdf').locator('img').waitFor();
 
@@ -78,7 +66,7 @@ it('makes documents, shows them beside the conversation, and follows a change', 
   await files.panel.getByLabel('Comment', { exact: true }).fill('Sound more hopeful');
   await person.button('Add to message').click();
   await person.say('Please change this');
-  await approveUntil('It sounds better now.');
+  await person.approveUntil('It sounds better now.');
   await files.frame.getByText('Excellent').waitFor();
   const requests = await device.control('requests', { path: '/v1/messages' });
   expect(JSON.stringify(requests)).toContain('Sound more hopeful');

@@ -15,19 +15,6 @@ async function chooseAction(template: string, action: string): Promise<void> {
   await person.page.getByRole('menuitem', { name: action, exact: true }).click();
 }
 
-/** Approves whatever the agent asks for until it has answered. */
-async function approveUntil(answer: string): Promise<void> {
-  const approve = person.button(/^Approve/).first();
-  const done = person.page.getByRole('list', { name: 'Messages' }).getByText(answer);
-  const isDone = async (): Promise<boolean> => {
-    await approve.or(done).first().waitFor();
-    // The button may be that of the request which has just been answered.
-    if (await approve.isVisible()) await approve.click({ timeout: 2000 }).catch(() => {});
-    return done.isVisible();
-  };
-  await expect.poll(isDone, { timeout: 120_000 }).toBe(true);
-}
-
 it('fills the form of a scheduled task from a template', async () => {
   await person.page.setViewportSize(wide);
   await person.button('Scheduled tasks').click();
@@ -91,7 +78,7 @@ it('has the agent make a presentation in the company’s design', async () => {
     { text: ['The presentation is ready.'] },
   ]);
   await person.say('Use our template for two slides about sales');
-  await approveUntil('The presentation is ready.');
+  await person.approveUntil('The presentation is ready.');
   const requests = JSON.stringify(await device.control('requests', { path: '/v1/messages' }));
   expect(requests).toContain('The user has chosen the slides template');
   expect(requests).toContain('Sales grew');
@@ -126,7 +113,7 @@ it('adds a template from the message box, and saves one that the agent has prepa
     { text: ['Look at the new template.'] },
   ]);
   await person.say('Make a calmer template');
-  await approveUntil('Look at the new template.');
+  await person.approveUntil('Look at the new template.');
   await person.openSettings('Slides templates');
   await person.sees('Calm and blue');
   await expectScreen('slides-template-draft');
