@@ -52,7 +52,8 @@ test('imports the tasks of another account once the user has signed in with it, 
   await manager.startBrowserLogin();
   await manager.waitForLogin();
   const scope = manager.requireLocalIdentityScope();
-  onTestFinished(followTestIdentity(() => scope));
+  let current = scope;
+  onTestFinished(followTestIdentity(() => current));
   await runWithChatIdentityScope(scope, async () => {
     const accounts = new OldAccounts({
       verify: (signal, onRefused) => manager.verifyOtherAccount({ signal, onRefused }),
@@ -93,6 +94,16 @@ test('imports the tasks of another account once the user has signed in with it, 
     const own = getDatabase().select().from(chats).where(eq(chats.identityKey, identityKey)).all();
     expect(new Set(own.map(({ name }) => name))).toEqual(new Set(['mine', 'theirs', 'plan']));
     expect(own.map(({ worktreePath }) => worktreePath)).not.toContain(chosenFolder);
+
+    // In the other direction, what came from there does not come back.
+    current = { ...scope, identityKey: keyOf('robin') };
+    await runWithChatIdentityScope(current, async () => {
+      const { user } = accounts.verified!;
+      const back = createOldAccountStrategy({ identityKey, user, plan: null });
+      await using theirs = await back.tasks.open(new AbortController().signal);
+      const result = await createTaskImport(temporaryDirectory()).run(theirs!);
+      expect(result.counts).toMatchObject({ chats: 1 });
+    });
   });
 });
 

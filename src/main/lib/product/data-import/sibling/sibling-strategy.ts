@@ -40,6 +40,7 @@ export function createSiblingStrategy(
         return new TaskSourceReader({
           sourceInstance: `devizovev:${source.id}`,
           agentHome: paths.devizovevDirPath,
+          defaultWorkspace: path.join(paths.appDataPath, 'workspace'),
           workspaces: path.join(paths.devizovevDirPath, 'workspace'),
           snapshot,
           managedRoots: roots.filter((root) => root !== undefined),

@@ -1,5 +1,7 @@
 import type Database from 'better-sqlite3';
+import { agentExecutionOwner } from '#main/lib/data/chats/core/chat-fields.ts';
 import { DataImportDomainError } from '#main/lib/data/imports/import-lock.ts';
+import { parseCronPayload } from '#main/lib/scheduled-tasks/payload.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import {
   type ForeignRow,
@@ -40,21 +42,24 @@ export function validateTaskSourceSchema(database: Database.Database): string[] 
 }
 
 /**
- * Reads everything but the messages, or only what belongs to the identity with the key `owner`. Throws
+ * Reads everything but the messages. `isIncluded` selects the chats, projects and schedules. Throws
  * `SOURCE_DATABASE_INCOMPATIBLE` if the version is too old.
  */
-export function readSiblingRows(database: Database.Database, owner?: string): SiblingRows {
+export function readSiblingRows(
+  database: Database.Database,
+  isIncluded: (row: ForeignRow) => boolean = () => true,
+): SiblingRows {
   const missing = validateTaskSourceSchema(database);
   if (missing.length > 0) {
     throw new DataImportDomainError({ code: 'SOURCE_DATABASE_INCOMPATIBLE', missing });
   }
   const read = (table: keyof typeof readColumns) =>
     readProjectedRows(database, table, readColumns[table]).filter(({ id }) => readId(id) !== null);
-  const readOwned = (table: 'chats' | 'local_projects' | 'scheduled_tasks') =>
-    read(table).filter((row) => owner === undefined || row.identity_key === owner);
-  const allChats = readOwned('chats');
+  const readIncluded = (table: 'chats' | 'local_projects' | 'scheduled_tasks') =>
+    read(table).filter(isIncluded);
+  const allChats = readIncluded('chats');
   const chats = allChats.filter(isTaskChat);
-  const allSchedules = readOwned('scheduled_tasks');
+  const allSchedules = readIncluded('scheduled_tasks').filter((row) => !isOfApplication(row));
   const schedules = allSchedules.filter(isValidScheduledTask);
   const scheduleIds = new Set(schedules.map(({ id }) => id));
   const runs = read('task_run_logs').filter(
@@ -70,7 +75,7 @@ export function readSiblingRows(database: Database.Database, owner?: string): Si
     runs,
     workspacePaths: toTexts(read('projects'), 'path'),
     projectNames: toTexts(
-      readOwned('local_projects').filter(({ deleted_at: deletedAt }) => !deletedAt),
+      readIncluded('local_projects').filter(({ deleted_at: deletedAt }) => !deletedAt),
       'name',
     ),
     groups: readSidebarGroups(database, allChats),
@@ -95,9 +100,16 @@ function toCandidate(
   return { entityType, sourceId: String(id), taskRangeTimestamp: readTime(time) ?? undefined };
 }
 
-/** The chats of messaging channels mean nothing without their channel. */
-function isTaskChat({ deleted_at: deletedAt, chat_type: type }: ForeignRow): boolean {
-  return !deletedAt && (type ?? 'task') === 'task';
+/** The chats of messaging channels and of applications' agents mean nothing without their channel or application. */
+function isTaskChat({ deleted_at: deletedAt, chat_type: type, ext }: ForeignRow): boolean {
+  return (
+    !deletedAt && (type ?? 'task') === 'task' && !agentExecutionOwner.read({ ext: readText(ext) })
+  );
+}
+
+/** What an application has written for its own agent must not instruct the user's. */
+function isOfApplication({ payload }: ForeignRow): boolean {
+  return parseCronPayload(String(payload))?.application !== undefined;
 }
 
 function isCronChat({ ext }: ForeignRow): boolean {

@@ -125,6 +125,8 @@ test('imports the tasks, schedules and runs of the older edition', () =>
     const [task, ...others] = getDatabase().select().from(scheduledTasks).all();
     expect(others).toEqual([]);
     expect(task).toMatchObject({ name: '周报', enabled: true, sourceChatId: find('rows').id });
+    // Each run gets a new folder, as before.
+    expect(JSON.parse(task!.payload)).not.toHaveProperty('cwd');
     expect(onEnabled).toEqual([task!.id]);
     expect(getDatabase().select().from(taskRunLogs).all()).toMatchObject([
       { taskId: task!.id, chatId: find('run').id, status: 'ok' },

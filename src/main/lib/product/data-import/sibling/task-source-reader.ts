@@ -43,10 +43,12 @@ import { SiblingMessages, type SourceMessage } from './stored-messages.ts';
 
 interface Deps {
   sourceInstance: string;
-  /** The identity to read, in a database that holds several. */
-  owner?: string;
+  /** Selects the chats, projects and schedules to read. */
+  isIncluded?: (row: ForeignRow) => boolean;
   /** The folder that holds the engine's transcripts. */
   agentHome: string;
+  /** The folder of the project to which tasks without a folder belong. */
+  defaultWorkspace: string;
   /** The folder that holds one folder for each task. */
   workspaces: string;
   snapshot: DatabaseSnapshot;
@@ -68,7 +70,7 @@ export class TaskSourceReader implements DataImportSource {
   constructor(deps: Deps) {
     this.#deps = deps;
     this.sourceInstance = deps.sourceInstance;
-    this.#rows = readSiblingRows(deps.snapshot.database, deps.owner);
+    this.#rows = readSiblingRows(deps.snapshot.database, deps.isIncluded);
     this.#messages = new SiblingMessages(deps.snapshot.database, deps.log);
   }
 
@@ -106,8 +108,9 @@ export class TaskSourceReader implements DataImportSource {
       yield* this.#readChat(chat, chatsOfRuns.has(chat.id));
     }
     for (const schedule of schedules) {
-      yield* this.#readWorkspace(this.#workspaceOf(schedule), known, request);
-      yield { kind: 'scheduled-task', task: this.#toSchedule(schedule) };
+      const folder = this.#findCommonFolder(schedule);
+      if (folder !== null) yield* this.#readWorkspace(folder, known, request);
+      yield { kind: 'scheduled-task', task: this.#toSchedule(schedule, folder) };
     }
     for (const run of runs) yield { kind: 'scheduled-run', run: toRun(run) };
     for (const { id, name } of this.#rows.damagedSchedules) {
@@ -221,12 +224,12 @@ export class TaskSourceReader implements DataImportSource {
       .find((file) => lstatSync(file, { throwIfNoEntry: false })?.isFile());
   }
 
-  #toSchedule(row: ForeignRow): ImportedScheduledTask {
+  #toSchedule(row: ForeignRow, folder: string | null): ImportedScheduledTask {
     const sourceKey = String(row.id);
     return {
       sourceKey,
       sourceId: sourceKey,
-      workspaceSourceKey: this.#workspaceOf(row) ?? noWorkspace,
+      workspaceSourceKey: folder ?? undefined,
       localProjectName: this.#projectOf(row),
       name: String(row.name),
       description: readText(row.description),
@@ -247,6 +250,12 @@ export class TaskSourceReader implements DataImportSource {
     const settings = typeof payload === 'string' ? parseJson(payload) : undefined;
     const chosen = readText(own) ?? readText(isRecord(settings) ? settings.cwd : undefined);
     return readDirectory(chosen ?? this.#rows.workspacePaths.get(String(projectId)));
+  }
+
+  /** Returns the folder in which all runs of a schedule work, or null if each gets a new one. */
+  #findCommonFolder(schedule: ForeignRow): string | null {
+    const folder = this.#workspaceOf(schedule);
+    return folder === this.#deps.defaultWorkspace ? null : folder;
   }
 
   #projectOf({ local_project_id: id }: ForeignRow): string | undefined {

@@ -53,7 +53,7 @@ export async function readSource(
         break;
       }
       case 'scheduled-task':
-        require(contents.workspaces, item.task.workspaceSourceKey);
+        require(contents.workspaces, item.task.workspaceSourceKey!);
         contents.tasks[item.task.sourceKey] = item.task;
         break;
       case 'scheduled-run':

@@ -10,9 +10,13 @@ const times = { created_at: now, updated_at: now };
 
 /**
  * Writes the data of the older edition: a task with rows, one whose messages are one text, one that only the engine's
- * transcript knows, one with an attachment, a scheduled one with a run, and chats that are no tasks.
+ * transcript knows, one with an attachment, a scheduled one with a run, and chats and a schedule that are not the user's.
  */
-export function createSiblingData({ databasePath, devizovevDirPath }: SiblingSourcePaths): void {
+export function createSiblingData({
+  appDataPath,
+  databasePath,
+  devizovevDirPath,
+}: SiblingSourcePaths): void {
   mkdirSync(path.dirname(databasePath), { recursive: true });
   writeFileSync(databasePath, '');
   const { $client: db } = openApplicationDatabase(databasePath, migrationsFolder).database;
@@ -34,7 +38,7 @@ export function createSiblingData({ databasePath, devizovevDirPath }: SiblingSou
   insert('projects', {
     id: 'p',
     name: 'x',
-    path: path.join(devizovevDirPath, 'workspace'),
+    path: path.join(appDataPath, 'workspace'),
     ...times,
   });
   const folder = createTask('rows', { local_project_id: 'lp' });
@@ -83,6 +87,7 @@ export function createSiblingData({ databasePath, devizovevDirPath }: SiblingSou
   createTask('other-run', { ext: '{"isCronChat":true}' });
   createTask('channel', { chat_type: 'im' });
   createTask('deleted', { deleted_at: now });
+  createTask('application', { ext: '{"agentExecutionOwner":{"appId":"notes"}}' });
   const schedule = JSON.stringify({ kind: 'cron', expr: '0 9 * * 1', tz: 'Asia/Shanghai' });
   const payload = JSON.stringify({ kind: 'agentTurn', message: '写周报' });
   const task = {
@@ -95,6 +100,9 @@ export function createSiblingData({ databasePath, devizovevDirPath }: SiblingSou
   };
   insert('scheduled_tasks', { id: 'weekly', ...task });
   insert('scheduled_tasks', { id: 'broken', ...task, schedule: '{"kind":"every","everyMs":0}' });
+  const application = { appId: 'notes', installationId: 'i', name: 'Notes' };
+  const ofApplication = JSON.stringify({ kind: 'agentTurn', message: 'Tidy up', application });
+  insert('scheduled_tasks', { id: 'application', ...task, payload: ofApplication });
   const run = { chat_id: 'run', sub_chat_id: 'run-1', run_at: now * 1000, status: 'ok' };
   insert('task_run_logs', { id: 'run-1', task_id: 'weekly', ...run });
   db.close();

@@ -237,7 +237,10 @@ class TaskImportRun {
         tasks: this.#spool.entries<ImportedScheduledTask>('schedules'),
         runs: this.#spool.entries<ImportedScheduledRun>('runs'),
         targets: {
-          workspace: (sourceKey) => this.#place(sourceKey),
+          workspace: (sourceKey) =>
+            sourceKey === undefined
+              ? this.#workspaces.findDefaultProject()
+              : this.#place(sourceKey),
           chat: (sourceKey) => this.#findTarget('chat', sourceKey),
           subChat: (sourceKey) => this.#findTarget('sub_chat', sourceKey),
         },

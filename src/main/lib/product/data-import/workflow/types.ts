@@ -142,7 +142,8 @@ export interface ImportedMessage {
 export interface ImportedScheduledTask {
   sourceKey: string;
   sourceId: string;
-  workspaceSourceKey: string;
+  /** Missing if each run gets a new folder. */
+  workspaceSourceKey?: string;
   localProjectName?: string;
   name: string;
   description: string | null;
@@ -195,8 +196,8 @@ export interface ImportSchedulesRequest {
 }
 
 export interface ImportTargets {
-  /** Prepares the folder, unless it is there already. */
-  workspace: (sourceKey: string) => Promise<{ projectId: string; path: string }>;
+  /** Prepares the folder, unless it is there already. Without a key, finds only the project of tasks without a folder. */
+  workspace: (sourceKey?: string) => Promise<{ projectId: string; path?: string }>;
   chat: (sourceKey: string) => string | undefined;
   subChat: (sourceKey: string) => string | undefined;
 }

@@ -61,9 +61,9 @@ export class WorkspaceMigrationFacade {
       }
       run.addIssue({ code: 'WORKSPACE_MISSING', item: placement.path });
     }
-    const { getDefaultWorkspace, records } = this.#deps;
+    const { records } = this.#deps;
     const { sourcePath, manifest } = placement.kind === 'managed' ? placement : {};
-    const { id: projectId } = await getOrCreateDefaultWorkspaceProject(getDefaultWorkspace());
+    const { projectId } = await this.findDefaultProject();
     const { sourceInstance } = run;
     const entry = {
       sourceInstance,
@@ -80,6 +80,13 @@ export class WorkspaceMigrationFacade {
     if (manifest) await copyMissingFiles(name, manifest, directory, run);
     records.commit(entry);
     return { projectId, path: directory, sourcePath };
+  }
+
+  /** Returns the project of tasks that have no folder of their own. */
+  async findDefaultProject(): Promise<Pick<TaskPlace, 'projectId'>> {
+    const directory = this.#deps.getDefaultWorkspace();
+    const { id: projectId } = await getOrCreateDefaultWorkspaceProject(directory);
+    return { projectId };
   }
 
   /** Copies the attachments of a chat that are not in its workspace. */
