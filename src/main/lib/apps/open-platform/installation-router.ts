@@ -85,7 +85,9 @@ export const openPlatformAppsProcedures = router({
     .mutation(({ ctx, input }) =>
       runInstallation(ctx, async (owner) => {
         const { installs, authorization } = getOpenPlatform();
-        await installs.capture(owner).web.remove(input.appId, input.revision);
+        const { web, origin } = installs.capture(owner);
+        await web.remove(input.appId, input.revision);
+        getWebAppLaunches().forget(input.appId, origin);
         return { warnings: await authorization.revokeForUninstall(input.appId, owner) };
       }),
     ),

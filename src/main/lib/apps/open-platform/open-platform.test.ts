@@ -369,6 +369,8 @@ it('adds web applications, and removes them with their authorization', async () 
 
   await expect(web.remove('wiki', 'earlier')).rejects.toThrow('installation_changed');
   await web.remove('wiki', added!.revision);
+  launches.forget('wiki', origin);
+  await expect(ask(added!.url)).rejects.toThrow('may not ask');
   expect(await web.list()).toEqual([]);
   // Another version has added something that this one cannot read.
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual([newer]);

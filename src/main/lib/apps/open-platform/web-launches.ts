@@ -72,6 +72,13 @@ export class WebAppLaunches {
     for (const page of this.#deps.listOpenPages()) this.#renew(page).catch(report);
   }
 
+  /** Forgets an application that the user has removed. Its open pages get no more codes. */
+  forget(appId: string, origin: string): void {
+    for (const [launchId, { target }] of this.#launches) {
+      if (target.appId === appId && target.origin === origin) this.#launches.delete(launchId);
+    }
+  }
+
   /** Serves a page that stood there before the user opened the application, such as one from an earlier run. */
   async #renew(page: OpenPage): Promise<void> {
     if ((await this.serve(page)) && !page.guest.isInUse) await page.guest.reload();
