@@ -2,10 +2,11 @@ import { createRequire } from 'node:module';
 import type { LookupFunction } from 'node:net';
 import type { SecureContext } from 'node:tls';
 import type * as Undici from 'undici';
+import Agent from 'undici/lib/dispatcher/agent.js';
 import type { AddressMap } from '#shared/address-map.ts';
 import { isProxyBypassed } from '../bypass-list.ts';
 import { markProxyUnavailable } from '../network-error.ts';
-import { connectTimeout, createConnector, loadAgent } from './connector.ts';
+import { connectTimeout, createConnector } from './connector.ts';
 import { proxyCredentials } from './proxy-address.ts';
 
 /** The time that a proxy has to open a connection for an encrypted request. */
@@ -39,7 +40,6 @@ export class ConnectionFactory {
 
   /** Creates a pool that connects directly, using `lookup` or else the system resolver. */
   direct(options: { lookup?: LookupFunction; timeout?: number } = {}): Connections {
-    const Agent = loadAgent();
     return new Agent({ connect: createConnector({ ...this.#options, ...options }) });
   }
 

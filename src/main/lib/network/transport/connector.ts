@@ -2,13 +2,9 @@ import type { LookupFunction } from 'node:net';
 import { createSecureContext, type SecureContext } from 'node:tls';
 import type { buildConnector } from 'undici';
 import buildLibraryConnector from 'undici/lib/core/connect.js';
-import Agent from 'undici/lib/dispatcher/agent.js';
 import type { AddressMap } from '#shared/address-map.ts';
 import { observeConnector } from '../observation/connection-observer.ts';
 import { observedLookup } from '../observation/system-dns.ts';
-
-/** Loads only the agent, because the library's main entry is four times as large. */
-export const loadAgent = () => Agent;
 
 export const connectTimeout = 10_000;
 

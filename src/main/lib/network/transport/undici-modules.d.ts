@@ -1,4 +1,7 @@
-/** The modules of the HTTP library that are loaded by themselves. The package has types only for its main entry. */
+/**
+ * The modules of the HTTP library that are loaded by themselves, because its main entry is several times as large. The package
+ * has types only for that.
+ */
 declare module 'undici/lib/dispatcher/agent.js' {
   export { Agent as default } from 'undici';
 }

@@ -1,11 +1,10 @@
 import { lookup } from 'node:dns';
 import { isIP, type LookupFunction } from 'node:net';
 import ipaddr from 'ipaddr.js';
-import type { Agent } from 'undici';
+import Agent from 'undici/lib/dispatcher/agent.js';
 import { isAddressPrivate } from '#main/lib/network/private-address.ts';
 import { type NetworkFetch, NETWORK_RUNTIME_NO_REPLAY } from '#main/lib/network/request-options.ts';
 import { getTrustedContext } from '#main/lib/network/tls-trust.ts';
-import { loadAgent } from '#main/lib/network/transport/connector.ts';
 import { isLoopbackHost } from '#shared/loopback-host.ts';
 
 const privateAddress = 'Hook URL resolves to a private or reserved address';
@@ -32,7 +31,7 @@ export async function postToHook(
 
 /** Returns an agent that refuses to connect to a host name with a private address. */
 export function getPublicConnections(): Agent {
-  publicConnections ??= new (loadAgent())({
+  publicConnections ??= new Agent({
     connect: { lookup: lookupPublic, secureContext: getTrustedContext() },
   });
   return publicConnections;

@@ -3,12 +3,11 @@ import { copyFile, constants, mkdir, open, rm, stat } from 'node:fs/promises';
 import type { LookupFunction } from 'node:net';
 import path from 'node:path';
 import { promisify } from 'node:util';
-import type { Agent } from 'undici';
+import Agent from 'undici/lib/dispatcher/agent.js';
 import { detectImageFormat } from '#main/lib/files/images/image-attachment.ts';
 import { getNetworkRuntime, type NetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { NETWORK_RUNTIME_NO_REPLAY } from '#main/lib/network/request-options.ts';
 import { getTrustedContext } from '#main/lib/network/tls-trust.ts';
-import { loadAgent } from '#main/lib/network/transport/connector.ts';
 import { downloadToFile } from '#main/lib/system/bounded-body.ts';
 import { mapWithConcurrency } from '#shared/async/map-with-concurrency.ts';
 import { log, ReferenceKitDataError, withFailureCode } from '../errors.ts';
@@ -115,7 +114,7 @@ export function createAssetRequest({
     if (network.describeHost(target).isMapped) return network.getFetch()(url, options);
     // A proxy resolves the name itself, and would connect to any address.
     await promisify(lookup)(target.hostname.replace(/^\[(.*)\]$/, '$1'), { all: true });
-    connections ??= new (loadAgent())({
+    connections ??= new Agent({
       connect: { lookup, secureContext: getTrustedContext() },
     });
     return network.getFetch()(url, { ...options, dispatcher: connections });

@@ -1,8 +1,9 @@
 import { lookup, resolve4 } from 'node:dns/promises';
 import type { Dispatcher } from 'undici';
+import Agent from 'undici/lib/dispatcher/agent.js';
 import { getTrustedContext } from '#main/lib/network/tls-trust.ts';
 import { readAddressMap } from '#main/lib/network/transport/address-map.ts';
-import { createConnector, loadAgent } from '#main/lib/network/transport/connector.ts';
+import { createConnector } from '#main/lib/network/transport/connector.ts';
 import { delay } from '#shared/async/abort.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -81,6 +82,5 @@ export async function createFreshDispatcher(
       else callback(null, target.address, target.family);
     },
   });
-  const Agent = loadAgent();
   return new Agent({ pipelining: 0, connect });
 }

@@ -1,10 +1,11 @@
 import { lookup } from 'node:dns';
 import type { LookupFunction } from 'node:net';
+import Agent from 'undici/lib/dispatcher/agent.js';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import type { NetworkRequestInit } from '#main/lib/network/request-options.ts';
 import { getTrustedContext } from '#main/lib/network/tls-trust.ts';
 import { readAddressMap } from '#main/lib/network/transport/address-map.ts';
-import { createConnector, loadAgent } from '#main/lib/network/transport/connector.ts';
+import { createConnector } from '#main/lib/network/transport/connector.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -92,7 +93,6 @@ const sendDirectlyOverIpv4: TambloRequest = (address, options) => {
 };
 
 function createIpv4Agent(): NetworkRequestInit['dispatcher'] {
-  const Agent = loadAgent();
   const connect = createConnector({
     getTrustedContext,
     readAddressMap: () => readAddressMap(process.env),
