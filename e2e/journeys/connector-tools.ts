@@ -25,7 +25,7 @@ async function askForCode(questions: readonly RegExp[]): Promise<string> {
   const command = "qrcode -o wifi.png 'WIFI:T:WPA;S:Guest;P:plum;;' && head -c 4 wifi.png";
   await device.control('answers', [
     { toolCalls: [{ name: 'Skill', input: { skill: 'qrcode' } }] },
-    { toolCalls: [{ name: 'Bash', input: { command } }] },
+    { toolCalls: [{ name: 'Bash', input: { command, description: 'Draw the code' } }] },
     { text: 'Print it and put it on the wall' },
   ]);
   await person.startTask('Make a QR code for our guest Wi-Fi');
@@ -55,7 +55,7 @@ it('installs a tool with one click, and the agent uses it in both shells', async
   await device.quit();
   await device.startApplication();
   await device.rpc.sandbox.setEnabled.mutate({ enabled: true });
-  expect(await askForCode([/command-line tool/])).toContain('PNG');
+  expect(await askForCode([/The agent says: Draw the code/])).toContain('PNG');
 
   await person.openView('Connectors');
   await person.sees('QR codes');

@@ -19,6 +19,8 @@ import type { ToolAction } from './tool-action.ts';
 export interface ApprovalFacts {
   action: ToolAction;
   input: Record<string, unknown>;
+  /** What the agent says about a tool's call. A command's input holds that. */
+  reason?: string;
   /** How the tool wants its call to be shown. */
   display?: ToolDisplay;
   taskDirectory: string;
@@ -218,7 +220,7 @@ function describeToolCall(
   facts: ApprovalFacts,
   t: Translator,
 ): ApprovalDescription {
-  const { input, display } = facts;
+  const { input, reason, display } = facts;
   const key = `chat.step.${display?.action}.request`;
   const tool = display?.title ?? (titleOfTool(name) || name);
   const named =
@@ -237,6 +239,7 @@ function describeToolCall(
         ? about
         : undefined,
     subject: describeInput(input),
+    reason,
     taskCoverage: t('permissions.toolCoverage', { until: describeEnd(facts, t) }),
   };
 }

@@ -63,6 +63,8 @@ export interface GuardedToolCall {
   exported?: ExportedVariables;
   toolName: string;
   input: Record<string, unknown>;
+  /** What the agent says about the call, if its input does not hold that. */
+  reason?: string;
   toolUseId: string;
   /** The call that started the calling sub-agent; null for the main agent. */
   parentToolUseId: string | null;
@@ -342,6 +344,7 @@ export class ToolPermissions {
       isForTurnOnly: !isOwnersTurn(turn),
       subAgentTask: this.#subAgentTasks.get(turn)?.get(call.parentToolUseId),
       input,
+      reason: call.reason,
       display: call.displayCall?.(input),
     });
     if (warning) description.warning = warning;

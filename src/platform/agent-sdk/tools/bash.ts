@@ -65,7 +65,7 @@ export function shellTools(options: ShellTools): Tool[] {
       const command = moved ?? input.command;
       const inBackground = input.run_in_background === true || moved !== undefined;
       const { id: toolUseId, parentToolUseId } = call;
-      const request = { command, cwd, env, toolUseId, parentToolUseId };
+      const request = { command, description, cwd, env, toolUseId, parentToolUseId };
       if (inBackground) {
         const task = tasks.start(call.id, command, (signal, onOutput) =>
           runShellCommand({ ...request, inBackground, signal, onOutput }),

@@ -16,6 +16,8 @@ interface ProcessExit {
 
 export interface ShellRequest {
   command: string;
+  /** What the agent says about the command. */
+  description?: string;
   cwd: string;
   env?: Record<string, string>;
   /** The tool call that runs the command. */

@@ -51,7 +51,7 @@ export function createRelayOpener({
 }: Deps): OpenCommandRelay {
   const dispatchers = new Dispatchers(directory, shim, platform);
   const open: OpenCommandRelay = async (command) => {
-    const { subChatId, executionId, environment, signal, suspendTimeLimit } = command;
+    const { subChatId, executionId, environment, description, signal, suspendTimeLimit } = command;
     const session = runtime.findAgentSession(subChatId);
     const url = runtime.getMcpAdaptorUrl();
     if (environment === 'vm' || !session || !url) return undefined;
@@ -78,6 +78,7 @@ export function createRelayOpener({
       executionId,
       executionEnv: environment,
       routes,
+      description,
       suspendTimeLimit,
       // Whoever approved a command outside the sandbox approved its tools. A sandboxed one must ask, since they run
       // outside. So must an application, which gets what the tools find in the owner's accounts.

@@ -142,7 +142,8 @@ test('a sandboxed command asks before its tool runs outside, and reaches nothing
     untimedWaits++;
     return wait().finally(() => untimedWaits--);
   };
-  const refused = run('tool write', { suspendTimeLimit });
+  const description = 'Write the report';
+  const refused = run('tool write', { description, suspendTimeLimit });
   await eventually(guards.pending).not.toEqual([]);
   // The user may answer later than the command may run.
   expect(untimedWaits).toBe(1);
@@ -151,6 +152,7 @@ test('a sandboxed command asks before its tool runs outside, and reaches nothing
       title: expect.stringContaining('command-line tool'),
       summary: 'tool write',
       subject: expect.stringMatching(/tool[^]*write/),
+      reason: description,
     },
   });
   expect(await refused).toMatchObject({ exitCode: 126 });

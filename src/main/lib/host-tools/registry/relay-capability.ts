@@ -8,7 +8,7 @@ interface RelayRoute {
   isShared: boolean;
 }
 
-interface RelayExecution extends Pick<ShellRequest, 'suspendTimeLimit'> {
+interface RelayExecution extends Pick<ShellRequest, 'description' | 'suspendTimeLimit'> {
   sourceChatId: string;
   /** The id of the conversation. */
   sessionId: string;

@@ -86,7 +86,13 @@ export interface CommandRelay {
 export type OpenCommandRelay = (
   command: Pick<
     LaunchRequest,
-    'subChatId' | 'executionId' | 'environment' | 'workspace' | 'signal' | 'suspendTimeLimit'
+    | 'subChatId'
+    | 'executionId'
+    | 'environment'
+    | 'workspace'
+    | 'description'
+    | 'signal'
+    | 'suspendTimeLimit'
   >,
 ) => Promise<CommandRelay | undefined>;
 

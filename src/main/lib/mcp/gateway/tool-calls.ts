@@ -168,6 +168,7 @@ export class ToolCalls {
         toolName: isConfirmationGated ? fullName : builtinToolPrefix + approvedAs,
         aliases: [fullName, name],
         input,
+        reason: relay.description,
         isPreauthorized: relay.identityContext !== undefined && !isConfirmationGated,
       },
       relay,

@@ -130,7 +130,8 @@ export class ShellExecutionService {
     beforeLaunch?: () => Promise<void>,
   ): Promise<ShellExecutionResult> {
     const { command, cwd, signal, dirPath, inBackground, parentToolUseId, onRawOutput } = request;
-    const { executionId = randomUUID(), environment = 'local', suspendTimeLimit } = request;
+    const { executionId = randomUUID(), environment = 'local' } = request;
+    const { description, suspendTimeLimit } = request;
     const { platform = process.platform } = this.#deps;
     const runtimes = await waitUntimed(request, async () => this.#findRuntimes?.(request));
     await request.prepareExecution?.();
@@ -158,7 +159,7 @@ export class ShellExecutionService {
       await beforeLaunch?.();
       if (isStillAuthorized?.() === false) return refused;
       const attribution = await this.#attribute?.(context);
-      const relay = await this.#openRelay?.({ ...context, signal, suspendTimeLimit });
+      const relay = await this.#openRelay?.({ ...context, description, signal, suspendTimeLimit });
       try {
         return await shell.run(
           {
