@@ -54,6 +54,13 @@ it('shows the view of a connector in the conversation and lets it talk back', as
   await page.goBack();
   await view.getByText('12 in stock').waitFor();
 
+  // If its script has failed, the user can begin anew.
+  const refusalAfterReload = untilRefusal();
+  await person.button('Reload').click();
+  await refusalAfterReload;
+  await view.getByRole('heading', { name: 'A basket of plums' }).waitFor();
+  expect(await answerOf()).toBe('');
+
   await person.button('Fill the window').click();
   await view.getByText('Shown in dark en').waitFor();
   if (pictures) await page.screenshot({ path: `${pictures}/mcp-app-large.png` });

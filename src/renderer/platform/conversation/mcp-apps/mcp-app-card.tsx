@@ -71,6 +71,10 @@ export default function McpAppCard({ subChatId, toolCallId }: McpAppCardProps) {
             ? t('chat.step.changeApp')
             : `${opened?.tool.title ?? opened?.tool.name} · ${opened?.displayServerName}`}
         </span>
+        {shown.status === 'ready' && (
+          // A view whose own script has failed looks like any other, and stays so while it is kept.
+          <IconButton icon={RotateCw} label={t('workbench.reload')} onClick={retry} />
+        )}
         <IconButton
           icon={isLarge ? Minimize2 : Maximize2}
           label={t(isLarge ? 'chat.mcpApp.shrink' : 'chat.mcpApp.enlarge')}
