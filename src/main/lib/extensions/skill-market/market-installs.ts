@@ -1,5 +1,4 @@
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
-import type { TrackingEvent } from '#main/lib/observability/tracking-transport.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type {
@@ -9,7 +8,6 @@ import type {
 } from '#shared/skills/market-records.ts';
 import { toFolderName } from '#shared/skills/folder-name.ts';
 import { type InstalledSkill, validateFolderName } from '#shared/skills/skill-records.ts';
-import { BUSINESS_OPERATION_EVENTS } from '#shared/tracking-events/resources.ts';
 import { updateSkillMd } from '../skills/skill-document.ts';
 import type { InstallOptions, InstallServiceImpl } from './install/install-service.ts';
 import type { SkillInstallPreviews } from './sharing/install-previews.ts';
@@ -21,7 +19,6 @@ interface Deps {
   previews: SkillInstallPreviews;
   listInstalled: () => Promise<InstalledSkill[]>;
   captureScope: () => LocalIdentityScope | undefined;
-  track: (event: TrackingEvent) => void;
 }
 
 const linkSource = 'link';
@@ -123,16 +120,8 @@ export class SkillMarketInstalls {
     options: InstallOptions,
   ): Promise<MarketInstallResult> {
     const { skill, downloadUrl } = context;
-    const { installer, track } = this.#deps;
-    const { SKILL_INSTALL_START, SKILL_INSTALL_RESULT } = BUSINESS_OPERATION_EVENTS;
-    const fields = { skill_id: skill.id, action: options.replace ? 'update' : 'install' };
-    track({ event_type: SKILL_INSTALL_START, ...fields });
+    const { installer } = this.#deps;
     const result = await installer.install(skill, downloadUrl, { context, ...options });
-    track({
-      event_type: SKILL_INSTALL_RESULT,
-      ...fields,
-      result: result.success ? 'success' : 'failure',
-    });
     if (!result.success) throw result.error;
     return { success: true, version: result.version };
   }

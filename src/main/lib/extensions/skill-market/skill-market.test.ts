@@ -126,6 +126,11 @@ test('a skill that is shared by link is installed as the other user has seen it'
     other.sharing.installSharedSkill(shareId, { previewToken: token, windowId });
   expect(await install(previewToken)).toMatchObject({ folderName: 'tips', version: '1.0.0' });
   expect(readdirSync(path.join(other.userRoot, 'tips'))).toEqual(['SKILL.md']);
+  // The usage data does not tell the name that the other user has given it.
+  expect(other.tracked).toEqual([
+    { event_type: 'skill_install_start', action: 'install' },
+    { event_type: 'skill_install_result', action: 'install', result: 'success' },
+  ]);
   expect(await other.listInstalled()).toMatchObject([{ name: 'tips', disabled: false }]);
   await expect(install(previewToken)).rejects.toThrow('SKILL_PREVIEW_REQUIRED');
   const second = await other.previews.createSharedInstallPreview(request);
@@ -248,7 +253,7 @@ test('a package without a digest is not mistaken for another one of the same nam
 });
 
 test('links to archives of the same name install different skills', async () => {
-  const { installs, userRoot } = openSkillMarket(backend, {
+  const { installs, userRoot, tracked } = openSkillMarket(backend, {
     fetchPackage: async (address) => {
       const name = path.basename(path.dirname(new Request(address).url));
       return new Response(zipSync({ 'main/SKILL.md': text(document(name)) }));
@@ -257,6 +262,7 @@ test('links to archives of the same name install different skills', async () => 
   await installs.installFromUrl({ url: 'https://files.example/notes/main.zip' });
   await installs.installFromUrl({ url: 'https://files.example/report/main.zip' });
   expect(readdirSync(userRoot)).toEqual(['notes', 'report']);
+  expect(tracked.filter(({ result }) => result === 'success')).toHaveLength(2);
 });
 
 const text = (content: string): Uint8Array => Buffer.from(content);

@@ -47,6 +47,7 @@ import { formatSkillOperationError } from './format-error.ts';
 import { HubMarketReader } from '../skill-hub/hub-market-reader.ts';
 import { SkillIconCache } from './icons/icon-cache.ts';
 import { filterIndustryVisibleSkills } from './industry-visibility.ts';
+import { createCountedInstaller } from './install/counted-installer.ts';
 import { InstallServiceImpl } from './install/install-service.ts';
 import { SkillPackageCache } from './install/package-cache.ts';
 import { MarketSkillCards } from './market-cards.ts';
@@ -162,6 +163,9 @@ function createSkillMarket() {
     recovered: recoveredSkillRoots,
     log,
   });
+  const countedInstaller = createCountedInstaller(installer, (event) =>
+    trackingService.track(event),
+  );
   const resolver = new SkillInstallResolver({
     getSkill: (skillId, industry) => market.getDetail(skillId, industry),
     getSharedSkillDetail: (shareId) => api.getSharedSkillDetail(shareId),
@@ -174,7 +178,7 @@ function createSkillMarket() {
     api,
     upload: (credentials, zip, fileName) =>
       enterpriseJupaUploadProvider.upload(credentials, zip, fileName),
-    installer,
+    installer: countedInstaller,
     resolver,
     previews,
     captureScope,
@@ -230,12 +234,11 @@ function createSkillMarket() {
     filterByIndustry,
     cards: new MarketSkillCards({ market, captureIndustry }),
     installs: new SkillMarketInstalls({
-      installer,
+      installer: countedInstaller,
       resolver,
       previews,
       listInstalled,
       captureScope,
-      track: (event) => trackingService.track(event),
     }),
     uploads: new SkillUploads({
       choose: chooseSkill,

@@ -3,6 +3,7 @@ import path from 'node:path';
 import { onTestFinished } from 'vitest';
 import { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
 import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import type { TrackingEvent } from '#main/lib/observability/tracking-transport.ts';
 import type { ClientApprovals } from '#main/lib/permissions/hooks/client-approvals.ts';
 import type { NuvikWorkApiConfig } from '#main/lib/config/product-api/api-config.ts';
 import { silentLogger as log } from '#shared/logger.ts';
@@ -15,6 +16,7 @@ import { RecoveredRoots } from '../../plugins/package/recovered-roots.ts';
 import { createNativeSkillHubReader } from '../../skill-hub/skill-hub-reader.ts';
 import { scanSkillsRoot } from '../../skills/scan-skills-root.ts';
 import { HubMarketReader } from '../../skill-hub/hub-market-reader.ts';
+import { createCountedInstaller } from '../install/counted-installer.ts';
 import { InstallServiceImpl } from '../install/install-service.ts';
 import { SkillPackageCache } from '../install/package-cache.ts';
 import { SkillMarketInstalls } from '../market-installs.ts';
@@ -110,6 +112,8 @@ export function openSkillMarket(
     recovered: new RecoveredRoots(),
     log,
   });
+  const tracked: TrackingEvent[] = [];
+  const countedInstaller = createCountedInstaller(installer, (event) => void tracked.push(event));
   const captureIndustry = (code: string) => ({
     code,
     isCurrent: () => true,
@@ -126,7 +130,7 @@ export function openSkillMarket(
   const sharing = new ShareServiceImpl({
     api,
     upload: (credentials, zip, fileName) => uploads.upload(credentials, zip, fileName),
-    installer,
+    installer: countedInstaller,
     resolver,
     previews,
     captureScope,
@@ -138,12 +142,11 @@ export function openSkillMarket(
     log,
   });
   const installs = new SkillMarketInstalls({
-    installer,
+    installer: countedInstaller,
     resolver,
     previews,
     listInstalled,
     captureScope,
-    track() {},
   });
   return {
     home,
@@ -160,5 +163,6 @@ export function openSkillMarket(
     installs,
     uploads,
     listInstalled,
+    tracked,
   };
 }
