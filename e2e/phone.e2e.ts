@@ -115,6 +115,20 @@ test('a phone runs a task in the background', async () => {
   await call('PATCH', '/phone/v1/access', { isOpen: true });
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
   await page.locator('strong', { hasText: /^Good$/ }).waitFor();
+
+  // A computer may return only after 38 seconds, and reports its tasks a little later.
+  const refusals = [...Array.from({ length: 38 }, () => 503), 404];
+  await page.route('**/api/messages', (route) => {
+    const status = refusals.shift();
+    return status ? route.fulfill({ status, json: { code: 'DEVICE_OFFLINE' } }) : route.continue();
+  });
+  await page.clock.install();
+  await write('**Late**');
+  const answers = page.locator('strong', { hasText: /^Late$/ });
+  await eventually(async () => {
+    await page.clock.runFor(1000);
+    return answers.count();
+  }).toBe(1);
 });
 
 const person = new Person();

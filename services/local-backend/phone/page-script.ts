@@ -49,8 +49,8 @@ export interface PageTexts {
 export interface AccessAnswer {
   state: 'allowed' | 'waiting' | 'none';
   title?: string;
-  /** Whether the task runs on a computer, which can deliver feedback. */
-  isOnComputer?: boolean;
+  /** Whether the task runs on a computer that delivers feedback. */
+  takesFeedback?: boolean;
 }
 
 /** Runs on the phone. It is sent as text, so it may reference nothing outside itself. */
@@ -145,6 +145,8 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
   const computer = find('computer') as HTMLSelectElement;
   const feedback = find('feedback') as HTMLDetailsElement;
   const description = find('description') as HTMLTextAreaElement;
+  /** One each second. A computer that has lost its connection may wait 38 seconds before it connects again. */
+  const maxRepeats = 60;
 
   /** The open task. Undefined while the list or the box for a new task is shown. */
   let task: string | undefined;
@@ -279,7 +281,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     // A computer that has just connected may not have reported its tasks yet.
     if (access.title === undefined) return tryAgain(texts.unreachable);
     find('title').textContent = access.title || texts.untitled;
-    feedback.hidden = !access.isOnComputer;
+    feedback.hidden = !access.takesFeedback;
     find('composer').hidden = false;
     follow(`api/events${target}&after=${encodeURIComponent(position)}`, showEvents);
   }
@@ -695,9 +697,13 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
         say('');
         return answer;
       }
-      const isLast = (response && response.status < 500 && !response.ok) || attempt === 20;
+      // A computer that has just connected may not have reported its tasks yet.
+      const isUnknown = response?.status === 404;
+      const isRefused = response && !response.ok && response.status < 500 && !isUnknown;
+      const isLast = isRefused || attempt === maxRepeats;
       const { code = '' } = answer ?? { code: 'DEVICE_OFFLINE' };
-      say((attempt < 20 && texts.failures[code]) || texts.failed);
+      const reason = isUnknown ? texts.unreachable : texts.failures[code];
+      say((attempt < maxRepeats && reason) || texts.failed);
       if (response?.status === 401) void connect();
       if (isLast) return undefined;
       repeated += 1;
