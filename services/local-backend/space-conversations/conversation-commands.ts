@@ -76,8 +76,8 @@ export class ConversationCommands {
     const attached = command.files.map(({ entryId }) => files.find(space.id, entryId));
     const found = attached.filter((file) => file !== undefined);
     const quoted = replyTo === null ? undefined : store.find(space.id, replyTo);
-    if (found.length < attached.length || (replyTo !== null && quoted?.visibility !== 'active'))
-      return fail('NOT_FOUND');
+    // The quoted message may have been removed while the member was writing.
+    if (found.length < attached.length || (replyTo !== null && !quoted)) return fail('NOT_FOUND');
     if (text.trim() === '' && found.length === 0) return fail('INVALID');
     // Readers recognise by the id what they are still sending.
     const messageId = command.commandId;

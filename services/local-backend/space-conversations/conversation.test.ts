@@ -110,10 +110,14 @@ test('members change their own messages, and the owner removes any', async () =>
   expect(await remove(alex, ofRobin)).toBe('done');
   expect(await remove(alex, ofRobin)).toBe('NOT_FOUND');
   expect(await alex.send(' ', silent)).toMatchObject({ status: 'FAILED', code: 'INVALID' });
-  expect(await alex.send('To it', { ...silent, replyTo: ofRobin })).toMatchObject({
-    code: 'NOT_FOUND',
-  });
-  expect(textsOf(await robin.messages())).toEqual(['Changed']);
+  const unknown = { ...silent, replyTo: randomUUID() };
+  expect(await alex.send('To nothing', unknown)).toMatchObject({ code: 'NOT_FOUND' });
+  // Alex has begun this reply before the message was removed.
+  await alex.send('To it', { ...silent, replyTo: ofRobin });
+  expect(await robin.messages()).toMatchObject([
+    { text: 'Changed' },
+    { text: 'To it', replyTo: ofRobin, threadId: ofRobin },
+  ]);
 });
 
 test('what arrives during a turn waits and is read together, and a turn can be stopped', async () => {
