@@ -11,6 +11,7 @@ const deviceSchema = z.object({
   name: z.string(),
   platform: z.string(),
   connectable: z.boolean(),
+  hidesFeedback: z.boolean().optional(),
   lastOnlineAt: z.number(),
   lastOfflineAt: z.number(),
   /** The sign-in under which a computer has registered. */
@@ -52,7 +53,7 @@ export class DeviceStore {
   register(
     identityId: string,
     signInId: string,
-    { id, name, platform, connectable }: DeviceDescription,
+    { id, name, platform, connectable, hidesFeedback }: DeviceDescription,
   ): Device | undefined {
     const { removed } = this.#file.read();
     const isRemoved = removed.some(
@@ -70,6 +71,7 @@ export class DeviceStore {
       isRenamed,
       platform,
       connectable: connectable ?? known?.connectable ?? false,
+      hidesFeedback,
       lastOnlineAt: Date.now(),
       lastOfflineAt: known?.lastOfflineAt ?? 0,
       signInId,
@@ -129,5 +131,6 @@ export function toDeviceView(device: Device, isOnline: boolean): DeviceView {
     lastOnlineAt: device.lastOnlineAt,
     lastOfflineAt: device.lastOfflineAt,
     connectable: device.connectable,
+    hidesFeedback: device.hidesFeedback,
   };
 }

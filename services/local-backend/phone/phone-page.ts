@@ -114,9 +114,8 @@ export class PhonePage {
         const state = this.#deps.isWaiting(token) ? 'waiting' : 'none';
         if (!phone) return json({ state } satisfies AccessAnswer);
         const id = call.url.searchParams.get('task') ?? '';
-        const { title, computer } = tasks.find(phone.identityId, id) ?? {};
-        const answer: AccessAnswer = { state: 'allowed', title, isOnComputer: Boolean(computer) };
-        return json(answer);
+        const { title, takesFeedback } = tasks.find(phone.identityId, id) ?? {};
+        return json({ state: 'allowed', title, takesFeedback } satisfies AccessAnswer);
       }),
       page('POST', '/api/pair', (call) => this.#pair(call)),
       page('GET', '/api/tasks', async (call) => {

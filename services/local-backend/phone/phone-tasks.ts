@@ -22,6 +22,7 @@ export interface PhoneTask {
   /** The name of its computer, or null for a task in the background. */
   computer: string | null;
   isOnline: boolean;
+  takesFeedback: boolean;
   updatedAt: string;
 }
 
@@ -180,6 +181,7 @@ export class PhoneTasks {
             status: record.runtimeState,
             computer: computer.deviceName,
             isOnline: computer.presence === 'online',
+            takesFeedback: !computer.hidesFeedback,
             updatedAt: record.updatedAt,
           };
     });
@@ -189,6 +191,7 @@ export class PhoneTasks {
       status,
       computer: null,
       isOnline: true,
+      takesFeedback: false,
       updatedAt: record.updatedAt,
     }));
     return [...local, ...background];

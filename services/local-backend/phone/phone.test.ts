@@ -288,6 +288,12 @@ test('a phone works with a task on a computer, and survives a restart of the ser
   socket.send(JSON.stringify({ type: 'register', device }));
   await once(socket, 'message');
   backend.devices.sessions.publish('local', 'desk', { records: [record] });
+  const readAccess = async (): Promise<unknown> =>
+    (await phone.ask('/api/access?task=task')).json();
+  expect(await readAccess()).toMatchObject({ takesFeedback: true });
+  const withoutFeedback = { ...device, hidesFeedback: true };
+  socket.send(JSON.stringify({ type: 'register', device: withoutFeedback }));
+  await eventually(readAccess).toMatchObject({ takesFeedback: false });
   expect(await phone.send('task', 'Next')).toBe(200);
   const turn = { sessionId: 'task', turnId: 'Next' };
   const cancel = { id: 'stop', method: 'session/cancel', params: turn };

@@ -5,9 +5,9 @@ import {
   readPackagedText,
 } from '#main/lib/diagnostics/feedback-dialog/package-reader.ts';
 import { getFeedbackPackages } from '#main/lib/diagnostics/feedback/packages.ts';
-import { isFeedbackHidden } from '#main/lib/diagnostics/timeline/account-scope.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { feedbackIdSchema } from '#shared/diagnostics/feedback.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
 import { FEEDBACK_EVENTS } from '#shared/tracking-events/feedback.ts';
 import { publicProcedure } from './trpc.ts';
 
@@ -25,7 +25,7 @@ const eventSchema = z.object({
 /** The procedures of the `auth` router that only the page's feedback screens call. */
 export const feedbackDialogProcedures = {
   /** Returns false for a product that was made for a customer who wants no feedback. */
-  isFeedbackOffered: publicProcedure.query(() => !isFeedbackHidden()),
+  isFeedbackOffered: publicProcedure.query(() => AppProfile.feedback.isOffered()),
 
   /** Lists what a collected package contains, so that the user can read it before it is sent. */
   feedbackPackageFiles: publicProcedure

@@ -52,8 +52,12 @@ const deviceDescriptionSchema = z.object({
   version: z.string().max(64),
   /** Whether the user lets other devices work on this one. Left out while that is unknown. */
   connectable: z.boolean().optional(),
+  /** Whether its product takes no feedback. */
+  hidesFeedback: z.boolean().optional(),
 });
 export type DeviceDescription = z.infer<typeof deviceDescriptionSchema>;
+/** What other devices may do on a computer. */
+export type DeviceAccess = Pick<DeviceDescription, 'connectable' | 'hidesFeedback'>;
 
 const frameIdSchema = z.int().positive();
 
@@ -134,6 +138,7 @@ export const deviceViewSchema = z.object({
   lastOnlineAt: z.number(),
   lastOfflineAt: z.number(),
   connectable: z.boolean(),
+  hidesFeedback: z.boolean().optional(),
 });
 export type DeviceView = z.infer<typeof deviceViewSchema>;
 

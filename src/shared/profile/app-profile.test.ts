@@ -130,6 +130,16 @@ describe('the mode', () => {
   });
 });
 
+test('only a product that was made for a customer can hide feedback', () => {
+  const isOffered = (distribution?: 'official'): boolean => {
+    const profile = new AppProfileFacade();
+    profile.bootstrap({ ...profileDefinition, distribution });
+    profile.applyRemoteOverride({ global: { visibility: { feedback: { visible: false } } } });
+    return profile.feedback.isOffered();
+  };
+  expect([isOffered('official'), isOffered()]).toEqual([true, false]);
+});
+
 test('a page takes over the runtime of the main process', () => {
   const main = bootstrapped({}, 'ecommerce');
   main.applyRemoteOverride(greeting('Hello'));

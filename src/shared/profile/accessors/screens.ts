@@ -116,6 +116,11 @@ export function screenAccessors(profile: ProfileState) {
     },
 
     feedback: {
+      /** Returns whether the product takes feedback. Only one that was made for a customer can hide it. */
+      isOffered(): boolean {
+        const isOfficial = profile.packaged && isOfficialProfileDistribution(profile.packaged);
+        return isOfficial || ui.isVisible('global', 'feedback');
+      },
       link: (key: string) => link('feedback', key),
       /** Returns the consultation card, localised if a language is given. */
       consultation(language?: string) {

@@ -14,7 +14,5 @@ export function registerAllResourceCapabilities(
 ): void {
   registerRootCapabilities(context, registry, t);
   registerUsageCapabilities(context);
-  const hasFeedback =
-    !AppProfile.isCustomerProfile || AppProfile.ui.isVisible('global', 'feedback');
-  if (hasFeedback) registerFeedbackCapability(context);
+  if (AppProfile.feedback.isOffered()) registerFeedbackCapability(context);
 }

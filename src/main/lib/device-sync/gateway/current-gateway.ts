@@ -33,8 +33,12 @@ export function getDeviceGateway(): DeviceGateway {
     getDeviceName: resolveDeviceDisplayName,
     platform: process.platform,
     appVersion: getApplicationVersion(),
-    getConnectable: () => resolveConnectablePublication().value,
-    onConnectableChanged: onRemoteAccessChanged,
+    getAccess: () => ({
+      connectable: resolveConnectablePublication().value,
+      hidesFeedback: !AppProfile.feedback.isOffered(),
+    }),
+    // This includes every change of the profile.
+    onAccessChanged: onRemoteAccessChanged,
     onRequested: followDevices,
     dispatchPush: dispatchGatewayPush,
     log,

@@ -4,6 +4,7 @@ import { sendWithTokenRecovery, type TokenSource } from '#main/auth/api/api-sess
 import { type OpenSocket, ReconnectingSocket } from '#main/lib/network/reconnecting-socket.ts';
 import { OperationAckTracker } from '#shared/async/operation-ack-tracker.ts';
 import {
+  type DeviceAccess,
   type DeviceDescription,
   type DeviceFrame,
   type Discovery,
@@ -132,9 +133,9 @@ export class DeviceGatewayClient {
     this.#describe({ name });
   }
 
-  /** Says whether other devices may work on this computer, or undefined if that is not known. */
-  setConnectable(connectable: boolean | undefined): void {
-    this.#describe({ connectable });
+  /** Says what other devices may do on this computer. */
+  setAccess(access: DeviceAccess): void {
+    this.#describe(access);
   }
 
   /** Calls a service of the gateway. Throws a `GatewayError` unless it answers with success. */

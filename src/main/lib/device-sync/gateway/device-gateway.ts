@@ -7,6 +7,7 @@ import { longestTimerMs } from '#shared/async/deadline.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import {
+  type DeviceAccess,
   GATEWAY_ROUTE,
   MAX_GATEWAY_PAYLOAD_BYTES,
   type PublishRecords,
@@ -105,9 +106,8 @@ interface Deps {
   getDeviceName: (userId: string) => string;
   platform: string;
   appVersion: string;
-  /** Says whether other devices may work on this computer, or undefined if that is not known. */
-  getConnectable: () => boolean | undefined;
-  onConnectableChanged: (listener: () => void) => Dispose;
+  getAccess: () => DeviceAccess;
+  onAccessChanged: (listener: () => void) => Dispose;
   /** Starts what follows the user's other devices. It ends with the last request for the connection. */
   onRequested?: (gateway: DeviceGateway) => Dispose;
   dispatchPush: (downlink: Downlink) => { status: 200 | 400 | 503 };
@@ -381,7 +381,7 @@ export class DeviceGateway {
 
   #follow(isRequested: boolean): void {
     if (isRequested) {
-      const { accounts, onConnectableChanged, getConnectable, onRequested } = this.#deps;
+      const { accounts, onAccessChanged, getAccess, onRequested } = this.#deps;
       const reconcile = (): void => this.#reconcile();
       this.#stopFollowing = [
         accounts.onAuthContextChanged(reconcile),
@@ -389,7 +389,7 @@ export class DeviceGateway {
         accounts.onIdentityCalibrated(reconcile),
         // In another network, something else may have refused the sign-in.
         onNetworkReturned(reconcile),
-        onConnectableChanged(() => this.#entry?.client.setConnectable(getConnectable())),
+        onAccessChanged(() => this.#entry?.client.setAccess(getAccess())),
       ];
       this.#reconcile();
       if (onRequested) this.#stopFollowing.push(onRequested(this));
@@ -435,7 +435,7 @@ export class DeviceGateway {
         name: deviceName,
         platform: deps.platform,
         version: deps.appVersion,
-        connectable: deps.getConnectable(),
+        ...deps.getAccess(),
       },
       onEvent: (event) => this.handleSdkEvent(event, client),
       onPush: deps.dispatchPush,

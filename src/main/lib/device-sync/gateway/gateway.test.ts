@@ -455,7 +455,7 @@ test('other devices no longer see the tasks of a computer whose user has switche
   const { sessions } = account.backend.devices;
   await gateway.publishSessionRecords({ records: [session], isComplete: true });
   expect(sessions.list('local')).toHaveLength(1);
-  (await gateway.getGatewayClient())?.setConnectable(false);
+  (await gateway.getGatewayClient())?.setAccess({ connectable: false });
   await eventually(() => sessions.list('local')).toEqual([]);
 });
 

@@ -6,6 +6,7 @@ import type { CrashReportOffer } from '#shared/diagnostics/crash-report.ts';
 import type { FeedbackPackage, FeedbackSubmissionResult } from '#shared/diagnostics/feedback.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
 import {
   archivePendingCrashDumps,
   getBrowserCrashDumpDirectory,
@@ -13,7 +14,7 @@ import {
 } from '../archive/crash-dumps.ts';
 import { type FeedbackPackages, getFeedbackPackages } from '../feedback/packages.ts';
 import { redactDiagnosticText } from '../redaction.ts';
-import { getFeedbackSubmissionScope, isFeedbackHidden } from '../timeline/account-scope.ts';
+import { getFeedbackSubmissionScope } from '../timeline/account-scope.ts';
 import { readCrashTrackingFacts } from './crash-tracking.ts';
 import { findFreshFatalArtifacts } from './fatal-artifacts.ts';
 import { getSessionRecord, type SessionFacts, type SessionRecord } from './session-record.ts';
@@ -171,7 +172,7 @@ const reports = new LazyService(
       session: getSessionRecord(),
       packages: () => getFeedbackPackages(),
       getAccountScope: () => getFeedbackSubmissionScope().accountScope,
-      isHidden: isFeedbackHidden,
+      isHidden: () => !AppProfile.feedback.isOffered(),
       log: createCategoryLogger('CrashReports'),
     }),
 );

@@ -10,17 +10,6 @@ import {
   type FeedbackSubmissionScope,
 } from './types.ts';
 
-type Profile = Pick<AppProfileFacade, 'isCustomerProfile' | 'isReady' | 'ui'>;
-
-/** Returns whether the product was made for a customer who wants no feedback. */
-export function isFeedbackHidden({
-  isReady,
-  isCustomerProfile,
-  ui,
-}: Profile = AppProfile): boolean {
-  return isReady && isCustomerProfile && !ui.isVisible('global', 'feedback');
-}
-
 /**
  * Returns the text that identifies the current owner of feedback. It names nobody, since it is stored and given to pages.
  * It stays the same while the user has to sign in again, which is often what the feedback is about. Throws if the product
@@ -28,9 +17,8 @@ export function isFeedbackHidden({
  */
 export function getFeedbackDiagnosticAccountScope(
   accounts: Pick<AuthManager, 'getUser'> = getAuthManagerV2(),
-  profile: Profile = AppProfile,
 ): string {
-  if (isFeedbackHidden(profile)) throw new FeedbackScopeChangedError('Feedback is disabled');
+  if (!AppProfile.feedback.isOffered()) throw new FeedbackScopeChangedError('Feedback is disabled');
   const user = accounts.getUser();
   if (!user) return ANONYMOUS_FEEDBACK_SCOPE;
   const { id, isBiz, orgId, teamId } = user;
@@ -47,7 +35,7 @@ export function isFeedbackAccountPending(
 
 /** Returns whether feedback that was written before signing in is delivered for whoever signs in. */
 export function supportsAnonymousFeedback(
-  profile: Pick<Profile, 'isCustomerProfile'> = AppProfile,
+  profile: Pick<AppProfileFacade, 'isCustomerProfile'> = AppProfile,
 ): boolean {
   // An organisation's service accepts only its own members.
   return !profile.isCustomerProfile;

@@ -13,7 +13,6 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { AppProfile, type AppProfileFacade } from '#shared/profile/app-profile.ts';
 import { parseUrl } from '#shared/profile/urls.ts';
-import { isFeedbackHidden } from './account-scope.ts';
 import { FeedbackAuthNotReadyError, FeedbackScopeChangedError } from './types.ts';
 
 const calibrationTimeoutMs = 5000;
@@ -120,7 +119,7 @@ export class NativeFeedback {
       if (!this.#isCurrent(captured) || this.getNativeFeedbackBaseUrl() !== apiBaseUrl) {
         throw new FeedbackScopeChangedError('Feedback context changed');
       }
-      if (isFeedbackHidden(this.#deps.profile)) {
+      if (!this.#deps.profile.feedback.isOffered()) {
         throw new FeedbackScopeChangedError('Feedback is disabled');
       }
     };
