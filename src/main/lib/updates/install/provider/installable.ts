@@ -85,3 +85,13 @@ export function isOutdated(
     compareUpgradeVersions(offered, readyVersion) < 0
   );
 }
+
+/** Returns whether the publisher has withdrawn the version, so that its installations return to an older one. */
+export function isWithdrawn({ upgradeInfo }: UpdateDecision, version: string): boolean {
+  const offered = upgradeInfo?.version;
+  return (
+    Boolean(upgradeInfo?.rollbackAction) &&
+    isValidUpgradeVersion(offered) &&
+    compareUpgradeVersions(offered, version) < 0
+  );
+}

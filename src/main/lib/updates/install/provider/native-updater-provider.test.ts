@@ -93,6 +93,14 @@ async function addInstaller(result: UpdateCheckResult): Promise<UpdateCheckResul
   return result;
 }
 
+/** Installs a version without files. */
+function addVersion(root: string, version: string): void {
+  const manifest = { version, releaseLine: 'x', platform: 'x', arch: 'x', files: [] };
+  const record = { payload: JSON.stringify(manifest), signature: '' };
+  mkdirSync(path.join(root, version), { recursive: true });
+  writeFileSync(path.join(root, version, 'manifest.json'), JSON.stringify(record));
+}
+
 interface Options {
   /** Whether the user confirms restarts. */
   confirms?: boolean;
@@ -255,6 +263,33 @@ test('an older offer replaces a version that is ready only if the publisher has 
   await eventually(() => states.at(-1)).toMatchObject(ready('1.5.0'));
 });
 
+test.each([
+  ['linux', 'not started', true],
+  ['darwin', 'not started', true],
+  ['linux', 'started if nothing else can', false],
+])(
+  'on %s, a version withdrawn after its download is %s',
+  async (platform, _what, isRunningWhole) => {
+    const { root, provider, answers, types } = createProvider({ platform });
+    const cfgFile = path.join(root, 'updater.cfg');
+    const staged = platform === 'darwin' ? { stagedVersion: '1.5.0' } : { currentVersion: '1.5.0' };
+    addVersion(root, '1.5.0');
+    if (isRunningWhole) addVersion(root, '1.4.2');
+    writeFileSync(cfgFile, JSON.stringify({ currentVersion: '1.4.2', ...staged, other: 1 }));
+    const upgradeInfo = { version: '1.4.2' };
+    const idle = prescribe(offer('1.4.2'), { action: 'idle', upgradeInfo });
+    const withdrawn = { ...upgradeInfo, rollbackAction: 'install' };
+    answers.push(idle, prescribe(idle, { action: 'idle', upgradeInfo: withdrawn }));
+    await provider.checkForUpdates({ explicit: false });
+    expect(types().at(-1)).toBe(Type.Ready);
+    await provider.checkForUpdates({ explicit: false });
+    expect(types().at(-1)).toBe(isRunningWhole ? Type.Idle : Type.Ready);
+    const cfg: unknown = JSON.parse(readFileSync(cfgFile, 'utf8'));
+    const currentVersion = isRunningWhole ? '1.4.2' : '1.5.0';
+    expect(cfg).toEqual({ currentVersion, other: 1 });
+  },
+);
+
 test('a failed installation is reported with its class, and can be tried again', async () => {
   const { root, provider, states, types, answers, events } = createProvider();
   writeFileSync(path.join(root, 'failure'), 'The package has a wrong signature');
@@ -329,10 +364,7 @@ test('where only administrators can change the installation, the user starts the
   expect([types().at(-1), events.splice(0)]).toEqual([Type.ReinstallRequired, ['installer']]);
 
   // The administrator completes the installation.
-  const manifest = { version: '1.5.0', releaseLine: 'x', platform: 'x', arch: 'x', files: [] };
-  const record = { payload: JSON.stringify(manifest), signature: '' };
-  mkdirSync(path.join(root, '1.5.0'));
-  writeFileSync(path.join(root, '1.5.0/manifest.json'), JSON.stringify(record));
+  addVersion(root, '1.5.0');
   writeFileSync(path.join(root, 'updater.cfg'), JSON.stringify({ currentVersion: '1.5.0' }));
   await provider.checkForUpdates({ explicit: false });
   expect([types().at(-1), await provider.canActivateWithoutElevation()]).toEqual([

@@ -55,7 +55,7 @@ import {
   type UpdateScope,
   writeReinstallReceipt,
 } from '../records/update-records.ts';
-import { resolveStagedVersion } from '../staged-version.ts';
+import { resolveStagedVersion, unstageVersion } from '../staged-version.ts';
 import { cleanUpVersions } from '../version-retention.ts';
 import {
   type AutoCheckScheduler,
@@ -66,6 +66,7 @@ import {
   findInstaller,
   type Installable,
   isOutdated,
+  isWithdrawn,
   toInstallable,
 } from './installable.ts';
 import { runUpdater } from './updater-session.ts';
@@ -303,6 +304,7 @@ export class NativeUpdaterProvider implements UpdateProvider {
     const { decision } = decided;
     const offered = toTrimmedText(decision.upgradeInfo?.version);
     this.#isExplicit = explicit;
+    await this.#dropWithdrawn(decided);
     if (decision.action === UpgradeAction.Reinstall && findInstaller(decision))
       return this.#handleInstallerRoute(decided, offered, explicit);
     const isDue = explicit || decision.forceUpgrade || !this.#isSilenced(decided);
@@ -315,6 +317,17 @@ export class NativeUpdaterProvider implements UpdateProvider {
       this.#getDelivery().announce(offered, toTrimmedText(decision.reinstallUrl) || null);
     else this.#preserveStagedOrSetIdle(offered, explicit);
     return null;
+  }
+
+  /** Keeps the next start from running a version that its publisher has withdrawn meanwhile. */
+  async #dropWithdrawn({ decision }: Decided): Promise<void> {
+    const { installation, getRunningVersion, log } = this.#deps;
+    const [staged, running] = [this.#findStaged(), getRunningVersion()];
+    // If the running version is withdrawn, too, only the offered one helps.
+    if (!staged || !isWithdrawn(decision, staged) || isWithdrawn(decision, running)) return;
+    if (!(await unstageVersion(installation.installRoot, running))) return;
+    log.info('[NativeUpdater] The version that was ready has been withdrawn', { staged });
+    this.#readyVersion = null;
   }
 
   async #offer(installable: Installable): Promise<UpdateOffer> {

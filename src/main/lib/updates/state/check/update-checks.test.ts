@@ -126,6 +126,11 @@ test('offers the newest release of the source, and refuses one that others have 
     publish(change);
     expect(await checks.check()).toMatchObject({ decision: { action: expected } });
   }
+  // This withdraws a newer version that is only downloaded.
+  publish({ version: '1.4.2', isRollback: true });
+  expect(await checks.check()).toMatchObject({
+    decision: { action: 'idle', upgradeInfo: { version: '1.4.2', rollbackAction: 'install' } },
+  });
   publish({ arch: 'arm64' });
   expect(await checks.check()).toMatchObject({
     kind: 'rejected',
