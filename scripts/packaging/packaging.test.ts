@@ -1,5 +1,5 @@
 import { execFile, spawnSync } from 'node:child_process';
-import { createHash, createPublicKey, generateKeyPairSync, randomBytes } from 'node:crypto';
+import { createHash, createPublicKey, generateKeyPairSync, randomBytes, sign } from 'node:crypto';
 import {
   chmodSync,
   copyFileSync,
@@ -16,6 +16,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { brotliCompressSync } from 'node:zlib';
 import { build } from 'rolldown';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import { startServer } from '#test/http-servers.ts';
@@ -257,6 +258,16 @@ describe('an update that must not be installed', () => {
     content[at < 0 ? content.length + at : at]! ^= 1;
     return content;
   };
+  /** Returns a signed package with one file, which it does not contain. */
+  const createHugePackage = (): Buffer => {
+    const files = [{ path: 'huge', size: 2 ** 52, sha256: '0'.repeat(44) }];
+    const payload = JSON.stringify({ ...target, version: '1.0.1', files });
+    const signature = sign(null, Buffer.from(payload), privateKey).toString('base64');
+    const [record, contents] = [JSON.stringify({ payload, signature }), ''].map((text) =>
+      brotliCompressSync(text),
+    ) as [Buffer, Buffer];
+    return Buffer.concat([Buffer.from(`${record.length}\n`), record, contents]);
+  };
 
   it.each<[string, (root: string) => Partial<UpdaterConfiguration>, RegExp]>([
     [
@@ -280,6 +291,7 @@ describe('an update that must not be installed', () => {
       },
       /size/,
     ],
+    ['one that would fill the disk', (root) => offer(root, createHugePackage()), /ENOSPC/],
     ['an unencrypted connection', () => ({ direct_install_url: 'http://example.com/x' }), /https/],
     ['an older version', () => ({ current_version: '1.0.2' }), /older/],
     ['another release line', () => ({ release_line: 'other' }), /releaseLine/],
@@ -399,9 +411,19 @@ it.each([
 
 it('keeps the old version on a full disk, and installs once for two updaters', async () => {
   const root = install();
-  const { last } = await update(configure(root), { INTERRUPT_AS: 'full', INTERRUPT_AT: '15' });
-  expect(last).toMatchObject({ type: 'failed', message: expect.stringContaining('no space') });
-  expect([await launch(root), remains(root)]).toEqual(['1.0.0 whole', ['.downloads']]);
+  // Writing to this device fails as on a full disk.
+  symlinkSync('/dev/full', path.join(root, 'updater.cfg.tmp'));
+  const message: unknown = expect.stringContaining('ENOSPC');
+  expect(await updateHere(configure(root))).toEqual({ type: 'failed', message });
+  for (const mode of [UpdaterMode.DirectInstall, UpdaterMode.DirectInstallDelta]) {
+    const { last, reports } = await update(configure(root, { mode }), {
+      INTERRUPT_AS: 'full',
+      INTERRUPT_AT: '15',
+    });
+    expect(last).toMatchObject({ type: 'failed', message: expect.stringContaining('no space') });
+    expect(reports.map(({ type }) => type)).not.toContain('fallback');
+    expect([await launch(root), remains(root)]).toEqual(['1.0.0 whole', ['.downloads']]);
+  }
   const results = await Promise.all([update(configure(root)), update(configure(root))]);
   expect(results.map((each) => each.last?.type)).toEqual(['installed', 'installed']);
   expect([await launch(root), remains(root)]).toEqual(['1.0.1 whole', []]);

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { isValidUpgradeVersion } from '#shared/profile/release-version.ts';
 import { parseJson } from '#shared/json.ts';
@@ -11,6 +11,8 @@ import { flushDirectory } from '../state/flushed-files.ts';
 
 /** Lies in each installed version. Without it, a version directory is not complete. */
 export const INSTALL_RECORD_NAME = 'manifest.json';
+/** The directory in which the updater writes a version before it gives it its name. */
+export const STAGING_NAME = '.staging';
 /** Nothing can start a version in a directory with such a name. */
 const removedPrefix = '.removed-';
 
@@ -61,4 +63,12 @@ export function deleteVersionDirectory(installRoot: string, version: string): vo
   if (!existsSync(directory)) return;
   renameSync(directory, removed);
   rmSync(removed, { recursive: true, force: true });
+}
+
+/** Deletes what interrupted installations and deletions have left. No updater may be at work. */
+export function deleteRemains(installRoot: string): void {
+  for (const name of readdirSync(installRoot)) {
+    if (name === STAGING_NAME || name.startsWith(removedPrefix))
+      rmSync(path.join(installRoot, name), { recursive: true, force: true });
+  }
 }

@@ -1,6 +1,13 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -85,6 +92,23 @@ it('keeps only the running, the next and the expected version, and one that stil
   await cleanUpVersions(unknown, []);
   expect(versionsIn(unknown)).toHaveLength(6);
   expect(existsSync(path.join(root, '.removed-1.0.0'))).toBe(false);
+});
+
+it('makes room on a full disk, also where an update was interrupted', async () => {
+  const root = createRoot({ '1.0.0': 'ready', '1.0.1': 'ready' }, { currentVersion: '1.0.1' });
+  for (const name of ['.staging', '.removed-0.9.9']) {
+    mkdirSync(path.join(root, name));
+    writeFileSync(path.join(root, name, 'node'), '');
+  }
+  // Writing to this device fails as on a full disk, and SQLite cannot write a journal there either.
+  symlinkSync('/dev/full', path.join(root, 'updater.cfg.tmp'));
+  for (const lock of ['.updater.lock', '.updater.cfg.lock'])
+    mkdirSync(path.join(root, `${lock}-journal`));
+  await cleanUpVersions(root, []);
+  expect(readdirSync(root).filter((name) => !name.includes('lock'))).toEqual([
+    '1.0.1',
+    'updater.cfg',
+  ]);
 });
 
 it.each([

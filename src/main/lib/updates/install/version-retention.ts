@@ -8,6 +8,7 @@ import { isValidUpgradeVersion } from '#shared/profile/release-version.ts';
 import { enqueueCfgWrite, readUpdaterCfg } from '../state/updater-cfg.ts';
 import { runExclusively } from './updater-lock.ts';
 import {
+  deleteRemains,
   deleteVersionDirectory,
   getVersionDirectory,
   isVersionReady,
@@ -57,15 +58,19 @@ async function deleteUnused(installRoot: string, keep: readonly string[]): Promi
   const cfg = readUpdaterCfg(installRoot);
   // Without the file, nothing says which version the launcher needs.
   if (!cfg?.currentVersion) return;
+  deleteRemains(installRoot);
   const kept = [...keep, cfg.currentVersion, cfg.stagedVersion ?? ''];
   const old = listVersions(installRoot).filter(
     (version) => !kept.includes(version) && !cfg.installingVersions?.includes(version),
   );
-  if (old.length > 0)
-    await enqueueCfgWrite(installRoot, (current) => ({
+  const isListed =
+    old.length === 0 ||
+    (await enqueueCfgWrite(installRoot, (current) => ({
       ...current,
       pendingCleanup: [...new Set([...(current.pendingCleanup ?? []), ...old])],
-    }));
+    })));
+  // A full disk has no room for the list. Versions without a record count as broken, and the last pass deletes them.
+  if (!isListed) for (const version of old) revoke(installRoot, version);
   await retryPendingCleanup(installRoot, kept);
   await cleanupStaleInstalling(installRoot, kept);
   await cleanupBrokenDirs(installRoot, kept);

@@ -18,8 +18,15 @@ export function readUpdaterCfg(installRoot: string): UpdaterCfg | undefined {
   }
 }
 
-/** Replaces `updater.cfg` and returns true. On failure it logs a warning, keeps the previous file and returns false. */
-export function writeUpdaterCfgAtomic(installRoot: string, cfg: UpdaterCfg): boolean {
+/**
+ * Replaces `updater.cfg` and returns true. On failure it logs a warning, passes the reason to `onFailure`, keeps the
+ * previous file and returns false.
+ */
+export function writeUpdaterCfgAtomic(
+  installRoot: string,
+  cfg: UpdaterCfg,
+  onFailure?: (error: unknown) => void,
+): boolean {
   const cfgPath = cfgPathOf(installRoot);
   try {
     replaceFileFlushed(cfgPath, JSON.stringify(cfg, null, 2));
@@ -29,6 +36,7 @@ export function writeUpdaterCfgAtomic(installRoot: string, cfg: UpdaterCfg): boo
       cfgPath,
       error: errorMessage(error),
     });
+    onFailure?.(error);
     try {
       rmSync(`${cfgPath}.tmp`, { force: true });
     } catch {
@@ -42,11 +50,12 @@ const locks = new Map<string, StoreWriteLock>();
 
 /**
  * Applies one change after all earlier ones, also those of the updater, which is another process. Returns false if the
- * file could not be written.
+ * file could not be written, and passes the reason to `onFailure`.
  */
 export async function enqueueCfgWrite(
   installRoot: string,
   mutate: (cfg: UpdaterCfg) => UpdaterCfg,
+  onFailure?: (error: unknown) => void,
 ): Promise<boolean> {
   let lock = locks.get(installRoot);
   if (!lock) {
@@ -62,13 +71,14 @@ export async function enqueueCfgWrite(
         // A file that only cannot be read at the moment must keep its values.
         if (errorCode(error) !== 'ENOENT') throw error;
       }
-      return writeUpdaterCfgAtomic(installRoot, mutate(cfg));
+      return writeUpdaterCfgAtomic(installRoot, mutate(cfg), onFailure);
     });
   } catch (error) {
     log.warn('[NativeUpdater] Failed to write updater.cfg', {
       cfgPath: cfgPathOf(installRoot),
       error: errorMessage(error),
     });
+    onFailure?.(error);
     return false;
   }
 }

@@ -43,6 +43,8 @@ export class StoreWriteLock {
   #tryAcquire(): (() => void) | undefined {
     const database = new Database(this.#file, { timeout: 0 });
     try {
+      // A full disk has no room for a journal, and whoever makes room there needs the lock.
+      database.pragma('journal_mode = MEMORY');
       database.exec('BEGIN EXCLUSIVE');
       return () => database.close();
     } catch (error) {

@@ -17,6 +17,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { errorMessage } from '#shared/errors.ts';
 import { isLoopbackHost } from '#shared/loopback-host.ts';
 import { writeWhole } from '../../state/flushed-files.ts';
+import { isDiskFull, requireDiskSpace } from './disk-space.ts';
 
 export interface Download {
   url: string;
@@ -60,6 +61,7 @@ export async function downloadPackage(
     const other = path.join(directory, name);
     if (other !== file) rmSync(other, { recursive: true, force: true });
   }
+  const isContinued = url.protocol !== 'file:' && sizeOf(file) > 0;
   if (url.protocol !== 'file:') await receiveAll(url, file, download, options);
   try {
     // The digests are those of this copy, which nobody else can change. Others may have put an endless file in the folder.
@@ -70,6 +72,8 @@ export async function downloadPackage(
     await verify(file, download);
   } catch (error) {
     rmSync(file, { force: true });
+    // A power failure can damage what an earlier run has received.
+    if (isContinued) return downloadPackage(download, options);
     throw error;
   }
   return file;
@@ -92,6 +96,8 @@ async function receiveAll(
       return;
     } catch (error) {
       if (sizeOf(file) > before) failures = 0;
+      // The user needs the room more than the next attempt needs this part.
+      if (isDiskFull(error)) rmSync(file, { force: true });
       const wait = retryDelaysMs[failures++];
       if (error instanceof RefusedError || isDiskFull(error) || wait === undefined) {
         throw new Error(`The download failed: ${describe(error)}`, { cause: error });
@@ -116,6 +122,7 @@ async function receive(
   const headers: Record<string, string> = received > 0 ? { range: `bytes=${received}-` } : {};
   let descriptor: number | undefined;
   try {
+    requireDiskSpace(path.dirname(file), (size ?? 0) - received);
     const response = await send(url, { headers, redirect: 'follow', signal: stalled.signal });
     if (response.status === 416) rmSync(file, { force: true });
     if (!response.ok || !response.body) {
@@ -165,10 +172,6 @@ async function verify(file: string, { size, sha512, md5 }: Download): Promise<vo
 
 function sizeOf(file: string): number {
   return existsSync(file) ? statSync(file).size : 0;
-}
-
-function isDiskFull(error: unknown): boolean {
-  return /ENOSPC|EDQUOT/.test(errorMessage(error));
 }
 
 /** Network errors of `fetch` have their reason in the cause. */

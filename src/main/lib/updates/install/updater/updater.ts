@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { closeSync, existsSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync } from 'node:fs';
 import path from 'node:path';
-import { errorMessage } from '#shared/errors.ts';
+import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { compareUpgradeVersions } from '#shared/profile/release-version.ts';
 import type { VersionFile, VersionManifest } from '#shared/updates/release.ts';
@@ -26,8 +26,10 @@ import {
   isVersionReady,
   readInstallRecord,
   revokeInstallRecord,
+  STAGING_NAME,
 } from '../version-directory.ts';
 import { readDeltaContents } from './delta.ts';
+import { isDiskFull, requireDiskSpace } from './disk-space.ts';
 import { type Download, type DownloadOptions, downloadPackage } from './download.ts';
 import { type OpenedPackage, openPackage, readFullContents } from './package-file.ts';
 
@@ -46,7 +48,6 @@ const maxPackageBytes = 2 * 1024 ** 3;
 const progressIntervalMs = 200;
 /** An updater that still works may be loading the same version for an earlier run of the application. */
 const installationMs = 60 * 60_000;
-const stagingName = '.staging';
 const downloadsName = '.downloads';
 
 /**
@@ -112,7 +113,7 @@ export class Updater {
       try {
         await this.#place(version);
       } finally {
-        rmSync(path.join(this.#root, stagingName), { recursive: true, force: true });
+        rmSync(path.join(this.#root, STAGING_NAME), { recursive: true, force: true });
       }
     }
     // On macOS the version becomes the current one when the application has quit.
@@ -159,6 +160,8 @@ export class Updater {
         await this.#placeDelta(version);
         return;
       } catch (error) {
+        // The full package needs even more room.
+        if (isDiskFull(error)) throw error;
         const reason = errorMessage(error);
         this.#deps.log.warn('Failed to use the delta package', { reason });
         this.#deps.report({ type: 'fallback', reason });
@@ -231,7 +234,7 @@ export class Updater {
     contents: AsyncIterable<Uint8Array>,
   ): Promise<void> {
     const { version } = manifest;
-    const staging = path.join(this.#root, stagingName);
+    const staging = path.join(this.#root, STAGING_NAME);
     // Everything is written and flushed under a name that no launcher starts.
     rmSync(staging, { recursive: true, force: true });
     mkdirSync(staging);
@@ -255,6 +258,7 @@ export class Updater {
     const directories = new Set([staging]);
     const reader = new ContentReader(contents);
     const total = files.reduce((sum, { size }) => sum + size, 0);
+    requireDiskSpace(staging, total);
     let written = 0;
     for (const file of files) {
       const target = path.join(staging, file.path);
@@ -285,8 +289,12 @@ export class Updater {
   }
 
   async #changeCfg(change: (cfg: UpdaterCfg) => UpdaterCfg): Promise<void> {
-    if (!(await enqueueCfgWrite(this.#root, change)))
-      throw new Error('Failed to activate: updater.cfg cannot be written');
+    let reason: string | undefined;
+    const isWritten = await enqueueCfgWrite(this.#root, change, (error) => {
+      reason = errorCode(error);
+    });
+    if (!isWritten)
+      throw new Error(`Failed to activate: updater.cfg cannot be written (${reason ?? 'unknown'})`);
   }
 
   #writeCompletionMarker(result: 'success' | 'failure'): void {
