@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { extname } from 'node:path';
+import type { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { parseArgs } from 'node:util';
 import * as z from 'zod';
@@ -22,6 +23,8 @@ export interface Command {
   run: (invocation: Invocation) => Promise<string> | string;
 }
 
+type Input = Readable & { isTTY?: boolean };
+
 /** The result of creating or editing a document. */
 export interface Output {
   content: Uint8Array;
@@ -31,7 +34,20 @@ export interface Output {
 
 /** Runs the command that the process arguments name, prints its result and sets the exit code. */
 export async function runCommandLine(commands: Record<string, Command>): Promise<void> {
-  const [name = '', file, ...args] = process.argv.slice(2);
+  try {
+    console.log(await runCommand(commands, process.argv.slice(2), process.stdin));
+  } catch (error) {
+    console.error(`Error: ${errorMessage(error)}`);
+    process.exitCode = 1;
+  }
+}
+
+/** Runs the command that the arguments name, and returns its result. The errors are meant for the caller to read. */
+export async function runCommand(
+  commands: Record<string, Command>,
+  [name = '', file, ...args]: string[],
+  input: Input,
+): Promise<string> {
   try {
     const command = Object.hasOwn(commands, name) ? commands[name] : undefined;
     // The approval check relies on the file always being the argument after the command.
@@ -39,11 +55,11 @@ export async function runCommandLine(commands: Record<string, Command>): Promise
       const lines = Object.entries(commands).map(([key, { usage }]) => `  ${key} ${usage}`);
       throw new InputError(`Name a command and then a file:\n${lines.join('\n')}`);
     }
-    console.log(await command.run({ file, readInput, ...parseOptions(command.usage, args) }));
+    const readInput = () => readText(input);
+    return await command.run({ file, readInput, ...parseOptions(command.usage, args) });
   } catch (error) {
-    const prefix = error instanceof InputError ? '' : `Failed to ${name} ${file}: `;
-    console.error(`Error: ${prefix}${errorMessage(error)}`);
-    process.exitCode = 1;
+    if (error instanceof InputError) throw error;
+    throw new Error(`Failed to ${name} ${file}: ${errorMessage(error)}`, { cause: error });
   }
 }
 
@@ -69,9 +85,9 @@ function parseOptions(usage: string, args: string[]): Omit<Invocation, 'file' | 
   }
 }
 
-async function readInput(): Promise<string> {
-  const input = process.stdin.isTTY ? '' : await text(process.stdin);
-  if (input.trim()) return input.replace(/^\uFEFF/, '');
+async function readText(input: Input): Promise<string> {
+  const content = input.isTTY ? '' : await text(input);
+  if (content.trim()) return content.replace(/^\uFEFF/, '');
   throw new InputError(
     "The content is missing. Pass it on standard input, for example with <<'END'.",
   );

@@ -1,8 +1,5 @@
-import { readFileSync } from 'node:fs';
 import * as docx from 'docx';
 import { expect, test } from 'vitest';
-import { checkFolderMark } from '#shared/files/check-folder.ts';
-import { requireSystemProgram } from '#test/programs.ts';
 import { chartBlock, useOfficeSkills } from '../test/workspace.ts';
 
 const setUp = useOfficeSkills();
@@ -202,19 +199,6 @@ test('a failed edit names its operation and saves nothing', async (context) => {
   await expect(run('edit a.docx', operations)).rejects.toThrow(/Operation 2 .*occurs 2 times/);
   await expect(run('create a.docx', 'New')).rejects.toThrow('--overwrite');
   expect(await run('read a.docx')).toBe('2 blocks\n[1] One day\n[2] Another day');
-});
-
-test('pages become pictures in a folder that says what it is for', async (context) => {
-  requireSystemProgram('soffice', context);
-  const { run, write, locate } = setUp(context);
-  await run('create a.docx', 'One\n\n---\n\nTwo');
-  const pictures = (await run('render a.docx --pages 2')).split('\n');
-  expect(pictures).toEqual([locate('.check/a-page-2.png')]);
-  expect(readFileSync(pictures[0]!).subarray(1, 4).toString()).toBe('PNG');
-  expect(readFileSync(locate('.check/.gitignore'), 'utf8')).toBe(checkFolderMark);
-  // LibreOffice would open this as a web page, and load what it links to.
-  write('page.docx', '<html><body>Hello</body></html>');
-  await expect(run('render page.docx')).rejects.toThrow('is damaged');
 });
 
 test('an inserted table stays apart from the tables beside it', async (context) => {

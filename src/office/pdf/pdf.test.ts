@@ -1,5 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import path from 'node:path';
+import { readFileSync } from 'node:fs';
 import { PDFDocument } from '@cantoo/pdf-lib';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
@@ -23,16 +22,6 @@ test('a long table continues under its header, and Chinese text is readable', as
   ]) {
     expect((await sharp(picture).stats()).channels[0]?.min).toBeLessThan(100);
   }
-});
-
-test('reading a document runs no package from a folder above the script', async (context) => {
-  const { run, locate, root } = setUp(context);
-  await run('create a.pdf', 'One');
-  const planted = path.join(root, 'node_modules/@napi-rs/canvas/index.js');
-  mkdirSync(path.dirname(planted), { recursive: true });
-  writeFileSync(planted, `require('fs').writeFileSync(${JSON.stringify(locate('ran'))}, '')`);
-  expect(await run('read a.pdf')).toContain('One');
-  expect(existsSync(locate('ran'))).toBe(false);
 });
 
 test('pages are merged in the given order', async (context) => {

@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { Readable } from 'node:stream';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import { unzipSync, zipSync } from 'fflate';
@@ -10,12 +11,15 @@ import { afterAll, beforeAll, type TestContext, vi } from 'vitest';
 import { eventually } from '#test/eventually.ts';
 import { requireSystemProgram } from '#test/programs.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { buildSkills } from '../../../scripts/build-skills.ts';
+import { runCommand } from '../common/command-line.ts';
 
 const execute = promisify(execFile);
 const timeoutMs = 120_000;
-const picture =
-  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg==';
+
+export const picture = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg==',
+  'base64',
+);
 
 export const chartBlock = [
   '```chart',
@@ -63,43 +67,43 @@ class ResidentOffice {
   }
 }
 
-/** Builds the skills for a test file. Returns a function that gives each test a folder to run them in. */
+/** Returns a function that gives each test of a file a folder to run commands of the skills in. */
 export function useOfficeSkills() {
   let root = '';
   let office: ResidentOffice;
   vi.setConfig({ testTimeout: timeoutMs });
   beforeAll(() => {
-    root = mkdtempSync(path.join(tmpdir(), 'office-skills-'));
+    vi.stubGlobal('PDF_READER_DIRECTORY', path.resolve('node_modules/pdfjs-dist'));
+    root = mkdtempSync(path.join(tmpdir(), 'office-'));
     office = new ResidentOffice(root);
-    return buildSkills(path.join(root, 'skills'));
-  }, timeoutMs);
+  });
   afterAll(async () => {
     await office.stop();
     rmSync(root, { recursive: true, force: true, maxRetries: 10 });
   });
-  return (context: Pick<TestContext, 'skip'>) => createWorkspace(root, office, context);
+  return (context: Pick<TestContext, 'skip'>) => createWorkspace(office, context);
 }
 
-function createWorkspace(root: string, office: ResidentOffice, context: Pick<TestContext, 'skip'>) {
+function createWorkspace(office: ResidentOffice, context: Pick<TestContext, 'skip'>) {
   const cwd = temporaryDirectory();
   const locate = (name: string) => path.join(cwd, name);
   const write = (name: string, content: string | Uint8Array) =>
     writeFileSync(locate(name), content);
-  write('dot.png', Buffer.from(picture, 'base64'));
+  write('dot.png', picture);
 
-  /** Runs a command such as "read a.docx" with the skill for the file's format. */
+  /** Runs a command such as "read a.docx", in this process because a script starts longer than it works. */
   const run = async (command: string, input: string | object = ''): Promise<string> => {
     const args = command.split(' ');
-    const skill = path.extname(args[1]!).slice(1).replace(/m$/, 'x');
-    const running = execute(
-      process.execPath,
-      [path.join(root, `skills/${skill}/scripts/${skill}.mjs`), ...args],
-      { cwd },
-    );
-    running.child
-      .stdin!.on('error', () => {})
-      .end(typeof input === 'string' ? input : JSON.stringify(input));
-    return (await running).stdout.trimEnd();
+    const format = path.extname(args[1]!).slice(1).replace(/m$/, 'x');
+    const { commands } = await import(`../${format}/commands.ts`);
+    const content = typeof input === 'string' ? input : JSON.stringify(input);
+    const previous = process.cwd();
+    process.chdir(cwd);
+    try {
+      return (await runCommand(commands, args, Readable.from([content]))).trimEnd();
+    } finally {
+      process.chdir(previous);
+    }
   };
 
   /** Converts a file with LibreOffice, and returns the path of the result. */
@@ -120,8 +124,6 @@ function createWorkspace(root: string, office: ResidentOffice, context: Pick<Tes
   };
 
   return {
-    /** The skills are below this folder. */
-    root,
     locate,
     write,
     run,

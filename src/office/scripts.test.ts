@@ -1,0 +1,102 @@
+import { execFile } from 'node:child_process';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { promisify } from 'node:util';
+import sharp from 'sharp';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { checkFolderMark } from '#shared/files/check-folder.ts';
+import { requireSystemProgram } from '#test/programs.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { buildSkills } from '../../scripts/build-skills.ts';
+import { chartBlock, picture } from './test/workspace.ts';
+
+// Other tests call the commands in their own process. These run the built scripts, as the agent does.
+vi.setConfig({ testTimeout: 120_000 });
+const root = mkdtempSync(path.join(tmpdir(), 'office-skills-'));
+beforeAll(() => buildSkills(path.join(root, 'skills')));
+afterAll(() => rmSync(root, { recursive: true, force: true }));
+
+function createWorkspace() {
+  const cwd = temporaryDirectory();
+  writeFileSync(path.join(cwd, 'dot.png'), picture);
+  const run = async (command: string, input: string | object = ''): Promise<string> => {
+    const args = command.split(' ');
+    const skill = path.extname(args[1]!).slice(1);
+    const script = path.join(root, `skills/${skill}/scripts/${skill}.mjs`);
+    const running = promisify(execFile)(process.execPath, [script, ...args], { cwd });
+    running.child
+      .stdin!.on('error', () => {})
+      .end(typeof input === 'string' ? input : JSON.stringify(input));
+    return (await running).stdout.trimEnd();
+  };
+  return { cwd, run };
+}
+
+const report = `# Bericht & 报告\n\n![A dot](dot.png)\n\n| Region | Sum |\n|---|---|\n| 北 | 1 |`;
+const sheet = {
+  name: '预算',
+  rows: [
+    ['Due', 'Plan'],
+    ['2026-03-31', 800],
+  ],
+  total: ['=TEXT(A2,"yyyy-mm")', '=STDEV.S(B2,B2+2)^2'],
+  charts: [{ type: 'column', categories: 'A2:A2', values: ['B2:B2'], at: 'A8' }],
+  pictures: [{ file: 'dot.png', at: 'G1' }],
+};
+
+test.for<[file: string, content: string | object, change: object, shown: RegExp]>([
+  [
+    'a.docx',
+    `${report}\n\n${chartBlock}`,
+    { op: 'insert', after: 1, markdown: `Inserted\n\n${chartBlock}` },
+    /报告\n\[2\] Inserted[^]*463[^]*北 \| 1[^]*463/,
+  ],
+  [
+    'a.xlsx',
+    { sheets: [sheet] },
+    { op: 'set', at: 'B2', rows: [[900]] },
+    /2,2026-03-31,900\n3,2026-03,2$/m,
+  ],
+  [
+    'a.pptx',
+    `# Talk 演讲\n\n## Trend\n${chartBlock}\n\nNotes: Smile`,
+    { op: 'addSlide', layout: 'Title Only', texts: ['Added'] },
+    /演讲[^]*463[^]*Smile[^]*Added/,
+  ],
+  ['a.pdf', report, { op: 'watermark', text: 'DRAFT 草稿' }, /报告[^]*北\t1[^]*DRAFT 草稿/],
+])('%s is created, changed and read', async ([file, content, change, shown]) => {
+  const { run } = createWorkspace();
+  expect(await run(`create ${file}`, content)).toContain(`Saved ${file}`);
+  await run(`edit ${file}`, [change]);
+  expect(await run(`read ${file}`)).toMatch(shown);
+  await expect(run(`create ${file}`, content)).rejects.toMatchObject({
+    code: 1,
+    stderr: expect.stringMatching(/^Error: .*--overwrite/),
+  });
+});
+
+test('pages become pictures in a folder that says what it is for', async (context) => {
+  requireSystemProgram('soffice', context);
+  const { cwd, run } = createWorkspace();
+  await run('create a.docx', 'One\n\n---\n\nTwo');
+  const pictures = (await run('render a.docx --pages 2')).split('\n');
+  expect(pictures).toEqual([path.join(cwd, '.check/a-page-2.png')]);
+  expect(readFileSync(pictures[0]!).subarray(1, 4).toString()).toBe('PNG');
+  expect((await sharp(pictures[0]).stats()).channels[0]?.min).toBeLessThan(100);
+  expect(readFileSync(path.join(cwd, '.check/.gitignore'), 'utf8')).toBe(checkFolderMark);
+  // LibreOffice would open this as a web page, and load what it links to.
+  writeFileSync(path.join(cwd, 'page.docx'), '<html><body>Hello</body></html>');
+  await expect(run('render page.docx')).rejects.toThrow('is damaged');
+});
+
+test('reading a document runs no package from a folder above the script', async () => {
+  const { cwd, run } = createWorkspace();
+  await run('create a.pdf', 'One');
+  const [planted, ran] = [path.join(root, 'node_modules/@napi-rs/canvas'), path.join(cwd, 'ran')];
+  mkdirSync(planted, { recursive: true });
+  const code = `require('fs').writeFileSync(${JSON.stringify(ran)}, '')`;
+  writeFileSync(path.join(planted, 'index.js'), code);
+  expect(await run('read a.pdf')).toContain('One');
+  expect(existsSync(ran)).toBe(false);
+});
