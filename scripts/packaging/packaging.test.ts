@@ -90,21 +90,20 @@ afterAll(() => rmSync(shared, { recursive: true, force: true }));
 
 const noise = randomBytes(50_000).toString('base64');
 
-/** A version that says whether all of its files are whole. Half of its data is the same in each version. */
+/**
+ * A version that says whether all of its files are whole. Half of its data is the same in each version. Its programs are
+ * shell scripts, because the tests start versions some hundred times.
+ */
 function writeVersion(directory: string, version: string): void {
   const files = {
-    node: `#!/bin/sh\nexec '${execPath}' "$@"\n`,
+    node: '#!/bin/sh\nexec /bin/sh "$@"\n',
     'lib/same': noise,
     'lib/deep/data': `${version} ${noise}`,
     'lib/empty': '',
+    'scripts/run.mjs': `diff -r "\${0%/*}/../lib" '${directory}/lib' >&2 && state=whole || state=damaged
+echo '${version}' "$state" "$@"`,
   };
-  const main = `import { existsSync, readFileSync } from 'node:fs';
-const isWhole = Object.entries(${JSON.stringify(files)}).every(([name, text]) => {
-  const file = new URL('../' + name, import.meta.url);
-  return existsSync(file) && readFileSync(file, 'utf8') === text;
-});
-console.log('${version}', isWhole ? 'whole' : 'damaged', ...process.argv.slice(2));`;
-  for (const [name, text] of Object.entries({ ...files, 'scripts/run.mjs': main })) {
+  for (const [name, text] of Object.entries(files)) {
     const file = path.join(directory, name);
     mkdirSync(path.dirname(file), { recursive: true });
     writeFileSync(file, text, { mode: name === 'node' ? 0o755 : 0o644 });
@@ -138,34 +137,43 @@ function configure(root: string, change: Partial<UpdaterConfiguration> = {}): Up
 }
 
 function run(program: string, args: string[], env: NodeJS.ProcessEnv = {}) {
-  return new Promise<{ signal?: string | null; stdout: string; stderr: string }>((resolve) => {
-    execFile(program, args, { env: { ...process.env, ...env } }, (error, stdout, stderr) =>
-      resolve({ signal: error?.signal, stdout: stdout.trim(), stderr }),
+  return new Promise<string>((resolve) => {
+    execFile(program, args, { env: { ...process.env, ...env } }, (_error, stdout) =>
+      resolve(stdout.trim()),
     );
   });
 }
 
-const launch = async (root: string, ...args: string[]): Promise<string> =>
-  (await run(path.join(root, 'nuvikwork'), args)).stdout;
+const launch = (root: string, ...args: string[]): Promise<string> =>
+  run(path.join(root, 'nuvikwork'), args);
 
-/** Runs the updater, interrupted as `env` says, and returns its last report. */
-async function update(
+/** Runs the updater, disturbed as `env` says, and returns its last report. */
+async function listReports(
   configuration: UpdaterConfiguration,
   env: NodeJS.ProcessEnv = {},
-): Promise<{ isKilled: boolean; reports: UpdaterReport[]; last?: UpdaterReport }> {
-  const args = [
-    '--require',
-    interrupt,
-    path.join(shared, 'updater.mjs'),
-    JSON.stringify(configuration),
-  ];
+): Promise<UpdaterReport[]> {
+  const program = path.join(shared, 'updater.mjs');
+  const args = ['--require', interrupt, program, JSON.stringify(configuration)];
   const values = JSON.stringify({ updatePublicKey: publicKey });
-  const { signal, stdout } = await run(execPath, args, { NUVIKWORK_BUILD_VALUES: values, ...env });
-  const reports = stdout
-    .split('\n')
-    .filter(Boolean)
-    .map((line) => JSON.parse(line) as UpdaterReport);
-  return { isKilled: signal === 'SIGKILL', reports, last: reports.at(-1) };
+  const output = await run(execPath, args, { NUVIKWORK_BUILD_VALUES: values, ...env });
+  return output.split('\n').map((line) => JSON.parse(line) as UpdaterReport);
+}
+
+/** Returns what the updater reports last. */
+async function update(...parameters: Parameters<typeof listReports>): Promise<UpdaterReport> {
+  return (await listReports(...parameters)).at(-1)!;
+}
+
+/** Returns the installations that an interruption at each change to the disk would have left, in order. */
+async function interruptEverywhere(
+  configuration: UpdaterConfiguration,
+  as: 'kill' | 'power',
+): Promise<string[]> {
+  const root = configuration.install_root;
+  const copies = path.join(root, '../copies');
+  const env = { INTERRUPT_AS: as, INTERRUPT_ROOT: root, INTERRUPT_COPIES: copies };
+  expect(await update(configuration, env)).toMatchObject({ type: 'installed' });
+  return [...readdirSync(copies).keys()].map((change) => path.join(copies, String(change)));
 }
 
 /** Updates without an interruption, in this process, because the start of the updater takes longer than its work. */
@@ -185,29 +193,19 @@ it.each([
   ['power', UpdaterMode.DirectInstall, 1],
   // Both kinds of packages take the same steps, so fewer places show a difference.
   ['kill', UpdaterMode.DirectInstallDelta, 3],
-])(
+] as const)(
   'after a %s failure at any change to the disk (%s), a whole version starts and the next update succeeds',
   async (as, mode, step) => {
-    let at = 1;
-    let isDone = false;
     const outcomes = new Map<string, number[]>();
-    const interruptNext = async (): Promise<void> => {
-      while (!isDone) {
-        const place = at;
-        at += step;
-        const root = install();
-        const configuration = configure(root, { mode });
-        const interruption = { INTERRUPT_AS: as, INTERRUPT_AT: String(place) };
-        const { isKilled } = await update(configuration, interruption);
-        isDone ||= !isKilled;
-        const started = await launch(root);
-        const last = await updateHere(configuration);
-        const outcome = `${started}, then ${last?.type}, ${await launch(root)}, left: ${remains(root).join()}`;
-        outcomes.set(outcome, [...(outcomes.get(outcome) ?? []), place]);
-      }
-    };
-    await Promise.all(Array.from({ length: 6 }, interruptNext));
-    expect(at).toBeGreaterThan(30);
+    const roots = await interruptEverywhere(configure(install(), { mode }), as);
+    expect(roots.length).toBeGreaterThan(30);
+    for (const [change, root] of roots.entries()) {
+      if (change % step !== 0) continue;
+      const started = await launch(root);
+      const last = await updateHere(configure(root, { mode }));
+      const outcome = `${started}, then ${last?.type}, ${await launch(root)}, left: ${remains(root).join()}`;
+      outcomes.set(outcome, [...(outcomes.get(outcome) ?? []), change]);
+    }
     expect([...outcomes.keys()].toSorted()).toEqual([
       '1.0.0 whole, then installed, 1.0.1 whole, left: ',
       '1.0.1 whole, then installed, 1.0.1 whole, left: ',
@@ -217,25 +215,13 @@ it.each([
 );
 
 it('starts a whole version at any moment while it replaces a damaged one that was to start next', async () => {
-  const outcomes = new Set<string>();
+  const root = install();
+  await updateHere(configure(root));
+  rmSync(path.join(root, '1.0.1/lib/deep/data'));
+  const configuration = configure(root, { mode: UpdaterMode.DirectInstallFinalize });
   // The first changes only record the installation.
-  let at = 5;
-  let isDone = false;
-  const interruptNext = async (): Promise<void> => {
-    while (!isDone) {
-      const place = at;
-      at += 3;
-      const root = install();
-      const configuration = configure(root, { mode: UpdaterMode.DirectInstallFinalize });
-      await updateHere(configure(root));
-      rmSync(path.join(root, '1.0.1/lib/deep/data'));
-      const interruption = { INTERRUPT_AS: 'kill', INTERRUPT_AT: String(place) };
-      const { isKilled } = await update(configuration, interruption);
-      isDone ||= !isKilled;
-      outcomes.add(await launch(root));
-    }
-  };
-  await Promise.all(Array.from({ length: 6 }, interruptNext));
+  const roots = (await interruptEverywhere(configuration, 'kill')).slice(5);
+  const outcomes = new Set(await Promise.all(roots.map((each) => launch(each))));
   expect([...outcomes].toSorted()).toEqual(['1.0.0 whole', '1.0.1 whole']);
 }, 120_000);
 
@@ -299,7 +285,7 @@ describe('an update that must not be installed', () => {
   ])('%s', async (_what, changeConfiguration, reason) => {
     const root = install();
     const marker = path.join(root, '../marker.json');
-    const { last } = await update(
+    const last = await updateHere(
       configure(root, {
         attempt_id: 'a',
         release_line: 'test-line',
@@ -333,7 +319,7 @@ describe('an update that must not be installed', () => {
     const content = readFileSync(
       path.join(folder, releaseDirectory('test-line'), packages[0]!.file),
     );
-    const { last } = await update(configure(root, offer(root, content)));
+    const last = await updateHere(configure(root, offer(root, content)));
     expect(last).toMatchObject({ type: 'failed', message: expect.stringContaining('signature') });
     expect(await launch(root)).toBe('1.0.0 whole');
   });
@@ -416,16 +402,15 @@ it('keeps the old version on a full disk, and installs once for two updaters', a
   const message: unknown = expect.stringContaining('ENOSPC');
   expect(await updateHere(configure(root))).toEqual({ type: 'failed', message });
   for (const mode of [UpdaterMode.DirectInstall, UpdaterMode.DirectInstallDelta]) {
-    const { last, reports } = await update(configure(root, { mode }), {
-      INTERRUPT_AS: 'full',
-      INTERRUPT_AT: '15',
-    });
-    expect(last).toMatchObject({ type: 'failed', message: expect.stringContaining('no space') });
+    const env = { INTERRUPT_AS: 'full', INTERRUPT_AT: '15' };
+    const reports = await listReports(configure(root, { mode }), env);
+    const reason: unknown = expect.stringContaining('no space');
+    expect(reports.at(-1)).toEqual({ type: 'failed', message: reason });
     expect(reports.map(({ type }) => type)).not.toContain('fallback');
     expect([await launch(root), remains(root)]).toEqual(['1.0.0 whole', ['.downloads']]);
   }
   const results = await Promise.all([update(configure(root)), update(configure(root))]);
-  expect(results.map((each) => each.last?.type)).toEqual(['installed', 'installed']);
+  expect(results.map(({ type }) => type)).toEqual(['installed', 'installed']);
   expect([await launch(root), remains(root)]).toEqual(['1.0.1 whole', []]);
 });
 
@@ -435,10 +420,7 @@ it('measures processes', async () => {
     { pid: 2 ** 30, role: 'child' },
   ];
   const request = { mode: 'process_snapshot', oneshot: true, process_snapshot: { processes } };
-  const { stdout } = await run(execPath, [
-    path.join(shared, 'updater.mjs'),
-    JSON.stringify(request),
-  ]);
+  const stdout = await run(execPath, [path.join(shared, 'updater.mjs'), JSON.stringify(request)]);
   const snapshot = JSON.parse(stdout) as ProcessMemorySnapshot;
   expect(summarizeProcessMemory(snapshot)).toMatchObject({
     collection_status: 'partial',
@@ -450,13 +432,10 @@ it('measures processes', async () => {
 
 it('restarts with other arguments, and into the current version', async () => {
   const root = install();
-  const restart = `import { writeSync } from 'node:fs';
-writeSync(3, "'--a b' 'it'\\\\''s'");
-console.log('restarts');
-process.exit(75);`;
-  writeFileSync(path.join(root, '1.0.0/scripts/run.mjs'), `${restart}`);
+  const restart = `printf %s "'--a b' 'it'\\\\''s'" >&3\necho restarts\nexit 75`;
+  writeFileSync(path.join(root, '1.0.0/scripts/run.mjs'), restart);
   const started = launch(root, '--first');
-  expect(await update(configure(root))).toMatchObject({ last: { type: 'installed' } });
+  expect(await update(configure(root))).toMatchObject({ type: 'installed' });
   expect((await started).replaceAll(/(restarts\n)+/g, '')).toBe("1.0.1 whole --a b it's");
 });
 
