@@ -15,6 +15,7 @@ import {
 } from '#shared/spaces/assistant.ts';
 import type { SpaceMessage } from '#shared/spaces/conversation.ts';
 import type { Space } from '#shared/spaces/records.ts';
+import { bundleProgram } from '#test/bundle-program.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { EchoRunner, ScriptedRunner } from '../sessions/test-runner.ts';
@@ -26,6 +27,7 @@ import { startTestBackend, type TestBackend } from '../test-backend.ts';
 import { linesOf, TestMember } from './test/test-member.ts';
 
 const obstacle = await findConfinementObstacle();
+const doomedBackEnd = bundleProgram(path.join(import.meta.dirname, 'test/doomed-back-end.ts'));
 
 async function open(options: Partial<ServicesOptions>): Promise<TestBackend> {
   const backend = await startTestBackend({ folder: temporaryDirectory(), ...options });
@@ -77,10 +79,9 @@ test('without a program that runs its turns, the assistant says what is missing'
 
 test('a killed back end loses no message, and its assistant reads each once', async () => {
   const folder = temporaryDirectory();
-  const program = path.join(import.meta.dirname, 'test/doomed-back-end.ts');
   const sent: string[] = [];
   for (const count of [1, 20, 100]) {
-    const child = spawn(process.execPath, ['--import', 'tsx', program, folder], {
+    const child = spawn(process.execPath, [doomedBackEnd, folder], {
       stdio: ['ignore', 'pipe', 'inherit'],
     });
     onTestFinished(() => void child.kill('SIGKILL'));
@@ -112,7 +113,7 @@ test('a killed back end loses no message, and its assistant reads each once', as
     expect(messages.filter(({ text }) => text === id)).toHaveLength(1);
     expect(wasRead.split(id)).toHaveLength(2);
   }
-});
+}, 120_000);
 
 test.skipIf(obstacle)(
   'the assistant reads and makes files, remembers, and starts tasks',

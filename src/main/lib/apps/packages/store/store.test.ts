@@ -12,6 +12,7 @@ import { readFile, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
+import { bundleProgram } from '#test/bundle-program.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { packageStoreLayout } from '../../constants.ts';
@@ -22,6 +23,7 @@ import { AppPackageManager } from './package-manager.ts';
 import { AppPackageStore } from './package-store.ts';
 
 const appId = 'com.nuvikwork.follow-ups';
+const doomedWriter = bundleProgram(path.join(import.meta.dirname, 'test/doomed-writer.ts'));
 
 async function packSample(version = '1.0.0', changes: PackageFiles = {}): Promise<string> {
   const files = await readSamplePackage();
@@ -41,9 +43,8 @@ function createManager(root = temporaryDirectory(), injectFault = (_point: strin
 
 /** Lets another process change the store, and kills it at the given point of the change. */
 async function crashAt(point: string, rootDir: string, dataRoot: string): Promise<void> {
-  const program = path.join(import.meta.dirname, 'test/doomed-writer.ts');
-  const change = [rootDir, dataRoot, point, await packSample('1.1.0'), appId];
-  const writer = spawn(process.execPath, ['--import', 'tsx', program, ...change], {
+  const args = [doomedWriter, rootDir, dataRoot, point, await packSample('1.1.0'), appId];
+  const writer = spawn(process.execPath, args, {
     stdio: ['ignore', 'ignore', 'inherit'],
   });
   expect(await once(writer, 'close')).toEqual([null, 'SIGKILL']);

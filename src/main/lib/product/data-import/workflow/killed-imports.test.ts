@@ -1,6 +1,5 @@
 import { copyFileSync, readFileSync } from 'node:fs';
 import path from 'node:path';
-import { build } from 'esbuild';
 import { expect, test } from 'vitest';
 import { getChatWithDetails } from '#main/lib/data/chats/read-chats.ts';
 import { closeDatabase, getDatabase, initDatabase } from '#main/lib/data/db/database.ts';
@@ -9,6 +8,7 @@ import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups
 import { scheduledTasks, taskRunLogs } from '#main/lib/data/scheduled-tasks/schema.ts';
 import { listActiveTasks } from '#main/lib/data/sidebar/sidebar-tasks.ts';
 import { mainSessionTranscriptPath } from '#platform/agent-sdk/session/transcript-paths.ts';
+import { bundleProgram } from '#test/bundle-program.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { killRuns } from '#test/kill-runs.ts';
@@ -19,15 +19,7 @@ import { createTaskImport } from './test/task-import-fixture.ts';
 /** `IMPORT_KILLS=200` takes a minute. */
 const wantedKills = Number(process.env.IMPORT_KILLS ?? 16);
 const atOnce = 4;
-
-async function bundleProgram(): Promise<string> {
-  // Inside the project, so that the bundle finds the packages.
-  const outfile = path.resolve('node_modules/.cache/killed-import.mjs');
-  const entry = path.join(import.meta.dirname, 'test/killed-import.ts');
-  const target = { platform: 'node', format: 'esm', target: 'es2023' } as const;
-  await build({ entryPoints: [entry], bundle: true, packages: 'external', outfile, ...target });
-  return outfile;
-}
+const program = bundleProgram(path.join(import.meta.dirname, 'test/killed-import.ts'));
 
 /** Checks the tasks of an application whose import was killed and has finished at last. */
 async function assertImportedOnce(directory: string): Promise<void> {
@@ -54,7 +46,6 @@ async function assertImportedOnce(directory: string): Promise<void> {
 }
 
 test('everything is there once, however often the import is killed', async () => {
-  const program = await bundleProgram();
   const template = openTestDatabase().$client.name;
   closeDatabase();
   const directories: string[] = [];

@@ -1,10 +1,10 @@
-import { copyFileSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { build } from 'esbuild';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { closeDatabase } from '#main/lib/data/db/database.ts';
 import { PathManager } from '#main/lib/data/paths/path-manager.ts';
 import { connectDatabase } from '#main/lib/data/db/open-database.ts';
+import { bundleProgram } from '#test/bundle-program.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { killRuns } from '#test/kill-runs.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -14,32 +14,13 @@ import { company, divide, me, OldDevice } from './test/device.ts';
 /** `CLAIM_KILLS=200` takes a minute. */
 const wantedKills = Number(process.env.CLAIM_KILLS ?? 6);
 const atOnce = 4;
+const program = bundleProgram(path.join(import.meta.dirname, 'test/killed-claim.ts'));
 const size = { chats: 12, messages: 12 };
 const skillFiles = {
   'SKILL.md': '---\nname: minutes\ndescription: Writes the minutes\n---\nBe brief.\n',
   'example.md': 'Nobody was late.\n',
 };
 const chatIds = Array.from({ length: size.chats }, (_, index) => `chat-${index}`).toSorted();
-
-async function bundleProgram(): Promise<string> {
-  // Inside the project, so that the bundle finds the packages. Another run of the tests must not replace it.
-  const outdir = path.resolve(`node_modules/.cache/killed-claim-${process.pid}`);
-  onTestFinished(() => rmSync(outdir, { recursive: true, force: true }));
-  const entryPoints = [path.join(import.meta.dirname, 'test/killed-claim.ts')];
-  await build({
-    entryPoints,
-    bundle: true,
-    packages: 'external',
-    platform: 'node',
-    format: 'esm',
-    target: 'es2023',
-    // The components take long to load, and only one of the roads needs them.
-    splitting: true,
-    outdir,
-    outExtension: { '.js': '.mjs' },
-  });
-  return path.join(outdir, 'killed-claim.mjs');
-}
 
 type Row = Record<string, string | number>;
 
@@ -94,7 +75,6 @@ const expectedOthers = {
 
 /** Kills migrations until there were enough kills, and lets each finish at last. Returns the devices. */
 async function killMigrations(road: string) {
-  const program = await bundleProgram();
   const template = openTestDatabase().$client.name;
   closeDatabase();
   const devices: { device: OldDevice; directory: string; source: Buffer }[] = [];

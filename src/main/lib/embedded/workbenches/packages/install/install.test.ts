@@ -12,6 +12,7 @@ import { promisify } from 'node:util';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { pathManager } from '#main/lib/data/paths/path-manager.ts';
+import { bundleProgram } from '#test/bundle-program.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { WorkbenchInstallProgress } from '#shared/workbenches/records.ts';
@@ -36,6 +37,7 @@ import { renameDirWithRetry } from './package-swap.ts';
 import { recoverInterruptedSwaps } from './recovery.ts';
 
 const log = silentLogger;
+const updater = bundleProgram(path.join(import.meta.dirname, '../test/killed-update.ts'));
 
 useWorkbenchHome();
 
@@ -244,7 +246,6 @@ test('an update that is killed at any moment leaves one whole version', async ()
     'after:2': '2.0.0',
     activate: '2.0.0',
   };
-  const program = path.join(import.meta.dirname, '../test/killed-update.ts');
   const listFiles = (directory: string): Set<string> =>
     new Set(readdirSync(directory, { recursive: true, encoding: 'utf8' }));
   const outcomes = Object.keys(moments).map(async (killAt) => {
@@ -252,7 +253,7 @@ test('an update that is killed at any moment leaves one whole version', async ()
     const root = path.join(home, 'rovodize');
     const target = writePackage(path.join(root, 'notes'), samplePackage());
     const next = writePackage(path.join(home, 'next'), samplePackage({ version: '2.0.0' }));
-    const args = ['--import', 'tsx', program, root, target, next, killAt];
+    const args = [updater, root, target, next, killAt];
     await expect(promisify(execFile)(process.execPath, args)).rejects.toMatchObject({
       signal: 'SIGKILL',
     });
