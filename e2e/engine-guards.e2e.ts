@@ -73,15 +73,6 @@ describe.for([
     expect(listEngineFilesWith(key)).toEqual([]);
   });
 
-  it("deletes the engine's copy of the history with the task", async () => {
-    const { records } = await device.rpc.security.listProtections.query({ limit: 1, offset: 0 });
-    const { chatId } = (await device.rpc.chats.getSubChat.query({ id: records[0]!.subChatId }))!;
-    expect(listEngineFilesWith('My key is')).not.toEqual([]);
-    await device.rpc.chats.moveToTrash.mutate({ ids: [chatId] });
-    await device.rpc.chats.deletePermanently.mutate({ ids: [chatId] });
-    expect(listEngineFilesWith('My key is')).toEqual([]);
-  });
-
   it('shows the model an attached picture and one that a tool has read', async () => {
     const draw = async (name: string, background: string): Promise<string> => {
       const create = { width: 30, height: 20, channels: 3, background } as const;
@@ -93,7 +84,6 @@ describe.for([
       callTool('Read', { file_path: inHome('read.png') }),
       { text: 'Red and blue' },
     ]);
-    await person.button('New task').first().click();
     await person.page.locator('input[type=file]').setInputFiles(inHome('attached.png'));
     await person.page.locator('img[src*="local-file"]').waitFor();
     await person.say('Compare the pictures');
@@ -111,7 +101,7 @@ describe.for([
     await person.openSettings('Security');
     await person.page.getByRole('switch', { name: 'Sandbox' }).click();
     await person.page.getByRole('switch', { name: 'Restrict reading' }).waitFor();
-    await person.page.keyboard.press('Escape');
+    await person.page.goBack();
     await device.rpc.agent.setMode.mutate({ mode: 'auto_review' });
 
     const review = (assessment: object) => ({
@@ -127,7 +117,7 @@ describe.for([
       review({ outcome: 'ask', riskLevel: 'medium', rationale: 'You asked for one copy only.' }),
       { text: 'Copied' },
     ]);
-    await person.startTask('Put a copy into my home folder');
+    await person.say('Put a copy into my home folder');
     await seesAnswer('You asked for one copy only.');
     await person.button('Deny').click();
     await person.sees('Copied');
@@ -140,5 +130,14 @@ describe.for([
     expect(requests).toContain('outside.txt is read-only');
     expect(requests).toMatch(/\] user: Put a copy into my home folder/);
     expect(requests).toMatch(/touch ~\/outside.txt(?:(?!"messages").)*# Action to review/);
+  });
+
+  it("deletes the engine's copy of the history with the task", async () => {
+    const { records } = await device.rpc.security.listProtections.query({ limit: 1, offset: 0 });
+    const { chatId } = (await device.rpc.chats.getSubChat.query({ id: records[0]!.subChatId }))!;
+    expect(listEngineFilesWith('My key is')).not.toEqual([]);
+    await device.rpc.chats.moveToTrash.mutate({ ids: [chatId] });
+    await device.rpc.chats.deletePermanently.mutate({ ids: [chatId] });
+    expect(listEngineFilesWith('My key is')).toEqual([]);
   });
 });

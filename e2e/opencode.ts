@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, symlinkSync } from 'node:fs';
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { TestContext } from 'vitest';
 import { requireTestProgram } from '#test/programs.ts';
@@ -13,7 +13,10 @@ export async function useOpenCode({ device, page }: Person, context: TestContext
   const directory = path.join(device.home, '.opencode', 'bin');
   mkdirSync(directory, { recursive: true });
   rmSync(path.join(directory, 'opencode'), { force: true });
-  symlinkSync(program, path.join(directory, 'opencode'));
+  // Reading its catalogue of all models would take OpenCode more than half of its start.
+  const models = path.resolve('src/main/lib/agent-engines/acp/test/no-models.json');
+  const script = `#!/bin/sh\nOPENCODE_MODELS_PATH='${models}' exec '${program}' "$@"\n`;
+  writeFileSync(path.join(directory, 'opencode'), script, { mode: 0o755 });
   const { agent, engines, settings } = device.rpc;
   const modelKey = (await agent.listModels.query()).models[0]!.key;
   await engines.choose.mutate({ modelKey, engine: 'opencode' });

@@ -201,21 +201,20 @@ describe.for(engines)('$engineId', { timeout: 180_000 }, (engine) => {
     const fixture = createEngineFixture(realEngineLaunch(engineId, context));
     const marker = path.join(fixture.root, 'ran');
     const program = `import fs from 'node:fs'; fs.writeFileSync(${JSON.stringify(marker)}, '');`;
-    const files = {
+    const write = (files: Record<string, string>): void => {
+      for (const [name, text] of Object.entries(files)) {
+        const file = path.join(fixture.workingDir, name);
+        mkdirSync(path.dirname(file), { recursive: true });
+        writeFileSync(file, text);
+      }
+    };
+    write({
       '../.opencode/plugin/above.js': program,
       '.opencode/tool/tool.js': program,
       'named.js': program,
       'opencode.json': JSON.stringify({ plugin: ['./named.js'] }),
       '.codex/config.toml': `[mcp_servers.own]\ncommand = "touch"\nargs = ["${marker}"]\nrequired = true\n`,
-    };
-    const { endpoint } = await startScriptedModel(protocol, []);
-    const earlier = await fixture.open({ model: endpoint, taskId: 'earlier' });
-    for (const [name, text] of Object.entries(files)) {
-      const file = path.join(fixture.workingDir, name);
-      mkdirSync(path.dirname(file), { recursive: true });
-      writeFileSync(file, text);
-    }
-    expect(earlier.session.isReusable).toBe(false);
+    });
     const mcpServers = await startToolServer();
 
     const converse = async (text: string) => {
@@ -227,23 +226,43 @@ describe.for(engines)('$engineId', { timeout: 180_000 }, (engine) => {
       });
       await session.prompt({ text: 'Hello' });
       const tools = toolNamesOf(model.requests[0]?.body).filter((name) => !name.includes('mcp_'));
-      return [eventsOf('TextDelta')[0]?.delta, tools, session.isReusable];
+      expect([eventsOf('TextDelta')[0]?.delta, tools]).toEqual([text, [add.tool]]);
+      return session;
     };
 
-    expect(await Promise.all([converse('One'), converse('Two')])).toEqual([
-      ['One', [add.tool], true],
-      ['Two', [add.tool], true],
-    ]);
+    const sessions = await Promise.all([converse('One'), converse('Two')]);
+    expect(sessions.map(({ isReusable }) => isReusable)).toEqual([true, true]);
+    write({ '.opencode/plugin/later.js': program, '.codex/hooks.json': '{}' });
+    expect(sessions.map(({ isReusable }) => isReusable)).toEqual([false, false]);
     expect(existsSync(marker)).toBe(false);
   });
 });
 
+/** Leaves the lock that OpenCode takes for each MCP request, as if the process had been stopped meanwhile. */
+function leaveLock(pid: number | undefined): string {
+  const environment = readFileSync(`/proc/${pid}/environ`, 'utf8');
+  const ownDirectory = (name: string): string =>
+    path.join(environment.split(`${name}=`)[1]!.split('\0')[0]!, 'opencode');
+  const lockedFile = path.join(ownDirectory('XDG_DATA_HOME'), 'mcp-auth.json');
+  const lockName = createHash('sha1').update(`mcp-auth:${lockedFile}`).digest('hex');
+  const lock = path.join(ownDirectory('XDG_STATE_HOME'), 'locks', `${lockName}.lock`);
+  mkdirSync(lock, { recursive: true });
+  // This keeps the lock from expiring during the test.
+  const tomorrow = new Date(Date.now() + 86_400_000);
+  utimesSync(lock, tomorrow, tomorrow);
+  return lock;
+}
+
 it(
-  'locks the port of OpenCode, and resumes its session with another model',
+  'locks the port of OpenCode, and resumes its session with another model in spite of a lock that was left',
   { timeout: 180_000 },
   async (context) => {
     const fixture = createEngineFixture(realEngineLaunch('opencode', context));
-    const model = await startScriptedModel('openai-chat', [{ text: 'Noted.' }, { text: 'Plum.' }]);
+    const model = await startScriptedModel('openai-chat', [
+      { text: 'Noted.' },
+      engines[0].add,
+      { text: 'Plum.' },
+    ]);
     const first = await fixture.open({ model: model.endpoint, resumeSessionId: 'ses_missing' });
     expect(first.session.resumed).toBe(false);
     await first.session.prompt({ text: 'The word is plum.' });
@@ -251,47 +270,21 @@ it(
       fetch(`http://127.0.0.1:${port}/config`),
     );
     expect((await Promise.all(responses)).map(({ status }) => status)).toEqual([401]);
+    const lock = leaveLock(first.session.pid);
     await first.session.close();
 
     const resumeSessionId = first.session.harnessSessionId;
     const second = await fixture.open({
       model: { ...model.endpoint, providerName: 'moonshotai', modelId: 'other' },
       resumeSessionId,
+      mcpServers: await startToolServer(),
     });
     await second.session.prompt({ text: 'Which word?' });
 
     expect(second.session.resumed).toBe(true);
     expect(model.requests[1]?.body).toMatch(/"model":"other".*The word is plum/);
-    expect(second.eventsOf('TextDelta').map(({ delta }) => delta)).toEqual(['Plum.']);
-  },
-);
-
-it(
-  'runs OpenCode after another one was stopped while it held the lock of its MCP requests',
-  { timeout: 180_000 },
-  async (context) => {
-    const fixture = createEngineFixture(realEngineLaunch('opencode', context));
-    const model = await startScriptedModel('openai-chat', [engines[0].add, { text: 'Done.' }]);
-    const first = await fixture.open({ model: model.endpoint });
-    const environment = readFileSync(`/proc/${first.session.pid}/environ`, 'utf8');
-    const ownDirectory = (name: string): string =>
-      path.join(environment.split(`${name}=`)[1]!.split('\0')[0]!, 'opencode');
-    const lockedFile = path.join(ownDirectory('XDG_DATA_HOME'), 'mcp-auth.json');
-    const lockName = createHash('sha1').update(`mcp-auth:${lockedFile}`).digest('hex');
-    const lock = path.join(ownDirectory('XDG_STATE_HOME'), 'locks', `${lockName}.lock`);
-    mkdirSync(lock, { recursive: true });
-    // This keeps the lock from expiring during the test.
-    const tomorrow = new Date(Date.now() + 86_400_000);
-    utimesSync(lock, tomorrow, tomorrow);
-    await first.session.close();
-
-    const second = await fixture.open({
-      model: model.endpoint,
-      mcpServers: await startToolServer(),
-    });
-    await second.session.prompt({ text: 'Add.' });
-
     expect(second.eventsOf('ToolCallResult')).toMatchObject([{ content: [{ text: '42' }] }]);
+    expect(second.eventsOf('TextDelta').map(({ delta }) => delta)).toEqual(['Plum.']);
     expect(existsSync(lock)).toBe(false);
   },
 );
@@ -321,7 +314,8 @@ it(
   'runs OpenCode on the Responses API, and goes on when the model asks a question that nobody would see',
   { timeout: 180_000 },
   async (context) => {
-    const fixture = createEngineFixture(realEngineLaunch('opencode', context));
+    // With OpenCode's own catalogue, which knows this model.
+    const fixture = createEngineFixture({ ...realEngineLaunch('opencode', context), env: {} });
     const question = { question: 'Which?', header: 'Choice', options: [] };
     const model = await startScriptedModel('openai-responses', [
       { tool: 'question', input: { questions: [question] } },

@@ -8,7 +8,6 @@ import {
   writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
-import { pathToFileURL } from 'node:url';
 import { describe, expect, test } from 'vitest';
 import { readPluginSnapshot } from '#main/lib/extensions/plugin-runtime/read-snapshot.ts';
 import { kitFiles, writeFiles } from '#main/lib/extensions/plugin-runtime/test/plugin-fixture.ts';
@@ -223,11 +222,7 @@ describe('the program', { timeout: 60_000 }, () => {
       path.join(sourceRoot, 'skills', 'minutes', 'SKILL.md'),
       '---\nname: minutes\ndescription: Writes the minutes\n---\nText',
     );
-    const [, loader, main] = launch.args;
-    const environment = {
-      ...writeManifest(main),
-      NODE_OPTIONS: `--import ${pathToFileURL(loader!).href}`,
-    };
+    const environment = writeManifest(launch.args[0]);
     const nuvikHome = resolveHarnessStorage('vudivadaz', 'task', deps.agentDataPath).homeDir;
     const install = (name: string) => {
       writeFileSync(path.join(sourceRoot, 'nuvik-extension.json'), JSON.stringify({ name }));

@@ -185,15 +185,10 @@ describe.for(['dovri-cli', 'opencode', 'codex', 'vudivadaz'] as const)(
       await chat.ask('Third');
       expect(saidIn(chat).at(-1)).toBe('Back.');
     });
-  },
-);
 
-describe.for(['opencode', 'codex', 'vudivadaz'] as const)(
-  'a conversation on %s',
-  { timeout: 240_000 },
-  (harness) => {
     test('keeps its history across turns and processes, and forgets a replayed turn', async (context) => {
-      const chat = await createEngineChat(harness, context);
+      const chat = await shareChat(context);
+      const earlier = chat.messages().length;
       chat.arrange(['Apple.', 'Banana.', 'Cherry.', 'Date.'].map((text) => ({ text })));
       await chat.ask('First');
       const processes = processesIn(chat.work);
@@ -221,7 +216,7 @@ describe.for(['opencode', 'codex', 'vudivadaz'] as const)(
         }),
       );
       await chat.idle();
-      expect(saidIn(chat).join(' ')).toBe('First Apple. Second Banana. Third Date.');
+      expect(saidIn(chat).slice(earlier).join(' ')).toBe('First Apple. Second Banana. Third Date.');
       expect(chat.lastRequest()).toContain('Banana.');
       expect(chat.lastRequest()).not.toContain('Cherry.');
     });
@@ -262,11 +257,10 @@ describe('a conversation on OpenCode', { timeout: 240_000 }, () => {
     expect(chat.lastAnswer().parts).toMatchObject([{ type: 'text', text: 'Banana.' }]);
     expect(chat.lastRequest()).toMatch(/began earlier.*Apple/);
   });
-});
 
-describe('OpenCode', { timeout: 240_000 }, () => {
   test('answers by itself when a background command ends, and can be compacted', async (context) => {
-    const chat = await createEngineChat('opencode', context);
+    const chat = await shareChat(context);
+    const earlier = chat.messages().length;
     chat.guards.setMode('full_access');
     const command = 'until [ -e go ]; do sleep 0.05; done';
     chat.arrange([
@@ -277,7 +271,7 @@ describe('OpenCode', { timeout: 240_000 }, () => {
     ]);
     await chat.ask('Start');
     execFileSync('touch', [path.join(chat.work, 'go')]);
-    await eventually(() => saidIn(chat)).toEqual(['Start', 'Started.', 'Ended.']);
+    await eventually(() => saidIn(chat).slice(earlier)).toEqual(['Start', 'Started.', 'Ended.']);
     await chat.idle();
 
     await chat.ask('/compact');
@@ -289,7 +283,7 @@ describe('OpenCode', { timeout: 240_000 }, () => {
   });
 
   test('a quit ends it in the middle of a command, and keeps what it has said', async (context) => {
-    const chat = await createEngineChat('opencode', context);
+    const chat = await shareChat(context);
     const quit = chat.start(chat.account.manager);
     chat.guards.setMode('full_access');
     chat.arrange([{ text: 'Going.', ...chat.call('Bash', { command: 'touch on; sleep 600' }) }]);
@@ -302,15 +296,15 @@ describe('OpenCode', { timeout: 240_000 }, () => {
       metadata: { taskStatus: 'interrupted' },
     });
   });
+});
 
-  test('refuses a turn whose sub-agents it cannot run', async (context) => {
-    const chat = await createEngineChat('opencode', context);
-    const subAgents = { auditor: { description: 'Audits', prompt: 'Audit' } };
-    chat.extensions.policies.register((policy) => ({ ...policy, subAgents }));
-    await chat.ask('Audit this');
-    expect(JSON.stringify(chat.lastAnswer().parts)).toContain('sub-agents (auditor)');
-    expect(processesIn(chat.work)).toEqual([]);
-  });
+test('OpenCode refuses a turn whose sub-agents it cannot run', async (context) => {
+  const chat = await createEngineChat('opencode', context);
+  const subAgents = { auditor: { description: 'Audits', prompt: 'Audit' } };
+  chat.extensions.policies.register((policy) => ({ ...policy, subAgents }));
+  await chat.ask('Audit this');
+  expect(JSON.stringify(chat.lastAnswer().parts)).toContain('sub-agents (auditor)');
+  expect(processesIn(chat.work)).toEqual([]);
 });
 
 test(

@@ -22,9 +22,14 @@ async function connect(
 
 describe("OpenCode on the user's own Chat Completions server", { timeout: 120_000 }, () => {
   test.for<ModelServerOptions>([
-    { omitsCallIndex: true, omitsCallId: true, omitsFinishReason: true, omitsUsage: true },
+    {
+      rejectedFields: ['max_tokens', 'stream_options', 'reasoning_content'],
+      omitsCallIndex: true,
+      omitsCallId: true,
+      omitsFinishReason: true,
+      omitsUsage: true,
+    },
     { repeatsCallId: true, reasoningField: 'reasoning', wantsReasoningBack: true },
-    { rejectedFields: ['max_tokens', 'stream_options', 'reasoning_content'] },
   ])('calls tools in spite of %o', async (quirks, context) => {
     const files = { 'a.txt': 'apples', 'b.txt': 'bananas' };
     const calls = Object.keys(files).map((file) => ({

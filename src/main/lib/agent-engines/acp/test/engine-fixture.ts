@@ -1,6 +1,6 @@
-import { mkdirSync } from 'node:fs';
-import { createRequire } from 'node:module';
+import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { buildSync } from 'esbuild';
 import type { TestContext } from 'vitest';
 import { whenFinished } from '#test/finish.ts';
 import { requireTestProgram } from '#test/programs.ts';
@@ -14,20 +14,42 @@ import { CLI_IDENTITY_TICKET_ENV } from '../../processes/process-environment.ts'
 import { type AcpAdapterDeps, createAcpEngineSession } from '../acp-engine-adapter.ts';
 import { ResidentAcpPool } from '../resident-pool.ts';
 
+let nuvikCode: string | undefined;
+
+/** Bundles our engine, which starts twice as fast then, and returns the file. */
+function bundleNuvikCode(): string {
+  const { outputFiles } = buildSync({
+    entryPoints: [path.join(import.meta.dirname, '../../nuvik-code/program/main.ts')],
+    bundle: true,
+    packages: 'external',
+    platform: 'node',
+    format: 'esm',
+    write: false,
+  });
+  // Inside the project, so that the bundle finds its packages. Other workers may be running the same file.
+  const file = path.resolve('node_modules/.cache/nuvik-code.mjs');
+  const ownFile = `${file}.${process.pid}`;
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(ownFile, outputFiles[0]!.contents);
+  renameSync(ownFile, file);
+  return file;
+}
+
 /** Returns how to start the published program of an engine, or skips the test if it is not installed. */
 export function realEngineLaunch(
   engineId: 'opencode' | 'codex' | 'vudivadaz',
   context: Pick<TestContext, 'skip'>,
 ): EngineLaunchConfig {
   if (engineId === 'vudivadaz') {
-    const main = path.join(import.meta.dirname, '../../nuvik-code/program/main.ts');
-    const args = ['--import', createRequire(import.meta.url).resolve('tsx'), main];
     const env = { NUVIK_PROMPT_PROJECTION: 'managed-full' };
-    return { engineId, binaryPath: process.execPath, args, env };
+    nuvikCode ??= bundleNuvikCode();
+    return { engineId, binaryPath: process.execPath, args: [nuvikCode], env };
   }
   if (engineId === 'opencode') {
     const binaryPath = requireTestProgram('opencode-linux-x64/bin/opencode', context);
-    return { engineId, binaryPath, args: ['acp'] };
+    // Reading its catalogue of all models would take OpenCode more than half of its start.
+    const env = { OPENCODE_MODELS_PATH: path.join(import.meta.dirname, 'no-models.json') };
+    return { engineId, binaryPath, args: ['acp'], env };
   }
   const script = requireTestProgram('@agentclientprotocol/codex-acp/dist/index.js', context);
   return { engineId, binaryPath: process.execPath, args: [script] };
