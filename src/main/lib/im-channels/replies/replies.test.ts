@@ -1,6 +1,6 @@
 import { mkdirSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { arrangeLongTurn } from '#main/lib/chat-sessions/test/long-turn.ts';
 import { createTestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
@@ -102,6 +102,24 @@ test.each([
   await begun();
   await chat.asUser(() => turn.cancel(reason));
   await vi.waitFor(() => expect(platform.texts).toEqual(texts));
+});
+
+test('a message that waits while the application quits is answered after the next start', async () => {
+  const { chat, platform, ask, replies, stop } = await openReplyChat();
+  const { begun, end } = arrangeLongTurn(chat, ['Done.', 'At noon.']);
+  const first = await ask('Hello');
+  await begun();
+  await ask('When is lunch?');
+  stop();
+  end();
+  await first.outcome;
+  const listWaiting = () => chat.asUser(() => chat.queue.getQueueState('sub-chat').items);
+  expect(listWaiting()).toMatchObject([{ state: 'queued' }]);
+  chat.asUser(() => {
+    onTestFinished(replies.start());
+    chat.queue.resumeUnattendedInputs({ fromChannels: true });
+  });
+  await vi.waitFor(() => expect(platform.texts).toEqual(['At noon.']));
 });
 
 test('a conversation learns after a restart that its answer was cut off', async () => {

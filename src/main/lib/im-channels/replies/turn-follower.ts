@@ -41,14 +41,17 @@ export function hasAsker(callerContext: unknown): boolean {
 /** Follows the turns of chat platforms, and passes what they produce to the reply dispatcher. */
 export class TurnFollower {
   readonly #deps: Deps;
+  #stopHolding: Dispose | undefined;
 
   constructor(deps: Deps) {
     this.#deps = deps;
   }
 
+  /** Once disposed, it holds the messages of chat platforms in their queues until the next start. */
   start(): Dispose {
     const { turnEvents, getChatSessions, dispatcher, openReplies } = this.#deps;
     const { sessions, extensions } = getChatSessions();
+    this.#stopHolding?.();
     const stopEvents = turnEvents.subscribe((subChatId, event) => this.#onEvent(subChatId, event));
     const stopArtifacts = extensions.consumers.register({
       onEvent: ({ subChatId }, event) => {
@@ -66,6 +69,10 @@ export class TurnFollower {
       if (watch.turn?.readAnswer) openReplies.add(watch);
     }
     return () => {
+      // While the application quits, a turn can still end. Nobody would deliver the answer to the next message.
+      this.#stopHolding = extensions.startGates.register(
+        ({ callerContext }) => !imCallerSchema.safeParse(callerContext).success,
+      );
       stopEvents();
       stopArtifacts();
     };

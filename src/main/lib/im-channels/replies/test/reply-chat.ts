@@ -4,6 +4,7 @@ import { createTestChat, type TestChat } from '#main/lib/chat-sessions/test/test
 import { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { PendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
 import { ToolConfirmationRegistry } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { ChannelStatus } from '#shared/im-channels/channels.ts';
 import { silentLogger } from '#shared/logger.ts';
@@ -89,6 +90,8 @@ export interface ReplyChat {
   chat: TestChat;
   platform: RecordingPlatform;
   replies: Replies;
+  /** Stops the replies, as when the application quits. */
+  stop: Dispose;
   interactions: DefaultRuntimeInteractionCoordinator;
   approvals: PendingApprovals;
   /** The notices in the desktop window. */
@@ -167,11 +170,13 @@ export async function openReplyChat(
       retryDelaysMs: [0, 0],
     },
   );
-  onTestFinished(chat.asUser(() => replies.start()));
+  const stop = chat.asUser(() => replies.start());
+  onTestFinished(stop);
   return {
     chat,
     platform,
     replies,
+    stop,
     interactions,
     approvals,
     notices,
