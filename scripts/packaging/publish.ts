@@ -16,7 +16,11 @@ import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { brotliCompressSync, constants, createBrotliCompress } from 'node:zlib';
 import { compareVersions } from '#main/lib/updates/install/updater/delta.ts';
-import { openPackage, readFullContents } from '#main/lib/updates/install/updater/package-file.ts';
+import {
+  type OpenedPackage,
+  openPackage,
+  readFullContents,
+} from '#main/lib/updates/install/updater/package-file.ts';
 import { INSTALL_RECORD_NAME } from '#main/lib/updates/install/version-directory.ts';
 import { replaceFileFlushed } from '#main/lib/updates/state/flushed-files.ts';
 import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
@@ -110,7 +114,8 @@ export async function publishRelease(
     },
   });
   // Later releases read it again, so an interruption must not leave a part of it under its name.
-  writeFileSync(`${full}.part`, createPackageHead(record));
+  const head = createPackageHead(record);
+  writeFileSync(`${full}.part`, head);
   await pipeline(contents, compress, createWriteStream(`${full}.part`, { flags: 'a' }));
   renameSync(`${full}.part`, full);
   const packages = [await describe(full, { kind: 'full' })];
@@ -125,7 +130,7 @@ export async function publishRelease(
     const file = path.join(folder, `${fromVersion}-to-${target.version}.delta`);
     const base = path.join(folder, `${fromVersion}.full`);
     try {
-      await writeDelta(file, base, { directory, manifest, record }, signer);
+      await writeDelta(file, base, { directory, manifest, head }, signer);
     } catch (error) {
       // It may be damaged, or signed with a key that was lost. Its copies load the full package.
       console.warn(`No small update from ${fromVersion}: ${errorMessage(error)}`);
@@ -156,7 +161,7 @@ export async function publishRelease(
 async function writeDelta(
   target: string,
   basePackage: string,
-  next: { directory: string; manifest: VersionManifest; record: string },
+  next: { directory: string; manifest: VersionManifest; head: Buffer },
   { publicKey }: Signer,
 ): Promise<void> {
   const base = await openPackage(basePackage, publicKey);
@@ -165,15 +170,7 @@ async function writeDelta(
     const [oldFile, newFile, patch] = ['old', 'new', 'patch'].map((name) =>
       path.join(directory, name),
     ) as [string, string, string];
-    const used = new Set(dictionary);
-    const chunks: Buffer[] = [];
-    for await (const chunk of readFullContents(basePackage, base.start)) chunks.push(chunk);
-    const all = Buffer.concat(chunks);
-    let position = 0;
-    const old = base.manifest.files.flatMap((file) => {
-      const content = all.subarray(position, (position += file.size));
-      return used.has(file) ? [content] : [];
-    });
+    const old = await readFiles(basePackage, base, dictionary);
     writeFileSync(oldFile, Buffer.concat(old));
     const read = ({ path: file }: VersionFile): Buffer =>
       readFileSync(path.join(next.directory, file));
@@ -183,8 +180,33 @@ async function writeDelta(
     const { status, stderr, error } = spawnSync('zstd', args, { encoding: 'utf8' });
     if (status !== 0)
       throw new Error(`zstd could not write the delta: ${error?.message ?? stderr}`);
-    writeFileSync(target, Buffer.concat([createPackageHead(next.record), readFileSync(patch)]));
+    writeFileSync(target, Buffer.concat([next.head, readFileSync(patch)]));
   });
+}
+
+/** Returns the contents of some files of a full package, in its order and in pieces. */
+async function readFiles(
+  file: string,
+  { manifest, start }: OpenedPackage,
+  wanted: readonly VersionFile[],
+): Promise<Buffer[]> {
+  const isWanted = new Set(wanted);
+  let end = 0;
+  const ranges = manifest.files.flatMap((each) => {
+    const range = { from: end, to: (end += each.size) };
+    return isWanted.has(each) ? [range] : [];
+  });
+  const pieces: Buffer[] = [];
+  let position = 0;
+  for await (const chunk of readFullContents(file, start)) {
+    const next = position + chunk.length;
+    for (const { from, to } of ranges) {
+      if (from >= next || to <= position) continue;
+      pieces.push(chunk.subarray(Math.max(from - position, 0), to - position));
+    }
+    position = next;
+  }
+  return pieces;
 }
 
 async function describe(
