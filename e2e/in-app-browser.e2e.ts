@@ -19,7 +19,10 @@ const firstPage = `<!doctype html><title>Harbour news</title>
   oninput="fetch('/typed?text=' + encodeURIComponent(this.value))">
 <a href="/tides" target="_blank" style="position: absolute; inset: 100px 0 auto; height: 50px">Tides</a>
 <a href="/plan.csv" download style="position: absolute; inset: 160px 0 auto; height: 50px">Plan</a>
-<script>requestAnimationFrame(() => requestAnimationFrame(() => fetch('/shown')))</script>`;
+<script>
+  requestAnimationFrame(() => requestAnimationFrame(() => fetch('/shown')));
+  addEventListener('keydown', ({ key }) => key === 'F12' && fetch('/pressed?text=' + key));
+</script>`;
 
 /** A web site that notes what reaches it. */
 const site = createServer((request: IncomingMessage, response: ServerResponse) => {
@@ -119,6 +122,8 @@ it('developer tools show the site, once those of the application are open', asyn
   };
   await canvas().click({ position: { x: 300, y: 300 } });
   await page.keyboard.press('F12');
+  // Otherwise, the key could reach the application after its own tools have opened.
+  await expect.poll(() => requests).toContain('/pressedF12');
   const { targetInfos } = await session.send('Target.getTargets');
   const { targetId } = targetInfos.find(({ url }) => url === page.url())!;
   expect(await listTools()).toEqual([]);
@@ -126,8 +131,16 @@ it('developer tools show the site, once those of the application are open', asyn
   await session.send('Target.openDevTools' as 'Target.activateTarget', { targetId });
   await expect.poll(listTools).toHaveLength(1);
   const siteTools = expect.stringContaining(new URL(address).host);
-  await page.keyboard.press('F12');
-  await expect.poll(listTools, { timeout: 60_000 }).toContainEqual(siteTools);
+  // The site still gets the key if it is faster than the news of the application's own tools.
+  const pressShortcut = async (): Promise<boolean> => {
+    requests.length = 0;
+    await page.keyboard.press('F12');
+    const isOpen = async () => (await listTools()).length === 2;
+    await expect.poll(async () => (await isOpen()) || requests.includes('/pressedF12')).toBe(true);
+    return isOpen();
+  };
+  await expect.poll(pressShortcut).toBe(true);
+  await expect.poll(listTools).toContainEqual(siteTools);
   await page.keyboard.press('F12');
   await expect.poll(listTools).toHaveLength(1);
   const { targetInfos: open } = await session.send('Target.getTargets');
