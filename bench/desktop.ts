@@ -10,6 +10,7 @@ const shortcut = 'ctrl+alt+space';
 
 const desktop = await startDesktop();
 const device = new Device();
+device.savesProcessorTime = false;
 try {
   const quickPick = await startWithQuickPick(device, desktop);
   await desktop.openOtherProgram();

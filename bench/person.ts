@@ -9,6 +9,7 @@ export async function withPerson(
 ): Promise<void> {
   const person = new Person();
   const { device } = person;
+  device.savesProcessorTime = false;
   device.variables = variables;
   try {
     await device.startServices();

@@ -16,6 +16,14 @@ const tool = (name: string) => `mcp__nk-builtin__Follow-ups__${name}`;
 const view = () =>
   person.page.frameLocator('iframe[title="Follow-ups"]:visible').frameLocator('iframe');
 
+/** Returns what the view of an application shows of the file that is open beside the task. */
+const readFileView = (name: string) =>
+  person.page
+    .frameLocator(`iframe[title="${name}"]`)
+    .frameLocator('iframe')
+    .locator('body')
+    .innerText();
+
 /** Lets the agent look at the list for its answer, and returns what it saw. */
 async function askForList(answer: string): Promise<string> {
   const input = { includeDone: true };
@@ -28,7 +36,10 @@ async function askForList(answer: string): Promise<string> {
   return /"today":.*?\]/.exec(last.slice(last.lastIndexOf('"tool_result"')))?.[0] ?? '';
 }
 
-it('shares the list of an installed application with its user, also after a restart', async () => {
+const annIsDone = /"done":true,"what":"Send the offer".*"done":false,"what":"Book the room"/;
+const reminder = () => person.page.getByRole('button', { name: /^Reminder for Ben/ }).first();
+
+it('shares the list of an installed application with its user', async () => {
   const { page } = person;
   await person.openView('Apps');
   await person.button('Install Follow-ups').click();
@@ -52,8 +63,7 @@ it('shares the list of an installed application with its user, also after a rest
   await person.button('Open Follow-ups').first().click();
   await view().getByText('Book the room').waitFor();
   await view().getByRole('checkbox').first().click();
-  const known = /"done":true,"what":"Send the offer".*"done":false,"what":"Book the room"/;
-  expect(await askForList('Ann has sent it')).toMatch(known);
+  expect(await askForList('Ann has sent it')).toMatch(annIsDone);
 
   // The agent drafts it in a conversation of the application, beside the task.
   await device.control('answers', [{ text: 'Hi Ben, is the room booked?' }]);
@@ -66,7 +76,6 @@ it('shares the list of an installed application with its user, also after a rest
   await device.control('answers', [{ text: 'Room booked?' }]);
   await person.say('Make it shorter');
   await person.sees('Room booked?');
-  const reminder = () => person.page.getByRole('button', { name: /^Reminder for Ben/ }).first();
   await reminder().click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Pin' }).click();
   await person.sees('Pinned');
@@ -95,18 +104,6 @@ it('shares the list of an installed application with its user, also after a rest
   await person.sees('Room booked?');
   await view().getByText('Book the room').waitFor();
   await page.getByText('Ann sends the offer').first().click();
-
-  await device.quit();
-  await device.startApplication();
-  await person.page.getByText('Ann sends the offer').first().click();
-  await person.sees('Ann has sent it');
-  expect(await askForList('Only Ben is left')).toMatch(known);
-  // The view comes back beside its task.
-  await view().getByText('Book the room').waitFor();
-  await view().getByText('Hi Ben, is the room booked?').waitFor();
-  await person.sees('Pinned');
-  await reminder().click();
-  await person.sees('Room booked?');
 });
 
 const text = { type: 'string' };
@@ -177,7 +174,7 @@ async function offerTableReader(): Promise<void> {
   });
 }
 
-it('shows a file in an application, and again after a restart', async () => {
+it('shows a file in an application', async () => {
   await offerTableReader();
   await person.openView('Apps');
   await person.button('Install Tables').click();
@@ -190,8 +187,7 @@ it('shows a file in an application, and again after a restart', async () => {
   await new TaskFiles(person).open('rooms.csv', 'room,seats');
   await person.button('Open with').click();
   await person.page.getByRole('menuitem', { name: 'Tables', exact: true }).click();
-  const table = () => person.page.frameLocator('iframe[title="rooms.csv"]').frameLocator('iframe');
-  await table().getByText('rooms.csv holds room,seats').waitFor();
+  await expect.poll(() => readFileView('rooms.csv')).toBe('rooms.csv holds room,seats');
   await person.sees('Tables: The table is there');
   await person.sees('Read only');
   await device.control('answers', [{ text: 'It has nine seats' }]);
@@ -199,27 +195,16 @@ it('shows a file in an application, and again after a restart', async () => {
   await person.sees('It has nine seats');
   const requests = await device.control('requests', { path: '/v1/messages' });
   expect(JSON.stringify(requests)).toContain('The user has marked room 12');
-
-  await device.quit();
-  await device.startApplication();
-  await person.page.getByText('I have a table').first().click();
-  await expect.poll(() => table().locator('body').innerText()).toBe('rooms.csv holds room,seats');
 });
 
-it('opens a file with a tool of an application, and again after a restart', async () => {
+it('opens a file with a tool of an application', async () => {
   await device.control('answers', [{ text: 'Which one?' }]);
   await person.startTask('Look at my prices');
   await person.sees('Which one?');
   await new TaskFiles(person).open('prices.csv', 'item,price\nplum,2');
   await person.button('Open with').click();
   await person.page.getByRole('menuitem', { name: 'Tables: Count rows' }).click();
-  const rows = () => person.page.frameLocator('iframe[title="prices.csv"]').frameLocator('iframe');
-  await rows().getByText('prices.csv has 2 rows').waitFor();
-
-  await device.quit();
-  await device.startApplication();
-  await person.page.getByText('Look at my prices').first().click();
-  await expect.poll(() => rows().locator('body').innerText()).toBe('prices.csv has 2 rows');
+  await expect.poll(() => readFileView('prices.csv')).toBe('prices.csv has 2 rows');
 
   // A file of the library stands beside no conversation.
   await person.button('Files').click();
@@ -240,6 +225,25 @@ it('opens a file with a tool of an application, and again after a restart', asyn
   }
   await dialog.getByRole('button', { name: 'Close' }).click();
   await dialog.waitFor({ state: 'hidden' });
+});
+
+it('brings all of this back after a restart', async () => {
+  await device.quit();
+  await device.startApplication();
+  await person.page.getByText('Ann sends the offer').first().click();
+  await person.sees('Ann has sent it');
+  expect(await askForList('Only Ben is left')).toMatch(annIsDone);
+  // The view comes back beside its task.
+  await view().getByText('Book the room').waitFor();
+  await view().getByText('Hi Ben, is the room booked?').waitFor();
+  await person.sees('Pinned');
+  await reminder().click();
+  await person.sees('Room booked?');
+
+  await person.page.getByText('I have a table').first().click();
+  await expect.poll(() => readFileView('rooms.csv')).toBe('rooms.csv holds room,seats');
+  await person.page.getByText('Look at my prices').first().click();
+  await expect.poll(() => readFileView('prices.csv')).toBe('prices.csv has 2 rows');
 });
 
 /** Offers an application in the market that builds another one. */

@@ -27,3 +27,7 @@ describe('weixin-wecom', async () => {
 describe('whatsapp', async () => {
   await import('./journeys/whatsapp.ts');
 });
+// It sets a proxy for the whole device.
+describe('wecom-tool', async () => {
+  await import('./journeys/wecom-tool.ts');
+});

@@ -29,8 +29,6 @@ test('the tasks of one computer stand in the sidebar of the other, and go on the
   const laptop = new Person();
   onTestFinished(() => laptop.device.dispose());
   onTestFinished(() => desk.device.dispose());
-  desk.device.savesProcessorTime = true;
-  laptop.device.savesProcessorTime = true;
   await desk.device.startServices();
   await desk.device.startApplication();
   await desk.device.signIn();

@@ -12,3 +12,7 @@ describe('crash-report', async () => {
 describe('feedback', async () => {
   await import('./journeys/feedback.ts');
 });
+// It switches the sandbox on for the whole device.
+describe('auto-review', async () => {
+  await import('./journeys/auto-review.ts');
+});

@@ -20,7 +20,6 @@ const other = 'Other program';
 
 const person = new Person();
 const { device } = person;
-device.savesProcessorTime = true;
 let desktop: TestDesktop;
 
 const readChatId = (): string | null =>

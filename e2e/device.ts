@@ -30,7 +30,7 @@ import { serviceOrigins } from '#shared/profile/origins.ts';
 import type { RpcCall, RpcReply } from '#shared/rpc/channel.ts';
 import { mainProcessVariables, nodeOptions } from '../scripts/setup.mjs';
 import { connectToBrowser } from './browser-connection.ts';
-import { createBrowserProgram } from './browser-program.ts';
+import { createBrowserProgram, thriftyBrowserOptions } from './browser-program.ts';
 
 export interface RunningProcess {
   pid: number;
@@ -44,13 +44,6 @@ const controlToken = 'device';
 const timeoutMs = 90_000;
 /** Most scripts of a journey end before optimised code would pay off, and other threads only divide the work. */
 const thriftyNodeOptions = ['--no-opt', '--single-threaded-gc'];
-const thriftyBrowserOptions = [
-  '--js-flags=--no-maglev,--no-turbofan',
-  '--in-process-gpu',
-  '--enable-features=NetworkServiceInProcess2',
-  // Otherwise the browser keeps a process in reserve for the next page. Sites still have their own.
-  '--renderer-process-limit=1',
-];
 
 /**
  * Runs the built application and the local services in isolated directories, and can find every process that
@@ -73,10 +66,10 @@ export class Device {
   /** Set it to false to meet the tour that greets a new user. */
   hasSeenTour = true;
   /**
-   * Set it to true before the start to save half of a journey's processor time. Then the page skips animations, no
-   * script is optimised, and the programs use more memory and fewer processes.
+   * Saves half of a journey's processor time: the page skips animations, no script is optimised, and the programs use
+   * more memory and fewer processes. Set it to false before the start to measure the application as users have it.
    */
-  savesProcessorTime = false;
+  savesProcessorTime = true;
   /** Set it to true before the start to meet the sandbox that switches itself on. */
   hasAutomaticSandbox = false;
   /** Set it to true before the start to have the application wait for `announceServices`, as under `npm start`. */
@@ -326,6 +319,8 @@ export class Device {
     return {
       PATH: process.env.PATH,
       CHROMIUM: this.savesProcessorTime ? this.#thriftyBrowser : process.env.CHROMIUM,
+      // OpenCode otherwise spends a third of its start on giving memory back.
+      ...(this.savesProcessorTime && { MIMALLOC_PURGE_DELAY: '-1' }),
       HOME: this.home,
       TMPDIR: this.temporary,
       SHELL_MODE: 'headless',

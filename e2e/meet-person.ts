@@ -33,7 +33,6 @@ export function meetPerson({ isSignedIn = true, hasTestAccounts = true } = {}): 
   }
   const person = new Person();
   const { device } = person;
-  device.savesProcessorTime = true;
   beforeAll(async () => {
     await device.startServices({ hasTestAccounts });
     await device.startApplication();

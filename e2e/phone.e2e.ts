@@ -133,7 +133,6 @@ test('a phone runs a task in the background', async () => {
 
 const person = new Person();
 const { device } = person;
-device.savesProcessorTime = true;
 
 test('a phone follows and continues the tasks of a computer, whatever happens to the connection', async () => {
   onTestFinished(() => device.dispose());

@@ -6,6 +6,7 @@ import { onTestFinished } from 'vitest';
 import { findBrowser } from '#platform/shell/browser/find.ts';
 import { loadCertificates } from '#services/local-backend/core/certificates.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { thriftyBrowserOptions } from './browser-program.ts';
 
 /** Leads an https address to a local one, as a user's reverse proxy does. */
 export class Tunnel {
@@ -48,7 +49,8 @@ export class Tunnel {
 
 /** Opens a browser that behaves like a phone. */
 export async function openPhone(colorScheme: 'light' | 'dark' = 'light'): Promise<Page> {
-  const browser = await chromium.launch({ executablePath: findBrowser(process.env) });
+  const executablePath = findBrowser(process.env);
+  const browser = await chromium.launch({ executablePath, args: thriftyBrowserOptions });
   onTestFinished(() => browser.close());
   const { defaultBrowserType: _, ...phone } = devices['Pixel 7']!;
   const context = await browser.newContext({ ...phone, colorScheme, ignoreHTTPSErrors: true });

@@ -6,6 +6,7 @@ import { delay } from '#shared/async/abort.ts';
 import { startDesktop, type TestDesktop } from '#platform/shell/test/desktop.ts';
 import { eventually } from '#test/eventually.ts';
 import { expectAccessible } from './accessibility.ts';
+import { thriftyBrowserOptions } from './browser-program.ts';
 import { Person } from './person.ts';
 import { startWithQuickPick } from './quick-pick-page.ts';
 import { SpokenSentence } from './speech.ts';
@@ -40,7 +41,7 @@ async function summon(): Promise<void> {
 }
 
 beforeAll(async () => {
-  device.variables.CHROMIUM = speech.createBrowser();
+  device.variables.CHROMIUM = speech.createBrowser(thriftyBrowserOptions);
   desktop = await startDesktop();
   quickPick = await startWithQuickPick(device, desktop);
 }, 200_000);

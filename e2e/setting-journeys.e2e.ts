@@ -9,6 +9,9 @@ describe('channels', async () => {
 describe('configuration', async () => {
   await import('./journeys/configuration.ts');
 });
+describe('sign-in', async () => {
+  await import('./journeys/sign-in.ts');
+});
 // The limit of the user's tokens, which it uses up, would stop those after it.
 describe('app-modes', async () => {
   await import('./journeys/app-modes.ts');

@@ -13,8 +13,6 @@ async function meetColleagues(): Promise<{ alex: Person; robin: Person }> {
   const robin = new Person();
   onTestFinished(() => robin.device.dispose());
   onTestFinished(() => alex.device.dispose());
-  alex.device.savesProcessorTime = true;
-  robin.device.savesProcessorTime = true;
   await alex.device.startServices();
   await alex.device.startApplication();
   await alex.device.signIn('local-harbour');

@@ -41,8 +41,8 @@ export class SpokenSentence {
   }
 
   /** Returns the program to start as the browser. */
-  createBrowser(): string {
-    const flags = ['--use-fake-device-for-media-stream'];
+  createBrowser(options: readonly string[] = []): string {
+    const flags = [...options, '--use-fake-device-for-media-stream'];
     if (canListen) {
       const [voice, microphone] = [this.#file('voice.wav'), this.#file('microphone.wav')];
       execFileSync('flite', ['-voice', 'rms', '-t', this.#sentence, '-o', voice]);

@@ -3,20 +3,14 @@ import { mkdirSync, readFileSync, symlinkSync } from 'node:fs';
 import { isBuiltin } from 'node:module';
 import path from 'node:path';
 import Database from 'better-sqlite3';
-import { expect, it, onTestFinished } from 'vitest';
+import { afterAll, beforeAll, describe, expect, it, onTestFinished } from 'vitest';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import { delay } from '#shared/async/abort.ts';
 import type { DesktopApi } from '../src/page-bridge/desktop-api.ts';
 import { Device, exitCode } from './device.ts';
+import { meetPerson } from './meet-person.ts';
 import { Person } from './person.ts';
 import startModules from './start-modules.json' with { type: 'json' };
-
-async function startOnNewDevice(args?: string[]): Promise<Device> {
-  const device = new Device();
-  onTestFinished(() => device.dispose());
-  await device.startApplication(args);
-  return device;
-}
 
 function readSavedBounds(device: Device): unknown {
   const file = path.join(device.userData, 'data/agents.identity-v2.db');
@@ -39,90 +33,89 @@ function findNewModules(loaded: readonly string[]): string[] {
   });
 }
 
-it('connects its page, and no frame in it, with the main process', async () => {
-  const device = await startOnNewDevice();
-  const { page } = device;
-  const answers = await page.evaluate(async () => {
-    const channel = window.shell.channel('rpc');
-    const ask = (id: number, type: string, path: string): Promise<unknown> =>
-      new Promise((resolve) => {
-        channel.listen((reply) => (reply as { id: number }).id === id && resolve(reply));
-        channel.post({ id, type, path });
-      });
-    return [await ask(-1, 'query', 'app.info'), await ask(-2, 'subscription', 'app.services')];
-  });
-  expect(answers).toMatchObject([
-    { id: -1, data: { version: expect.any(String) } },
-    { id: -2, data: expect.arrayContaining(['database']) },
-  ]);
-
-  const hasDesktopApi = (): string => `${typeof window.desktopApi} ${typeof window.shell}`;
-  expect(await page.evaluate(hasDesktopApi)).toBe('object object');
-  // Nobody has signed in on a new device.
-  expect(await page.evaluate(() => window.desktopApi?.isStartupAuthorizationSatisfied())).toBe(
-    false,
-  );
-  const runsInjectedScript = await page.evaluate(() => {
-    const text = 'document.body.dataset.injected = "1"';
-    document.body.append(Object.assign(document.createElement('script'), { text }));
-    return 'injected' in document.body.dataset;
-  });
-  expect(runsInjectedScript).toBe(false);
-  await page.evaluate(() => {
-    document.body.append(Object.assign(document.createElement('iframe'), { src: '/index.html' }));
-  });
-  await expect.poll(() => page.frames()[1]?.url()).toContain('/index.html');
-  await page.frames()[1]!.waitForLoadState();
-  expect(await page.frames()[1]!.evaluate(hasDesktopApi)).toBe('undefined undefined');
-  const tuned = device.processes().filter(({ environment }) => environment.includes('MALLOC_'));
-  expect(tuned.map(({ pid }) => pid)).toEqual([device.application.pid]);
-  expect(await device.quit()).toBe(0);
-});
-
-it('starts in the system’s language, also with a browser that lacks its translations', async () => {
+describe('on a new device', () => {
   const device = new Device();
-  onTestFinished(() => device.dispose());
   device.variables = { LANG: 'zh_CN.UTF-8' };
-  await device.startApplication();
-  await expect.poll(() => device.page.getByRole('button').allInnerTexts()).toContain('登录');
-});
+  beforeAll(() => device.startApplication());
+  afterAll(() => device.dispose());
 
-it('runs once, and later launches hand it their links', async () => {
-  const device = await startOnNewDevice(['nuvikwork://settings/keyboard']);
-  const { application, page } = device;
-  expect(await exitCode(device.launch(['nuvikwork://connectors']))).toBe(0);
-  const heard = await page.evaluate(async () => {
-    const { desktopApi } = window as unknown as { desktopApi: DesktopApi };
-    const targets: unknown[] = [];
-    await new Promise<void>((resolve) => {
-      desktopApi.onDevizOvevConnectorNavigate((target) => {
-        if (targets.push(target) === 2) resolve();
-      });
-      void desktopApi.notifyDeeplinkRendererReady();
-    });
-    return targets;
+  it('starts in the system’s language, also with a browser that lacks its translations', async () => {
+    await expect.poll(() => device.page.getByRole('button').allInnerTexts()).toContain('登录');
   });
-  expect(heard).toEqual([{ settingsTab: 'keyboard' }, { mainView: 'connectors' }]);
-  expect(application.exitCode).toBeNull();
-});
 
-it('opens its window where it was', async () => {
-  const device = await startOnNewDevice();
-  const findWindow = async () => {
-    const session = await device.page.context().newCDPSession(device.page);
-    return { session, ...(await session.send('Browser.getWindowForTarget')) };
-  };
-  const { session, windowId } = await findWindow();
-  const bounds = { left: 40, top: 50, width: 700, height: 500 };
-  await session.send('Browser.setWindowBounds', { windowId, bounds });
-  await expect.poll(() => readSavedBounds(device)).toMatchObject({ width: 700 });
-  expect(await device.quit()).toBe(0);
+  it('connects its page, and no frame in it, with the main process', async () => {
+    const { page } = device;
+    const answers = await page.evaluate(async () => {
+      const channel = window.shell.channel('rpc');
+      const ask = (id: number, type: string, path: string): Promise<unknown> =>
+        new Promise((resolve) => {
+          channel.listen((reply) => (reply as { id: number }).id === id && resolve(reply));
+          channel.post({ id, type, path });
+        });
+      return [await ask(-1, 'query', 'app.info'), await ask(-2, 'subscription', 'app.services')];
+    });
+    expect(answers).toMatchObject([
+      { id: -1, data: { version: expect.any(String) } },
+      { id: -2, data: expect.arrayContaining(['database']) },
+    ]);
 
-  await device.startApplication();
-  expect((await findWindow()).bounds).toMatchObject(bounds);
-  // The application quits with its last window.
-  await device.page.close();
-  expect(await exitCode(device.application)).toBe(0);
+    const hasDesktopApi = (): string => `${typeof window.desktopApi} ${typeof window.shell}`;
+    expect(await page.evaluate(hasDesktopApi)).toBe('object object');
+    // Nobody has signed in on a new device.
+    expect(await page.evaluate(() => window.desktopApi?.isStartupAuthorizationSatisfied())).toBe(
+      false,
+    );
+    const runsInjectedScript = await page.evaluate(() => {
+      const text = 'document.body.dataset.injected = "1"';
+      document.body.append(Object.assign(document.createElement('script'), { text }));
+      return 'injected' in document.body.dataset;
+    });
+    expect(runsInjectedScript).toBe(false);
+    await page.evaluate(() => {
+      document.body.append(Object.assign(document.createElement('iframe'), { src: '/index.html' }));
+    });
+    await expect.poll(() => page.frames()[1]?.url()).toContain('/index.html');
+    await page.frames()[1]!.waitForLoadState();
+    expect(await page.frames()[1]!.evaluate(hasDesktopApi)).toBe('undefined undefined');
+    const tuned = device.processes().filter(({ environment }) => /\bMALLOC_/.test(environment));
+    expect(tuned.map(({ pid }) => pid)).toEqual([device.application.pid]);
+  });
+
+  it('opens its window where it was', async () => {
+    const findWindow = async () => {
+      const session = await device.page.context().newCDPSession(device.page);
+      return { session, ...(await session.send('Browser.getWindowForTarget')) };
+    };
+    const { session, windowId } = await findWindow();
+    const bounds = { left: 40, top: 50, width: 700, height: 500 };
+    await session.send('Browser.setWindowBounds', { windowId, bounds });
+    await expect.poll(() => readSavedBounds(device)).toMatchObject({ width: 700 });
+    expect(await device.quit()).toBe(0);
+
+    await device.startApplication(['nuvikwork://settings/keyboard']);
+    expect((await findWindow()).bounds).toMatchObject(bounds);
+  });
+
+  it('runs once, hears of the links of every launch, and ends with its window', async () => {
+    const { application, page } = device;
+    expect(await exitCode(device.launch(['nuvikwork://connectors']))).toBe(0);
+    const heard = await page.evaluate(async () => {
+      const { desktopApi } = window as unknown as { desktopApi: DesktopApi };
+      const targets: unknown[] = [];
+      await new Promise<void>((resolve) => {
+        desktopApi.onDevizOvevConnectorNavigate((target) => {
+          if (targets.push(target) === 2) resolve();
+        });
+        void desktopApi.notifyDeeplinkRendererReady();
+      });
+      return targets;
+    });
+    expect(heard).toEqual([{ settingsTab: 'keyboard' }, { mainView: 'connectors' }]);
+    expect(application.exitCode).toBeNull();
+    // It quits with its last window.
+    await page.close();
+    expect(await exitCode(application)).toBe(0);
+  });
 });
 
 it('opens the profile of an earlier version with its tasks, settings, connectors and skills', async () => {
@@ -193,28 +186,6 @@ it('leaves no process behind, however its command ends', async () => {
   }
 });
 
-it.skipIf(await findConfinementObstacle())(
-  'says in the terminal that background tasks go on after Ctrl+C',
-  async () => {
-    const device = new Device();
-    onTestFinished(() => device.dispose());
-    await device.startServices();
-    await device.startApplication();
-    await device.signIn();
-    const { cloudTasks } = device.rpc;
-    const { scope } = await cloudTasks.cloudCapabilities.query();
-    await device.control('answers', [{ text: 'Sorting', end: 'hang' }]);
-    const draft = { draftId: 'd', draftRevision: 0, text: 'Sort the photos' };
-    const nothing = { attachmentIds: [], connectorIds: [], skillIds: [] };
-    await cloudTasks.createTask.mutate({ scope, attemptId: 'a', ...draft, ...nothing });
-    let output = '';
-    device.application.stdout!.on('data', (text: Buffer) => (output += text.toString()));
-    device.application.kill('SIGINT');
-    expect(await exitCode(device.application)).toBe(0);
-    expect(output).toContain('Tasks in the background go on');
-  },
-);
-
 it('comes back in the chosen deployment, with the same services and under the same command', async () => {
   const device = new Device();
   onTestFinished(() => device.dispose());
@@ -258,28 +229,44 @@ it('comes back in the chosen deployment, with the same services and under the sa
   await expect.poll(() => device.processes()).toEqual([]);
 });
 
-it('takes a message before the page’s own code has run', async () => {
-  const person = new Person();
+describe('for a signed-in user', async () => {
+  const person = meetPerson();
   const { device } = person;
-  onTestFinished(() => device.dispose());
-  await device.startServices();
-  await device.startApplication();
-  await device.signIn();
-  await person.composer.waitFor();
 
-  const { page } = person;
-  let release = (): void => {};
-  const isReleased = new Promise<void>((resolve) => (release = resolve));
-  await page.route(/\/assets\/index-[^/]*\.js$/, async (route) => {
-    await isReleased;
-    await route.continue();
+  it('takes a message before the page’s own code has run', async () => {
+    await person.composer.waitFor();
+
+    const { page } = person;
+    let release = (): void => {};
+    const isReleased = new Promise<void>((resolve) => (release = resolve));
+    await page.route(/\/assets\/index-[^/]*\.js$/, async (route) => {
+      await isReleased;
+      await route.continue();
+    });
+    await page.reload({ waitUntil: 'commit' });
+    await page.locator('#start-screen').waitFor();
+    expect(await page.locator('#root').innerHTML()).toBe('');
+    await page.keyboard.type('Write a poem\nMake it short\nAnd then');
+    release();
+    await expect.poll(() => person.reads()).toMatch(/Write a poem[^]*Make it short/);
+    expect(await person.composer.inputValue()).toBe('And then');
+    expect(await page.locator('#start-screen').count()).toBe(0);
   });
-  await page.reload({ waitUntil: 'commit' });
-  await page.locator('#start-screen').waitFor();
-  expect(await page.locator('#root').innerHTML()).toBe('');
-  await page.keyboard.type('Write a poem\nMake it short\nAnd then');
-  release();
-  await expect.poll(() => person.reads()).toMatch(/Write a poem[^]*Make it short/);
-  expect(await person.composer.inputValue()).toBe('And then');
-  expect(await page.locator('#start-screen').count()).toBe(0);
+
+  it.skipIf(await findConfinementObstacle())(
+    'says in the terminal that background tasks go on after Ctrl+C',
+    async () => {
+      const { cloudTasks } = device.rpc;
+      const { scope } = await cloudTasks.cloudCapabilities.query();
+      await device.control('answers', [{ text: 'Sorting', end: 'hang' }]);
+      const draft = { draftId: 'd', draftRevision: 0, text: 'Sort the photos' };
+      const nothing = { attachmentIds: [], connectorIds: [], skillIds: [] };
+      await cloudTasks.createTask.mutate({ scope, attemptId: 'a', ...draft, ...nothing });
+      let output = '';
+      device.application.stdout!.on('data', (text: Buffer) => (output += text.toString()));
+      device.application.kill('SIGINT');
+      expect(await exitCode(device.application)).toBe(0);
+      expect(output).toContain('Tasks in the background go on');
+    },
+  );
 });

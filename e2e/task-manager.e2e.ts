@@ -9,7 +9,6 @@ import { Person } from './person.ts';
 
 const person = new Person();
 const { device } = person;
-device.savesProcessorTime = true;
 const { publicKey, privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' });
 
 /** Issues a code as the support staff of the deployment do. */

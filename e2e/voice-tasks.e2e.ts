@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, expect, it } from 'vitest';
+import { thriftyBrowserOptions } from './browser-program.ts';
 import { meetPerson } from './meet-person.ts';
 import { SpokenSentence } from './speech.ts';
 
@@ -11,7 +12,7 @@ const person = meetPerson();
 const settings = path.join(person.device.home, '.zevudazevud');
 mkdirSync(settings);
 writeFileSync(path.join(settings, '.env'), 'DOVRI_ENV=staging');
-person.device.variables.CHROMIUM = speech.createBrowser();
+person.device.variables.CHROMIUM = speech.createBrowser(thriftyBrowserOptions);
 afterAll(() => speech.dispose());
 
 it('writes what the user says although the connection breaks in between', async () => {

@@ -1,12 +1,13 @@
 import { afterAll, expect, it } from 'vitest';
 import { expectAccessible } from './accessibility.ts';
+import { thriftyBrowserOptions } from './browser-program.ts';
 import { meetPerson } from './meet-person.ts';
 import { SpokenSentence } from './speech.ts';
 
 const sentence = 'please open the report and send it to the office';
 const speech = new SpokenSentence(sentence);
 const person = meetPerson();
-person.device.variables.CHROMIUM = speech.createBrowser();
+person.device.variables.CHROMIUM = speech.createBrowser(thriftyBrowserOptions);
 afterAll(() => speech.dispose());
 
 /** On a busy computer the test microphone loses up to 50 ms, which can change a word. */

@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
-import { meetPerson } from './meet-person.ts';
-import { expectScreenOf } from './screen-check.ts';
+import { meetPerson } from '../meet-person.ts';
+import { expectScreenOf } from '../screen-check.ts';
 
 const person = meetPerson();
 const { device } = person;

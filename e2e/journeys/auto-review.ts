@@ -2,8 +2,8 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
-import { expectAccessible } from './accessibility.ts';
-import { meetPerson } from './meet-person.ts';
+import { expectAccessible } from '../accessibility.ts';
+import { meetPerson } from '../meet-person.ts';
 
 // A user who lets a second model approve the agent's steps, and guards them with a hook of their own.
 

@@ -4,8 +4,8 @@ import { expect, it } from 'vitest';
 import { startStandInWecom } from '#main/lib/cli-connectors/wecom/test/stand-in-wecom.ts';
 import { sha256OfFile } from '#main/lib/system/digest.ts';
 import { requireTestProgram } from '#test/programs.ts';
-import { expectAccessible } from './accessibility.ts';
-import { meetPerson } from './meet-person.ts';
+import { expectAccessible } from '../accessibility.ts';
+import { meetPerson } from '../meet-person.ts';
 
 const person = meetPerson();
 const { device } = person;

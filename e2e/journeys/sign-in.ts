@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest';
 import { premiumOrigins } from '#shared/profile/origins.ts';
-import { meetPerson } from './meet-person.ts';
+import { meetPerson } from '../meet-person.ts';
 
 // Follows a user whose session expires in the middle of their work.
 

@@ -2,13 +2,13 @@
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeAll, describe, it } from 'vitest';
-import { meetPerson } from './meet-person.ts';
-import { openSpaces } from './open-spaces.ts';
-import { expectScreenOf, wide } from './screen-check.ts';
+import { meetPerson } from '../meet-person.ts';
+import { openSpaces } from '../open-spaces.ts';
+import { expectScreenOf, wide } from '../screen-check.ts';
 
-// Visits the screens of spaces, which only a member of an organisation has. The other screens are in screens.e2e.ts.
+// Visits the screens of spaces, which only a member of an organisation has.
 
-const person = meetPerson({ isSignedIn: false });
+const person = meetPerson();
 const { device } = person;
 const expectScreen = expectScreenOf(person);
 
