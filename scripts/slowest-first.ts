@@ -23,9 +23,8 @@ const slowest = [
   'e2e/engine-processes.e2e.ts',
   'e2e/viewers.e2e.ts',
   'src/main/lib/agent-engines/acp/real-engines.test.ts',
-  'src/office/xlsx/xlsx.test.ts',
-  'src/office/docx/docx.test.ts',
-  'src/office/pptx/pptx.test.ts',
+  'scripts/packaging/packaging.test.ts',
+  'src/office/scripts.test.ts',
 ];
 
 /**

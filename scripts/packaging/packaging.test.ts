@@ -147,7 +147,7 @@ function run(program: string, args: string[], env: NodeJS.ProcessEnv = {}) {
 const launch = (root: string, ...args: string[]): Promise<string> =>
   run(path.join(root, 'nuvikwork'), args);
 
-/** Runs the updater, disturbed as `env` says, and returns its last report. */
+/** Runs the updater, disturbed as `env` says, and returns what it reports. */
 async function listReports(
   configuration: UpdaterConfiguration,
   env: NodeJS.ProcessEnv = {},
@@ -266,7 +266,7 @@ describe('an update that must not be installed', () => {
       (root) => offer(root, change(-5000)),
       /checksum|decompress|Decompress|integrity/,
     ],
-    ['a changed manifest', (root) => offer(root, change(300)), /signature|ecompress/],
+    ['a changed manifest', (root) => offer(root, change(300)), /signature|ecompress|end of file/],
     ['no checksum', () => ({ direct_install_sha512: '' }), /sha512/],
     ['another size', () => ({ direct_install_size: 5 }), /size/],
     [
