@@ -431,6 +431,8 @@ export interface Dialogs {
       detail?: string;
       buttons: string[];
       cancel?: number;
+      /** Set it if the user does not expect the message. A key that was meant for something else must not answer it. */
+      isUnexpected?: boolean;
     },
   ): Promise<number>;
 }

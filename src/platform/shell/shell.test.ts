@@ -320,6 +320,15 @@ it('lets the person choose files and answer questions', async () => {
   await page.getByRole('button', { name: 'No' }).click();
   expect(await answer).toBe(1);
 
+  const text = 'Let the application in?';
+  const buttons = ['Allow', 'Cancel'];
+  const request = dialogs.message(window, { text, buttons, isUnexpected: true });
+  await page.getByRole('button', { name: 'Allow' }).waitFor();
+  // The user was writing something else.
+  await page.keyboard.type('to us \n');
+  await page.getByRole('button', { name: 'Cancel' }).click();
+  expect(await request).toBe(1);
+
   const filters = [{ name: 'Pages', extensions: ['html'] }];
   const files = dialogs.open(window, { kind: 'file', many: true, start: folder, filters });
   await page.getByRole('option', { name: 'index.html' }).click();

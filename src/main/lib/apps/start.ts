@@ -27,6 +27,7 @@ import { orphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { getScheduledTasks } from '#main/lib/scheduled-tasks/scheduled-tasks.ts';
 import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
+import { nameOfApp } from '#shared/apps/app-name.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { createAppViewContainerId } from '#shared/apps/views.ts';
 import {
@@ -400,25 +401,23 @@ function createAgentEnvironment(scope: LocalIdentityScope): AgentEnvironment {
 
 /** Asks the user whether an application may work by itself. */
 async function confirmSchedules(
-  { name, displayName }: ScheduledApplication,
+  application: ScheduledApplication,
   taskName: string,
 ): Promise<boolean> {
   const { dialogs, windows } = getShell();
-  const isChinese = getLanguage().startsWith('zh');
   const answer = await dialogs.message(windows.focused() ?? null, {
     kind: 'question',
-    text: t('apps.schedules.title', {
-      name: (isChinese ? displayName?.zh : displayName?.en) ?? name,
-    }),
+    text: t('apps.schedules.title', { name: nameOfApp(application, getLanguage()) }),
     detail: t('apps.schedules.text', { task: taskName }),
     buttons: [t('apps.schedules.allow'), t('common.cancel')],
+    isUnexpected: true,
   });
   return answer === 0;
 }
 
 /** Asks the user whether the agents of an application may use a server. */
 async function confirmConnector(
-  { manifest: { name } }: InstalledApp,
+  { manifest }: InstalledApp,
   { url, command, args = [], env = {} }: StoredServerConfig,
 ): Promise<boolean> {
   const { dialogs, windows } = getShell();
@@ -430,9 +429,10 @@ async function confirmConnector(
       : t('apps.connectors.server', { address: url });
   const answer = await dialogs.message(windows.focused() ?? null, {
     kind: 'question',
-    text: t('apps.connectors.title', { name }),
+    text: t('apps.connectors.title', { name: nameOfApp(manifest, getLanguage()) }),
     detail,
     buttons: [t('apps.schedules.allow'), t('common.cancel')],
+    isUnexpected: true,
   });
   return answer === 0;
 }

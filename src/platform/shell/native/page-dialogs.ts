@@ -54,10 +54,10 @@ export class PageDialogs implements Dialogs {
 
   message: Dialogs['message'] = async (
     window,
-    { kind = 'info', text, detail, buttons, cancel = buttons.length - 1 },
+    { kind = 'info', text, detail, buttons, cancel = buttons.length - 1, isUnexpected },
   ) => {
     const isAlert = kind === 'warning' || kind === 'error';
-    const request: MessageRequest = { isAlert, text, detail, buttons, cancel };
+    const request: MessageRequest = { isAlert, text, detail, buttons, cancel, isUnexpected };
     return this.#show(window, 'showMessage', request, cancel);
   };
 

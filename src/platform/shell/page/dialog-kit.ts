@@ -43,6 +43,7 @@ export function createDialogKit(): DialogKit {
     button.main:hover { background: color-mix(in srgb, var(--main) 88%, var(--text)); }
     button:disabled { opacity: 0.5; }
     :focus-visible { outline: 2px solid var(--main); outline-offset: 1px; }
+    dialog:focus-visible { outline: none; }
     .files { display: grid; grid-template-columns: 150px 1fr; gap: 12px; margin: 12px 0; }
     .places { display: flex; flex-direction: column; gap: 2px; }
     .places button { border: 0; font-weight: inherit; text-align: left; }

@@ -6,6 +6,7 @@ export interface MessageRequest {
   detail?: string;
   buttons: string[];
   cancel: number;
+  isUnexpected?: boolean;
 }
 
 /**
@@ -17,11 +18,13 @@ export function showMessage(kit: DialogKit, request: MessageRequest): Promise<nu
     cancelled: request.cancel,
     role: request.isAlert ? 'alertdialog' : 'dialog',
     fill(dialog, finish) {
+      const { isUnexpected = false } = request;
       const buttons = request.buttons.map((textContent, index) =>
         kit.element('button', {
           textContent,
           className: index === 0 ? 'main' : '',
-          autofocus: index === 0,
+          autofocus: index === 0 && !isUnexpected,
+          disabled: isUnexpected,
           onclick: () => finish(index),
         }),
       );
@@ -30,6 +33,10 @@ export function showMessage(kit: DialogKit, request: MessageRequest): Promise<nu
         request.detail ? kit.element('p', { textContent: request.detail }) : '',
         kit.element('div', { className: 'end' }, ...buttons),
       );
+      if (!isUnexpected) return;
+      // Whoever is typing goes on for a while, and a click that began before the dialog appeared ends soon.
+      dialog.autofocus = true;
+      setTimeout(() => buttons.forEach((button) => (button.disabled = false)), 600);
     },
   });
 }

@@ -1,19 +1,10 @@
 import { useAtomValue } from 'jotai';
 import { useCallback } from 'react';
-import type { LocalizedText } from '#shared/apps/structure.ts';
+import { type NamedApp, nameOfApp } from '#shared/apps/app-name.ts';
 import { languageAtom } from './language.ts';
-
-interface NamedApp {
-  readonly name: string;
-  readonly displayName?: Partial<LocalizedText>;
-}
 
 /** Returns a function that names an application in the language of the interface. */
 export function useAppName(): (app: NamedApp) => string {
   const language = useAtomValue(languageAtom);
-  return useCallback(
-    ({ name, displayName }) =>
-      (language.startsWith('zh') ? displayName?.zh : displayName?.en) ?? name,
-    [language],
-  );
+  return useCallback((app) => nameOfApp(app, language), [language]);
 }

@@ -4,6 +4,7 @@ import { getLanguage, t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { getDesktopPresence } from '#main/lib/desktop-presence/desktop-presence.ts';
 import { getQuickPickTasks } from '#main/lib/desktop-presence/quick-pick/create-task.ts';
+import { nameOfApp } from '#shared/apps/app-name.ts';
 import type { InstalledApp } from '../host/installed-app.ts';
 import { type HostIdentityLease, runWithHostIdentityLease } from '../identity/host-identity.ts';
 import { showAppDialog } from '../views/operations/app-dialogs.ts';
@@ -35,16 +36,13 @@ export function connectActivities(lease: HostIdentityLease): AgentActivityTaskSe
 
 async function confirmTask({ appId, manifest }: InstalledApp, prompt: string): Promise<boolean> {
   const { dialogs, windows } = getShell();
-  const { name, displayName } = manifest;
-  const isChinese = getLanguage().startsWith('zh');
   const answer = await showAppDialog(appId, () =>
     dialogs.message(windows.focused() ?? null, {
       kind: 'question',
-      text: t('apps.activities.title', {
-        name: (isChinese ? displayName?.zh : displayName?.en) ?? name,
-      }),
+      text: t('apps.activities.title', { name: nameOfApp(manifest, getLanguage()) }),
       detail: prompt,
       buttons: [t('apps.schedules.allow'), t('common.cancel')],
+      isUnexpected: true,
     }),
   );
   return answer === 0;

@@ -1,5 +1,5 @@
 import path from 'node:path';
-import { t } from '#main/lib/desktop/language.ts';
+import { getLanguage, t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
@@ -10,6 +10,7 @@ import {
   type PackageStore,
 } from '../packages/management/package-management.ts';
 import { describeAppAccess } from '#shared/apps/access.ts';
+import { nameOfApp } from '#shared/apps/app-name.ts';
 import {
   type AppPackageManagementBinding,
   toAppPackageManagement,
@@ -42,8 +43,10 @@ export function connectInstalledApps({
   protectedAppIds,
   ...host
 }: InstalledApps): Dispose {
-  const nameOf = (appId: string): string =>
-    lifecycle.managementSnapshot.items.find((item) => item.appId === appId)?.name ?? appId;
+  const nameOf = (appId: string): string => {
+    const app = lifecycle.managementSnapshot.items.find((item) => item.appId === appId);
+    return app ? nameOfApp(app, getLanguage()) : appId;
+  };
   const packages = new NkappPackageManagementService({
     stagingRoot: path.join(root, 'nkapps-staging'),
     lifecycle,
@@ -73,18 +76,18 @@ export function connectInstalledApps({
 async function ask(text: string, detail: string, action: string): Promise<boolean> {
   const { dialogs, windows } = getShell();
   const buttons = [action, t('common.cancel')];
-  const question = { kind: 'question', text, detail, buttons } as const;
+  const question = { kind: 'question', text, detail, buttons, isUnexpected: true } as const;
   return (await dialogs.message(windows.focused() ?? null, question)) === 0;
 }
 
-function askAboutOrigin({ manifest: { name } }: PackageInspection): Promise<boolean> {
-  const title = t('apps.install.title', { name });
+function askAboutOrigin({ manifest }: PackageInspection): Promise<boolean> {
+  const title = t('apps.install.title', { name: nameOfApp(manifest, getLanguage()) });
   return ask(title, t('apps.install.unofficial'), t('apps.install.anyway'));
 }
 
 /** Asks whether an application may install another one, and says what that may do. */
 function askAboutInstallation(
-  { manifest: { name }, rawManifest, toolPageServers }: PackageInspection,
+  { manifest, rawManifest, toolPageServers }: PackageInspection,
   caller: string,
   isOfficial: boolean,
 ): Promise<boolean> {
@@ -99,7 +102,8 @@ function askAboutInstallation(
     ...(isOfficial ? [] : [t('apps.install.unofficial')]),
   ];
   const action = t(isOfficial ? 'apps.manage.install.action' : 'apps.install.anyway');
-  return ask(t('apps.install.title', { name }), detail.join('\n'), action);
+  const title = t('apps.install.title', { name: nameOfApp(manifest, getLanguage()) });
+  return ask(title, detail.join('\n'), action);
 }
 
 function askAboutRemoval(name: string, caller: string): Promise<boolean> {

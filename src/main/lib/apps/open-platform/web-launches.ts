@@ -190,6 +190,7 @@ async function confirmSignIn(windowId: number, name: string): Promise<boolean> {
     text: t('nkapps.signIn', { name }),
     detail: t('nkapps.signIn.text'),
     buttons: [t('nkapps.signIn.action'), t('common.cancel')],
+    isUnexpected: true,
   });
   return answer === 0;
 }
