@@ -71,7 +71,7 @@ export default function McpAppCard({ subChatId, toolCallId }: McpAppCardProps) {
             ? t('chat.step.changeApp')
             : `${opened?.tool.title ?? opened?.tool.name} · ${opened?.displayServerName}`}
         </span>
-        {shown.status === 'ready' && (
+        {shown.status !== 'unavailable' && (
           // A view whose own script has failed looks like any other, and stays so while it is kept.
           <IconButton icon={RotateCw} label={t('workbench.reload')} onClick={retry} />
         )}

@@ -52,7 +52,7 @@ export class McpAppView implements FramedView {
   readonly #changes = new Emitter();
   readonly onChanged = this.#changes.on;
   readonly #end = new AbortController();
-  #state = initialViewState;
+  #state: McpAppViewState;
   #environment: FrameEnvironment;
   #connection: FrameConnection | undefined;
   #isVisible = false;
@@ -63,6 +63,7 @@ export class McpAppView implements FramedView {
   constructor(options: McpAppViewOptions) {
     this.#options = options;
     this.#environment = options.environment;
+    this.#state = { ...initialViewState, displayMode: options.environment.displayMode };
     this.frame.setAttribute('sandbox', 'allow-scripts allow-same-origin allow-forms');
     this.frame.className = 'min-h-0 w-full flex-1 border-0';
     const noteUse = (): void => {
@@ -126,7 +127,11 @@ export class McpAppView implements FramedView {
       onFailed: () => report({ type: 'unavailable', message: timeout }),
       onLost: () => report({ type: 'unavailable', message: t('chat.mcpApp.stopped') }),
       onResize: (wanted) => this.#change({ height: Math.min(maxHeight, Math.max(1, wanted)) }),
-      suggestText: (text) => this.suggestText(text),
+      suggestText: (text) => {
+        // An enlarged view covers the message box.
+        this.setDisplayMode('inline');
+        this.suggestText(text);
+      },
       setDisplayMode: this.setDisplayMode,
     });
     const resized = new ResizeObserver(() => this.#tellContext());

@@ -79,7 +79,12 @@ export function useMcpAppFrameHost({
     views.follow(identity, session);
     const kept = views.get(place);
     const shown = views.show(place, slot.current!, create);
-    const follow = (): void => setState(shown.getState());
+    const follow = (): void => {
+      const next = shown.getState();
+      const isOpening = next.opened === undefined && next.failure === undefined;
+      // While a view is opened again, its place stays as it was.
+      setState((before) => (isOpening ? { ...next, opened: before.opened } : next));
+    };
     const stop = shown.onChanged(follow);
     follow();
     setView(shown);
