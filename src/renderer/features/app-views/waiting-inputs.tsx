@@ -2,9 +2,11 @@ import { useMutation } from '@tanstack/react-query';
 import { ArrowUp, CirclePause, Pencil, SendHorizontal, Trash } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import * as z from 'zod/mini';
+import { useConversationContext } from '#renderer/platform/conversation/conversation/use-conversation.ts';
 import { QueuedTextField } from '#renderer/platform/conversation/queue/queued-text-field.tsx';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { useRemovedRowFocus } from '#renderer/platform/design/use-removed-row-focus.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';
@@ -92,22 +94,33 @@ function InputRow({ item, subChatId, onChange, onMoveUp }: InputRowProps) {
   const name = nameOfAgentInputEdit(inputId);
   const [edit, setEdit] = useKeptText({ name, schema: editSchema, subChatId });
   const [isEditing, setIsEditing] = useState(edit !== undefined);
+  const { composer } = useConversationContext();
+  const row = useRemovedRowFocus();
+  const endEdit = (): void => {
+    setIsEditing(false);
+    composer.current?.focus();
+  };
   const shown = { inputId, expectedRevision };
   const request = (change: Change): void => void onChange(change).catch(() => {});
   if (isEditing) {
     return (
-      <InputEditor
-        item={item}
-        text={edit ?? text}
-        onType={setEdit}
-        onChange={onChange}
-        onClose={() => setIsEditing(false)}
-      />
+      <li ref={row}>
+        <InputEditor
+          item={item}
+          text={edit ?? text}
+          onType={setEdit}
+          onChange={onChange}
+          onClose={endEdit}
+        />
+      </li>
     );
   }
   const send = (['steer', 'sendNow'] as const).find((action) => allowedActions.includes(action));
   return (
-    <li className="group flex min-h-8 items-center gap-0.5 rounded-control pr-1 pl-2 hover:bg-hover">
+    <li
+      ref={row}
+      className="group flex min-h-8 items-center gap-0.5 rounded-control pr-1 pl-2 hover:bg-hover"
+    >
       <span className="min-w-0 flex-1 truncate" title={error ?? text}>
         {text}
       </span>
@@ -174,13 +187,11 @@ function InputEditor({ item, text, onType, onChange, onClose }: InputEditorProps
     void onChange({ action: 'cancelEdit', inputId }).catch(() => undefined);
   };
   return (
-    <li>
-      <QueuedTextField
-        text={text}
-        onChange={onType}
-        onSave={() => void save().catch(() => undefined)}
-        onCancel={cancel}
-      />
-    </li>
+    <QueuedTextField
+      text={text}
+      onChange={onType}
+      onSave={() => void save().catch(() => undefined)}
+      onCancel={cancel}
+    />
   );
 }

@@ -3,6 +3,7 @@ import { ArrowUp, Paperclip, Pencil, SendHorizontal, Trash } from 'lucide-react'
 import { useState } from 'react';
 import { useFeatureFlag } from '#renderer/platform/configuration/feature-flags.ts';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { useRemovedRowFocus } from '#renderer/platform/design/use-removed-row-focus.ts';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { TurnInputQueueItem } from '#shared/chat-session/turn-queue.ts';
@@ -26,6 +27,7 @@ export function QueuedMessage({ item, before }: QueuedMessageProps) {
   const canSend = isWorking ? canSteer && source.queue?.steer : source.queue?.sendNow;
   const [edit] = useQueuedEdit(item);
   const [isEditing, setIsEditing] = useState(edit !== undefined);
+  const row = useRemovedRowFocus();
   const sendNow = useMutation({ mutationFn: async () => source.queue?.sendNow?.(id) });
   const steer = useMutation({
     mutationFn: async () => source.queue?.steer?.(id),
@@ -54,13 +56,16 @@ export function QueuedMessage({ item, before }: QueuedMessageProps) {
 
   if (isEditing) {
     return (
-      <li>
+      <li ref={row}>
         <QueuedMessageEditor item={item} onClose={endEdit} />
       </li>
     );
   }
   return (
-    <li className="group flex min-h-8 items-center gap-0.5 rounded-control pr-1 pl-2 hover:bg-hover">
+    <li
+      ref={row}
+      className="group flex min-h-8 items-center gap-0.5 rounded-control pr-1 pl-2 hover:bg-hover"
+    >
       <span className="min-w-0 flex-1 truncate" title={errorMessage}>
         {promptPreview || (attachmentCount === 0 && t(nameContent(item)))}
       </span>
