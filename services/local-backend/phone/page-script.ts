@@ -40,6 +40,8 @@ export interface PageTexts {
   remove: string;
   /** By the code of the refusal. */
   failures: Record<string, string>;
+  /** The computer has not returned in time. */
+  away: string;
   failed: string;
   /** By how far it is. */
   feedback: Record<'preparing' | 'uploading' | 'completed' | 'local' | 'failed', string>;
@@ -703,7 +705,8 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
       const isLast = isRefused || attempt === maxRepeats;
       const { code = '' } = answer ?? { code: 'DEVICE_OFFLINE' };
       const reason = isUnknown ? texts.unreachable : texts.failures[code];
-      say((attempt < maxRepeats && reason) || texts.failed);
+      const outcome = code === 'DEVICE_OFFLINE' ? texts.away : texts.failed;
+      say(attempt < maxRepeats ? (reason ?? texts.failed) : outcome);
       if (response?.status === 401) void connect();
       if (isLast) return undefined;
       repeated += 1;

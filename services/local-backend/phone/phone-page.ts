@@ -363,6 +363,7 @@ function renderPage(language: string): Reply {
       FILE_NOT_FOUND: t('phonePage.fileGone'),
       ARTIFACT_TOO_LARGE: t('phonePage.fileTooLarge'),
     },
+    away: t('phonePage.away'),
     failed: t('phonePage.failed'),
     feedback: {
       preparing: t('phonePage.feedback.preparing'),

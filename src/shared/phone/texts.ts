@@ -169,6 +169,10 @@ export const mainTexts = {
     en: 'Your computer is not connected. Trying again…',
     zh: '您的电脑未连接，正在重试…',
   },
+  'phonePage.away': {
+    en: 'Your computer is still not connected. Try again later.',
+    zh: '您的电脑仍未连接，请稍后重试。',
+  },
   'phonePage.busy': {
     en: 'The agent is still working. Wait until it is done, or stop it.',
     zh: '助手仍在工作，请等待其完成或先停止。',
