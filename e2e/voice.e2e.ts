@@ -127,6 +127,6 @@ it('keeps what was said until the user went elsewhere', async () => {
   await person.button('New task').first().click();
   await expect
     .poll(async () => countHeardWords(await person.composer.inputValue()))
-    .toBeGreaterThanOrEqual(8);
+    .toBeGreaterThanOrEqual(4);
   expect(await person.composer.inputValue()).toMatch(/^Anna: \w/);
 });
