@@ -1,7 +1,7 @@
-import { mkdirSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import path from 'node:path';
-import { buildSync } from 'esbuild';
 import type { TestContext } from 'vitest';
+import { bundleProgram } from '#test/bundle-program.ts';
 import { whenFinished } from '#test/finish.ts';
 import { requireTestProgram } from '#test/programs.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -14,26 +14,7 @@ import { CLI_IDENTITY_TICKET_ENV } from '../../processes/process-environment.ts'
 import { type AcpAdapterDeps, createAcpEngineSession } from '../acp-engine-adapter.ts';
 import { ResidentAcpPool } from '../resident-pool.ts';
 
-let nuvikCode: string | undefined;
-
-/** Bundles our engine, which starts twice as fast then, and returns the file. */
-function bundleNuvikCode(): string {
-  const { outputFiles } = buildSync({
-    entryPoints: [path.join(import.meta.dirname, '../../nuvik-code/program/main.ts')],
-    bundle: true,
-    packages: 'external',
-    platform: 'node',
-    format: 'esm',
-    write: false,
-  });
-  // Inside the project, so that the bundle finds its packages. Other workers may be running the same file.
-  const file = path.resolve('node_modules/.cache/nuvik-code.mjs');
-  const ownFile = `${file}.${process.pid}`;
-  mkdirSync(path.dirname(file), { recursive: true });
-  writeFileSync(ownFile, outputFiles[0]!.contents);
-  renameSync(ownFile, file);
-  return file;
-}
+const nuvikCode = bundleProgram(path.join(import.meta.dirname, '../../nuvik-code/program/main.ts'));
 
 /** Returns how to start the published program of an engine, or skips the test if it is not installed. */
 export function realEngineLaunch(
@@ -42,7 +23,6 @@ export function realEngineLaunch(
 ): EngineLaunchConfig {
   if (engineId === 'vudivadaz') {
     const env = { NUVIK_PROMPT_PROJECTION: 'managed-full' };
-    nuvikCode ??= bundleNuvikCode();
     return { engineId, binaryPath: process.execPath, args: [nuvikCode], env };
   }
   if (engineId === 'opencode') {
