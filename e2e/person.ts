@@ -65,6 +65,16 @@ export class Person {
     await vi.waitFor(open, { timeout: 60_000 });
   }
 
+  /** Sends the traffic of the application through a proxy. */
+  async chooseProxy(url: string): Promise<void> {
+    await this.openSettings('Network');
+    await this.page.getByRole('combobox', { name: 'Proxy' }).click();
+    await this.page.getByRole('option', { name: 'Manual' }).click();
+    await this.page.getByLabel('Address', { exact: true }).fill(url);
+    await this.button('Save').click();
+    await this.sees(`Connecting through ${url.replace(/\/\/.*@/, '//')}`);
+  }
+
   async say(words: string): Promise<void> {
     await this.composer.fill(words);
     await this.page.keyboard.press('Enter');

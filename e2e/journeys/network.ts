@@ -8,16 +8,6 @@ import { meetPerson } from '../meet-person.ts';
 const person = meetPerson();
 const password = '密码пароль';
 
-async function setProxy(url: string): Promise<void> {
-  const { page } = person;
-  await person.openSettings('Network');
-  await page.getByRole('combobox', { name: 'Proxy' }).click();
-  await page.getByRole('option', { name: 'Manual' }).click();
-  await page.getByLabel('Address', { exact: true }).fill(url);
-  await person.button('Save').click();
-  await person.sees(`Connecting through ${url.replace(/\/\/.*@/, '//')}`);
-}
-
 it('runs turns through an HTTP and a SOCKS proxy, and names the step that fails', async (context) => {
   const { device } = person;
   let answerText = 'OK';
@@ -38,7 +28,7 @@ it('runs turns through an HTTP and a SOCKS proxy, and names the step that fails'
   const http = await startHttpProxy(password, context);
   const socks = await startSocksProxy(password, context);
   for (const [name, proxy] of Object.entries({ http, socks })) {
-    await setProxy(proxy.url);
+    await person.chooseProxy(proxy.url);
     answerText = `This answer came through ${name}.`;
     await person.startTask('Say something');
     await person.sees(answerText);
@@ -47,7 +37,7 @@ it('runs turns through an HTTP and a SOCKS proxy, and names the step that fails'
 
   const report = person.page.getByRole('region', { name: 'Your model’s server' });
   const failedStep = report.getByRole('listitem').filter({ hasText: 'Failed' });
-  await setProxy(socks.url.replace(password, 'wrong'));
+  await person.chooseProxy(socks.url.replace(password, 'wrong'));
   await person.button('Check connection').click();
   expect(await failedStep.textContent()).toContain('Send a request through the proxy');
   await person.sees('Check its user name and password');

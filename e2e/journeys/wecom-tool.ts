@@ -23,12 +23,7 @@ it('signs in to WeCom with a QR code, lets the agent work there, and changes to 
   device.variables = { SSL_CERT_FILE: certificate };
   await device.startApplication();
   const { page } = person;
-  await person.openSettings('Network');
-  await page.getByRole('combobox', { name: 'Proxy' }).click();
-  await page.getByRole('option', { name: 'Manual' }).click();
-  await page.getByLabel('Address', { exact: true }).fill(proxyUrl);
-  await person.button('Save').click();
-  await person.sees(/Connecting through/);
+  await person.chooseProxy(proxyUrl);
 
   await person.openView('Connectors');
   await person.button('Install WeCom').click();
