@@ -46,7 +46,7 @@ export interface PagePlace {
   readonly panel: Panel;
 }
 
-interface Options {
+export interface BusinessPagesOptions {
   readonly session: PageSession;
   readonly identity: Pick<PageIdentityScope, 'onChanged'>;
   readonly store: ReturnType<typeof useStore>;
@@ -58,7 +58,7 @@ const report = (error: unknown): void =>
 
 /** The business pages of one window, for one identity. */
 export class BusinessPages {
-  readonly #options: Options;
+  readonly #options: BusinessPagesOptions;
   readonly #hosts = new Map<string, StandardWebAppHost>();
   /** The hosts of pages that the in-app browser shows, by their tickets. */
   readonly #browserHosts = new Map<string, StandardWebAppHost>();
@@ -74,7 +74,7 @@ export class BusinessPages {
   readonly #observations: StandardWebObservationRegistry<StandardWebAgentEvent>;
   #environment: HostContext = {};
 
-  constructor(options: Options) {
+  constructor(options: BusinessPagesOptions) {
     this.#options = options;
     const { standardWeb } = options.session.rpc;
     const subscriptions = [
@@ -421,7 +421,7 @@ const confirmClose = (): Promise<boolean> =>
 let current: { session: PageSession; pages: BusinessPages } | undefined;
 
 /** Returns the business pages of the session. */
-export function getBusinessPages(options: Options): BusinessPages {
+export function getBusinessPages(options: BusinessPagesOptions): BusinessPages {
   if (current?.session !== options.session) {
     current = { session: options.session, pages: new BusinessPages(options) };
   }

@@ -2,13 +2,12 @@ import { useEffect } from 'react';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { taskOf } from '#renderer/platform/workbench/navigation.ts';
-import { registerLinkOpener } from '#renderer/platform/workbench/open-link.ts';
 import type { PanelTabProps } from '#renderer/platform/workbench/panel/panel-types.ts';
 import { initializeNuvikworkClient } from './page-capabilities.ts';
 import { useBusinessPages } from './use-business-pages.ts';
 
-/** Opens the conversation's links to business pages beside it, and connects those that the in-app browser shows. */
-export default function BusinessLinks({
+/** Connects the conversation with the business pages that the in-app browser shows. */
+export default function BrowserPages({
   chat,
   subChatId,
 }: Pick<PanelTabProps, 'chat' | 'subChatId'>) {
@@ -18,11 +17,6 @@ export default function BusinessLinks({
       taskOf(mainNavigation.getCurrent()) === chat.id ? subChatId : undefined;
     initializeNuvikworkClient(window as unknown as Record<PropertyKey, unknown>, findSubChat);
   }, [chat.id, subChatId]);
-  useEffect(
-    // The in-app browser opens the link if this fails.
-    () => registerLinkOpener((url) => pages.openLink(url, at).catch(() => false)),
-    [pages, at],
-  );
   useEffect(() => {
     const follow = (): void => void pages.followBrowserPages(at).catch(showErrorToast);
     follow();
