@@ -52,7 +52,8 @@ export class BackgroundTasks implements Actor {
     if (lost.length > 0) throw new Error(`${lost.length} background tasks are lost`);
     const lines = this.#listFolders('tasks').flatMap((folder) => {
       const file = path.join(folder, 'work/done.txt');
-      return existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n') : [];
+      // A full disk leaves an empty file.
+      return existsSync(file) ? readFileSync(file, 'utf8').split('\n').filter(Boolean) : [];
     });
     if (new Set(lines).size < lines.length) {
       throw new Error(`A background task has run a command twice: ${lines.join(' ')}`);

@@ -79,7 +79,10 @@ export function isUnasked(text: string): boolean {
 }
 
 function listQuotes(text: string): string[] {
-  return Array.from(text.matchAll(/“([^”]*)” \[/g), ([, quote = '']) => quote);
+  // Chat apps show a long answer in pieces, which can end between two words.
+  return Array.from(text.matchAll(/“([^”]*)”\s\[/g), ([, quote = '']) =>
+    quote.replaceAll('\n', ' '),
+  );
 }
 
 const isCommandReport = (quote: string): boolean => quote.startsWith('Background task ');

@@ -382,7 +382,10 @@ it('goes on with an answer and its question after a reconnect', async () => {
   await slack.press('ann', 'Allow');
   await vi.waitFor(() => expect(slack.shown().at(-1)?.buttons).toEqual([]));
   await send(answer('One two'));
-  expect(slack.shown()).toMatchObject([{ text: 'One two' }, { text: 'Approval' }]);
+  expect(slack.shown()).toMatchObject([
+    { text: 'One two' },
+    { text: expect.stringContaining('Approval') },
+  ]);
   const [place = ''] = message.messageId.split(':');
   await vi.waitFor(async () => {
     expect(await slack.reactions(place, ts)).toEqual(['white_check_mark']);
@@ -428,7 +431,11 @@ it('shows a question once although its acceptance was not reported', async () =>
   channel = await startChannel(fake.plugin, fake.config);
   expect(await send(request)).toMatchObject({ status: 'sent' });
   await slack.press('ann', 'Allow');
-  await vi.waitFor(() => expect(slack.shown()).toMatchObject([{ text: 'Approval', buttons: [] }]));
+  await vi.waitFor(() =>
+    expect(slack.shown()).toMatchObject([
+      { text: expect.stringContaining('Approval'), buttons: [] },
+    ]),
+  );
 });
 
 it('sends a long answer whose notification would end within an emoji', async () => {

@@ -57,7 +57,12 @@ export function readButtons(blocks: Record<string, unknown>[]) {
 
 function readContent(body: Record<string, unknown>) {
   const blocks = (readJson(body.blocks) ?? []) as Record<string, unknown>[];
-  return { text: textOf(body.text), blocks, buttons: readButtons(blocks).map(({ text }) => text) };
+  const sections = blocks.flatMap(({ type, text }) =>
+    type === 'section' ? [textOf((text as { text?: unknown }).text)] : [],
+  );
+  // Next to blocks, only notifications show the text of the message.
+  const text = sections.length > 0 ? sections.join('\n') : textOf(body.text);
+  return { text, blocks, buttons: readButtons(blocks).map((button) => button.text) };
 }
 
 /** Slack's client sends lists as JSON within a form. */
