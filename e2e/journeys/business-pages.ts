@@ -37,14 +37,22 @@ async function openPlan(): Promise<void> {
   await documentTab().waitFor({ timeout: 60_000 });
 }
 
+/** Has the agent look for the open page, whose tools appear a moment after it. Returns the page's id. */
+async function findPage(): Promise<string> {
+  const toolCalls = [{ name: 'mcp__nk-builtin__list_page_tools', input: {} }];
+  let page: string | undefined;
+  for (let time = 1; page === undefined; time += 1) {
+    await device.control('answers', [{ toolCalls }, { text: `Looked ${time} times` }]);
+    await person.say('Look at the open page');
+    await person.sees(`Looked ${time} times`);
+    page = /\\"page\\+":\\+"([^"\\]+)/.exec(await lastRequest())?.[1];
+  }
+  return page;
+}
+
 /** Has the agent write into the open document, which only the signed-in user can. */
 async function haveWritten(sentence: string): Promise<void> {
-  const search = [{ name: 'mcp__nk-builtin__list_page_tools', input: {} }];
-  await device.control('answers', [{ toolCalls: search }, { text: `Ready for: ${sentence}` }]);
-  await person.say('Look at the open page');
-  await person.sees(`Ready for: ${sentence}`);
-  const found = Array.from((await lastRequest()).matchAll(/\\"page\\+":\\+"([^"\\]+)/g)).at(-1);
-  const input = { page: found?.[1], tool: 'append_text', arguments: { text: sentence } };
+  const input = { page: await findPage(), tool: 'append_text', arguments: { text: sentence } };
   const toolCalls = [{ name: 'mcp__nk-builtin__call_page_tool', input }];
   await device.control('answers', [{ toolCalls }, { text: `Noted: ${sentence}` }]);
   await person.say(`Write down: ${sentence}`);

@@ -56,6 +56,8 @@ it('publishes a page that answers at its address and holds no secret file', asyn
   await person.button('Delete').click();
   await person.sees('No published pages yet');
   expect((await visitor.goto(url))?.status()).toBe(404);
+  // In front of the application, it would slow down every further click.
+  await visitor.close();
 }, 90_000);
 
 it('opens a page for "Only me" from the artifact space and by its link', async () => {
@@ -76,6 +78,7 @@ it('opens a page for "Only me" from the artifact space and by its link', async (
   await visitor.getByRole('heading', { name: 'Summer party' }).waitFor();
   const withoutPass = "fetch('/', { credentials: 'omit' }).then(({ status }) => status)";
   expect(await visitor.evaluate(withoutPass)).toBe(403);
+  await visitor.close();
 
   await sidebar.getByText('Can you publish a page?').click();
   const text = `It is [your diary](${new URL(visitor.url()).origin}/).`;
