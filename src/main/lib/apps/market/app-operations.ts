@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { AppOperation, AppOperationType } from '#shared/apps/installed-apps.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
 import { AppsError, publicOperationError } from './public-error.ts';
 
 const maxOperations = 100;
@@ -16,6 +17,7 @@ interface Deps {
   readIdentityKey: () => string | null;
   now: () => number;
   onChanged: () => void;
+  log: Pick<CategoryLogger, 'warn'>;
 }
 
 export interface OperationResult {
@@ -79,6 +81,9 @@ export class AppOperations {
       this.#release(operation);
       this.#publish(operation, { state: 'succeeded', warnings: [...warnings] });
     } catch (error) {
+      const { appId, type } = operation.snapshot;
+      // Pages get only a public code.
+      this.#deps.log.warn('Failed to change an application', { appId, type, error });
       this.#release(operation);
       this.#publish(operation, { state: 'failed', error: publicOperationError(error) });
     }

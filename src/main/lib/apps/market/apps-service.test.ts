@@ -162,6 +162,16 @@ it.each<
   expect(await test.settle(test.service.install(appId, packageRef))).toBe(error);
 });
 
+it('installs what the user has chosen while the installed applications were still being read', async () => {
+  const { service, state, offer, settle } = await createService();
+  state.host.apps.status = 'pending';
+  const { packageRef } = await offer();
+  service.handleHostChange();
+  state.host.apps.status = 'ready';
+  service.handleHostChange();
+  expect(await settle(service.install(appId, packageRef))).toBe('done');
+});
+
 it('installs no release whose tools reach more servers than the marketplace has said', async () => {
   const { service, state, offer, settle } = await createService();
   const catalog = JSON.parse(String((await readSamplePackage())['tool-catalog.json'])) as {
@@ -242,6 +252,7 @@ it('runs one operation at a time for each application, and cancels only what has
     readIdentityKey: () => identity,
     now: () => now++,
     onChanged: () => {},
+    log: { warn: () => {} },
   });
   const ran: string[] = [];
   const start = (id: string) =>

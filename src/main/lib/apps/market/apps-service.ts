@@ -128,7 +128,7 @@ export class AppsService {
     this.#now = now;
     const onChanged = (): void => this.#changed.emit();
     const assertAdmitted = (): (() => void) => this.#assertAdmitted();
-    this.#operations = new AppOperations({ assertAdmitted, readIdentityKey, now, onChanged });
+    this.#operations = new AppOperations({ assertAdmitted, readIdentityKey, now, onChanged, log });
     this.#updates = new NkappUpdateService({
       readInstalled: () => this.#listUpdatable(),
       readSource: () => readSources().release,
@@ -142,9 +142,8 @@ export class AppsService {
 
   /** Drops what depends on the earlier state of the installed applications. */
   readonly handleHostChange = (): void => {
-    const host = this.#deps.readHost();
-    const packages =
-      host?.lifecycle.managementSnapshot.status === 'ready' ? host.packages : undefined;
+    // The installed applications may still be read. What the user has chosen meanwhile is installed after that.
+    const packages = this.#deps.readHost()?.packages;
     this.#updates.clear();
     for (const [id, reference] of this.#references) {
       if (reference.packages !== packages) this.#references.delete(id);
