@@ -41,6 +41,8 @@ const reminder = () => person.page.getByRole('button', { name: /^Reminder for Be
 
 it('shares the list of an installed application with its user', async () => {
   const { page } = person;
+  // The window asks the market only every few seconds what it has.
+  await offerTableReader();
   await person.openView('Apps');
   await person.button('Install Follow-ups').click();
   await page.getByRole('dialog').getByRole('button', { name: 'Install' }).click();
@@ -175,7 +177,6 @@ async function offerTableReader(): Promise<void> {
 }
 
 it('shows a file in an application', async () => {
-  await offerTableReader();
   await person.openView('Apps');
   await person.button('Install Tables').click();
   await person.page.getByRole('dialog').getByRole('button', { name: 'Install' }).click();

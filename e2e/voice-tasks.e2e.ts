@@ -20,6 +20,10 @@ it('writes what the user says although the connection breaks in between', async 
   await device.rpc.voice.setServer.mutate({ url: await speech.startServer() });
   await person.composer.fill('Anna:');
   await page.keyboard.press('End');
+  // Shortly after the start, the main process would still encode.
+  const isReady = () => page.evaluate('desktopApi.asrSdkDev.enabled().catch(() => false)');
+  await expect.poll(isReady).toBe(true);
+  const encoder = page.waitForRequest((request) => request.url().endsWith('/opus-ogg.wasm'));
   await person.button('Speak instead of typing').click();
   await person.sees('Speak now');
   await page.waitForTimeout(2500);
@@ -31,7 +35,5 @@ it('writes what the user says although the connection breaks in between', async 
   expect(heard[0]).toBe('Anna:');
   // On a busy computer the test microphone loses up to 50 ms, which can change a word.
   expect(sentence.split(' ').filter((word) => heard.includes(word)).length).toBeGreaterThan(7);
-  const hasEncoder = () =>
-    performance.getEntriesByType('resource').some(({ name }) => name.endsWith('/opus-ogg.wasm'));
-  expect(await page.evaluate(hasEncoder)).toBe(true);
+  await encoder;
 });

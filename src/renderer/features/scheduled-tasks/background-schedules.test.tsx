@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import type { CloudScheduledTask } from '#shared/cloud-schedules/records.ts';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
+import { eventually } from '#test/eventually.ts';
 import ScheduledTasksView from './scheduled-tasks-view.tsx';
 
 const scope = { runtimeId: 'runtime', generation: 1 };
@@ -96,8 +97,7 @@ test('the runs of such a task stand in the log, with the reason of a failure', a
       'cron.manageCloudSchedule': () => ({ delivery: 'rejected', code: 'TASK_BUSY' }),
     },
   );
-  const reasons = (await screen.findAllByTitle(/./)).map(({ title }) => title);
-  expect(reasons).toEqual([
+  await eventually(() => screen.queryAllByTitle(/./).map(({ title }) => title)).toEqual([
     expect.stringContaining('no model'),
     expect.stringMatching(/off or asleep.*3/),
   ]);

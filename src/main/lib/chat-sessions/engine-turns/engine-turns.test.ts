@@ -129,7 +129,6 @@ describe.for(['dovri-cli', 'opencode', 'codex', 'vudivadaz'] as const)(
       chat.arrange([
         chat.call('Bash', { command: 'touch one' }),
         { text: 'Gern.', ...chat.call('Bash', { command: 'touch started; sleep 600' }) },
-        { text: 'Again.' },
       ]);
       const earlier = chat.messages().length;
       await chat.submit('First');
@@ -150,6 +149,7 @@ describe.for(['dovri-cli', 'opencode', 'codex', 'vudivadaz'] as const)(
       expect(chat.lastAnswer().metadata).toMatchObject({ taskStatus: 'cancelled' });
 
       // The agent had not read the last message, so it waits for the user.
+      chat.arrange([{ text: 'Again.' }]);
       await chat.asUser(() => chat.queue.resumeQueue('sub-chat'));
       await chat.idle();
       expect(saidIn(chat).slice(earlier)).toEqual([
