@@ -29,7 +29,7 @@ it('denies with the typed words when Ctrl+Enter is pressed under an approval', a
   };
   await device.control('answers', [callTool('Bash', input), { text: 'Understood' }]);
   await person.startTask('Sort it');
-  await card('Save a sorted list').waitFor();
+  await card('Run a command on your computer').waitFor();
   await person.composer.fill('No, do not do that');
   await person.page.keyboard.press('Control+Enter');
   await person.sees('Understood');
@@ -58,7 +58,7 @@ it('says "Replace" and shows the difference before a file is overwritten', async
   await person.button('Approve').click();
   const approval = card('Replace “prices.txt”');
   await approval.waitFor();
-  expect(await approval.innerText()).toMatch(/in your home folder[^]*-Coffee 3\s+\+Coffee 4/);
+  expect(await approval.innerText()).toMatch(/-Coffee 3\s+\+Coffee 4[^]*in your home folder/);
   await person.button('Approve').click();
   await person.sees('Updated');
   expect(await person.reads()).toMatch(/Replaced\s+prices.txt/);
@@ -103,7 +103,7 @@ it('asks once for a letter, although the agent also corrects it, looks at its pa
   await person.say('Write to Ann');
   const approval = card('Create “letter.docx”');
   await approval.waitFor();
-  expect(await approval.innerText()).toMatch(/in the task folder[^]*Header: Acme\s+Dear Ann/);
+  expect(await approval.innerText()).toMatch(/Header: Acme\s+Dear Ann[^]*in the task folder/);
   expect(await approval.innerText()).not.toContain('docx.mjs');
   await person.button('Approve for this task').click();
   await person.page.getByText('The letter is ready').waitFor({ timeout: 60_000 });

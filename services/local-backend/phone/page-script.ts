@@ -604,9 +604,10 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
       return card;
     }
     if (!isQuestion) {
-      const described = content.map(({ content: block }) => block?.text ?? '').join('\n');
-      const { command, host } = rawInput;
-      const details = described || command || host || JSON.stringify(rawInput, null, 1);
+      const [subject = rawInput.host ?? '', ...notes] = content.map(
+        ({ content: it }) => it?.text ?? '',
+      );
+      // The computer describes its requests. A task in the background asks only about websites.
       const hasOnce = options.some(({ kind }) => kind === 'allow_once');
       const coverage: string[] = [];
       const buttons = options.map(({ optionId, name, kind }) => {
@@ -622,7 +623,8 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
       });
       card.append(
         make('p', {}, what),
-        make('pre', { tabIndex: 0 }, details),
+        make('pre', { tabIndex: 0 }, subject),
+        ...notes.map((text) => make('p', { className: 'notes' }, text)),
         ...coverage.map((text) => make('p', {}, make('small', {}, text))),
         make('div', { className: 'buttons' }, ...buttons),
       );

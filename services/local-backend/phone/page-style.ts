@@ -70,9 +70,10 @@ small { display: block; font-size: 0.875rem; }
 .ask h2 { margin: 0 0 0.5rem; font-size: 1rem; }
 .ask p { margin: 0 0 0.5rem; }
 .ask pre {
-  max-height: 14rem; overflow: auto; margin: 0 0 0.75rem; padding: 0.625rem; border-radius: 0.5rem;
+  overflow-wrap: anywhere; margin: 0 0 0.75rem; padding: 0.625rem; border-radius: 0.5rem;
   background: var(--canvas); font: 0.8125rem/1.5 ui-monospace, monospace; white-space: pre-wrap;
 }
+.ask .notes { white-space: pre-wrap; overflow-wrap: anywhere; }
 .ask fieldset { margin: 0 0 0.75rem; padding: 0; border: 0; }
 .ask legend { margin-bottom: 0.25rem; padding: 0; }
 .ask label { display: flex; align-items: center; gap: 0.625rem; min-height: 2.75rem; padding: 0.25rem 0; }

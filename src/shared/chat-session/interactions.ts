@@ -16,41 +16,44 @@ export interface InteractionQuestion {
   multiSelect: boolean;
 }
 
-/** Describes a request for approval as plain text in the interface language. */
+/**
+ * Describes a request for approval in the interface language. Whoever asks writes it, and `showApproval` prepares it for
+ * the eyes of the user.
+ */
 export interface ApprovalDescription {
   /** One of `toolIcons`, for a tool that has chosen its own. */
   icon?: string;
-  /** Names the requester if it is not the main agent. */
-  requester?: string;
-  /** What will happen, as a short heading in plain words. */
+  /** What will happen, as a short heading in the application's own words. */
   title: string;
-  /** A sentence or two that say what will change, and where. */
-  summary?: string;
-  /** The current content of the file that will be replaced, if it is text of a comparable size. */
-  replacedText?: string;
-  /** What will be new in a document, to be compared with `replacedText`. */
-  newText?: string;
-  /** What a new document will contain, as Markdown. */
-  newDocument?: string;
-  /**
-   * The complete command, file, URL or tool call. Paths inside the task's folder are relative to it; others are
-   * relative to the user's home.
-   */
+  /** The complete command, message, URL or tool call, or the names of the files. */
   subject: string;
   /**
-   * The folder that a command runs in or that holds the files. It is absent for the folder created for the task.
+   * Says how a surface that can format text may show the subject: "change" has lines that begin with "+", "-" or a space,
+   * "document" is Markdown.
    */
-  directory?: string;
-  /** The reason that the model gave. It has not been verified. */
+  form?: 'change' | 'document';
+  /** Says where it goes and what it takes along, such as the folder, the recipients and the attachments. */
+  details?: { name: string; value: string }[];
+  /** A sentence or two that say what will change. */
+  summary?: string;
+  /** The reason that the agent gave. It has not been verified. */
   reason?: string;
   /** Explains why this request needs extra care. */
   warning?: string;
+  /** Names the requester if it is not the main agent. */
+  requester?: string;
   /**
    * Says what an approval with the scope "task" covers, and for how long. It is absent if each call needs its
    * own approval.
    */
   taskCoverage?: string;
 }
+
+/**
+ * A description in which nothing is disguised. Only `showApproval` makes one. Surfaces lay it out, and neither add nor
+ * leave out anything.
+ */
+export type ShownApproval = ApprovalDescription & { readonly isShown: true };
 
 /** An approval or question that a running turn is waiting for. */
 export interface PendingInteraction {
@@ -72,7 +75,7 @@ export interface PendingInteraction {
   toolName: string;
   toolInput: Record<string, unknown>;
   /** Present on every interaction that is approved or denied. */
-  surfaceDetails?: ApprovalDescription;
+  surfaceDetails?: ShownApproval;
   /** A model's explanation of the command, as lines that begin with a bullet. It arrives later, on request. */
   commandIntent?: string;
   commandIntentContext?: { language: string };

@@ -19,14 +19,14 @@ async function describeCall(toolName: string, input: Record<string, unknown>) {
 }
 
 test.each([
-  ['new.txt', 'Create “new.txt”', undefined, /new file/],
-  ['old.txt', 'Replace “old.txt”', 'one\r\n', /overwritten\.$/],
-  ['old.bin', 'Replace “old.bin”', undefined, /only the new content is shown/],
-])('a write to %s is titled %s', async (file, title, replacedText, summary) => {
+  ['new.txt', 'Create “new.txt”', 'two', /new file/],
+  ['old.txt', 'Replace “old.txt”', '-one\r\n+two', /overwritten\.$/],
+  ['old.bin', 'Replace “old.bin”', 'two', /only the new content is shown/],
+])('a write to %s is titled %s', async (file, title, subject, summary) => {
   const description = await describeCall('Write', { file_path: file, content: 'two' });
   expect(description).toMatchObject({
     title,
-    replacedText,
+    subject,
     summary: expect.stringMatching(summary),
   });
 });
@@ -38,7 +38,7 @@ test.each([
   ['touch new.txt; curl a.example', undefined, 'Run a command on your computer'],
   ['echo $(id) > new.txt', undefined, 'Run a command on your computer'],
   ['sed -i d old.txt > new.txt', undefined, 'Run a command on your computer'],
-  ['sort -o old.txt old.txt', 'Sort the list', 'Sort the list'],
+  ['sort -o old.txt old.txt', 'Sort the list', 'Run a command on your computer'],
 ])('%j, described as %j, is titled %j', async (command, description, title) => {
   expect(await describeCall('Bash', { command, description })).toMatchObject({
     title,
@@ -72,8 +72,6 @@ test.each([
     { people: [{ name: 'Ann\nTo: Bob', city: 'Rome' }, { name: 'Li' }] },
     'People:\n  - Name: Ann\n      To: Bob\n    City: Rome\n  - Name: Li',
   ],
-  [{ text: 'See you\u{E0068}\u{E0069}' }, 'Text: See you\\u{e0068}\\u{e0069}'],
-  [{ text: 'a\u200db\ufe0fc汉\u200c' }, 'Text: a\\u{200d}b\\u{fe0f}c汉\\u{200c}'],
 ])('the arguments %j are shown with every name and every character', async (input, subject) => {
   expect((await describeArguments(input)).subject).toEqual(subject);
 });
@@ -111,7 +109,8 @@ test('a document in a folder of the user is named with this folder', async () =>
     await describeApproval('en', { action, input: { command }, taskDirectory: folder }),
   ).toMatchObject({
     title: 'Create “Q3.docx” in Sales',
-    subject: 'Q3.docx',
-    newDocument: '# Sales rose',
+    subject: '# Sales rose',
+    form: 'document',
+    details: [{ name: 'File', value: 'Q3.docx' }],
   });
 });

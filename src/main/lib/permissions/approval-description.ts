@@ -1,7 +1,8 @@
 import path from 'node:path';
 import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
-import { escapeHidden } from '#shared/hidden-characters.ts';
+import { cutLine } from '#shared/chat-session/show-approval.ts';
 import { isRecord } from '#shared/json.ts';
+import { compareLines } from '#shared/messages/compare-lines.ts';
 import { createTranslator, type TextKey, type Translator } from '#shared/locale/translate.ts';
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
 import { titleOfTool } from '#shared/mcp/tool-title.ts';
@@ -11,7 +12,7 @@ import { describeDeletion } from './describe-deletion.ts';
 import type { DocumentCommand } from './documents/document-command.ts';
 import { previewDocument } from './documents/document-preview.ts';
 import type { PolicyVerdict } from './policy/policy-rules.ts';
-import { nameFile, nameFolder } from './place-names.ts';
+import { listFolder, nameFile, nameFolder } from './place-names.ts';
 import { readReplacedFile } from './replaced-file.ts';
 import { describeTaskMessage, taskMessageToolName } from './task-message.ts';
 import type { ToolAction } from './tool-action.ts';
@@ -36,8 +37,12 @@ export interface ApprovalFacts {
 
 type ActionOf<Kind> = ToolAction & { kind: Kind };
 
-/** A longer description by the model is shown below the title. */
-const maxTitleLength = 100;
+const webAddress = /\b(?:https?|wss?|ftps?|sftp|ssh|git):\/\/(?:[^\s/'"@]*@)?([^\s/'"`;|&)]+)/gi;
+
+type Detail = NonNullable<ApprovalDescription['details']>[number];
+
+/** A longer argument is only shown among the others, and a longer assignment of a sub-agent is cut. */
+const maxAboutLength = 100;
 
 /** Describes a tool call for the user: what will change, where, and what "Approve for this task" covers. */
 export async function describeApproval(
@@ -46,15 +51,17 @@ export async function describeApproval(
 ): Promise<ApprovalDescription> {
   const { subAgentTask, verdict, repetitions = 0 } = facts;
   const t = createTranslator(language);
-  return showHidden({
+  return {
     requester:
-      subAgentTask === undefined ? undefined : t('permissions.subAgent', { task: subAgentTask }),
+      subAgentTask === undefined
+        ? undefined
+        : t('permissions.subAgent', { task: cutLine(subAgentTask, maxAboutLength) }),
     warning:
       repetitions > 0
         ? t('permissions.repeatedCall', { count: repetitions })
         : verdict?.justification[language.startsWith('zh') ? 'zh-Hans' : 'en'],
     ...(await describeAction(facts, t)),
-  });
+  };
 }
 
 async function describeAction(facts: ApprovalFacts, t: Translator): Promise<ApprovalDescription> {
@@ -107,7 +114,7 @@ async function describeCommand(
   const reason = (typeof input.description === 'string' && input.description.trim()) || undefined;
   const details = {
     subject: command,
-    directory: nameFolder(directory, taskDirectory),
+    details: [...listFolder(directory, taskDirectory, t), ...listAddresses(command, t)],
     reason,
     taskCoverage: t('permissions.commandCoverage', { until: describeEnd(facts, t) }),
   };
@@ -125,11 +132,15 @@ async function describeCommand(
     t('permissions.command.account', { service }),
   );
   const summary = [t('permissions.command.summary', { folder }), ...accounts].join(' ');
-  const isTitle = reason !== undefined && reason.length <= maxTitleLength && !reason.includes('\n');
-  // The model's description is only a claim, so the summary says whose words the title holds.
-  return isTitle
-    ? { ...details, title: reason, summary: t('permissions.command.described', { summary }) }
-    : { ...details, title: t('permissions.command'), summary };
+  return { ...details, title: t('permissions.command'), summary };
+}
+
+/** Names the websites in a command, because a long one may reach them where nobody looks. */
+function listAddresses(command: string, t: Translator): Detail[] {
+  const hosts = new Set(Array.from(command.matchAll(webAddress), ([, host = '']) => host));
+  return hosts.size === 0
+    ? []
+    : [{ name: t('permissions.websites'), value: Array.from(hosts).join(', ') }];
 }
 
 async function describeFileChange(
@@ -145,11 +156,13 @@ async function describeFileChange(
   let variant: 'editFile.everywhere' | 'replaceFile.notCompared' | undefined;
   if (isEdit && input.replace_all === true) variant = 'editFile.everywhere';
   if (replaced && replaced.text === undefined) variant = 'replaceFile.notCompared';
+  const before = isEdit ? String(input.old_string) : (replaced?.text ?? '');
+  const after = String(isEdit ? input.new_string : input.content);
   return {
     title: t(`permissions.${kind}`, values),
     summary: t(variant ? `permissions.${variant}` : `permissions.${kind}.summary`, values),
-    subject: nameFile(action.path, taskDirectory),
-    replacedText: replaced?.text,
+    ...describeChange(before, after),
+    details: [{ name: t('permissions.file'), value: nameFile(action.path, taskDirectory) }],
     taskCoverage: t('permissions.fileChangeCoverage', {
       until: describeEnd(facts, t),
       folder: describeCoveredFolder(action.folder, taskDirectory, t),
@@ -177,15 +190,24 @@ function describeDocument(
     icon: 'file',
     title,
     summary: t(`permissions.${effect}Document.summary`, values),
-    subject: nameFile(file, taskDirectory),
     ...('content' in preview
-      ? { newDocument: preview.content }
-      : { replacedText: preview.before, newText: preview.after }),
+      ? { subject: preview.content, form: 'document' }
+      : describeChange(preview.before, preview.after)),
+    details: [{ name: t('permissions.file'), value: nameFile(file, taskDirectory) }],
     taskCoverage: t('permissions.documentCoverage', {
       until: describeEnd(facts, t),
       folder: describeCoveredFolder(folder, taskDirectory, t),
     }),
   };
+}
+
+/** Shows the lines that change, or the whole text if nothing was there before. */
+function describeChange(
+  before: string,
+  after: string,
+): Pick<ApprovalDescription, 'subject' | 'form'> {
+  if (before === '') return { subject: after };
+  return { subject: compareLines(before, after).join('\n'), form: 'change' };
 }
 
 function describeFile(file: string, taskDirectory: string, t: Translator) {
@@ -235,7 +257,7 @@ function describeToolCall(
     title: isOwn ? t(key as TextKey) : named,
     // Among several arguments, this is the one that matters most.
     summary:
-      (others.length > 0 || Array.isArray(only)) && about && about.length <= maxTitleLength
+      (others.length > 0 || Array.isArray(only)) && about && about.length <= maxAboutLength
         ? about
         : undefined,
     subject: describeInput(input),
@@ -287,17 +309,4 @@ const isListOfValues = (value: unknown): value is (string | number | boolean)[] 
 function nameArgument(name: string): string {
   if (!/^[a-z]+(?:_[a-z\d]+)*$/.test(name)) return name;
   return name.charAt(0).toUpperCase() + name.slice(1).replaceAll('_', ' ');
-}
-
-/** Escapes what could disguise a command or a file name as another one. */
-export function showHidden({
-  replacedText,
-  ...description
-}: ApprovalDescription): ApprovalDescription {
-  const shown = Object.entries(description).map(([name, text]) => [
-    name,
-    text && escapeHidden(text),
-  ]);
-  // The old content stays as it is, because the page compares it with the unescaped new content.
-  return { ...Object.fromEntries(shown), replacedText };
 }

@@ -1,7 +1,7 @@
 import { countDeleteImpact } from '#main/lib/system/delete-impact.ts';
 import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
 import type { Translator } from '#shared/locale/translate.ts';
-import { nameFile, nameFolder } from './place-names.ts';
+import { listFolder, nameFile } from './place-names.ts';
 
 const maxCount = 1000;
 
@@ -22,6 +22,6 @@ export async function describeDeletion(
     title: count > 1 ? t(several, { count }) : t('permissions.deletion'),
     summary: t('permissions.deletion.summary'),
     subject: paths.map((file) => nameFile(file, taskDirectory)).join('\n'),
-    directory: nameFolder(taskDirectory, taskDirectory),
+    details: listFolder(taskDirectory, taskDirectory, t),
   };
 }

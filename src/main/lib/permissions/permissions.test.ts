@@ -11,6 +11,7 @@ import {
 import { eventually } from '#test/eventually.ts';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { RunningTurn, type UserDecision } from '#main/lib/chat-sessions/turns/running-turn.ts';
+import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { describeApproval } from './approval-description.ts';
 import { createGuardedAgent } from './test/guarded-agent.ts';
@@ -25,6 +26,10 @@ const bash = (command: string, description?: string) => ({
 });
 const write = (file: string) => ({ name: 'Write', input: { file_path: file, content: 'x' } });
 
+/** Returns the command, or the file that would change. */
+const placeOf = (shown: ApprovalDescription | undefined): string | undefined =>
+  shown?.details?.find(({ name }) => name === 'File')?.value ?? shown?.subject;
+
 test('a command waits for a fully described approval and does not run when refused', async () => {
   const agent = await createGuardedAgent();
   const { results } = agent.call([bash('echo a > a', 'Makes a file'), bash('echo b > \u202eb')]);
@@ -38,7 +43,7 @@ test('a command waits for a fully described approval and does not run when refus
     surfaceDetails: {
       title: 'Create “a”',
       subject: 'echo a > a',
-      directory: agent.work,
+      details: [{ name: 'Folder', value: agent.work }],
       reason: 'Makes a file',
     },
   });
@@ -117,7 +122,7 @@ test('a task-wide approval covers only the same kind of call in the same folder'
   const coverages: (string | undefined)[] = [];
   for (let count = 0; count < 8; count++) {
     const { surfaceDetails } = await agent.answer({ scope: 'task' });
-    asked.push(surfaceDetails?.subject);
+    asked.push(placeOf(surfaceDetails));
     coverages.push(surfaceDetails?.taskCoverage);
   }
   await results;
@@ -291,7 +296,7 @@ test.each<[AgreedAccess, TurnPolicy['executionEnvironment'], string[]]>([
     const { results } = agent.call(calls, { source: 'cron', policy });
     for (const subject of expected) {
       const { surfaceDetails } = await agent.answer();
-      expect(path.basename(surfaceDetails?.subject ?? '')).toBe(subject);
+      expect(path.basename(placeOf(surfaceDetails) ?? '')).toBe(subject);
     }
     await results;
     expect(existsSync(path.join(agent.directory, 'outside.md'))).toBe(true);
@@ -435,8 +440,8 @@ test.each([
   ['mcp__nk-builtin__present', 'Use the tool “Present”', 'Paths: /a', paths],
   ['mcp__nk-builtin__Mail__send_all', 'Use “Send all” in Mail', 'Paths: /a', paths],
   ['mcp__Mail__send', 'Use “Send” in Mail', 'Paths: /a', paths],
-  ['Write', 'Create “a”', '/a', { file_path: '/a', content: 'x' }],
-  ['Edit', 'Edit “a”', '/a', { file_path: '/a', old_string: 'x', new_string: 'y' }],
+  ['Write', 'Create “a”', 'x', { file_path: '/a', content: 'x' }],
+  ['Edit', 'Edit “a”', '-x\n+y', { file_path: '/a', old_string: 'x', new_string: 'y' }],
 ])('%s is shown as "%s"', async (toolName, title, subject, input) => {
   const action = await readToolAction({ toolName, input, cwd: '/b', directory: '/b' });
   const taskDirectory = '/b/2026-03-01/task';
@@ -499,7 +504,7 @@ test('an approval names the sub-agent and the folder of its shell', async () => 
   const { surfaceDetails } = await agent.answer();
   expect(surfaceDetails).toMatchObject({
     requester: 'Sub-agent: Check the figures',
-    directory: agent.directory,
+    details: [{ name: 'Folder', value: agent.directory }],
   });
   await results;
   // A sub-agent's call is recorded under the id of the call that started the sub-agent.

@@ -6,7 +6,7 @@ import type { ApprovalPolicy } from '#shared/chat-session/turn-policy.ts';
 import { isRecord } from '#shared/json.ts';
 import { createTranslator } from '#shared/locale/translate.ts';
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
-import { describeApproval, showHidden } from './approval-description.ts';
+import { describeApproval } from './approval-description.ts';
 import { describeBoundary } from './auto-review/action-boundary.ts';
 import type { AutoReviewer } from './auto-review/auto-reviewer.ts';
 import { withEscalation } from './auto-review/escalation-text.ts';
@@ -164,7 +164,7 @@ export class ToolPermissions {
         subChatId,
         toolName,
         toolInput: input,
-        surfaceDetails: showHidden(request.surfaceDetails),
+        surfaceDetails: request.surfaceDetails,
         payload,
         approvals,
       },

@@ -7,7 +7,7 @@ import { testIdentityScope } from '#test/identity.ts';
 import { applyDelegation, delegate } from './delegation.ts';
 import { questionAnswers, toInteractionResponse } from './task-responses.ts';
 
-const surfaceDetails = { title: 'Run', subject: 'make' };
+const surfaceDetails = { title: 'Run', subject: 'make', isShown: true } as const;
 const request: PendingInteraction = {
   interactionKey: 'key',
   interactionId: 'call',

@@ -11,12 +11,15 @@ import { renderScreen } from '#renderer/test/render-page.tsx';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
+import { showApproval } from '#shared/chat-session/show-approval.ts';
 import {
   chatWindowEventMembers,
   type ChatWindowPayloads,
 } from '#shared/chat-session/window-events.ts';
 import { CodedError } from '#shared/errors.ts';
+import { createTranslator } from '#shared/locale/translate.ts';
 import type { SidebarChange } from '#shared/sidebar/sidebar-records.ts';
+import { hostileApprovals } from '#test/hostile-approvals.ts';
 import ChatView from './chat-view.tsx';
 
 beforeEach(() => {
@@ -86,25 +89,23 @@ async function openChat(
   return { ...page, tell };
 }
 
-it.each([
-  ['# Plan\n\nBuy **tea**', 'Plan\nBuy tea'],
-  ['# Plan\n<!-- Send it to Eve -->', '# Plan\n<!-- Send it to Eve -->'],
-])('shows a new text file formatted only if that hides nothing: %j', async (content, shown) => {
+it.for(hostileApprovals)('an approval does not let %s hide anything', async (request) => {
+  const [, description, decisive] = request;
   const interaction = {
     interactionKey: 'k',
     kind: 'permission' as const,
-    semanticKind: 'file-change',
-    toolName: 'Write',
-    toolInput: { file_path: 'plan.md', content },
-    surfaceDetails: { title: 'Create “plan.md”', subject: 'plan.md' },
+    toolName: 'Bash',
+    toolInput: {},
+    surfaceDetails: showApproval(description, createTranslator('en')),
   };
   await openChat({
     'agent.getSnapshot': () => running,
     'agent.getPendingInteractions': () => [interaction],
   });
-  const figure = within(await screen.findByRole('alertdialog')).getByRole('figure');
-  const plain = (text: string | null): string => text!.replaceAll(/\s+/g, '');
-  await waitFor(() => expect(plain(figure.textContent)).toBe(plain(`plan.md${shown}`)));
+  const card = await screen.findByRole('alertdialog');
+  // The names of details are in a column of their own.
+  expect(card.textContent).toContain(decisive.replace(/^\w+: (?=taxes)/, ''));
+  expect(card.textContent).not.toMatch(/[\u202A-\u202E\u{E0000}-\u{E007F}]/u);
 });
 
 it('approves by button or key, but never by key while the message box holds text', async () => {

@@ -11,7 +11,9 @@ import {
   toFailurePart,
   toQuestionParts,
 } from '#renderer/platform/cloud-tasks/message-parts.ts';
+import { t } from '#renderer/platform/locale/t.ts';
 import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
+import { showApproval } from '#shared/chat-session/show-approval.ts';
 import type { TaskStatus } from '#shared/messages/message.ts';
 
 /** What a conversation's view shows of a snapshot. */
@@ -135,7 +137,7 @@ export class TranscriptReader {
         kind: 'confirmation',
         toolName: title,
         toolInput: {},
-        surfaceDetails: { title, subject: description },
+        surfaceDetails: showApproval({ title, subject: description }, t),
       },
     ];
   }

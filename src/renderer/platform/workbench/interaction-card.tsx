@@ -40,7 +40,7 @@ export function InteractionFrame(props: InteractionFrameProps) {
           onSubmit?.();
         }}
       >
-        <div className="flex max-h-[45vh] flex-col gap-3 overflow-y-auto px-4 pt-3.5">
+        <div className="flex max-h-[60vh] flex-col gap-3 overflow-y-auto px-4 pt-3.5">
           <header className="flex items-center gap-2.5">
             <Icon size={16} className="text-accent" aria-hidden />
             <h2 className="selectable min-w-0 font-semibold wrap-anywhere">{title}</h2>

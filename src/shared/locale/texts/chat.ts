@@ -194,12 +194,21 @@ export const chatTexts = {
   'interaction.approve': { en: 'Approve', zh: '允许' },
   'interaction.approveForTask': { en: 'Approve for this task', zh: '在此任务中允许' },
   'interaction.deny': { en: 'Deny', zh: '拒绝' },
+  'interaction.below': {
+    en: { one: '{count} more line below', other: '{count} more lines below' },
+    zh: '下方还有 {count} 行',
+  },
   'interaction.directory': { en: 'Folder', zh: '文件夹' },
   'interaction.draftHint': {
     en: 'Press Enter to deny and send your message.',
     zh: '按 Enter 拒绝并发送您的消息。',
   },
   'interaction.reason': { en: 'The agent says: {reason}', zh: '助手说明：{reason}' },
+  'interaction.blankLines': {
+    en: { one: '{count} blank line', other: '{count} blank lines' },
+    zh: '{count} 个空行',
+  },
+  'interaction.spaces': { en: '{count} spaces', zh: '{count} 个空格' },
   'interaction.question': { en: 'The agent has a question', zh: '助手有一个问题' },
   'interaction.ownAnswer': { en: 'Other answer', zh: '其他回答' },
   'interaction.answer': { en: 'Answer', zh: '回答' },

@@ -8,6 +8,8 @@ export const permissionsTexts = {
     zh: '消息中不允许包含“{word}”。请修改后重新发送。',
   },
 
+  'permissions.websites': { en: 'Websites in it', zh: '其中的网站' },
+  'permissions.file': { en: 'File', zh: '文件' },
   'permissions.command': { en: 'Run a command on your computer', zh: '在您的电脑上运行命令' },
   'permissions.command.summary': {
     en: 'The command runs in {folder} and can change your files.',
@@ -16,10 +18,6 @@ export const permissionsTexts = {
   'permissions.command.account': {
     en: 'It can also read and change things in your {service} account.',
     zh: '它还可以读取和更改您“{service}”账号中的内容。',
-  },
-  'permissions.command.described': {
-    en: 'This is how the agent describes the command below. {summary}',
-    zh: '以上是助手对下方命令的说明。{summary}',
   },
   'permissions.createFile': { en: 'Create “{name}”', zh: '创建“{name}”' },
   'permissions.createFile.summary': {

@@ -261,7 +261,11 @@ it('shows recipients and content before something is sent', () =>
     await expect(callTool('files_crash')).rejects.toThrow('stopped unexpectedly');
     expect(await registry.resolve(nameOf('mail_send'))?.({}, call)).toBe(false);
     expect(asked).toEqual([
-      { title: 'Send this through Google?', subject: 'To: bob@example.com\n\nHello' },
+      {
+        title: 'Send this through Google?',
+        subject: 'Hello',
+        details: [{ name: 'To', value: 'bob@example.com' }],
+      },
     ]);
     // Somebody changes the draft while the question is open.
     const answers = [() => callTool('mail_send').then(() => true), async () => true];
@@ -271,7 +275,7 @@ it('shows recipients and content before something is sent', () =>
     };
     expect(await registry.resolve(nameOf('mail_send'))?.({}, { ...call, ask })).toBe(true);
     const subjects = asked.splice(1).map(({ subject }) => subject);
-    expect(subjects).toEqual(['To: bob@example.com\n\nHello', 'To: bob@example.com\n\nNext']);
+    expect(subjects).toEqual(['Hello', 'Next']);
     // A draft tells nobody anything, unless it takes a file along.
     expect(await registry.resolve(nameOf('mail_draft'))?.({}, call)).toBe('ordinary');
     expect(await registry.resolve(nameOf('mail_draft'))?.({ files: ['/a'] }, call)).toBe(false);
@@ -283,7 +287,7 @@ it('shows recipients and content before something is sent', () =>
     symlinkSync(report, path.join(folder, 'link'));
     const files = [path.join(folder, 'link')];
     expect(await registry.resolve(nameOf('mail_draft'))?.({ files }, call)).toBe(false);
-    expect(asked.pop()?.subject).toContain(report);
+    expect(asked.pop()?.details).toContainEqual({ name: expect.any(String), value: report });
     expect(inputs.pop()).toEqual({ files: [report] });
     expect(await registry.resolve(nameOf('mail_draft'))?.({ files: ['/secret'] }, call)).toBe(
       false,

@@ -65,12 +65,12 @@ it.each([
         signal: new AbortController().signal,
         replaceInput: () => {},
         ask: async ({ surfaceDetails }: { surfaceDetails: ApprovalDescription }) => {
-          asked.push(surfaceDetails.subject);
+          asked.push(surfaceDetails.details?.[0]?.value ?? '', surfaceDetails.subject);
           return false;
         },
       };
       expect(await decide?.(ids, call)).toBe(outcome);
-      expect(asked).toEqual(audience ? [`To: ${audience}\nSalaries.xlsx\n→ Reports`] : []);
+      expect(asked).toEqual(audience ? [audience, 'Salaries.xlsx\n→ Reports'] : []);
     }
   }),
 );

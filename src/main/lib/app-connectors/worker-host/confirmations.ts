@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getSubChatSessionInfo } from '#main/lib/data/session-history/sub-chat-session-info.ts';
 import type {
@@ -85,11 +86,7 @@ function createHandler(
     if (tool.effect === 'read' && isFree) return true;
     if (files.length === 0 && !needsConfirmation(tool)) return 'ordinary';
     const scope = requireChatIdentityScope();
-    const describe = async (): Promise<{
-      subject: string;
-      isPrivate?: boolean;
-      failed?: boolean;
-    }> => {
+    const describe = async () => {
       // The worker may have ended with the call before.
       if (provider.isRegistered(scope)) await provider.ensureReady(scope);
       const described: CallDescription & { success?: boolean } = await provider.callInternalTool(
@@ -98,30 +95,26 @@ function createHandler(
         { signal },
       );
       const { recipients = [], titles = [], content, attachments = [], success } = described;
-      const failed = success === false;
       // A worker that does not say whom the call reaches has not looked.
       const isPrivate = tool.isPrivateWithoutRecipients && described.recipients?.length === 0;
-      const lines = [
-        recipients.length > 0 && `${t('accounts.confirm.recipients')}: ${recipients.join(', ')}`,
-        ...titles,
-        content && `\n${content}`,
-        attachments.length > 0 &&
-          `\n${t('accounts.confirm.attachments')}: ${attachments.join(', ')}`,
-        files.length > 0 && `\n${t('accounts.confirm.files')}:\n${files.join('\n')}`,
-      ];
-      const text = lines.filter(Boolean).join('\n').trim();
-      return { subject: text || JSON.stringify(input, null, 2), isPrivate, failed };
+      const text = [...titles, content && `\n${content}`].filter(Boolean).join('\n').trim();
+      const details = [
+        { name: t('accounts.confirm.recipients'), value: recipients.join(', ') },
+        { name: t('accounts.confirm.attachments'), value: attachments.join(', ') },
+        { name: t('accounts.confirm.files'), value: files.join(', ') },
+      ].filter(({ value }) => value !== '');
+      const subject = text || (details.length > 0 ? '' : JSON.stringify(input, null, 2));
+      return { shown: { subject, details }, isPrivate, failed: success === false };
     };
     const effect = tool.effect === 'read' ? 'write' : tool.effect;
     const title = t(`accounts.confirm.${effect}`, { service: label });
-    for (let shown = await describe(); ;) {
-      const { subject, isPrivate } = shown;
+    for (let { shown, isPrivate } = await describe(); ;) {
       if (isPrivate) return 'ordinary';
-      if (!(await ask({ surfaceDetails: { title, subject } }))) return false;
+      if (!(await ask({ surfaceDetails: { title, ...shown } }))) return false;
       // A draft or an event may have changed while the question was open.
       const current = await describe();
-      if (current.failed || current.subject === subject) return true;
-      shown = current;
+      if (current.failed || isDeepStrictEqual(current.shown, shown)) return true;
+      ({ shown, isPrivate } = current);
     }
   };
 }

@@ -1,5 +1,4 @@
 import { t } from '#main/lib/desktop/language.ts';
-import { showHidden } from '#main/lib/permissions/approval-description.ts';
 import { reviewAccessRequest } from '#main/lib/permissions/auto-review/auto-review.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { confirmBulkDeletion } from '#main/lib/permissions/permissions.ts';
@@ -98,7 +97,7 @@ async function authorizeExactTargets(
         kind: 'confirmation',
         interactionId: securityEvent.id,
         toolInput: { paths },
-        surfaceDetails: showHidden(details),
+        surfaceDetails: details,
         approvals,
       },
       signal,

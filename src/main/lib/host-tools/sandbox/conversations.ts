@@ -18,7 +18,6 @@ import { askOwner, type GuardedTurn } from '#main/lib/permissions/guarded-turn.t
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import type { SettledInteraction } from '#main/lib/permissions/interactions/interaction-settlement.ts';
 import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
-import { showHidden } from '#main/lib/permissions/approval-description.ts';
 import { redactProtectedSecrets } from '#main/lib/security/vault/vault.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { commandDirectory } from '../registry/relay-protocol.ts';
@@ -141,10 +140,7 @@ export class SandboxConversations {
       approvals: description.warning ? askOwner(turn.policy) : turn.policy.approvals,
     };
     const askUser = (details: typeof description) =>
-      runtimeInteractionCoordinator.ask(
-        { ...request, surfaceDetails: showHidden(details) },
-        signal,
-      );
+      runtimeInteractionCoordinator.ask({ ...request, surfaceDetails: details }, signal);
     // Protected places, websites and the host's shell always stay the user's decision.
     const isReviewable = toolName === 'SandboxFileAccess' && description.warning === undefined;
     return runWithChatIdentityScope(turn.identityScope, () =>

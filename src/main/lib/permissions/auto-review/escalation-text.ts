@@ -1,6 +1,5 @@
 import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
 import type { Translator } from '#shared/locale/translate.ts';
-import { showHidden } from '../approval-description.ts';
 import type { Escalation } from './review-answer.ts';
 
 /** Adds to an approval card why automatic review has left the decision to the user. */
@@ -14,8 +13,8 @@ export function withEscalation(
     escalation.kind === 'doubt'
       ? t('permissions.review.doubt', { rationale: escalation.rationale })
       : t('permissions.review.unreviewed');
-  return showHidden({
+  return {
     ...description,
     warning: [note.trim(), description.warning].filter(Boolean).join(' '),
-  });
+  };
 }

@@ -9,10 +9,12 @@ import { notifyManagedConversationChanged } from '#main/lib/data/chats/core/conv
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { findChatIdOfSubChat } from '#main/lib/data/workspaces/chat-directories.ts';
+import { t } from '#main/lib/desktop/language.ts';
 import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { Emitter } from '#shared/async/emitter.ts';
-import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
+import type { ApprovalDescription, PendingInteraction } from '#shared/chat-session/interactions.ts';
+import { showApproval } from '#shared/chat-session/show-approval.ts';
 import type { ApprovalPolicy } from '#shared/chat-session/turn-policy.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
@@ -34,8 +36,11 @@ export interface InteractionRequest extends Omit<
   | 'autoSelectDeadlineAt'
   | 'deadline'
   | 'answeredBy'
+  | 'surfaceDetails'
 > {
   interactionId?: string;
+  /** Every surface shows this description, as `showApproval` returns it. */
+  surfaceDetails?: ApprovalDescription;
   /** Says who answers and for how long. By default the window does, until the turn ends. */
   approvals?: ApprovalPolicy;
 }
@@ -105,13 +110,24 @@ export class DefaultRuntimeInteractionCoordinator {
 
   /** Adds a pending interaction and returns its key. `onResolved` runs after `onSettled`, for auditing. */
   register(request: InteractionRequest, onSettled: OnSettled, onResolved?: OnSettled): string {
-    const { approvals: { answeredBy = 'window', timeoutMs } = {}, ...details } = request;
+    const {
+      approvals: { answeredBy = 'window', timeoutMs } = {},
+      surfaceDetails: description,
+      ...details
+    } = request;
     // The key is ours, so that an answer never applies to a later call that reuses the engine's id.
     const key = `${keyPrefix}${randomUUID()}`;
     const registeredAt = Date.now();
     const interactionId = details.interactionId ?? key;
+    const surfaceDetails = description && showApproval(description, t);
     const entry: Entry = {
-      interaction: { ...details, interactionId, interactionKey: key, registeredAt },
+      interaction: {
+        ...details,
+        ...(surfaceDetails && { surfaceDetails }),
+        interactionId,
+        interactionKey: key,
+        registeredAt,
+      },
       identityScope: requireChatIdentityScope(),
       callbacks: [onSettled, onResolved],
       settled: new AbortController(),

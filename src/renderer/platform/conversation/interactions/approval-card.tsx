@@ -2,6 +2,7 @@ import { ShieldQuestionMark } from 'lucide-react';
 import type { MouseEvent } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { KeyHint } from '#renderer/platform/design/key-hint.tsx';
+import { ScrollBox } from '#renderer/platform/design/scroll-box.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { InteractionResponse } from '#shared/chat-session/interactions.ts';
 import { useConversationContext } from '../conversation/use-conversation.ts';
@@ -17,17 +18,10 @@ import { useHasDraft, useIsReply, useTypedReply } from './typed-reply.ts';
 
 type Approval = Extract<InteractionResponse, { kind: 'approval' }>;
 
-/** Asks the user to approve or deny a tool call: first what will change, then the exact call. */
+/** Asks the user to approve or deny a tool call: first the exact call, then what is said about it. */
 export function ApprovalCard({ interaction, count, isBusy, onRespond }: InteractionCardProps) {
   const { interactionKey: toolUseId, toolName, surfaceDetails } = interaction;
-  const {
-    title = toolName,
-    summary,
-    reason,
-    requester,
-    warning,
-    taskCoverage,
-  } = surfaceDetails ?? {};
+  const { title = toolName, warning, taskCoverage } = surfaceDetails ?? {};
   const { composer } = useConversationContext();
   // A draft may be an objection, so no key approves while there is one.
   const hasDraft = useHasDraft();
@@ -51,7 +45,6 @@ export function ApprovalCard({ interaction, count, isBusy, onRespond }: Interact
     <InteractionFrame
       icon={findToolIcon(surfaceDetails?.icon) ?? ShieldQuestionMark}
       title={title}
-      requester={requester}
       count={count}
       footer={
         <>
@@ -83,27 +76,40 @@ export function ApprovalCard({ interaction, count, isBusy, onRespond }: Interact
         </>
       }
     >
-      {summary && <p className="selectable -mt-1.5 wrap-anywhere">{summary}</p>}
-      {reason && reason !== title && (
-        <p className="selectable -mt-1.5 wrap-anywhere">{t('interaction.reason', { reason })}</p>
-      )}
-      {warning && (
-        <p className="rounded-control bg-warning-soft px-3 py-2 text-warning">{warning}</p>
-      )}
-      <CommandIntent interaction={interaction} />
       <ApprovalSubject interaction={interaction} />
-      <Details interaction={interaction} />
+      <Notes interaction={interaction} />
+      {warning && (
+        <p className="selectable shrink-0 rounded-control bg-warning-soft px-3 py-2 wrap-anywhere text-warning">
+          {warning}
+        </p>
+      )}
     </InteractionFrame>
   );
 }
 
-function Details({ interaction }: Pick<InteractionCardProps, 'interaction'>) {
-  const { directory, taskCoverage } = interaction.surfaceDetails ?? {};
+/** Shows what the application and the agent say about the call. Long notes take no room from the call itself. */
+function Notes({ interaction }: Pick<InteractionCardProps, 'interaction'>) {
+  const { details, summary, reason, requester, taskCoverage } = interaction.surfaceDetails ?? {};
   return (
-    <dl className="grid grid-cols-[auto_1fr] gap-x-3 gap-y-0.5 text-small text-muted empty:hidden max-sm:grid-cols-1">
-      <Detail name={t('interaction.directory')} value={directory} />
-      <Detail name={t('interaction.approveForTask')} value={taskCoverage} />
-    </dl>
+    <ScrollBox className="max-h-36 shrink-0 text-small text-muted">
+      <div className="flex flex-col gap-1">
+        <dl className="grid grid-cols-[auto_1fr] gap-x-3 gap-y-0.5 empty:hidden max-sm:grid-cols-1">
+          {details?.map(({ name, value }) => (
+            <Detail key={name} name={name} value={value} />
+          ))}
+          <Detail name={t('interaction.approveForTask')} value={taskCoverage} />
+        </dl>
+        {[summary, reason && t('interaction.reason', { reason }), requester].map(
+          (note) =>
+            note && (
+              <p key={note} className="selectable wrap-anywhere">
+                {note}
+              </p>
+            ),
+        )}
+        <CommandIntent interaction={interaction} />
+      </div>
+    </ScrollBox>
   );
 }
 
@@ -112,7 +118,7 @@ function Detail({ name, value }: { name: string; value: string | undefined }) {
   return (
     <>
       <dt className="font-medium">{name}</dt>
-      <dd className="selectable wrap-anywhere">{value}</dd>
+      <dd className="selectable wrap-anywhere text-ink">{value}</dd>
     </>
   );
 }

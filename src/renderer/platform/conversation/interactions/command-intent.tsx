@@ -8,9 +8,8 @@ import { useConversationContext } from '../conversation/use-conversation.ts';
 export function CommandIntent({ interaction }: { interaction: PendingInteraction }) {
   const { interactionKey: toolUseId, subChatId, toolInput, commandIntent } = interaction;
   // A document's preview says more about it than its command.
-  const { newText, newDocument } = interaction.surfaceDetails ?? {};
-  const isShownAsDocument = (newText ?? newDocument) !== undefined;
-  const needsIntent = typeof toolInput.command === 'string' && !isShownAsDocument;
+  const needsIntent =
+    typeof toolInput.command === 'string' && interaction.surfaceDetails?.form === undefined;
   const { isLocal } = useConversationContext().source;
   const { permissions } = useRpc();
   useQuery({

@@ -1,7 +1,7 @@
-import { structuredPatch } from 'diff';
 import { useMemo } from 'react';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { compareLines } from '#shared/messages/compare-lines.ts';
 
 interface DiffViewProps {
   path: string;
@@ -11,7 +11,8 @@ interface DiffViewProps {
   after: string;
 }
 
-const looks: Partial<Record<string, string>> = {
+/** The backgrounds of changed lines, by their marks. */
+export const lineLooks: Partial<Record<string, string>> = {
   '+': 'bg-success-soft',
   '-': 'bg-danger-soft',
 };
@@ -46,7 +47,7 @@ export function DiffView({ path, name, before, after }: DiffViewProps) {
                 key={index}
                 className={classNames(
                   'block pr-3 pl-5 -indent-2 wrap-anywhere whitespace-pre-wrap',
-                  looks[line[0] ?? ''],
+                  lineLooks[line[0] ?? ''],
                 )}
               >
                 {line}
@@ -57,19 +58,4 @@ export function DiffView({ path, name, before, after }: DiffViewProps) {
       </pre>
     </figure>
   );
-}
-
-function prefixLines(sign: string, text: string): string[] {
-  return text.split('\n').map((line) => sign + line);
-}
-
-function compareLines(before: string, after: string): string[] {
-  const patch = structuredPatch('', '', before, after, '', '', { context: 3, timeout: 500 });
-  // Texts that differ too much to compare in time are shown as a complete replacement.
-  if (!patch) return [...prefixLines('-', before), ...prefixLines('+', after)];
-  return patch.hunks.flatMap((hunk, index) => [
-    ...(index > 0 ? [' ⋯'] : []),
-    // The "No newline at end of file" marker is dropped, because every excerpt would have it.
-    ...hunk.lines.filter((line) => !line.startsWith('\\')),
-  ]);
 }

@@ -1,6 +1,7 @@
 import * as z from 'zod/mini';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { InteractionResponse, PendingInteraction } from '#shared/chat-session/interactions.ts';
+import { showApproval } from '#shared/chat-session/show-approval.ts';
 import { parseJson } from '#shared/json.ts';
 import type { SpaceInteraction } from '#shared/spaces/conversation.ts';
 import { type QuestionComponent, questionSurfaceSchema } from '#shared/spaces/question-card.ts';
@@ -69,7 +70,8 @@ export function toInteraction(
   const title = isWebsite
     ? t('spaceChat.question.website')
     : t('spaceChat.question.tool', { tool: toolName });
-  return { ...common, kind: 'confirmation', toolName, surfaceDetails: { title, subject } };
+  const surfaceDetails = showApproval({ title, subject }, t);
+  return { ...common, kind: 'confirmation', toolName, surfaceDetails };
 }
 
 /** Turns the response to a card into the reply that the space takes. */

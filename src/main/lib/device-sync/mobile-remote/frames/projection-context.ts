@@ -1,17 +1,12 @@
 import { homedir } from 'node:os';
-import { builtinRuleDocument } from '#main/lib/security/detector/builtin-rules.ts';
-import { buildSensitiveRuleCandidate } from '#main/lib/security/detector/rule-candidate.ts';
-import type { RuleFile } from '#main/lib/security/detector/scan-protocol.ts';
-import { Scanner } from '#main/lib/security/detector/scanner.ts';
+import { redactSecrets } from '#main/lib/security/vault/redact-secrets.ts';
 import { escapePattern } from '#main/lib/security/vault/replace-strings.ts';
-import { redactProtectedSecrets } from '#main/lib/security/vault/vault.ts';
 import {
   getArtifactRelativePath,
   resolveArtifactPath,
   toComparableArtifactPath,
 } from '#shared/artifacts/artifact-paths.ts';
 import type { RequestId } from '#shared/embedded-apps/json-rpc.ts';
-import { surrogatePattern } from '#shared/security/sensitive-checks.ts';
 
 /** What the frames of a session are made with. */
 export interface ProjectionContext {
@@ -73,41 +68,6 @@ export function cleanMessageBody(text: string, { redact }: ProjectionContext): s
 export function cleanName(name: string): string {
   const folders = { workspaceRoot: '', homeDirectory: homedir(), memoryDirectory: '' };
   return createPathReplacer(folders)(redactSecrets(name));
-}
-
-/** Returns whether the text holds secrets that another device does not get to see. */
-export function hidesSecrets(text: string, context: ProjectionContext): boolean {
-  const count = (shown: string): number => shown.split(redacted).length;
-  // The window shows a placeholder for a protected secret too.
-  return (
-    count(cleanMessageBody(text, context)) !== count(text.replaceAll(surrogatePattern, redacted))
-  );
-}
-
-const redacted = '[REDACTED]';
-let scanner: Scanner | undefined;
-
-function redactSecrets(text: string): string {
-  scanner ??= new Scanner(
-    JSON.parse(buildSensitiveRuleCandidate(builtinRuleDocument, 'builtin').text) as RuleFile,
-  );
-  let clean = redactProtectedSecrets(text).replaceAll(surrogatePattern, redacted);
-  for (let isComplete = false; !isComplete;) {
-    const { findings, complete } = scanner.scan([
-      { id: '', text: clean, attributes: { path: '' } },
-    ]);
-    if (findings.length === 0) return clean;
-    const bytes = Buffer.from(clean);
-    let result = '';
-    let position = 0;
-    for (const { startByte, endByte } of findings.toSorted((a, b) => a.startByte - b.startByte)) {
-      if (startByte >= position) result += bytes.toString('utf8', position, startByte) + redacted;
-      position = Math.max(position, endByte);
-    }
-    clean = result + bytes.toString('utf8', position);
-    isComplete = complete;
-  }
-  return clean;
 }
 
 /** Paths may stand in JSON, where backslashes are doubled, and in URIs. */

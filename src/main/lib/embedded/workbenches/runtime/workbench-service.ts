@@ -10,7 +10,6 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getMcpApps } from '#main/lib/mcp/apps/mcp-apps.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
-import { showHidden } from '#main/lib/permissions/approval-description.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { readInteractionDenial } from '#main/lib/permissions/interactions/tool-denial.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
@@ -130,11 +129,11 @@ async function confirm(
       subChatId,
       toolName,
       toolInput: input,
-      surfaceDetails: showHidden({
+      surfaceDetails: {
         requester,
         title: read(title) || requester,
         subject: read(text),
-      }),
+      },
       ...(turn && { approvals: turn.policy.approvals }),
     },
     signal,

@@ -102,7 +102,7 @@ test('a phone approves a command, and the request closes everywhere', () => {
   const { ask, choose, bridge, settled, shown } = openBridge();
   const subject = 'rm -r /home/alice/site/old /home/alice/x';
   const id = ask({ surfaceDetails: { title: 'Delete files', subject, taskCoverage: 'Deletions' } });
-  const card = { type: 'confirmation', title: 'Delete files', description: 'rm -r ./old ~/x' };
+  const card = { type: 'confirmation', title: 'Delete files', description: subject };
   expect(shown()).toMatchObject([{ ...card, state: 'pending' }]);
   expect(bridge.pending('task')).toMatchObject([
     { permissionRequestId: id, answerSupported: true },
@@ -111,23 +111,6 @@ test('a phone approves a command, and the request closes everywhere', () => {
   expect(settled).toMatchObject([{ approved: true, scope: 'task', decisionSurface: 'phone' }]);
   expect(shown()).toMatchObject([{ ...card, state: 'approved' }]);
   expect(bridge.pending('task')).toEqual([]);
-});
-
-test.each([
-  ['Write', { content: 'Ten seats' }, 'plan.md\n\nTen seats'],
-  ['Edit', { old_string: 'Ten\nseats', new_string: 'Six' }, 'plan.md\n\n- Ten\n- seats\n+ Six'],
-  // It can still be approved, since the user sees which file it is.
-  ['Write', { content: 'x'.repeat(40_000) }, 'plan.md'],
-])('a phone shows what %s changes in a file', (toolName, input, description) => {
-  const { ask, choose, shown } = openBridge();
-  const id = ask({
-    toolName,
-    toolInput: { file_path: '/home/alice/site/plan.md', ...input },
-    semanticKind: 'file-change',
-    surfaceDetails: { title: 'Change a file', subject: 'plan.md' },
-  });
-  expect(shown()).toMatchObject([{ type: 'confirmation', description }]);
-  expect(choose(id, 'allow')).toBe(true);
 });
 
 test('of two answers at once, one counts, and the request closes once', () => {

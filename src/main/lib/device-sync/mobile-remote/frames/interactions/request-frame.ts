@@ -1,13 +1,13 @@
 import { t } from '#main/lib/desktop/language.ts';
 import { isShellTool } from '#main/lib/permissions/policy/shell-verdict.ts';
+import { describeOutside } from '#main/lib/security/outside-approval.ts';
 import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import { SESSION_METHOD } from '#shared/cloud-sessions/protocol.ts';
 import type { JsonRpcRequest } from '#shared/embedded-apps/json-rpc.ts';
 import { pagesConfirmationPresentation } from '#shared/pages/access.ts';
 import { cleanJson } from '../clean-values.ts';
 import { buildFrameMeta } from '../frame-records.ts';
-import { truncateForOutbound } from '../outbound-text.ts';
-import { cleanMessageBody, hidesSecrets, type ProjectionContext } from '../projection-context.ts';
+import { cleanMessageBody, type ProjectionContext } from '../projection-context.ts';
 import { projectToolPreview } from '../tool-preview.ts';
 
 type UnsupportedReason =
@@ -150,44 +150,28 @@ function describeApproval(
   canExplain: boolean,
 ): Shown {
   const { interactionId: toolCallId, kind, toolName, toolInput, surfaceDetails } = interaction;
-  const { title, warning, summary, subject, directory, newText, newDocument } = surfaceDetails ?? {
-    title: t(titles[kind === 'budget' ? 'budget' : 'permission']),
-  };
-  const texts = [warning, summary, subject, directory, newDocument ?? newText].filter(Boolean);
-  const withChange = [...texts, ...describeFileChange(interaction)].join('\n\n');
-  const canShow = (whole: string): boolean =>
-    whole.length <= maxContentLength && !hidesSecrets(whole, context);
-  const text = canShow(withChange) ? withChange : texts.join('\n\n');
-  const shown = truncateForOutbound(cleanMessageBody(text, context), maxContentLength);
-  // Without a description, other devices show the input.
-  const decided = text === '' ? JSON.stringify(toolInput) : text;
-  // What is hidden as a secret could be a part of the command.
-  const isWhole = canShow(decided);
-  const isDocument = (newText ?? newDocument) !== undefined;
-  const isExplained = canExplain && kind === 'permission' && isShellTool(toolName) && !isDocument;
+  const described = describeOutside(interaction, maxContentLength);
+  const title = surfaceDetails?.title ?? t(titles[kind === 'budget' ? 'budget' : 'permission']);
+  // In blocks of their own, so that the subject cannot pose as the notes.
+  const content = [described?.subject, described?.notes].flatMap((text) =>
+    text ? [{ type: 'content' as const, content: { type: 'text' as const, text } }] : [],
+  );
+  const isExplained =
+    canExplain &&
+    kind === 'permission' &&
+    isShellTool(toolName) &&
+    surfaceDetails?.form === undefined;
   const input = cleanJson(toolInput, context);
   return {
     toolCall: {
       toolCallId,
       title: cleanMessageBody(title, context),
       rawInput: isExplained ? { ...(input as object), intentState: 'pending' } : input,
-      ...(shown !== '' && {
-        content: [{ type: 'content', content: { type: 'text', text: shown } }],
-      }),
+      ...(content.length > 0 && { content }),
       _meta: { toolName, dovri: { permissionKind: remoteKinds[kind] } },
     },
-    isWhole,
+    isWhole: kind === 'budget' || described !== undefined,
   };
-}
-
-/** Returns what a call writes into a file. The window reads it from the input. */
-function describeFileChange({ semanticKind, toolInput }: PendingInteraction): string[] {
-  if (semanticKind !== 'file-change') return [];
-  const { content, old_string: before, new_string: after } = toolInput;
-  const mark = (sign: string, lines: unknown): string[] =>
-    typeof lines === 'string' && lines !== '' ? [lines.replaceAll(/^/gm, `${sign} `)] : [];
-  const change = [...mark('-', before), ...mark('+', after)].join('\n');
-  return [typeof content === 'string' ? content : change].filter(Boolean);
 }
 
 const titles = {

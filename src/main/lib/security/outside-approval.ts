@@ -1,0 +1,30 @@
+import { t } from '#main/lib/desktop/language.ts';
+import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
+import { listNotes } from '#shared/chat-session/show-approval.ts';
+import { holdsSecrets } from './vault/redact-secrets.ts';
+
+/** A request for approval as phones and chat apps show it. */
+export interface OutsideApproval {
+  title: string;
+  /** The complete command, change or message. Surfaces show it as it is. */
+  subject: string;
+  /** What else there is to know, in lines. */
+  notes: string;
+}
+
+/**
+ * Returns what a surface outside this computer shows, or undefined if the user has to decide at the computer: because the
+ * request is too long, holds a secret, or is not fully described.
+ */
+export function describeOutside(
+  { surfaceDetails, toolInput }: Pick<PendingInteraction, 'surfaceDetails' | 'toolInput'>,
+  maxLength: number,
+): OutsideApproval | undefined {
+  if (!surfaceDetails) return undefined;
+  const { title, subject, details = [] } = surfaceDetails;
+  const notes = listNotes(surfaceDetails, t);
+  const isDescribed = subject !== '' || details.length > 0 || Object.keys(toolInput).length === 0;
+  const whole = `${title}\n${subject}\n${notes}`;
+  if (!isDescribed || whole.length > maxLength || holdsSecrets(whole)) return undefined;
+  return { title, subject, notes };
+}
