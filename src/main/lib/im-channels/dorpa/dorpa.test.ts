@@ -154,9 +154,8 @@ describe('the running robot', () => {
       kind: 'permission',
       requestId: 'call-1',
       title: 'Allow?',
-      description: 'ls',
-      toolName: 'Bash',
-      toolInput: { command: 'ls' },
+      subject: 'ls',
+      notes: '',
       actions: [],
     });
     const outcome = await plugin.message.adapter.sendFinal(request);

@@ -203,9 +203,8 @@ it('asks for permission on a card, and passes on who pressed', async () => {
   const permission = {
     requestId: 'call-1',
     title: '',
-    description: '',
-    toolName: 'Bash',
-    toolInput: {},
+    subject: '',
+    notes: '',
   };
   await fake.plugin.message.adapter.sendFinal(
     answerTo(message, { kind: 'permission', ...permission, actions: [] }),

@@ -28,9 +28,8 @@ test('requests carry their target, and the same message has the same key', () =>
     ...target,
     requestId: 'call',
     title: 'Run?',
-    description: '',
-    toolName: 'Bash',
-    toolInput: {},
+    subject: '',
+    notes: '',
   });
   expect(permission).toMatchObject({
     idempotencyKey: 'permission:call',

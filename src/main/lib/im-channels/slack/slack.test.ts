@@ -226,18 +226,14 @@ it('asks for permission with buttons, and passes on who pressed', async () => {
       kind: 'permission',
       requestId: 'call-1',
       title: 'Approval',
-      description: 'Deletes a file',
-      toolName: 'Bash',
-      toolInput: {},
-      commandDescription: `rm <https://a.com|b>${' x'.repeat(2000)} end`,
+      subject: `rm <https://a.com|b>${' x'.repeat(2000)} end`,
+      notes: 'Deletes a file',
       actions: [],
     }),
   );
   const [card] = slack.shown('general');
   expect(card?.buttons).toEqual(['Allow', 'Deny', 'Stop the task']);
-  expect(JSON.stringify(card?.blocks)).toMatch(
-    /Deletes a file.*rm &lt;https:\/\/a\.com\|b&gt;.* end/,
-  );
+  expect(JSON.stringify(card?.blocks)).toMatch(/rm <https:\/\/a\.com\|b>.* end.*Deletes a file/);
   const bob = await slack.userId('bob');
   await slack.press('bob', 'Allow');
   await vi.waitFor(() => expect(slack.shown('general')[0]?.buttons).toEqual([]));
@@ -259,9 +255,8 @@ it('tells somebody else that they cannot answer', async () => {
   const permission = {
     requestId: '1',
     title: '',
-    description: '',
-    toolName: 'Bash',
-    toolInput: {},
+    subject: '',
+    notes: '',
   };
   await send(answerTo(message, { kind: 'permission', ...permission, actions: [] }));
   await slack.press('bob', 'Allow');
@@ -368,7 +363,7 @@ it('goes on with an answer and its question after a reconnect', async () => {
   const message = await received(1);
   const answer = (text: string) => ({ ...answerTo(message, text), lane: 'turn-1', sequence: 1 });
   await fake.plugin.message.adapter.updateLive!(answer('One'));
-  const question = { title: 'Approval', description: '', toolName: 'Bash', toolInput: {} };
+  const question = { title: 'Approval', subject: '', notes: '' };
   const permission = answerTo(message, {
     kind: 'permission',
     requestId: '1',
@@ -422,7 +417,7 @@ it('does not repeat a message whose acceptance was not reported', async () => {
 it('shows a question once although its acceptance was not reported', async () => {
   await slack.say('ann', 'delete it', { channel: 'general', mention: true });
   const message = await received(1);
-  const question = { title: 'Approval', description: '', toolName: 'Bash', toolInput: {} };
+  const question = { title: 'Approval', subject: '', notes: '' };
   const permission = { kind: 'permission', requestId: 'call-1', ...question } as const;
   const request = answerTo(message, { ...permission, actions: [] });
   slack.loseAnswer('chat.postMessage');

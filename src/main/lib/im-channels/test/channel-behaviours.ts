@@ -1,6 +1,9 @@
 import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { t } from '#main/lib/desktop/language.ts';
+import { listNotes, showApproval } from '#shared/chat-session/show-approval.ts';
+import { hostileApprovals } from '#test/hostile-approvals.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import type {
   ChannelConfig,
@@ -20,6 +23,8 @@ export interface ChannelFake {
   repeat(): Promise<void> | void;
   /** Returns the bot's messages as the user sees them now: an edited one once, a deleted one not at all. */
   shown(): string[];
+  /** Returns what people read of the last question. By default, it is the text of the last message. */
+  readQuestion?(): string;
   /** Returns the names of the files that the bot has sent. */
   files(): string[];
   /** Returns how many connections, or waiting polls, the client has open. */
@@ -151,6 +156,28 @@ export function describeChannelBehaviours(name: string, open: () => Promise<Chan
       expect(outcome).toMatchObject({ status: 'failed', receipts: [] });
       expect(outcome.error?.message).toBeTruthy();
       await shows();
+    });
+
+    it('shows every part of a request for approval', async () => {
+      await fake.say('sort my notes');
+      const message = await received('sort my notes');
+      for (const [name, description] of hostileApprovals) {
+        const approval = showApproval(description, t);
+        const { title, subject } = approval;
+        const notes = listNotes(approval, t);
+        const question = { kind: 'permission' as const, requestId: name, title, subject, notes };
+        await send({
+          ...answerTo(message, { ...question, actions: [] }),
+          logicalMessageId: name,
+          idempotencyKey: name,
+          deliveryHints: { purpose: 'system' },
+        });
+        await vi.waitFor(() => {
+          const text = fake.readQuestion?.() ?? fake.shown().at(-1);
+          expect(text).toContain(subject);
+          expect(text).toContain(notes);
+        }, patience);
+      }
     });
 
     it('sends no file from outside the workspace', async () => {

@@ -160,7 +160,7 @@ export class DorpaChannelRuntime {
 
   /** Asks the employee by a card. Returns null if the platform refuses it. */
   async sendDorpaPermissionCard(
-    { requestId, toolName, toolInput, commandDescription }: PermissionPresentation,
+    question: PermissionPresentation,
     command: Pick<RuntimeDeliveryCommand, 'replyContext'>,
   ): Promise<PermissionCard | null> {
     const { gateway, context } = this.#options;
@@ -176,10 +176,7 @@ export class DorpaChannelRuntime {
         target: { type: 'user', userId: userIdOf(readReplyContext(command.replyContext)) },
         accessToken,
         robotCode,
-        toolUseId: requestId,
-        toolName,
-        toolInput: { ...toolInput },
-        commandDescription: commandDescription ?? null,
+        question,
         log,
         request: this.#request,
       });

@@ -29,6 +29,7 @@ describeChannelBehaviours('The staff robot', async () => {
     say: (text) => service.say(text),
     repeat: () => service.repeat(),
     shown: () => tamblo.shown().filter((text) => !isWelcome(text)),
+    readQuestion: () => tamblo.messages.at(-1)?.variables?.detail ?? '',
     files: () => Array.from(tamblo.uploads.values(), ({ name }) => name),
     connections: () => service.connections,
     cut: () => service.cut(),

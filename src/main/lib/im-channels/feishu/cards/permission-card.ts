@@ -12,10 +12,7 @@ export interface PermissionButtonValue {
 
 const buttonTypes = { primary: 'primary', danger: 'danger', default: 'default' };
 
-export type PermissionQuestion = Pick<
-  PermissionPresentation,
-  'title' | 'description' | 'commandDescription'
->;
+export type PermissionQuestion = Pick<PermissionPresentation, 'title' | 'subject' | 'notes'>;
 
 /** A repeated send shows the first card again, so its buttons carry the id of the request. */
 export function buildPermissionCard({
@@ -49,11 +46,11 @@ export function buildSettledPermissionCard(
 
 /** The texts are plain, so that a command can't disguise itself by formatting. */
 function createCard(
-  { title, description, commandDescription }: PermissionQuestion,
+  { title, subject, notes }: PermissionQuestion,
   template: string,
   elements: unknown[],
 ): Record<string, unknown> {
-  const texts = [description, commandDescription ?? ''].filter(Boolean);
+  const texts = [subject, notes].filter(Boolean);
   return {
     schema: '2.0',
     config: { update_multi: true, locales: cardLocales },

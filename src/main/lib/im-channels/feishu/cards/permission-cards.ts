@@ -39,8 +39,8 @@ export class PermissionCards {
     presentation: PermissionPresentation,
     idempotencyKey?: string,
   ): Promise<{ result: FeishuSendResult; card: PermissionCard }> {
-    const { requestId: outTrackId, title, description, commandDescription } = presentation;
-    const question = { title, description, commandDescription };
+    const { requestId: outTrackId, title, subject, notes } = presentation;
+    const question = { title, subject, notes };
     const content = buildPermissionCard(presentation);
     const message = { type: 'interactive', content } as const;
     const result = await this.#deps.messages.answer(target, message, { idempotencyKey });

@@ -149,14 +149,12 @@ it('lets an answer go on below a question, and accepts a press with the name of 
     kind: 'permission',
     requestId: 'call-1',
     title: 'Allow this command?',
-    description: 'Deletes two files.',
-    commandDescription: 'rm **a** b',
-    toolName: 'Bash',
-    toolInput: {},
+    subject: 'rm **a** b',
+    notes: 'Deletes two files.',
     actions: [{ id: 'allow', label: 'Allow', style: 'primary' }],
   };
   await send(message, question, systemMessage('permission'));
-  expect(feishu.shown().at(-1)).toContain('Deletes two files.\nrm **a** b');
+  expect(feishu.shown().at(-1)).toContain('rm **a** b\nDeletes two files.');
   feishu.press('ou_bob', 'Allow');
   await eventually(() => feishu.shown().at(-1)).toContain('Allowed');
   expect(channel.presses).toMatchObject([

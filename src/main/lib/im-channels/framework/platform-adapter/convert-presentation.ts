@@ -1,4 +1,5 @@
 import { t } from '#main/lib/desktop/language.ts';
+import type { OutsideApproval } from '#main/lib/security/outside-approval.ts';
 import { baseToolName, isPresentArtifactTool } from '#shared/artifacts/tool-names.ts';
 import type { ChannelMediaType } from '#shared/im-channels/channels.ts';
 import { channelToolNames } from '#shared/im-channels/tool-names.ts';
@@ -48,7 +49,11 @@ export function convertPresentation(
     case 'tool-progress':
       return renderToolProgress(presentation);
     case 'permission':
-      return { text: `${presentation.title}\n\n${presentation.description}` };
+      return {
+        text: isMarkdownCapable
+          ? fenceText(writePermission(presentation))
+          : writePermission(presentation),
+      };
     case 'auto-reply':
       return { text: formatAutoReplyFallback(presentation) };
     case 'question':
@@ -60,6 +65,18 @@ export function convertPresentation(
     case 'error':
       return { text: `\u26A0\uFE0F **${presentation.title}**\n\n${presentation.description}` };
   }
+}
+
+/** Returns a text as a block of code, which no Markdown in it can end. */
+export function fenceText(text: string): string {
+  const ticks = Array.from(text.matchAll(/`+/g), ([run]) => run.length);
+  const fence = '`'.repeat(Math.max(2, ...ticks) + 1);
+  return `${fence}\n${text}\n${fence}`;
+}
+
+/** Returns a request for approval as text, for platforms without cards. */
+export function writePermission({ title, subject, notes }: OutsideApproval): string {
+  return [title, subject, notes].filter(Boolean).join('\n\n');
 }
 
 /** Returns a line such as "🔧 Running a command: npm test". */

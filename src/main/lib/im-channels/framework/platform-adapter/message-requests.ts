@@ -29,10 +29,7 @@ interface TextMessage extends Destination {
 }
 
 type PermissionMessage = Destination &
-  Pick<
-    PermissionPresentation,
-    'requestId' | 'title' | 'description' | 'toolName' | 'toolInput' | 'commandDescription'
-  >;
+  Pick<PermissionPresentation, 'requestId' | 'title' | 'subject' | 'notes'>;
 
 export function createFinalMessageRequest(fields: MessageFields): FinalMessageRequest {
   const {
@@ -54,8 +51,7 @@ export function createTextFinalMessageRequest(input: TextMessage): FinalMessageR
 }
 
 export function createPermissionFinalMessageRequest(input: PermissionMessage): FinalMessageRequest {
-  const { requestId, title, description, toolName, toolInput, commandDescription, ...destination } =
-    input;
+  const { requestId, title, subject, notes, ...destination } = input;
   const key = `permission:${requestId}`;
   return createFinalMessageRequest({
     ...destination,
@@ -63,10 +59,8 @@ export function createPermissionFinalMessageRequest(input: PermissionMessage): F
       kind: 'permission',
       requestId,
       title,
-      description,
-      toolName,
-      toolInput,
-      commandDescription,
+      subject,
+      notes,
       actions: [
         { id: 'allow', label: t('channels.permission.actionAllow'), style: 'primary' },
         { id: 'deny', label: t('channels.permission.actionDeny'), style: 'danger' },

@@ -8,16 +8,12 @@ import type {
 } from '../plugins/reply-records.ts';
 import type { PermissionCard } from '../plugins/channel-plugin.ts';
 
-export interface PermissionCardRequest {
+export interface PermissionCardRequest extends Pick<
+  PermissionPresentation,
+  'title' | 'subject' | 'notes'
+> {
   /** The id of the request. */
   toolUseId: string;
-  toolName: string;
-  toolInput: Record<string, unknown>;
-  /** The whole command, without secrets. */
-  commandDesc: string | null;
-  title?: string;
-  /** Says in plain words what will change. */
-  description?: string;
   conversationId: string;
   replyContext?: ReplyContext;
 }
@@ -32,15 +28,13 @@ export async function sendPermissionPresentation(
   presentation: PermissionPresentation,
   sendCard: SendPermissionCard,
 ): Promise<DeliveryOutcome> {
-  const { requestId, toolName, toolInput, commandDescription, title, description } = presentation;
+  const { requestId, title, subject, notes } = presentation;
   const { conversationId, opaqueRoute: replyContext } = target;
   const card = await sendCard({
     toolUseId: requestId,
-    toolName,
-    toolInput: { ...toolInput },
-    commandDesc: commandDescription ?? null,
     title,
-    description,
+    subject,
+    notes,
     conversationId,
     replyContext,
   });

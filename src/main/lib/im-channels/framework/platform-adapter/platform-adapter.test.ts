@@ -198,9 +198,8 @@ test('a platform sends through its runtime while it is connected', async () => {
     kind: 'permission',
     requestId,
     title: '',
-    description: '',
-    toolName: 'Bash',
-    toolInput: {},
+    subject: '',
+    notes: '',
     actions: [],
   });
   expect(await adapter.sendFinal(request(ask('call')))).toMatchObject({

@@ -1,3 +1,4 @@
+import type { OutsideApproval } from '#main/lib/security/outside-approval.ts';
 import type {
   ChannelMediaType,
   ConversationType,
@@ -69,15 +70,10 @@ export interface AutoReplySource {
   context?: Record<string, unknown>;
 }
 
-export interface PermissionPresentation {
+export interface PermissionPresentation extends OutsideApproval {
   kind: 'permission';
   /** The id of the tool call that asks. */
   requestId: string;
-  title: string;
-  description: string;
-  toolName: string;
-  toolInput: Record<string, unknown>;
-  commandDescription?: string;
   actions: { id: PermissionAction; label: string; style: 'primary' | 'danger' | 'default' }[];
 }
 

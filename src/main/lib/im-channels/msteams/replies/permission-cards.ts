@@ -72,13 +72,11 @@ export class TeamsPermissionCards {
 
 /** With an outcome, the card has no buttons. */
 function buildPermissionCard(request: PermissionCardRequest, outcome?: string): TeamsAttachment {
-  const { toolUseId: requestId, toolName, commandDesc, conversationId } = request;
-  const { title = t('channels.permission.title'), description } = request;
-  const block = (text: string, style: object = {}) => ({
-    type: 'TextBlock',
-    text,
-    wrap: true,
-    ...style,
+  const { toolUseId: requestId, title, subject, notes, conversationId } = request;
+  // A "TextBlock" would read the text as Markdown.
+  const plain = (text: string, style: object = {}) => ({
+    type: 'RichTextBlock',
+    inlines: [{ type: 'TextRun', text, ...style }],
   });
   return {
     contentType: 'application/vnd.microsoft.card.adaptive',
@@ -86,14 +84,10 @@ function buildPermissionCard(request: PermissionCardRequest, outcome?: string): 
       type: 'AdaptiveCard',
       version: '1.4',
       body: [
-        block(title, { weight: 'Bolder' }),
-        ...(description ? [block(description)] : []),
-        // The whole command, exactly as it is, because the user decides on it.
-        {
-          type: 'RichTextBlock',
-          inlines: [{ type: 'TextRun', text: commandDesc ?? toolName, fontType: 'Monospace' }],
-        },
-        ...(outcome ? [block(outcome)] : []),
+        plain(title, { weight: 'Bolder' }),
+        plain(subject, { fontType: 'Monospace' }),
+        plain(notes),
+        ...(outcome ? [plain(outcome)] : []),
       ],
       actions: outcome
         ? []

@@ -37,6 +37,12 @@ export async function openFakeTeamsChannel(
     say: (text) => gateway.deliver('activity', { text }),
     repeat: () => gateway.repeat(),
     shown: () => gateway.messages.map(({ text }) => text),
+    readQuestion() {
+      const { body } = gateway.messages.at(-1)!.attachments[0]!.content as {
+        body: { inlines: { text: string }[] }[];
+      };
+      return body.flatMap(({ inlines }) => inlines.map(({ text }) => text)).join('\n');
+    },
     files: () => gateway.files,
     connections: () => gateway.connections,
     cut: () => gateway.cut(),

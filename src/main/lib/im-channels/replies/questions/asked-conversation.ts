@@ -27,10 +27,8 @@ export interface PermissionRequest extends AskedConversation {
   toolName: string;
   toolInput: Record<string, unknown>;
   title: string;
-  /** Says what will happen. */
-  description: string;
-  /** The complete command or call, without secrets. */
-  commandDescription: string;
+  subject: string;
+  notes: string;
   /** How to answer in words. */
   instruction: string;
 }

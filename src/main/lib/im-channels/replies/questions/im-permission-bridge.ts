@@ -4,13 +4,18 @@ import { shortId } from '#shared/bound-logger.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { PermissionAction } from '#shared/im-channels/channels.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import {
+  fenceText,
+  writePermission,
+} from '../../framework/platform-adapter/convert-presentation.ts';
+import {
+  createFinalMessageRequest,
+  createPermissionFinalMessageRequest,
+  toMarkdown,
+} from '../../framework/platform-adapter/message-requests.ts';
 import type { CardPress } from '../../framework/plugins/channel-plugin.ts';
 import type { InboundMessage } from '../../framework/plugins/inbound-message.ts';
 import type { ReplyChannels } from '../channel-access.ts';
-import {
-  createPermissionFinalMessageRequest,
-  createTextFinalMessageRequest,
-} from '../../framework/platform-adapter/message-requests.ts';
 import {
   clearPermissionCardDeliveries,
   findPermissionCardDelivery,
@@ -86,28 +91,26 @@ export class ImPermissionBridge {
       log.info('PAT permission requires desktop grant selection');
       return undefined;
     }
-    const { title, description, commandDescription, instruction } = request;
     const capabilities = channels.getPlugin(channelId)?.message.capabilities;
     if (capabilities?.content.semanticCards.includes('permission')) {
       const answer = await this.#askWithCard(request);
       if (answer !== 'undelivered') return answer;
     }
-    const text = [title, description, commandDescription, instruction].filter(Boolean);
-    return this.askText(request, text.join('\n\n'));
+    return this.askText(request, request.instruction, { about: writePermission(request) });
   }
 
-  /** Sends a question and resolves with the next message of the person who may answer, or with undefined. */
+  /** Sends a question, below the text that it is about, and resolves with the next message of the person who may answer, or with undefined. */
   async askText(
     conversation: AskedConversation,
     text: string,
-    options: Pick<AnswerOptions, 'takesFiles'> = {},
+    { about, ...options }: Pick<AnswerOptions, 'takesFiles'> & { about?: string } = {},
   ): Promise<GivenAnswer | undefined> {
     const answer = this.#intercept(conversation, options);
     const key = keyOf(conversation);
     const isOpen = (): boolean => this.#interceptors.get(key)?.conversation === conversation;
     const isGroup = conversation.conversationType === 'group';
     const hint = isGroup ? `\n\n${t('channels.question.mentionAgent')}` : '';
-    const isSent = await this.sendMessage(conversation, text + hint, isOpen);
+    const isSent = await this.sendMessage(conversation, text + hint, isOpen, about);
     // Without the question, the next message would be no answer.
     if (!isSent) this.#withdraw(conversation);
     return answer;
@@ -189,19 +192,25 @@ export class ImPermissionBridge {
     { channelId, conversationId, conversationType, replyContext }: AskedConversation,
     text: string,
     isWanted = (): boolean => true,
+    about?: string,
   ): Promise<boolean> {
     const { channels, delivery, log } = this.#deps;
-    if (!channels.getPlugin(channelId)) {
+    const plugin = channels.getPlugin(channelId);
+    if (!plugin) {
       log.warn('Channel plugin not found for permission message', { channelId });
       return false;
     }
+    const { content } = plugin.message.capabilities;
     const id = randomUUID();
-    const request = createTextFinalMessageRequest({
+    const request = createFinalMessageRequest({
       channelId,
       conversationId,
       conversationType,
       replyContext,
-      text,
+      presentation:
+        about === undefined || !content.markdown
+          ? { kind: 'text', text: [about, text].filter(Boolean).join('\n\n') }
+          : toMarkdown(`${fenceText(about)}\n\n${text}`),
       logicalMessageId: id,
       idempotencyKey: id,
       deliveryHints: { purpose: 'system' },

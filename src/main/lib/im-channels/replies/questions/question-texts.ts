@@ -1,36 +1,5 @@
 import { t } from '#main/lib/desktop/language.ts';
-import { redactKnownTokens } from '#main/lib/permissions/command-intent/command-secrets.ts';
 import type { InteractionQuestion } from '#shared/chat-session/interactions.ts';
-import { hideHomeDirectories } from '../tool-progress.ts';
-
-const requestDirectoryTool = /(?:^|_)request_directory$/;
-
-/** Says in a line what a tool wants to do. Only known tokens are left out of a command, because the user decides on it. */
-export function formatCommandIntent(
-  toolName: string,
-  toolInput: Readonly<Record<string, unknown>>,
-): string {
-  const read = (field: string): string =>
-    typeof toolInput[field] === 'string' ? hideHomeDirectories(toolInput[field]) : '';
-  if (toolName === 'Bash' || toolName === 'Shell') {
-    return redactKnownTokens(read('command')) || toolName;
-  }
-  if (['Edit', 'Write', 'StrReplace'].includes(toolName)) {
-    return `${toolName}: ${read('file_path') || t('channels.permission.unknownFile')}`;
-  }
-  const path = read('path');
-  if (toolName === 'SandboxFileAccess' && toolInput.mode === 'sandbox_directory_access') {
-    return path
-      ? t('channels.permission.requestDirectoryPath', { path })
-      : t('channels.permission.requestDirectory');
-  }
-  if (requestDirectoryTool.test(toolName)) {
-    return path
-      ? t('channels.permission.requestFolderPath', { path })
-      : t('channels.permission.requestFolder');
-  }
-  return toolName;
-}
 
 /** Asks whether a turn with many tool calls may go on. `assessment` says where it stands. */
 export function formatToolBudgetPrompt(

@@ -1,9 +1,9 @@
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { assessOpenToolBudget } from '#main/lib/agent-engines/auxiliary/tool-budget.ts';
 import { t } from '#main/lib/desktop/language.ts';
-import { redactKnownTokens } from '#main/lib/permissions/command-intent/command-secrets.ts';
 import type { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import type { PendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
+import { describeOutside, type OutsideApproval } from '#main/lib/security/outside-approval.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -18,7 +18,7 @@ import { type AnswerMaterialDeps, hasMaterial, readAnswerMaterial } from './answ
 import { readBudgetChoice, readChoices, readDecision } from './answer-words.ts';
 import { type AskedConversation, type GivenAnswer, keyOf } from './asked-conversation.ts';
 import type { ImPermissionBridge } from './im-permission-bridge.ts';
-import { formatCommandIntent, formatQuestion, formatToolBudgetPrompt } from './question-texts.ts';
+import { formatQuestion, formatToolBudgetPrompt } from './question-texts.ts';
 
 export interface ReplyApprovals {
   /** Applies an answer. `decisionSurface` is the id of the channel that it comes from. */
@@ -39,6 +39,9 @@ interface Deps {
   stopTask: (subChatId: string) => void;
   log: CategoryLogger;
 }
+
+/** Every platform shows so much in one card. A longer request is decided in the window. */
+const maxQuestionLength = 2000;
 
 /** How the latest requests were decided. */
 export type RecentResolutions = RecentResults<{ approved: boolean }>;
@@ -127,27 +130,26 @@ export class TurnQuestions {
     const conversation = { subChatId, toolUseId, ...target, replyContext, askerIds };
     if (interaction.kind === 'question') return this.#askQuestions(conversation, interaction);
     if (interaction.kind === 'budget') return this.#askForBudget(conversation, interaction);
-    return this.#askPermission(conversation, interaction);
+    const question = describeOutside(interaction, maxQuestionLength);
+    if (question) return this.#askPermission(conversation, interaction, question);
+    this.#pointToWindow(watch, interaction);
+    return Promise.resolve();
   }
 
   async #askPermission(
     conversation: AskedConversation,
-    { toolName, toolInput, surfaceDetails }: PendingInteraction,
+    { toolName, toolInput }: PendingInteraction,
+    question: OutsideApproval,
   ): Promise<void> {
     const { bridge, approvals } = this.#deps;
     const { toolUseId, channelId, subChatId } = conversation;
-    const { title, warning, summary, subject = '' } = surfaceDetails ?? {};
-    const intent = formatCommandIntent(toolName, toolInput);
     const instruction = t('channels.permission.replyOptions');
     const answer = await this.#untilText(conversation, () =>
       bridge.handlePermissionChunk({
         ...conversation,
         toolName,
         toolInput,
-        title: title ?? t('channels.permission.title'),
-        description: [warning, summary].filter(Boolean).join('\n\n'),
-        // The name of a tool alone does not say what the call would do.
-        commandDescription: intent === toolName && subject ? redactKnownTokens(subject) : intent,
+        ...question,
         instruction,
       }),
     );

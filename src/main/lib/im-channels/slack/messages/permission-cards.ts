@@ -3,12 +3,9 @@ import { t } from '#main/lib/desktop/language.ts';
 import type { PermissionAction } from '#shared/im-channels/channels.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { PermissionCardRequest } from '../../framework/platform-adapter/permission-card.ts';
-import { splitMarkdown } from '../../framework/platform-adapter/split-message-text.ts';
 import type { PermissionCard } from '../../framework/plugins/channel-plugin.ts';
 import { readReplyContext, type SlackReplyContext } from '../conversations.ts';
-import { SECTION_TEXT_LIMIT } from './block-kit.ts';
 import { collectSlackErrorDetails } from './error-details.ts';
-import { escapeSlackText } from './mrkdwn.ts';
 import { findPosted, postMessage, toMetadata, updateMessage } from './web-calls.ts';
 
 export const permissionActionId = 'permission:';
@@ -56,7 +53,7 @@ export class SlackPermissionCards {
     const context = readReplyContext(request.replyContext);
     if (!context) return null;
     const { channelId: channel, threadTs } = context;
-    const text = request.title || t('channels.permission.title');
+    const text = request.title;
     const question = buildQuestion(request);
     const buttons = actions.map(([id, label, style]) => ({
       type: 'button' as const,
@@ -140,19 +137,21 @@ export function cardIdOf(channel: string, ts: string): string {
   return `${channel}:${ts}`;
 }
 
-/** Shows the whole command, because the user decides on it. */
-function buildQuestion({
-  title,
-  description,
-  commandDesc,
-  toolName,
-}: PermissionCardRequest): KnownBlock[] {
-  const heading = `*${escapeSlackText(title || t('channels.permission.title'))}*`;
-  const command = escapeSlackText((commandDesc ?? toolName).replaceAll('```', "'''"));
-  const text = [heading, description && escapeSlackText(description), `\`\`\`\n${command}\n\`\`\``];
-  return splitMarkdown(text.filter(Boolean).join('\n'), SECTION_TEXT_LIMIT).map((piece) => ({
-    type: 'section',
-    text: { type: 'mrkdwn', text: piece },
-    expand: true,
-  }));
+/** No part of these blocks is read as markup. */
+function buildQuestion({ title, subject, notes }: PermissionCardRequest): KnownBlock[] {
+  const plain = (text: string): KnownBlock[] =>
+    text ? [{ type: 'section', text: { type: 'plain_text', text }, expand: true }] : [];
+  const code = { type: 'text' as const, text: subject };
+  return [
+    ...plain(title),
+    ...(subject
+      ? [
+          {
+            type: 'rich_text' as const,
+            elements: [{ type: 'rich_text_preformatted' as const, elements: [code] }],
+          },
+        ]
+      : []),
+    ...plain(notes),
+  ];
 }

@@ -57,12 +57,18 @@ export function readButtons(blocks: Record<string, unknown>[]) {
 
 function readContent(body: Record<string, unknown>) {
   const blocks = (readJson(body.blocks) ?? []) as Record<string, unknown>[];
-  const sections = blocks.flatMap(({ type, text }) =>
-    type === 'section' ? [textOf((text as { text?: unknown }).text)] : [],
-  );
+  const sections = blocks.flatMap(({ type, text, elements }) => {
+    if (type === 'rich_text') return [readRichText(elements)];
+    return type === 'section' ? [textOf((text as { text?: unknown }).text)] : [];
+  });
   // Next to blocks, only notifications show the text of the message.
   const text = sections.length > 0 ? sections.join('\n') : textOf(body.text);
   return { text, blocks, buttons: readButtons(blocks).map((button) => button.text) };
+}
+
+function readRichText(elements: unknown): string {
+  const parts = (elements ?? []) as { text?: unknown; elements?: unknown }[];
+  return parts.map((part) => textOf(part.text) + readRichText(part.elements)).join('');
 }
 
 /** Slack's client sends lists as JSON within a form. */

@@ -3,9 +3,8 @@ import type { PermissionAction } from '#shared/im-channels/channels.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { TambloRequest } from '../api/requests.ts';
 import type { PermissionCard } from '../../framework/plugins/channel-plugin.ts';
-import { sanitizeFreeText } from '../../replies/tool-progress.ts';
+import type { PermissionPresentation } from '../../framework/plugins/reply-records.ts';
 import { type CardOptions, deliverCard, updateCard } from './card-requests.ts';
-import { extractToolDetail } from './tool-detail.ts';
 
 /** A permission card, with what its later update needs. */
 export interface TambloPermissionCard extends PermissionCard {
@@ -14,16 +13,11 @@ export interface TambloPermissionCard extends PermissionCard {
 }
 
 interface PermissionCardOptions extends CardOptions {
-  toolUseId: string;
-  toolName: string;
-  toolInput: Readonly<Record<string, unknown>>;
-  /** What the tool wants to do. Defaults to a short description of its input. */
-  commandDescription: string | null;
+  question: PermissionPresentation;
 }
 
 /** The template with a question and up to three buttons that the platform offers to every application. */
 const permissionTemplateId = 'StandardApprovalCard.schema';
-const detailLimit = 2000;
 
 const outcomeTexts = {
   allow: 'channels.tamblo.permission.allowed',
@@ -34,18 +28,14 @@ const outcomeTexts = {
 
 /** Asks in the conversation whether a tool may run. Returns undefined if the platform refuses the card. */
 export async function createPermissionCard({
-  toolUseId,
-  toolName,
-  toolInput,
-  commandDescription,
+  question: { requestId, title, subject, notes },
   ...options
 }: PermissionCardOptions): Promise<TambloPermissionCard | undefined> {
   const { accessToken, request } = options;
-  const detail = commandDescription ?? extractToolDetail(toolName, toolInput);
   const outTrackId = await deliverCard(options, permissionTemplateId, {
-    requestId: toolUseId,
-    title: t('channels.tamblo.permission.title', { tool: toolName }),
-    detail: sanitizeFreeText(detail, detailLimit) ?? '',
+    requestId,
+    title,
+    detail: `${subject}\n\n${notes}`.trim(),
     status: 'waiting',
     allow: t('channels.permission.actionAllow'),
     deny: t('channels.permission.actionDeny'),

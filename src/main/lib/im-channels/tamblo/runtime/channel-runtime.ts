@@ -142,7 +142,7 @@ export class TambloChannelRuntime {
 
   async #askPermission(
     command: RuntimeDeliveryCommand,
-    { requestId, toolName, toolInput, commandDescription }: PermissionPresentation,
+    question: PermissionPresentation,
   ): Promise<PlatformSendAcknowledgement> {
     const failure = { accepted: false, error: 'Permission card delivery failed' };
     const { channelId, readConfig, log } = this.#deps;
@@ -153,15 +153,9 @@ export class TambloChannelRuntime {
     }
     try {
       const scope = await this.#openScope(command, config);
-      const card = await createPermissionCard({
-        ...scope,
-        toolUseId: requestId,
-        toolName,
-        toolInput: { ...toolInput },
-        commandDescription: commandDescription ?? null,
-      });
+      const card = await createPermissionCard({ ...scope, question });
       if (!card) return failure;
-      registerPermissionCardDelivery(channelId, requestId, card);
+      registerPermissionCardDelivery(channelId, question.requestId, card);
       return { accepted: true, platformMessageId: card.outTrackId, state: 'sent' };
     } catch (error) {
       log.warn('Failed to send permission card', { error: errorMessage(error) });

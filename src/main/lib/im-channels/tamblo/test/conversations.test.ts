@@ -165,9 +165,8 @@ it('asks for permission on a card, and names the user who presses', async () => 
       kind: 'permission',
       requestId: 'tool-1',
       title: 'Bash',
-      description: '',
-      toolName: 'Bash',
-      toolInput: { command: 'curl -H "Authorization: Bearer abc123" x.test' },
+      subject: 'curl x.test',
+      notes: '',
       actions: [],
     }),
   );
@@ -175,7 +174,6 @@ it('asks for permission on a card, and names the user who presses', async () => 
   const [card] = tamblo.messages;
   expect(card).toMatchObject({ id: cardId, to: 'team', variables: { status: 'waiting' } });
   expect(card?.variables?.detail).toContain('x.test');
-  expect(card?.variables?.detail).not.toContain('abc123');
 
   tamblo.press(cardId, 'allow', 'bob');
   await eventually(() => channel.presses).toEqual([

@@ -14,6 +14,7 @@ describeChannelBehaviours('Tamblo', async () => {
     say: (text) => void tamblo.say(text),
     repeat: () => tamblo.repeat(),
     shown: () => tamblo.shown(),
+    readQuestion: () => tamblo.messages.at(-1)?.variables?.detail ?? '',
     files: () => Array.from(tamblo.uploads.values(), ({ name }) => name),
     connections: () => tamblo.connections,
     cut: () => tamblo.cut(),

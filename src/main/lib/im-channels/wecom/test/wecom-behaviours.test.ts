@@ -1,3 +1,5 @@
+import remarkParse from 'remark-parse';
+import { unified } from 'unified';
 import { describeChannelBehaviours } from '../../test/channel-behaviours.ts';
 import { createWecomBotPlugin } from '../bot/plugin.ts';
 import type { WecomMcp } from '../mcp/wecom-mcp.ts';
@@ -10,6 +12,11 @@ const withoutTools: WecomMcp = {
   callTool: () => Promise.reject(new Error('not connected')),
 };
 
+/** Returns what people read. They do not see the address of a link. */
+function readMarkdown(node: { value?: string; children?: object[] }): string {
+  return node.value ?? (node.children ?? []).map(readMarkdown).join('');
+}
+
 describeChannelBehaviours('A WeCom bot', async () => {
   const wecom = await WecomBotStandIn.start();
   return {
@@ -18,6 +25,12 @@ describeChannelBehaviours('A WeCom bot', async () => {
     say: (text) => void wecom.say(text),
     repeat: () => wecom.repeat(),
     shown: () => wecom.shown,
+    readQuestion: () =>
+      readMarkdown(
+        unified()
+          .use(remarkParse)
+          .parse(wecom.shown.at(-1) ?? ''),
+      ),
     files: () => wecom.files,
     connections: () => wecom.connections,
     cut: () => wecom.cut(),
