@@ -3,6 +3,7 @@ import type { KnipConfig } from 'knip';
 // A trailing "!" marks production code. `scripts/check-unused.ts` runs knip with and without the rest.
 export default {
   entry: [
+    'src/readers/main.ts!',
     'src/main/index.ts!',
     'src/main/**/*-worker.ts!',
     'src/main/lib/network/tls-trust-bootstrap.ts!',

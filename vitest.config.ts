@@ -15,6 +15,7 @@ const shared = {
 
 export default defineConfig({
   test: {
+    globalSetup: 'scripts/build-readers.ts',
     reporters: ['default', new FailedFiles()],
     // By default, one core stays free. Tests wait often enough for that.
     maxWorkers: '100%',

@@ -1,10 +1,12 @@
 // Fails when a file imports from an area or folder above its own, or from another renderer feature. Type imports
 // count. Fails too when another file asks whether each identity has its own data than those in `identity-mode.json`,
-// and when a class of errors that other files can catch has no code.
+// when another one loads a parser for outside files than those in `parsers-to-move.json`, and when a class of errors
+// that other files can catch has no code.
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import identityModeFiles from './identity-mode.json' with { type: 'json' };
-import { findLayerViolation, folderOrder } from './layers.ts';
+import parsersToMove from './parsers-to-move.json' with { type: 'json' };
+import { findLayerViolation, folderOrder, isParserOutOfPlace } from './layers.ts';
 
 const importSpecifier = /\b(?:from|import)\s*\(?\s*'([.#][^']+)'/g;
 // Tests and their fixtures assemble several areas.
@@ -24,20 +26,32 @@ const errorWithoutCode = /^export class (\w+) extends Error\b/gm;
 /** Shared errors also cross into other programs, and those of the office scripts are only printed. */
 const applicationCode = /^src\/(?:main|platform|renderer)\//;
 
-const violations = readdirSync('src', { recursive: true, encoding: 'utf8' })
-  .map((file) => `src/${file.replaceAll(path.sep, '/')}`)
-  .filter((file) => /\.tsx?$/.test(file) && !testCode.test(file))
-  .flatMap((file) => {
-    const text = readFileSync(file, 'utf8');
-    if (identityMode.test(text)) identityModeReaders.add(file);
-    const imports = [...text.matchAll(importSpecifier)].flatMap(([, specifier = '']) => {
-      const reason = findLayerViolation(file, resolveSpecifier(file, specifier));
-      return reason ? [`${file}: imports ${specifier}: ${reason}`] : [];
-    });
-    if (!applicationCode.test(file)) return imports;
-    const errors = [...text.matchAll(errorWithoutCode)];
-    return [...imports, ...errors.map(([, name]) => `${file}: ${name} must extend CodedError`)];
+function listSources(root: string): string[] {
+  return readdirSync(root, { recursive: true, encoding: 'utf8' })
+    .map((file) => `${root}/${file.replaceAll(path.sep, '/')}`)
+    .filter((file) => /\.tsx?$/.test(file) && !testCode.test(file));
+}
+
+const packageImport = /^(?!import type\b).*\b(?:from|import)\s*\(?\s*'([^.#'][^']*)'/gm;
+const parserFiles = new Set(
+  [...listSources('src'), ...listSources('services')].filter((file) =>
+    [...readFileSync(file, 'utf8').matchAll(packageImport)].some(([, specifier = '']) =>
+      isParserOutOfPlace(file, specifier),
+    ),
+  ),
+);
+
+const violations = listSources('src').flatMap((file) => {
+  const text = readFileSync(file, 'utf8');
+  if (identityMode.test(text)) identityModeReaders.add(file);
+  const imports = [...text.matchAll(importSpecifier)].flatMap(([, specifier = '']) => {
+    const reason = findLayerViolation(file, resolveSpecifier(file, specifier));
+    return reason ? [`${file}: imports ${specifier}: ${reason}`] : [];
   });
+  if (!applicationCode.test(file)) return imports;
+  const errors = [...text.matchAll(errorWithoutCode)];
+  return [...imports, ...errors.map(([, name]) => `${file}: ${name} must extend CodedError`)];
+});
 
 for (const file of identityModeReaders) {
   if (identityModeFiles.includes(file)) continue;
@@ -46,6 +60,16 @@ for (const file of identityModeReaders) {
 for (const file of identityModeFiles) {
   if (identityModeReaders.has(file)) continue;
   violations.push(`Remove ${file} from scripts/identity-mode.json: it no longer reads the mode`);
+}
+for (const file of parserFiles) {
+  if (parsersToMove.includes(file)) continue;
+  violations.push(
+    `${file}: loads a parser for outside files: add a request to src/readers instead`,
+  );
+}
+for (const file of parsersToMove) {
+  if (parserFiles.has(file)) continue;
+  violations.push(`Remove ${file} from scripts/parsers-to-move.json: it loads no parser any more`);
 }
 for (const [area, folders] of Object.entries(folderOrder)) {
   const missing = folders.filter((folder) => !existsSync(path.join(area, folder)));

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { findLayerViolation } from './layers.ts';
+import { findLayerViolation, isParserOutOfPlace } from './layers.ts';
 
 const mcp = 'src/main/lib/mcp';
 
@@ -21,4 +21,13 @@ test.each([
   ['a table', `${mcp}/connectors/connector-store.ts`, `${mcp}/oauth/schema.ts`],
 ])('allows to import from %s', (_, importer, imported) => {
   expect(findLayerViolation(importer, imported)).toBeUndefined();
+});
+
+test.each([
+  ['src/main/lib/files/a.ts', 'sharp', true],
+  ['services/local-backend/a.ts', 'pdfjs-dist/legacy/build/pdf.mjs', true],
+  ['src/readers/a.ts', 'sharp', false],
+  ['src/main/lib/files/a.ts', 'sharp-writer', false],
+])('%s may not load the parser %s: %s', (importer, specifier, expected) => {
+  expect(isParserOutOfPlace(importer, specifier)).toBe(expected);
 });

@@ -157,7 +157,6 @@ export const folderOrder: Readonly<Record<string, readonly string[]>> = {
     'present-files',
     'skill-manage',
     'skill-scripts',
-    'web-pages',
     'web-search',
     'agent-services',
     'widgets',
@@ -364,6 +363,17 @@ export const folderOrder: Readonly<Record<string, readonly string[]>> = {
     'app-targets',
   ],
 };
+
+/** Packages that read what comes from outside. A crafted file may keep them busy for ever, or fill the memory. */
+const parsers =
+  /^(?:@napi-rs\/canvas|@silurus\/ooxml|@xmldom\/xmldom|exceljs|fflate|file-type|fontkit|fzstd|html-to-text|image-size|pdfjs-dist|sharp|tar|yauzl)(?:\/|$)/;
+/** Reader processes may die. Skill scripts run as commands of the agent, and pages in processes of the browser. */
+const mayDie = /^src\/(?:readers|office|renderer|page-bridge)\//;
+
+/** Returns whether the file loads a parser into a process that must not die. `specifier` is what it imports. */
+export function isParserOutOfPlace(importer: string, specifier: string): boolean {
+  return parsers.test(specifier) && !mayDie.test(importer);
+}
 
 const mainRoot = 'src/main/';
 const featureFolder = /^src\/renderer\/features\/([^/]+)\//;

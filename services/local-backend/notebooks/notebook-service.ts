@@ -11,7 +11,7 @@ import { type Call, json, type Route } from '../core/call.ts';
 import { readJson, refusal } from '../file-store/file-catalogue.ts';
 import type { Access, Accounts } from '../sign-in/accounts.ts';
 import type { Identity } from '../sign-in/identities.ts';
-import { isReadable } from './extract-text.ts';
+import { isReadable } from './readable-files.ts';
 import { addMember, describeMembers, refuse, removeMember } from './members.ts';
 import { NotebookStore, type StoredNotebook, type StoredSource } from './notebook-store.ts';
 import { SourceFiles } from './source-files.ts';

@@ -1,8 +1,9 @@
 import path from 'node:path';
+import { getReaderPool } from '#platform/reader-process/reader-pool.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { Call } from '../core/call.ts';
 import { Connections } from '../core/connections.ts';
-import { extractSections, isReadable, UnreadableSource } from './extract-text.ts';
+import { isReadable, UnreadableSource } from './readable-files.ts';
 import type { NotebookStore, StoredSource } from './notebook-store.ts';
 import type { SourceFiles } from './source-files.ts';
 
@@ -60,7 +61,11 @@ export class SourceReader {
         source.url === null
           ? path.extname(source.name).toLowerCase()
           : await this.#download(source, fetch);
-      await store.saveText(source, await extractSections(files.pathOf(source.id), extension));
+      const sections = await getReaderPool().read('sections', files.pathOf(source.id), {
+        extension,
+      });
+      if ('failure' in sections) throw new UnreadableSource(sections.failure);
+      await store.saveText(source, sections);
     } catch (error) {
       const isExpected = error instanceof UnreadableSource;
       if (!isExpected) console.error('Local services: a source was not read.', errorMessage(error));

@@ -96,6 +96,7 @@ export function startSandboxedAgent({
     ...bind('/proc/sys', '/proc/sys'),
     ...bind(realpathSync(process.execPath), agentNode),
     ...bind(realpathSync(agentFolder), program),
+    ...bind(realpathSync(path.join(agentFolder, '../readers')), '/program/dist/readers'),
     ...bind(realpathSync(path.join(agentFolder, '../../node_modules')), '/program/node_modules'),
     ...bind(socketPath, proxySocket),
     ...[folders.setup, folders.space]

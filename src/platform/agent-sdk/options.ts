@@ -25,8 +25,6 @@ export interface AgentTransport {
   fetch: typeof globalThis.fetch;
   /** The gateway's address, without "/v1". */
   baseUrl: string;
-  /** Returns the text of a fetched page. By default the page is converted on this thread. */
-  convertPage?: (page: { html: string; url: string }) => Promise<string>;
 }
 
 /** Describes a model on the user's own server, which the SDK reaches directly and not through the gateway. */

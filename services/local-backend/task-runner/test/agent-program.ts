@@ -18,5 +18,6 @@ export async function installAgent(root: string): Promise<string> {
   for (const file of (await agent).output)
     writeFileSync(path.join(folder, file.fileName), 'code' in file ? file.code : file.source);
   symlinkSync(path.resolve('node_modules'), path.join(root, 'node_modules'));
+  symlinkSync(path.resolve('dist/readers'), path.join(root, 'dist/readers'));
   return folder;
 }

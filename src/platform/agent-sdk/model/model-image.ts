@@ -1,80 +1,28 @@
-import { imageSize } from 'image-size';
-import type { ImageBlock } from '#shared/model-api/messages.ts';
+import { getReaderPool } from '#platform/reader-process/reader-pool.ts';
+import type { ModelImage } from '#platform/reader-process/requests.ts';
+import { hasErrorCode } from '#shared/errors.ts';
 
-/** The Messages API accepts no larger side once a request holds more than 20 images. */
-const maxSide = 2000;
-/** Every request repeats the images of the conversation, and a request may have 32 MB. */
-const targetBytes = 750 * 1024;
 const maxSourceBytes = 64 * 1024 * 1024;
-const jpegQualities = [85, 60, 40];
-const mediaTypes: Record<string, string> = {
-  png: 'image/png',
-  jpg: 'image/jpeg',
-  gif: 'image/gif',
-  webp: 'image/webp',
-};
-
-export interface ModelImage {
-  block: ImageBlock;
-  /** The size of the original, in pixels. */
-  width: number;
-  height: number;
-  /** The size that the model sees, if the image was scaled down. */
-  scaled?: { width: number; height: number };
-}
 
 /**
- * Returns the image in a form that servers accept: upright, scaled down and compressed as needed. Returns undefined
- * for a damaged or unsupported image, which would make every later request of the conversation fail. The type is
- * read from the bytes, because senders often state a wrong one.
+ * Returns the image, given as bytes or as a path, in a form that servers accept: upright, scaled down and compressed as
+ * needed. Returns undefined for a damaged or unsupported image, which would make every later request of the conversation
+ * fail.
  */
-export async function toModelImage(bytes: Buffer): Promise<ModelImage | undefined> {
-  if (isImageTooLarge(bytes.length)) return undefined;
-  const { type = '', width = 0, height = 0, orientation = 1 } = measure(bytes) ?? {};
-  const mediaType = mediaTypes[type];
-  if (!mediaType) return undefined;
-  const fits = Math.max(width, height) <= maxSide && bytes.length <= targetBytes;
-  if (fits && orientation <= 1) return { block: toBlock(bytes, mediaType), width, height };
-  return convert(bytes);
+export async function toModelImage(
+  source: string | Uint8Array,
+  signal?: AbortSignal,
+): Promise<ModelImage | undefined> {
+  if (typeof source !== 'string' && isImageTooLarge(source.length)) return undefined;
+  try {
+    return (await getReaderPool().read('modelImage', source, {}, { signal })) ?? undefined;
+  } catch (error) {
+    if (hasErrorCode(error, 'FILE_NOT_READABLE')) return undefined;
+    throw error;
+  }
 }
 
 /** Returns whether a file is too large to be read into memory for scaling. */
 export function isImageTooLarge(byteCount: number): boolean {
   return byteCount > maxSourceBytes;
-}
-
-async function convert(bytes: Buffer): Promise<ModelImage | undefined> {
-  const { default: sharp } = await import('sharp');
-  try {
-    const source = sharp(bytes, { failOn: 'error' });
-    const { width, height } = (await source.metadata()).autoOrient;
-    const image = source
-      .autoOrient()
-      .resize(maxSide, maxSide, { fit: 'inside', withoutEnlargement: true })
-      .flatten({ background: 'white' });
-    for (const quality of jpegQualities) {
-      const { data, info } = await image.jpeg({ quality }).toBuffer({ resolveWithObject: true });
-      if (data.length > targetBytes && quality !== jpegQualities.at(-1)) continue;
-      const isScaled = info.width !== width || info.height !== height;
-      const scaled = isScaled ? { width: info.width, height: info.height } : undefined;
-      return { block: toBlock(data, 'image/jpeg'), width, height, scaled };
-    }
-  } catch {
-    // The image is damaged or has too many pixels. Callers tell the model that it cannot be shown.
-  }
-  return undefined;
-}
-
-function toBlock(bytes: Buffer, mediaType: string): ImageBlock {
-  const data = bytes.toString('base64');
-  return { type: 'image', source: { type: 'base64', media_type: mediaType, data } };
-}
-
-function measure(bytes: Buffer): ReturnType<typeof imageSize> | undefined {
-  try {
-    return imageSize(bytes);
-  } catch {
-    // The bytes are not an image, or a damaged one.
-    return undefined;
-  }
 }

@@ -1,15 +1,16 @@
 import { createReadStream } from 'node:fs';
-import { open, readFile, stat } from 'node:fs/promises';
+import { open, stat } from 'node:fs/promises';
 import * as z from 'zod';
 import { withPinnedPath } from '#platform/system/judged-path.ts';
+import { getReaderPool } from '#platform/reader-process/reader-pool.ts';
 import { isImageTooLarge, toModelImage } from '../model/model-image.ts';
 import { maxResultLength } from '../session/output-store.ts';
 import type { FileAccess } from './file-access.ts';
-import { readPdf } from './read-pdf.ts';
 import { type Tool, type ToolCall, type ToolOutput, defineTool } from './tool.ts';
 
 const defaultLines = 2000;
 const lineLimit = 2000;
+const maxPdfBytes = 100 * 1024 * 1024;
 
 export function readTool(files: FileAccess): Tool {
   return defineTool({
@@ -35,7 +36,7 @@ export function readTool(files: FileAccess): Tool {
       if (!stats.isFile()) throw new Error('This is not a regular file');
       return withPinnedPath(target, async (pinned) => {
         const start = await readStart(pinned);
-        if (isImage(start)) return readImage(pinned, stats.size);
+        if (isImage(start)) return readImage(pinned, stats.size, call);
         if (start.toString('latin1', 0, 5) === '%PDF-')
           return readPdf(pinned, stats.size, { offset, limit }, call);
         if (start.includes(0))
@@ -75,8 +76,25 @@ function isImage(start: Buffer): boolean {
   return /^(?:\x89PNG|\xff\xd8\xff|GIF8|RIFF.{4}WEBP)/s.test(start.toString('latin1', 0, 12));
 }
 
-async function readImage(file: string, size: number): Promise<ToolOutput> {
-  const image = isImageTooLarge(size) ? undefined : await toModelImage(await readFile(file));
+interface Range {
+  offset: number;
+  limit: number;
+}
+
+async function readPdf(
+  file: string,
+  size: number,
+  range: Range,
+  { signal, resultLimit = maxResultLength }: ToolCall,
+): Promise<ToolOutput> {
+  if (size > maxPdfBytes) throw new Error('The PDF is too large. Split it first');
+  const request = { ...range, maxLength: resultLimit - 200 };
+  const { text, images } = await getReaderPool().read('pdfPages', file, request, { signal });
+  return { content: images.length > 0 ? [{ type: 'text', text }, ...images] : text };
+}
+
+async function readImage(file: string, size: number, { signal }: ToolCall): Promise<ToolOutput> {
+  const image = isImageTooLarge(size) ? undefined : await toModelImage(file, signal);
   if (!image) {
     throw new Error('The image is damaged, or too large to look at. Make a smaller copy first');
   }

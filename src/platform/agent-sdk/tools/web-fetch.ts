@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { htmlToText } from '#shared/html-text.ts';
+import { getReaderPool } from '#platform/reader-process/reader-pool.ts';
 import type { AgentTransport } from '../options.ts';
 import { type Tool, defineTool } from './tool.ts';
 
@@ -7,10 +7,7 @@ const timeout = 30_000;
 const maxBytes = 5 * 1024 * 1024;
 const maxRedirects = 5;
 
-export function webFetchTool({
-  fetch,
-  convertPage = ({ html, url }) => htmlToText(html, url),
-}: Pick<AgentTransport, 'fetch' | 'convertPage'>): Tool {
+export function webFetchTool({ fetch }: Pick<AgentTransport, 'fetch'>): Tool {
   return defineTool({
     name: 'WebFetch',
     description: 'Reads a public web page or text file and returns its text.',
@@ -25,8 +22,10 @@ export function webFetchTool({
         throw new Error(`The page is no text but ${type || 'of an unknown type'}`);
       }
       const text = await readText(response);
-      const page = { html: text, url: response.url || url };
-      const content = type.includes('html') ? await convertPage(page) : text;
+      const page = { url: response.url || url };
+      const content = type.includes('html')
+        ? await getReaderPool().read('pageText', Buffer.from(text), page, { signal })
+        : text;
       if (!response.ok) throw new Error(`HTTP ${response.status}\n${content.slice(0, 2000)}`);
       return { content: content || 'The page has no text.' };
     },

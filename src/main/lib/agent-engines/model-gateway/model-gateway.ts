@@ -3,7 +3,6 @@ import { sendWithRenewal } from '#main/auth/api/api-session.ts';
 import { AuthError } from '#main/auth/auth-error.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { repeatAfterPause, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { convertWebPage } from '#main/lib/host-tools/web-pages/page-text.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import type { QueryOptions } from '#platform/agent-sdk/options.ts';
 import type { CredentialOwner, GatewayCredentials } from './gateway-credentials.ts';
@@ -66,7 +65,6 @@ export class ModelGateway {
       auth,
       transport: {
         baseUrl: this.origin,
-        convertPage: convertWebPage,
         fetch: (input, init = {}) => {
           const send = (current: typeof init): Promise<Response> => fetch(input, current);
           return sendWithRenewal(init, send, async () => {

@@ -1,5 +1,6 @@
 import path from 'node:path';
 import { imageSize } from 'image-size';
+import { readImageType } from '#shared/files/image-type.ts';
 import type { EnginePromptInput } from '#main/lib/agent-engines/events/engine-session.ts';
 import { toBlocks } from '#platform/agent-sdk/model/request.ts';
 import { asReminder } from '#platform/agent-sdk/reminder.ts';
@@ -118,6 +119,8 @@ export function inspectNativeImage({
   if (data.length > Math.ceil(maxImageBytes / 3) * 4 || data.length % 4 !== 0) return undefined;
   if (/[^A-Za-z0-9+/]/.test(data.replace(/==?$/, ''))) return undefined;
   const bytes = Buffer.from(data, 'base64');
+  // Measuring other formats may never end.
+  if (!readImageType(bytes)) return undefined;
   try {
     const { type = '', width, height } = imageSize(bytes);
     const mimeType = nativeMimeTypes[type];

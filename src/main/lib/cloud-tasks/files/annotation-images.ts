@@ -1,5 +1,6 @@
 import { imageSize } from 'image-size';
 import * as z from 'zod';
+import { readImageType } from '#shared/files/image-type.ts';
 import { isRecord } from '#shared/json.ts';
 import { CloudTaskError } from '../connection/cloud-task-error.ts';
 
@@ -19,6 +20,8 @@ export function inspectCloudAnnotationImage(bytes: Uint8Array): {
   width: number;
   height: number;
 } {
+  // Measuring other formats may never end.
+  if (!readImageType(bytes)) throw new CloudTaskError('INVALID_ATTACHMENT');
   try {
     const { type = '', width, height } = imageSize(bytes);
     const mediaType = imageTypes[type];

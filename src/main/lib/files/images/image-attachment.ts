@@ -1,4 +1,4 @@
-import { imageSize } from 'image-size';
+import { readImageType } from '#shared/files/image-type.ts';
 import { getImageRuntime, type ImageRuntime } from './image-runtime.ts';
 import { validatePngIntegrity } from './png-integrity.ts';
 
@@ -20,7 +20,7 @@ const mediaTypes: Record<string, string | undefined> = {
 
 /** Reads the format from the bytes. The declared media type is used only if they are not recognised. */
 export function detectImageFormat(bytes: Uint8Array, declared?: string): ImageFormat {
-  const extension = readType(bytes) ?? '';
+  const extension = readImageType(bytes) ?? '';
   const mediaType = mediaTypes[extension];
   if (mediaType) return { mediaType, extension };
   return { mediaType: declared ?? 'application/octet-stream', extension: 'bin' };
@@ -35,13 +35,4 @@ export async function inspectImageAttachment(
   validatePngIntegrity(bytes);
   if (format.extension === 'gif') await runtime.validateAnimatedGif(bytes);
   return format;
-}
-
-function readType(bytes: Uint8Array): string | undefined {
-  try {
-    return imageSize(bytes).type;
-  } catch {
-    // The library throws for every format that it does not know.
-    return undefined;
-  }
 }

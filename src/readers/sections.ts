@@ -1,15 +1,15 @@
 import { readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import path from 'node:path';
-import { setImmediate } from 'node:timers/promises';
+import type { FileRequests } from '#platform/reader-process/requests.ts';
 import { decodeText } from '#shared/decode-text.ts';
 import { errorName } from '#shared/errors.ts';
 import { htmlToText } from '#shared/html-text.ts';
 import { importPdfReader } from '#shared/import-pdf-reader.ts';
 import type { Section, SourceFailure } from '#shared/knowledge-bases/records.ts';
-import { InputError } from '../../../src/office/common/input-error.ts';
+import { InputError } from '../office/common/input-error.ts';
 
-export class UnreadableSource extends Error {
+class UnreadableFile extends Error {
   readonly reason: SourceFailure;
 
   constructor(reason: SourceFailure) {
@@ -31,24 +31,19 @@ const readers: Record<string, (file: string) => Section[] | Promise<Section[]>> 
   '.pptx': readPresentation,
 };
 
-export function isReadable(extension: string): boolean {
-  return Object.hasOwn(readers, extension);
-}
-
-/** Returns the sections of a file that hold text. Throws `UnreadableSource` if there are none. */
-export async function extractSections(file: string, extension: string): Promise<Section[]> {
-  const read = readers[extension];
-  if (!read) throw new UnreadableSource('unsupported');
-  let sections: Section[];
+/** Returns the sections of a file that hold text, or why there are none. */
+export async function extractSections(
+  file: string,
+  { extension }: FileRequests['sections']['input'],
+): Promise<Section[] | { failure: SourceFailure }> {
   try {
-    sections = await read(file);
+    const sections = (await readers[extension]?.(file)) ?? [];
+    const filled = sections.filter(({ text }) => text.trim());
+    return filled.length > 0 ? filled : { failure: 'no-text' };
   } catch (error) {
-    if (!(error instanceof InputError)) throw error;
-    throw new UnreadableSource(reasonOf(error));
+    if (error instanceof UnreadableFile) return { failure: error.reason };
+    return { failure: error instanceof InputError ? reasonOf(error) : 'damaged' };
   }
-  const filled = sections.filter(({ text }) => text.trim());
-  if (filled.length === 0) throw new UnreadableSource('no-text');
-  return filled;
 }
 
 /** The readers explain themselves to agents, in words. */
@@ -72,7 +67,7 @@ async function readDecoded(file: string): Promise<string> {
   const isWide =
     (bytes[0] === 0xff && bytes[1] === 0xfe) || (bytes[0] === 0xfe && bytes[1] === 0xff);
   if (isWide) return new TextDecoder(bytes[0] === 0xff ? 'utf-16le' : 'utf-16be').decode(bytes);
-  if (bytes.includes(0)) throw new UnreadableSource('damaged');
+  if (bytes.includes(0)) throw new UnreadableFile('damaged');
   return decodeText(bytes);
 }
 
@@ -93,8 +88,8 @@ export function splitAtHeadings(lines: readonly string[]): Section[] {
 }
 
 async function readPdf(file: string): Promise<Section[]> {
-  const { readPdfFile } = await import('../../../src/office/pdf/pdf-file.ts');
-  const { readText: readPage } = await import('../../../src/office/pdf/read.ts');
+  const { readPdfFile } = await import('../office/pdf/pdf-file.ts');
+  const { readText: readPage } = await import('../office/pdf/read.ts');
   const { getDocument } = await importPdfReader();
   const library = path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
   const loading = getDocument({
@@ -108,13 +103,11 @@ async function readPdf(file: string): Promise<Section[]> {
   try {
     const document = await loading.promise.catch((error: unknown) => {
       const isLocked = errorName(error) === 'PasswordException';
-      throw new UnreadableSource(isLocked ? 'encrypted' : 'damaged');
+      throw new UnreadableFile(isLocked ? 'encrypted' : 'damaged');
     });
     const sections: Section[] = [];
     for (let page = 1; page <= document.numPages; page++) {
       sections.push({ page, text: await readPage(await document.getPage(page)) });
-      // Lets other requests, such as a streaming answer, go on.
-      await setImmediate();
     }
     return sections;
   } finally {
@@ -123,15 +116,15 @@ async function readPdf(file: string): Promise<Section[]> {
 }
 
 async function readDocument(file: string): Promise<Section[]> {
-  const { listBlockTexts } = await import('../../../src/office/docx/read.ts');
+  const { listBlockTexts } = await import('../office/docx/read.ts');
   return splitAtHeadings(listBlockTexts(file).join('\n\n').split('\n'));
 }
 
 async function readWorkbook(file: string): Promise<Section[]> {
-  const { OfficePackage } = await import('../../../src/office/ooxml/office-package.ts');
-  const { Workbook } = await import('../../../src/office/xlsx/workbook.ts');
-  const { Calculator } = await import('../../../src/office/xlsx/formulas/calculator.ts');
-  const { describeCell } = await import('../../../src/office/xlsx/read.ts');
+  const { OfficePackage } = await import('../office/ooxml/office-package.ts');
+  const { Workbook } = await import('../office/xlsx/workbook.ts');
+  const { Calculator } = await import('../office/xlsx/formulas/calculator.ts');
+  const { describeCell } = await import('../office/xlsx/read.ts');
   const workbook = new Workbook(OfficePackage.open(file), { isReadOnly: true });
   // Some programs store formulas without their values.
   new Calculator(workbook).run();
@@ -150,10 +143,10 @@ async function readWorkbook(file: string): Promise<Section[]> {
 }
 
 async function readPresentation(file: string): Promise<Section[]> {
-  const { Presentation } = await import('../../../src/office/pptx/presentation.ts');
-  const { listShapes, findNotes } = await import('../../../src/office/pptx/presentation.ts');
-  const { readParagraph } = await import('../../../src/office/pptx/shape-text.ts');
-  const { descendants } = await import('../../../src/office/ooxml/xml.ts');
+  const { Presentation } = await import('../office/pptx/presentation.ts');
+  const { listShapes, findNotes } = await import('../office/pptx/presentation.ts');
+  const { readParagraph } = await import('../office/pptx/shape-text.ts');
+  const { descendants } = await import('../office/ooxml/xml.ts');
   return new Presentation(file).listSlides().map((slide, index) => {
     const shapes = [...listShapes(slide), findNotes(slide)?.shape];
     const lines = shapes.flatMap((shape) => descendants(shape, 'a:p').map(readParagraph));

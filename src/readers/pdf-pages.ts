@@ -5,11 +5,9 @@ import type { PDFDocumentProxy, PDFPageProxy } from 'pdfjs-dist';
 import { errorName } from '#shared/errors.ts';
 import { importPdfReader } from '#shared/import-pdf-reader.ts';
 import type { ImageBlock } from '#shared/model-api/messages.ts';
-import { toModelImage } from '../model/model-image.ts';
-import { maxResultLength } from '../session/output-store.ts';
-import { type ToolCall, type ToolOutput } from './tool.ts';
+import type { FileRequests, PageRange } from '#platform/reader-process/requests.ts';
+import { toModelImage } from './model-image.ts';
 
-const maxFileBytes = 100 * 1024 * 1024;
 const maxScannedPages = 5;
 /** A page with less text, such as a scanner's stamp, is shown as a picture too. */
 const minTextLength = 50;
@@ -19,20 +17,10 @@ interface CanvasFactory {
   create(width: number, height: number): { canvas: { toBuffer(type: 'image/png'): Buffer } };
 }
 
-interface PageRange {
-  /** The first page, counted from 1. */
-  offset: number;
-  limit: number;
-}
+type Pages = FileRequests['pdfPages']['output'];
 
 /** Returns the text of a PDF's pages, and a picture of each page that has hardly any. */
-export async function readPdf(
-  file: string,
-  size: number,
-  range: PageRange,
-  call: ToolCall,
-): Promise<ToolOutput> {
-  if (size > maxFileBytes) throw new Error('The PDF is too large. Split it first');
+export async function readPages(file: string, range: PageRange): Promise<Pages> {
   const { getDocument } = await importPdfReader();
   const library = path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
   const loading = getDocument({
@@ -49,34 +37,32 @@ export async function readPdf(
       const isLocked = errorName(error) === 'PasswordException';
       throw new Error(isLocked ? 'The PDF is protected by a password' : 'The PDF is damaged');
     });
-    return await readPages(document, range, call);
+    return await readRange(document, range);
   } finally {
     await loading.destroy();
   }
 }
 
-async function readPages(
+async function readRange(
   document: PDFDocumentProxy,
-  { offset, limit }: PageRange,
-  { signal, resultLimit = maxResultLength }: ToolCall,
-): Promise<ToolOutput> {
+  { offset, limit, maxLength }: PageRange,
+): Promise<Pages> {
   const { numPages } = document;
-  if (offset > numPages) return { content: `The PDF has only ${numPages} pages.` };
+  if (offset > numPages) return { text: `The PDF has only ${numPages} pages.`, images: [] };
   const last = Math.min(numPages, offset + limit - 1);
   const images: ImageBlock[] = [];
   let shown = '';
   let number = offset;
   for (; number <= last && images.length < maxScannedPages; number++) {
-    signal.throwIfAborted();
     const page = await document.getPage(number);
     const text = await readText(page);
-    if (shown !== '' && shown.length + text.length > resultLimit - 200) break;
+    if (shown !== '' && shown.length + text.length > maxLength) break;
     const image = text.length < minTextLength ? await render(document, page) : undefined;
     if (image) images.push(image);
     shown += `[Page ${number} of ${numPages}${image ? `, see picture ${images.length}` : ''}]\n${text}\n`;
   }
   if (number <= numPages) shown += `[The PDF goes on. Read more with offset ${number}]`;
-  return { content: images.length > 0 ? [{ type: 'text', text: shown }, ...images] : shown };
+  return { text: shown, images };
 }
 
 async function readText(page: PDFPageProxy): Promise<string> {

@@ -1,0 +1,7 @@
+export {};
+
+declare module '#shared/errors.ts' {
+  interface ErrorCodesByArea {
+    readerProcess: 'FILE_NOT_READABLE';
+  }
+}

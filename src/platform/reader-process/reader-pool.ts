@@ -1,0 +1,180 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
+import { availableParallelism, tmpdir } from 'node:os';
+import path from 'node:path';
+import type { Duplex } from 'node:stream';
+import { FramePeer } from '#platform/confined-worker/frames.ts';
+import { untilAborted } from '#shared/async/abort.ts';
+import { Slots } from '#shared/async/slots.ts';
+import { CodedError, errorMessage, hasErrorCode } from '#shared/errors.ts';
+import type { FileRequests } from './requests.ts';
+
+/** An absolute path, or the bytes. */
+export type FileSource = string | Uint8Array;
+
+interface ReadOptions {
+  signal?: AbortSignal;
+  timeoutMs?: number;
+}
+
+interface ReaderProcess {
+  child: ChildProcess;
+  peer: FramePeer;
+}
+
+const defaultTimeoutMs = 20_000;
+const maxRemembered = 1000;
+const passedOn = ['LANG', 'LC_ALL', 'TZ', 'TMPDIR', 'TEMP', 'SystemRoot', 'FONTCONFIG_PATH'];
+
+/**
+ * Reads files that come from outside, in processes that may die. Each process reads one file at a time, so a crafted one
+ * costs nobody else anything. Processes start at the first use and end when there is nothing more to read.
+ */
+export class ReaderPool {
+  /** How many files are read at once. Leave one place free when reading many. */
+  readonly size: number;
+  readonly #options: { program: string; memoryMb: number; idleMs: number };
+  readonly #slots: Slots;
+  readonly #idle: ReaderProcess[] = [];
+  /** What has ended a process is not read a second time until it changes. */
+  readonly #refused = new Set<string>();
+  #idleTimer?: NodeJS.Timeout;
+
+  constructor({
+    program = findProgram(),
+    size = Math.min(4, Math.max(2, availableParallelism() >> 1)),
+    memoryMb = 1024,
+    idleMs = 30_000,
+  } = {}) {
+    this.size = size;
+    this.#slots = new Slots({ concurrency: size });
+    this.#options = { program, memoryMb, idleMs };
+  }
+
+  /** Throws `FILE_NOT_READABLE` if reading takes too long or too much memory, or did so the last time. */
+  async read<Name extends keyof FileRequests>(
+    name: Name,
+    source: FileSource,
+    input: FileRequests[Name]['input'],
+    { signal, timeoutMs = defaultTimeoutMs }: ReadOptions = {},
+  ): Promise<FileRequests[Name]['output']> {
+    await this.#slots.acquire(signal);
+    try {
+      const key = this.#refused.size > 0 ? await identify(name, source) : undefined;
+      if (key && this.#refused.has(key)) throw notReadable('it could not be read before');
+      return await withFile(source, (file) =>
+        this.#call(name, source, { ...input, file }, timeoutMs, signal),
+      );
+    } finally {
+      this.#slots.release();
+    }
+  }
+
+  /** Ends the processes that have nothing to do. */
+  stopIdle(): void {
+    for (const { child } of this.#idle.splice(0)) child.kill('SIGKILL');
+  }
+
+  async #call<Output>(
+    name: string,
+    source: FileSource,
+    params: object,
+    timeoutMs: number,
+    signal?: AbortSignal,
+  ): Promise<Output> {
+    const reader = this.#idle.pop() ?? this.#start();
+    let isUsable = false;
+    try {
+      const answer = await untilAborted(reader.peer.call(name, params, timeoutMs), signal);
+      const { value, isWorn } = answer as { value: Output; isWorn: boolean };
+      isUsable = !isWorn;
+      return value;
+    } catch (error) {
+      signal?.throwIfAborted();
+      const isEnded = hasErrorCode(error, 'INVOCATION_TIMEOUT', 'WORKER_EXITED');
+      isUsable = !isEnded;
+      if (!isEnded) throw error;
+      if (this.#refused.size >= maxRemembered) this.#refused.clear();
+      this.#refused.add(await identify(name, source));
+      throw notReadable(errorMessage(error));
+    } finally {
+      if (isUsable) this.#keep(reader);
+      else reader.child.kill('SIGKILL');
+    }
+  }
+
+  #keep(reader: ReaderProcess): void {
+    this.#idle.push(reader);
+    clearTimeout(this.#idleTimer);
+    this.#idleTimer = setTimeout(() => this.stopIdle(), this.#options.idleMs).unref();
+  }
+
+  #start(): ReaderProcess {
+    const { program, memoryMb } = this.#options;
+    const child = spawn(
+      process.execPath,
+      [`--max-old-space-size=${memoryMb >> 1}`, program, String(memoryMb)],
+      {
+        // A crafted file may take the process over, so it gets no secrets.
+        env: Object.fromEntries(passedOn.map((variable) => [variable, process.env[variable]])),
+        stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+        windowsHide: true,
+      },
+    );
+    child.on('error', () => channel.destroy()).unref();
+    const channel = child.stdio[3] as Duplex & { unref: () => void };
+    channel.unref();
+    const answer = (): never => {
+      throw new CodedError('HANDLER_FAILED');
+    };
+    return { child, peer: new FramePeer(channel, { answer, isTrusted: true }) };
+  }
+}
+
+let pool: ReaderPool | undefined;
+
+export function getReaderPool(): ReaderPool {
+  pool ??= new ReaderPool();
+  return pool;
+}
+
+/** Runs `work` with a path that the other process can open. */
+async function withFile<Result>(
+  source: FileSource,
+  work: (file: string) => Promise<Result>,
+): Promise<Result> {
+  if (typeof source === 'string') {
+    return work(source.replace(/^\/proc\/self\//, `/proc/${process.pid}/`));
+  }
+  const folder = await mkdtemp(path.join(tmpdir(), 'reader-'));
+  try {
+    const file = path.join(folder, 'input');
+    await writeFile(file, source, { mode: 0o600 });
+    return await work(file);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+async function identify(name: string, source: FileSource): Promise<string> {
+  if (typeof source !== 'string') {
+    return `${name} ${createHash('sha256').update(source).digest('hex')}`;
+  }
+  const stats = await stat(source, { bigint: true });
+  return [name, stats.dev, stats.ino, stats.size, stats.mtimeNs, stats.ctimeNs].join(' ');
+}
+
+function notReadable(reason: string): CodedError {
+  const message = `The file cannot be read: ${reason}. It may be damaged or made to do harm`;
+  return new CodedError('FILE_NOT_READABLE', { message });
+}
+
+/** Returns the built program, from any of the bundles in `dist` and from source. */
+function findProgram(): string {
+  let folder = import.meta.dirname;
+  const at = (): string => path.join(folder, 'dist/readers/main.js');
+  while (!existsSync(at()) && folder !== path.dirname(folder)) folder = path.dirname(folder);
+  return at();
+}
