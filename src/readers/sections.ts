@@ -34,16 +34,22 @@ const readers: Record<string, (file: string) => Section[] | Promise<Section[]>> 
 /** Returns the sections of a file that hold text, or why there are none. */
 export async function extractSections(
   file: string,
-  { extension }: FileRequests['sections']['input'],
+  { extension, isForSearch }: FileRequests['sections']['input'],
 ): Promise<Section[] | { failure: SourceFailure }> {
   try {
-    const sections = (await readers[extension]?.(file)) ?? [];
+    const isScanned = isForSearch && /^\.(?:docx|xlsx|pptx)$/.test(extension);
+    const sections = isScanned ? [await scan(file)] : ((await readers[extension]?.(file)) ?? []);
     const filled = sections.filter(({ text }) => text.trim());
     return filled.length > 0 ? filled : { failure: 'no-text' };
   } catch (error) {
     if (error instanceof UnreadableFile) return { failure: error.reason };
     return { failure: error instanceof InputError ? reasonOf(error) : 'damaged' };
   }
+}
+
+async function scan(file: string): Promise<Section> {
+  const { scanOfficeFile } = await import('./search-text.ts');
+  return { text: scanOfficeFile(file) };
 }
 
 /** The readers explain themselves to agents, in words. */

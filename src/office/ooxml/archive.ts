@@ -6,8 +6,15 @@ const maxUnpackedBytes = 400 * megabyte;
 const maxEntries = 20_000;
 const compoundFileSignature = 'd0cf11e0';
 
-/** Unpacks an Office file into memory. Throws if it is encrypted, damaged or would unpack to a huge size. */
-export function unpack(content: Buffer, name: string): Map<string, Uint8Array> {
+/**
+ * Unpacks an Office file, or the parts of it that are wanted, into memory. Throws if it is encrypted, damaged or would
+ * unpack to a huge size.
+ */
+export function unpack(
+  content: Buffer,
+  name: string,
+  isWanted = (part: string) => !part.endsWith('/'),
+): Map<string, Uint8Array> {
   if (content.toString('hex', 0, 4) === compoundFileSignature) {
     throw new InputError(
       content.includes('EncryptedPackage', 0, 'utf16le')
@@ -17,7 +24,7 @@ export function unpack(content: Buffer, name: string): Map<string, Uint8Array> {
   }
   try {
     assertBounded(content, name);
-    const entries = unzipSync(content, { filter: (entry) => !entry.name.endsWith('/') });
+    const entries = unzipSync(content, { filter: (entry) => isWanted(entry.name) });
     return new Map(Object.entries(entries));
   } catch (error) {
     if (error instanceof InputError) throw error;

@@ -1,4 +1,9 @@
+import { mkdirSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { strToU8, zipSync } from 'fflate';
 import { expect, onTestFinished, test } from 'vitest';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { DocumentTexts } from './document-texts.ts';
 import { ReaderPool } from './reader-pool.ts';
 
 function openPool(options: ConstructorParameters<typeof ReaderPool>[0] = {}): ReaderPool {
@@ -46,4 +51,42 @@ test('a file that takes too much memory is given up', async () => {
   const page = Buffer.from('<p>a</p>'.repeat(4_000_000));
   const reading = pool.read('pageText', page, { url: 'https://a.example/' });
   await expect(reading).rejects.toThrow('has ended');
+});
+
+function createDocument(text: string): Uint8Array {
+  const body = `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`;
+  const xml = `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"><w:body>${body}</w:body></w:document>`;
+  return zipSync({ 'word/document.xml': strToU8(xml) }, { level: 0, mtime: '2026-01-01' });
+}
+
+test('reads each version of a document once, even if a program hides the change', async () => {
+  const folder = temporaryDirectory();
+  const document = path.join(folder, 'lease.docx');
+  const settled = new Date(Date.now() - 60_000);
+  const pool = openPool();
+  let readCount = 0;
+  const texts = new DocumentTexts(path.join(folder, 'texts'), {
+    pool: {
+      size: pool.size,
+      read: (...request) => {
+        readCount += 1;
+        return pool.read(...request);
+      },
+    },
+    settledMs: 0,
+  });
+  const read = async () => {
+    const [found] = await texts.prepare([document], { isForSearch: true });
+    return found?.textFile && statSync(found.textFile).ino;
+  };
+  mkdirSync(path.join(folder, 'texts'));
+  writeFileSync(document, createDocument('Rent: 900'));
+  utimesSync(document, settled, settled);
+  const first = await read();
+  expect(await read()).toBe(first);
+  expect(readCount).toBe(1);
+  writeFileSync(document, createDocument('Rent: 990'));
+  utimesSync(document, settled, settled);
+  expect(await read()).not.toBe(first);
+  expect(readCount).toBe(2);
 });

@@ -19,8 +19,14 @@ export interface PageRange {
 
 /** What a reader process can do with a file. Values are JSON. */
 export interface FileRequests {
-  /** Returns the text of a document. `extension` tells its format, such as ".docx". */
-  sections: { input: { extension: string }; output: Section[] | { failure: SourceFailure } };
+  /**
+   * Returns the text of a document. `extension` tells its format, such as ".docx". The text for a search comes ten times as
+   * fast, but lacks the numbers of lists.
+   */
+  sections: {
+    input: { extension: string; isForSearch?: boolean };
+    output: Section[] | { failure: SourceFailure };
+  };
   /** Returns the text of a PDF's pages, and a picture of each page that has hardly any. */
   pdfPages: { input: PageRange; output: { text: string; images: ImageBlock[] } };
   /** Returns the image in a form that model servers accept, or null if it is damaged or of an unknown kind. */

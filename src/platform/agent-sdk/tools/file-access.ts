@@ -6,6 +6,7 @@ import {
   movedError,
   resolveJudgedPath,
 } from '#platform/system/judged-path.ts';
+import { DocumentTexts } from '#platform/reader-process/document-texts.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { type ToolCall, type ToolGuard } from './tool.ts';
 
@@ -22,6 +23,8 @@ export interface FileAccessOptions {
   fileRestrictions?: (cwd: string) => FileRestrictions | undefined;
   /** Returns whether the user has attached the file, given by its real path. Attaching it is the permission to read it. */
   isAttached?: (file: string) => boolean;
+  /** Returns where the text of documents is kept for the next search. The folder must belong to one account. */
+  documentTextDirectory?: () => string;
   /** Returns the path that the model means, if it has seen only a placeholder for a part of it. */
   restorePath?: (file: string) => string;
 }
@@ -51,6 +54,12 @@ export class FileAccess {
   /** Returns the access of a sub-agent, which shares the directories but has read no files yet. */
   forAnotherAgent(): FileAccess {
     return new FileAccess(this.#cwd, this.#options, this.#directories, this.#readOnly);
+  }
+
+  get documents(): DocumentTexts {
+    const directory = this.#options.documentTextDirectory?.();
+    if (!directory) throw new Error('There is no place for the text of documents');
+    return new DocumentTexts(directory);
   }
 
   get directories(): string[] {

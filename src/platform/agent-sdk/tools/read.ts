@@ -2,6 +2,7 @@ import { createReadStream } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
 import * as z from 'zod';
 import { withPinnedPath } from '#platform/system/judged-path.ts';
+import { isDocument } from '#platform/reader-process/document-texts.ts';
 import { getReaderPool } from '#platform/reader-process/reader-pool.ts';
 import { isImageTooLarge, toModelImage } from '../model/model-image.ts';
 import { maxResultLength } from '../session/output-store.ts';
@@ -16,7 +17,7 @@ export function readTool(files: FileAccess): Tool {
   return defineTool({
     name: 'Read',
     description:
-      'Reads a text file, with line numbers, or a PDF, or shows an image or a scan. Long files come in parts: go on with offset.',
+      'Reads a text file or a Word, Excel or PowerPoint file, with line numbers, or a PDF, or shows an image or a scan. Long files come in parts: go on with offset.',
     input: z.object({
       file_path: z.string().min(1),
       offset: z
@@ -39,6 +40,7 @@ export function readTool(files: FileAccess): Tool {
         if (isImage(start)) return readImage(pinned, stats.size, call);
         if (start.toString('latin1', 0, 5) === '%PDF-')
           return readPdf(pinned, stats.size, { offset, limit }, call);
+        if (isDocument(target)) return readDocument(files, target, { offset, limit }, call);
         if (start.includes(0))
           throw new Error('This is a binary file. Use the skill or a program for its kind');
         const content = await readLines(pinned, offset, limit, call);
@@ -91,6 +93,19 @@ async function readPdf(
   const request = { ...range, maxLength: resultLimit - 200 };
   const { text, images } = await getReaderPool().read('pdfPages', file, request, { signal });
   return { content: images.length > 0 ? [{ type: 'text', text }, ...images] : text };
+}
+
+async function readDocument(
+  files: FileAccess,
+  target: string,
+  { offset, limit }: Range,
+  call: ToolCall,
+): Promise<ToolOutput> {
+  const [document] = await files.documents.prepare([target], call);
+  if (document?.textFile) {
+    return { content: await readLines(document.textFile, offset, limit, call) };
+  }
+  throw new Error(`The document has no text that can be read: ${document?.failure ?? 'moved'}`);
 }
 
 async function readImage(file: string, size: number, { signal }: ToolCall): Promise<ToolOutput> {

@@ -2,8 +2,10 @@ import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
+import { isDocument } from '#platform/reader-process/document-texts.ts';
 import { assertUnmoved, withPinnedPath } from '#platform/system/judged-path.ts';
 import { BoundedText } from './bounded-text.ts';
+import { searchDocuments } from './document-search.ts';
 import type { FileAccess } from './file-access.ts';
 import { runProcess } from './shell-command.ts';
 import { type Tool, type ToolCall, defineTool } from './tool.ts';
@@ -37,7 +39,8 @@ export function searchTools(files: FileAccess): Tool[] {
 
   const grep = defineTool({
     name: 'Grep',
-    description: 'Searches the text of files with a regular expression.',
+    description:
+      'Searches the text of files with a regular expression, also in Word, Excel, PowerPoint and PDF files.',
     input: z
       .object({
         pattern: z.string().min(1),
@@ -72,10 +75,21 @@ export function searchTools(files: FileAccess): Tool[] {
       }
       if (input.ignore_case) args.push('--ignore-case');
       if (input.multiline) args.push('--multiline', '--multiline-dotall');
+      const find = async (globs: string[]): Promise<string> => {
+        const options = [...args, ...globs];
+        const texts = await search([...options, ...withoutDocuments], place, files, call);
+        const documents = await listDocuments(globs, place, files, call);
+        if (documents.length === 0) return texts;
+        const { found, notes } = await searchDocuments(options, documents, files.documents, call);
+        unread = notes;
+        return [found, texts].filter(Boolean).join('\n');
+      };
+      let unread = '';
       const found = await (input.glob
-        ? tryGlob(input.glob, (tried) => search([...args, '--glob', tried], place, files, call))
-        : search(args, place, files, call));
-      return { content: firstOf(found, input.head_limit ?? defaultLines) || 'No matches.' };
+        ? tryGlob(input.glob, (tried) => find(['--glob', tried]))
+        : find([]));
+      const shown = firstOf(found, input.head_limit ?? defaultLines) || 'No matches.';
+      return { content: shown + unread };
     },
   });
   return [glob, grep];
@@ -139,6 +153,21 @@ async function search(
   // Exit code 1 means no match. Code 2 means an error, which may concern only one of many files.
   if (exitCode === 2 && text.startsWith('rg: ')) throw new Error(text);
   return text.replaceAll(/^(?:\.\/)?(?=.)(?!--$)/gm, () => cwd + path.sep);
+}
+
+/** Their raw bytes may match by chance. */
+const withoutDocuments = ['--iglob', '!*.{docx,xlsx,pptx,pdf}'];
+
+/** Returns the real paths of the documents that the globs leave, the newest first. */
+async function listDocuments(
+  globs: string[],
+  place: string,
+  files: FileAccess,
+  call: ToolCall,
+): Promise<string[]> {
+  const wanted = globs.length > 0 ? globs : ['--iglob', '*.{docx,xlsx,pptx,pdf}'];
+  const options = ['--files', '--hidden', '--sortr', 'modified', '--glob', '!.git', ...wanted];
+  return (await search(options, place, files, call)).split('\n').filter(isDocument);
 }
 
 function toExclusion(relativePath: string): string[] {

@@ -13,6 +13,8 @@ import {
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
+import { Document, Packer, Paragraph } from 'docx';
+import ExcelJS from 'exceljs';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -44,10 +46,36 @@ function useTools(tools: Tool[]): Run {
 
 async function openFiles(): Promise<{ cwd: string; run: Run }> {
   const cwd = temporaryDirectory();
-  const files = new FileAccess(cwd);
+  const files = new FileAccess(cwd, { documentTextDirectory: temporaryDirectory });
   await files.allow(cwd);
   return { cwd, run: useTools([readTool(files), ...writeTools(files), ...searchTools(files)]) };
 }
+
+test('finds text in documents, in the lines that Read shows, and names what it could not search', async () => {
+  const { cwd, run } = await openFiles();
+  const at = (name: string): string => path.join(cwd, name);
+  const paragraphs = ['Lease', 'The tenant pays 900 &c.'].map((text) => new Paragraph(text));
+  writeFileSync(
+    at('a.docx'),
+    await Packer.toBuffer(new Document({ sections: [{ children: paragraphs }] })),
+  );
+  const workbook = new ExcelJS.Workbook();
+  workbook.addWorksheet('Rent').addRow(['Tenant', new Date('2026-03-15')]);
+  await workbook.xlsx.writeFile(at('b.xlsx'));
+  writeFileSync(at('c.pdf'), '%PDF-1.7 tenant');
+
+  const found = await run('Grep', {
+    pattern: 'tenant.*(900 &|2026-03-15)',
+    ignore_case: true,
+    output_mode: 'content',
+  });
+  expect(found.split('\n').toSorted()).toEqual([
+    `${at('a.docx')}:3:The tenant pays 900 &c.`,
+    `${at('b.xlsx')}:2:Tenant | 2026-03-15`,
+    `[Not searched (damaged): ${at('c.pdf')}]`,
+  ]);
+  expect(await run('Read', { file_path: at('a.docx') })).toContain('3\tThe tenant pays');
+});
 
 test('changes only what has been read, and only where the passage is clear', async () => {
   const { cwd, run } = await openFiles();

@@ -1,9 +1,11 @@
 import { homedir } from 'node:os';
+import path from 'node:path';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getCommandEnvironment } from '#main/lib/agent-engines/environment/runtime-environment.ts';
 import { withGatewayEnvironment } from '#main/lib/agent-engines/gateway-environment.ts';
 import type { MainSessionStart } from '#main/lib/agent-engines/main-session/open-runtime.ts';
 import { listAgentExtensions } from '#main/lib/agent-engines/profile-runtime/agent-extension.ts';
+import { pathManager } from '#main/lib/data/paths/path-manager.ts';
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import { hasCommittedLocalFileAttachmentPath } from '#main/lib/files/attachments/local-file-attachments.ts';
 import { getAgentToolOptions } from '#main/lib/host-tools/host-tools.ts';
@@ -70,6 +72,10 @@ export function buildAgentOptions(session: AgentSession): AgentOptions {
       shellReporting: getShellReporting(subChatId),
     }),
     fileRestrictions,
+    documentTextDirectory: () => {
+      const identityKey = getRunningTurn()?.identityScope.identityKey;
+      return path.join(pathManager.getHostDataRoot(identityKey), 'document-texts');
+    },
     isAttached,
   };
 }

@@ -1,3 +1,4 @@
+import path from 'node:path';
 import { readFile } from 'node:fs/promises';
 import * as z from 'zod';
 import { parseFrontmatter } from '#main/lib/extensions/skills/skill-document.ts';
@@ -81,6 +82,7 @@ export async function readConfiguration(
       skills: (await Promise.all(extensionFolders.map(readExtensionSkills))).flat(),
       loadPlugins: async () => ({ plugins: [{ name: 'extensions', commands }], errorCount: 0 }),
       temporaryDirectory: temporaryDirectoryOf(home),
+      documentTextDirectory: () => path.join(temporaryDirectoryOf(home), 'document-texts'),
       runShellCommand: (request) =>
         commandPause.run(request, () => runPlainShellCommand(request, findBash())),
     },
