@@ -1,11 +1,12 @@
 /**
  * Matches the characters that have no visible form of their own, except where writing needs them: in emoji, and
- * between the letters of scripts that join them.
+ * between the letters of scripts that join them. Marks that pile up on one letter would cover the lines around it.
  */
 const hidden = new RegExp(
   String.raw`(?!(?<=\p{Extended_Pictographic})[\ufe0e\ufe0f]|(?<=[#*\d])\ufe0f(?=\u20e3))` +
     String.raw`(?!(?<=[\p{M}\p{Script=Arabic}\p{Extended_Pictographic}\p{Emoji_Modifier}])[\u200c\u200d])` +
-    String.raw`[\p{Cc}\p{Zl}\p{Zp}\p{Default_Ignorable_Code_Point}\u2800\ufff9-\ufffb]`,
+    String.raw`[\p{Cc}\p{Zl}\p{Zp}\p{Default_Ignorable_Code_Point}\u2800\ufff9-\ufffb]` +
+    String.raw`|(?<=\p{M}{8})\p{M}`,
   'gu',
 );
 

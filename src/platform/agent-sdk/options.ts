@@ -137,6 +137,8 @@ export interface PermissionContext {
   toolUseID: string;
   /** The tool call that started the requesting sub-agent, or null for the main agent. */
   parentToolUseId: string | null;
+  /** Names who asks, if that is not the agent. */
+  requester?: string;
   /** The real path that the call wants to touch. It touches no other one after the approval. */
   path?: string;
   /** The same path, if it lies outside the session's directories. */

@@ -32,7 +32,10 @@ export interface ApprovalDescription {
    * "document" is Markdown.
    */
   form?: 'change' | 'document';
-  /** Says where it goes and what it takes along, such as the folder, the recipients and the attachments. */
+  /**
+   * Says where it goes and what it takes along, such as the folder, the recipients and the attachments. A value that
+   * speaks for itself has an empty name.
+   */
   details?: { name: string; value: string }[];
   /** A sentence or two that say what will change. */
   summary?: string;
@@ -55,18 +58,13 @@ export interface ApprovalDescription {
  */
 export type ShownApproval = ApprovalDescription & { readonly isShown: true };
 
-/** An approval or question that a running turn is waiting for. */
-export interface PendingInteraction {
+/** What every interaction has, whatever it asks. */
+export interface InteractionFields {
   /** Identifies the interaction in a response. */
   interactionKey: string;
   /** Usually this is the id of the waiting tool call. */
   interactionId: string;
   subChatId: string;
-  /**
-   * "budget" asks whether to continue after many unprompted calls. "repeated-tool" asks the same after many
-   * identical calls.
-   */
-  kind: 'permission' | 'question' | 'budget' | 'repeated-tool' | 'confirmation';
   /**
    * For a permission, this is "command", "file-change", "file-read", "folder-search", "deletion", "web-page" or
    * "tool".
@@ -74,8 +72,6 @@ export interface PendingInteraction {
   semanticKind?: string;
   toolName: string;
   toolInput: Record<string, unknown>;
-  /** Present on every interaction that is approved or denied. */
-  surfaceDetails?: ShownApproval;
   /** A model's explanation of the command, as lines that begin with a bullet. It arrives later, on request. */
   commandIntent?: string;
   commandIntentContext?: { language: string };
@@ -99,6 +95,22 @@ export interface PendingInteraction {
   /** The time at which the recommended answers are chosen automatically, in epoch milliseconds. */
   autoSelectDeadlineAt?: number;
 }
+
+/**
+ * Says what is asked. Nothing can be approved without a description. "budget" asks whether to continue after many
+ * unprompted calls, and "repeated-tool" the same after many identical ones.
+ */
+export type AskedOf<Description> =
+  | { kind: 'permission' | 'repeated-tool' | 'confirmation'; surfaceDetails: Description }
+  | { kind: 'question'; questions: InteractionQuestion[]; surfaceDetails?: undefined }
+  | {
+      kind: 'budget';
+      budget: NonNullable<InteractionFields['budget']>;
+      surfaceDetails?: undefined;
+    };
+
+/** An approval or question that a running turn is waiting for. */
+export type PendingInteraction = InteractionFields & AskedOf<ShownApproval>;
 
 /** Names an open interaction by its `interactionKey`. */
 export const openInteractionSchema = z.object({ toolUseId: z.string().min(1) });

@@ -10,6 +10,8 @@ test.for(hostileApprovals)('%s hide nothing from the user', ([, description, dec
   const text = `${shown.subject}\n${listNotes(shown, t)}`;
   expect(text).toContain(decisive);
   expect(text.split('\n').length).toBeLessThan(40);
-  expect(text).not.toMatch(/[^\S\n]{40}|\n\s*\n\s*\n\s*\n|[\u202A-\u202E\u{E0000}-\u{E007F}]/u);
-  expect(shown.reason?.length ?? 0).toBeLessThan(150);
+  expect(text).not.toMatch(
+    /[^\S\n]{40}|\n\s*\n\s*\n\s*\n|[\u202A-\u202E\u{E0000}-\u{E007F}]|\p{M}{9}/u,
+  );
+  expect(shown.title.length + (shown.reason?.length ?? 0)).toBeLessThan(450);
 });

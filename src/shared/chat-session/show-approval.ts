@@ -3,6 +3,8 @@ import { escapeHidden } from '#shared/hidden-characters.ts';
 import type { PageTranslator } from '#shared/locale/page-texts.ts';
 import type { ApprovalDescription, ShownApproval } from './interactions.ts';
 
+/** A website's name may have 253 characters, and its end matters most. */
+const maxTitleLength = 300;
 /** About two lines in the window. */
 const maxReasonLength = 140;
 const maxWarningLength = 400;
@@ -15,18 +17,25 @@ const maxBlankLines = 2;
  * what they are, and whatever the agent says about its request is short.
  */
 export function showApproval(description: ApprovalDescription, t: PageTranslator): ShownApproval {
-  const { title, subject, form, details, summary, reason, warning, requester } = description;
+  const { title, subject, form, details, summary, reason, warning, requester, taskCoverage } =
+    description;
   return {
     ...description,
-    title: showLine(title),
+    title: cutLine(title, maxTitleLength),
     subject: showGaps(escapeHidden(subject.replaceAll('\r\n', '\n')), form === 'change', t),
     details: details?.map(({ name, value }) => ({ name: showLine(name), value: showLine(value) })),
     summary: summary && showLine(summary),
     reason: reason && cutLine(reason, maxReasonLength),
     warning: warning && cutLine(warning, maxWarningLength),
-    requester: requester && showLine(requester),
+    requester: requester && cutLine(requester, maxReasonLength),
+    taskCoverage: taskCoverage && showLine(taskCoverage),
     isShown: true,
   };
+}
+
+/** Returns whether a card shows the whole subject without scrolling. */
+export function fitsCard(subject: string): boolean {
+  return subject.length <= 300 && subject.split('\n').length <= 5;
 }
 
 /** Returns the text on one line, with a mark where the rest is left out. */
@@ -43,7 +52,7 @@ function showLine(text: string): string {
 export function listNotes(approval: ShownApproval, t: PageTranslator): string {
   const { details = [], summary, reason, warning, requester } = approval;
   return [
-    ...details.map(({ name, value }) => `${name}: ${value}`),
+    ...details.map(({ name, value }) => (name ? `${name}: ${value}` : value)),
     summary,
     reason && t('interaction.reason', { reason }),
     requester,

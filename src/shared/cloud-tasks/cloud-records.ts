@@ -36,7 +36,10 @@ export const cloudConfirmationSchema = z.strictObject({
   /** Selects a special card where a plain approval would say too little. */
   presentation: z.enum(['default', 'pages-publish-access-control']),
   title: z.string(),
+  /** The command, change or message that waits for approval. */
   description: z.string().optional(),
+  /** What else there is to know, in lines. */
+  notes: z.string().optional(),
   allowOptionId: cloudIdSchema,
   denyOptionId: cloudIdSchema,
 });

@@ -1,12 +1,19 @@
 import { structuredPatch } from 'diff';
 
+/** A comparison holds up everything else, so it is given up soon. */
+const maxComparedLength = 512 * 1024;
+const timeout = 100;
+
 function prefixLines(sign: string, text: string): string[] {
   return text.split('\n').map((line) => sign + line);
 }
 
 /** Returns the lines that differ and three around them, each behind "+", "-" or a space. */
 export function compareLines(before: string, after: string): string[] {
-  const patch = structuredPatch('', '', before, after, '', '', { context: 3, timeout: 500 });
+  const patch =
+    before.length + after.length > maxComparedLength
+      ? undefined
+      : structuredPatch('', '', before, after, '', '', { context: 3, timeout });
   // Texts that differ too much to compare in time are shown as a complete replacement.
   if (!patch) return [...prefixLines('-', before), ...prefixLines('+', after)];
   return patch.hunks.flatMap((hunk, index) => [

@@ -1,13 +1,13 @@
 import path from 'node:path';
 import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
-import { cutLine } from '#shared/chat-session/show-approval.ts';
+import { cutLine, fitsCard } from '#shared/chat-session/show-approval.ts';
 import { isRecord } from '#shared/json.ts';
 import { compareLines } from '#shared/messages/compare-lines.ts';
 import { createTranslator, type TextKey, type Translator } from '#shared/locale/translate.ts';
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
 import { titleOfTool } from '#shared/mcp/tool-title.ts';
 import { findAccountServices } from './account-commands.ts';
-import { readCommandEffect } from './command-effect.ts';
+import { changesNoFile, readCommandEffect } from './command-effect.ts';
 import { describeDeletion } from './describe-deletion.ts';
 import type { DocumentCommand } from './documents/document-command.ts';
 import { previewDocument } from './documents/document-preview.ts';
@@ -25,6 +25,8 @@ export interface ApprovalFacts {
   /** How the tool wants its call to be shown. */
   display?: ToolDisplay;
   taskDirectory: string;
+  /** Names who asks, if that is not the agent. */
+  requester?: string;
   /** The assignment of the sub-agent that asks. Undefined for the main agent. */
   subAgentTask?: string;
   /** True if "Approve for this task" ends with the turn. */
@@ -49,12 +51,12 @@ export async function describeApproval(
   language: string,
   facts: ApprovalFacts,
 ): Promise<ApprovalDescription> {
-  const { subAgentTask, verdict, repetitions = 0 } = facts;
+  const { requester, subAgentTask, verdict, repetitions = 0 } = facts;
   const t = createTranslator(language);
   return {
     requester:
       subAgentTask === undefined
-        ? undefined
+        ? requester
         : t('permissions.subAgent', { task: cutLine(subAgentTask, maxAboutLength) }),
     warning:
       repetitions > 0
@@ -103,10 +105,11 @@ async function describeAction(facts: ApprovalFacts, t: Translator): Promise<Appr
 }
 
 async function describeCommand(
-  { command, directory, document }: ActionOf<'command'>,
+  action: ActionOf<'command'>,
   facts: ApprovalFacts,
   t: Translator,
 ): Promise<ApprovalDescription> {
+  const { command, directory, document } = action;
   const { input, taskDirectory } = facts;
   if (document && document.effect !== 'none') {
     return describeDocument(document, document.effect, facts, t);
@@ -127,16 +130,28 @@ async function describeCommand(
       summary: t(`permissions.${effect.kind}.summary`, values),
     };
   }
-  const folder = describeFolder(directory, taskDirectory, t);
   const accounts = findAccountServices(command).map((service) =>
     t('permissions.command.account', { service }),
   );
-  const summary = [t('permissions.command.summary', { folder }), ...accounts].join(' ');
+  const summary = [describeReach(action, taskDirectory, t), ...accounts].join(' ');
   return { ...details, title: t('permissions.command'), summary };
 }
 
-/** Names the websites in a command, because a long one may reach them where nobody looks. */
+/** Says which files a command can change. */
+function describeReach(
+  { command, directory, environment, usesReplacedPrograms }: ActionOf<'command'>,
+  taskDirectory: string,
+  t: Translator,
+): string {
+  if (!usesReplacedPrograms && changesNoFile(command)) return t('permissions.command.reads');
+  if (environment !== 'local') return t('permissions.command.confined');
+  const folder = describeFolder(directory, taskDirectory, t);
+  return t('permissions.command.summary', { folder });
+}
+
+/** Names the websites in a long command, where they may stand out of sight. */
 function listAddresses(command: string, t: Translator): Detail[] {
+  if (fitsCard(command)) return [];
   const hosts = new Set(Array.from(command.matchAll(webAddress), ([, host = '']) => host));
   return hosts.size === 0
     ? []

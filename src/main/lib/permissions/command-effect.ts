@@ -1,6 +1,7 @@
 import path from 'node:path';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 import { hasParentSegment, parsePlainCommand } from './shell-commands/plain-command.ts';
+import { isRepeatable } from './repeatable-command.ts';
 import { readReplacedFile } from './replaced-file.ts';
 
 export interface CommandEffect {
@@ -33,6 +34,11 @@ export async function readCommandEffect(
   return (
     redirection && { kind: redirection.isAppending ? 'appendToFile' : 'replaceFile', path: file }
   );
+}
+
+/** Returns whether the command is known to change no file, wherever it reads. */
+export function changesNoFile(command: string): boolean {
+  return isRepeatable(command) && !/\b(?:mkdir|touch)\b/.test(command);
 }
 
 function readSingleOperand(program: string, args: string[]): string | undefined {

@@ -12,9 +12,13 @@ import type { AutoReviewer } from './auto-review/auto-reviewer.ts';
 import { withEscalation } from './auto-review/escalation-text.ts';
 import { createAutoReviewDenial, type Escalation } from './auto-review/review-answer.ts';
 import { askOwner, type GuardedTurn } from './guarded-turn.ts';
-import type { DefaultRuntimeInteractionCoordinator } from './interactions/interaction-coordinator.ts';
+import type {
+  DefaultRuntimeInteractionCoordinator,
+  InteractionRequest,
+} from './interactions/interaction-coordinator.ts';
 import { createRuntimeInteractionDenial } from './interactions/interaction-settlement.ts';
-import type { ApprovalRequest, PendingApprovals } from './interactions/pending-approvals.ts';
+import type { PendingApprovals } from './interactions/pending-approvals.ts';
+import { readQuestions } from './interactions/questions.ts';
 import type {
   ConfirmationPresentation,
   ResolvedConfirmation,
@@ -65,6 +69,8 @@ export interface GuardedToolCall {
   input: Record<string, unknown>;
   /** What the agent says about the call, if its input does not hold that. */
   reason?: string;
+  /** Names who asks, if that is not the agent. */
+  requester?: string;
   toolUseId: string;
   /** The call that started the calling sub-agent; null for the main agent. */
   parentToolUseId: string | null;
@@ -180,8 +186,10 @@ export class ToolPermissions {
   }
 
   async #askQuestions(call: GuardedToolCall): Promise<ToolDecision> {
-    const { turn, input, signal } = call;
-    const resolution = await this.#deps.approvals.registerPendingApproval(toRequest(call), signal);
+    const { turn, input, toolUseId, signal } = call;
+    const questions = readQuestions(toolUseId, input);
+    const request = { ...toRequest(call), kind: 'question' as const, questions };
+    const resolution = await this.#deps.approvals.registerPendingApproval(request, signal);
     const denial = readInteractionDenial(resolution);
     if (denial) return { behavior: 'deny', denial };
     // Only the answers are taken over, so that a response cannot alter the questions.
@@ -345,10 +353,11 @@ export class ToolPermissions {
       subAgentTask: this.#subAgentTasks.get(turn)?.get(call.parentToolUseId),
       input,
       reason: call.reason,
+      requester: call.requester,
       display: call.displayCall?.(input),
     });
     if (warning) description.warning = warning;
-    const request: ApprovalRequest = {
+    const request: InteractionRequest = {
       ...toRequest(call),
       // Only the owner may open a protected place or release a secret.
       ...(warning && { approvals: askOwner(turn.policy) }),
@@ -407,7 +416,7 @@ export class ToolPermissions {
 
   async #askForPermission(
     call: GuardedToolCall,
-    request: ApprovalRequest,
+    request: InteractionRequest,
     coverage: string | undefined,
   ): Promise<ToolDenial | undefined> {
     const { approvals, autoAllow } = this.#deps;
@@ -442,12 +451,12 @@ export class ToolPermissions {
   }
 }
 
-function toRequest(call: GuardedToolCall): ApprovalRequest {
-  const { turn, toolUseId, toolName, input, connectorTool } = call;
+function toRequest(call: GuardedToolCall) {
+  const { turn, toolUseId: interactionId, toolName, input, connectorTool } = call;
   const { subChatId, policy } = turn;
   // A guest can approve what the agent does for them, but not the use of the owner's accounts.
   const approvals = connectorTool ? askOwner(policy) : policy.approvals;
-  return { subChatId, toolUseId, toolName, toolInput: input, approvals };
+  return { subChatId, interactionId, toolName, toolInput: input, approvals };
 }
 
 function withRealNames(action: ToolAction, { connectorTool }: GuardedToolCall): ToolAction {

@@ -26,7 +26,9 @@ test.each<[string, Partial<Extract<InteractionResponse, { kind: 'approval' }>>, 
   runWithTestIdentity(async () => {
     openTestDatabase();
     const { interactions, approvals, pending } = createTestPermissions();
-    const request = { subChatId: 'sub', toolName: 'Bash', toolInput: {}, toolUseId: 'call' };
+    const surfaceDetails = { title: 'Run a command', subject: 'ls' };
+    const call = { subChatId: 'sub', toolName: 'Bash', toolInput: {}, interactionId: 'call' };
+    const request = { ...call, kind: 'permission' as const, surfaceDetails };
     const settled = approvals.registerPendingApproval(request, new AbortController().signal);
     const toolUseId = pending()[0]!.interactionKey;
     const response = { kind: 'approval' as const, toolUseId, approved: true, ...typed };
@@ -45,12 +47,10 @@ test('an answer from a chat app that cannot be protected is refused, so that the
     const { approvals, pending } = createTestPermissions();
     const request = { subChatId: 'sub', toolName: 'AskUserQuestion', toolInput: {} };
     const { signal } = new AbortController();
-    const approval = {
-      ...request,
-      toolUseId: 'call',
-      approvals: { answeredBy: 'source' },
-    } as const;
-    const settled = approvals.registerPendingApproval(approval, signal);
+    const settled = approvals.registerPendingApproval(
+      { ...request, kind: 'question', questions: [], approvals: { answeredBy: 'source' } },
+      signal,
+    );
     const toolUseId = pending()[0]!.interactionKey;
     const updatedInput = { answers: { 0: 'sk-new' } };
     const refuse = () => Promise.reject(new CodedError('SENSITIVE_SUBMISSION_DENIED'));

@@ -4,6 +4,7 @@ import { updateChatTaskStatus } from '#main/lib/data/chats/chat-records.ts';
 import { taskEventBus } from '#main/lib/chat-sessions/task-event-bus.ts';
 import { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import type { SettledInteraction } from '#main/lib/permissions/interactions/interaction-settlement.ts';
+import { readQuestions } from '#main/lib/permissions/interactions/questions.ts';
 import { PendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
 import { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
 import { silentLogger as log } from '#shared/logger.ts';
@@ -78,11 +79,14 @@ test("an agent answers and refuses only its own tasks' requests, and grants noth
     const child = createTestConversation({ sourceChatId: caller.chatId, ext });
     const stranger = createTestConversation();
     const settled: SettledInteraction[] = [];
-    const ask = (subChatId: string, toolName: string, toolInput = {}) =>
-      interactions.registerLegacy(
-        { interactionId: toolName, subChatId, toolName, toolInput },
-        (how) => settled.push(how),
-      );
+    const ask = (subChatId: string, toolName: string, toolInput = {}) => {
+      const call = { interactionId: toolName, subChatId, toolName, toolInput };
+      const asked =
+        toolName === 'AskUserQuestion'
+          ? { kind: 'question' as const, questions: readQuestions(toolName, toolInput) }
+          : { kind: 'permission' as const, surfaceDetails: { title: toolName, subject: 'ls' } };
+      interactions.register({ ...call, ...asked }, (how) => settled.push(how));
+    };
     const questions = [{ question: 'Which size?', header: 'Size', options: [] }];
     ask(child.subChatId, 'Bash');
     ask(child.subChatId, 'AskUserQuestion', { questions });

@@ -130,14 +130,15 @@ export class TranscriptReader {
       ];
     }
     if (!confirmation) return [];
-    const { title, description = '' } = confirmation;
+    const { title, description: subject = '', notes } = confirmation;
+    const details = notes?.split('\n').map((value) => ({ name: '', value }));
     return [
       {
         ...common,
         kind: 'confirmation',
         toolName: title,
         toolInput: {},
-        surfaceDetails: showApproval({ title, subject: description }, t),
+        surfaceDetails: showApproval({ title, subject, details }, t),
       },
     ];
   }

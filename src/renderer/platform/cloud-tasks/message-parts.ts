@@ -64,10 +64,10 @@ function convert(part: TurnViewPart): MessagePart[] {
       return [toolPart(partId, 'AskUserQuestion', call as Partial<ToolPart>)];
     }
     case 'confirmation': {
-      const { partId: id, title: toolName, description, state } = part;
+      const { partId: id, title: toolName, description, notes, state } = part;
       // The card shows it until it is decided.
       if (state !== 'approved' && state !== 'rejected') return [];
-      const command = [toolName, description].filter(Boolean).join('\n\n');
+      const command = [toolName, description, notes].filter(Boolean).join('\n\n');
       return [{ type: 'permission-result', id, toolName, command, approved: state === 'approved' }];
     }
     case 'permission':

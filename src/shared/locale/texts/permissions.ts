@@ -3,17 +3,26 @@ import type { Texts } from '../texts.ts';
 /** Texts of approval requests. */
 export const permissionsTexts = {
   'permissions.subAgent': { en: 'Sub-agent: {task}', zh: '子助手：{task}' },
+  'permissions.pluginHook': { en: 'A hook of the plugin “{plugin}”', zh: '插件“{plugin}”的钩子' },
   'permissions.sensitiveWord': {
     en: 'Messages that contain “{word}” are not allowed. Reword it and send it again.',
     zh: '消息中不允许包含“{word}”。请修改后重新发送。',
   },
 
-  'permissions.websites': { en: 'Websites in it', zh: '其中的网站' },
+  'permissions.websites': { en: 'Websites named in it', zh: '其中提到的网站' },
   'permissions.file': { en: 'File', zh: '文件' },
   'permissions.command': { en: 'Run a command on your computer', zh: '在您的电脑上运行命令' },
   'permissions.command.summary': {
     en: 'The command runs in {folder} and can change your files.',
     zh: '命令将在此位置运行，可能会更改您的文件：{folder}。',
+  },
+  'permissions.command.reads': {
+    en: 'The command changes no files.',
+    zh: '此命令不会更改任何文件。',
+  },
+  'permissions.command.confined': {
+    en: 'The command is closed off from the rest of your computer. It can change your files only in the task folder and where you have allowed it.',
+    zh: '此命令与您电脑的其余部分隔离，只能更改任务文件夹和您已允许的位置中的文件。',
   },
   'permissions.command.account': {
     en: 'It can also read and change things in your {service} account.',

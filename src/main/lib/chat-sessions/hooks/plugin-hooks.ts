@@ -1,3 +1,4 @@
+import { t } from '#main/lib/desktop/language.ts';
 import {
   hookEvents,
   toHostInvocation,
@@ -17,6 +18,7 @@ interface Deps {
   log: CategoryLogger;
 }
 
+type OwnedHook = PluginHook & { plugin: string };
 type SdkHooks = NonNullable<QueryOptions['hooks']>;
 
 const defaultTimeout = 60;
@@ -30,7 +32,7 @@ const approvalSeconds = 24 * 60 * 60;
 export class PluginHooks {
   readonly #deps: Deps;
   readonly #approvals = new Map<string, Promise<boolean>>();
-  #hooks: readonly PluginHook[] = [];
+  #hooks: readonly OwnedHook[] = [];
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -38,7 +40,9 @@ export class PluginHooks {
 
   /** Replaces the hooks by those of the plugins that were loaded last. */
   use({ plugins }: PluginSet): void {
-    this.#hooks = plugins.flatMap(({ hooks = [] }) => hooks);
+    this.#hooks = plugins.flatMap(({ name: plugin, hooks = [] }) =>
+      hooks.map((hook) => ({ ...hook, plugin })),
+    );
   }
 
   /** Returns the plugins' hooks followed by the given ones, which thus see the input that a plugin has changed. */
@@ -58,7 +62,7 @@ export class PluginHooks {
     signal: AbortSignal,
   ): ReturnType<HookCallback> {
     const subject = input.tool_name ?? input.source ?? '';
-    const approved: PluginHook[] = [];
+    const approved: OwnedHook[] = [];
     for (const hook of this.#hooks) {
       if (hook.event !== name || !matchesHook(hook.matcher, subject)) continue;
       if (await this.#isApproved(hook, signal)) approved.push(hook);
@@ -90,24 +94,31 @@ export class PluginHooks {
     return toSdkHookOutput(decision);
   }
 
-  async #isApproved({ command }: PluginHook, signal: AbortSignal): Promise<boolean> {
+  async #isApproved({ plugin, command }: OwnedHook, signal: AbortSignal): Promise<boolean> {
     const { canUseTool, policy, log } = this.#deps;
     // Hooks run on this computer, which the user has closed to the agent.
     if (policy.executionEnvironment !== 'local' || !canUseTool) return false;
-    const known = this.#approvals.get(command);
+    // The same command can start another program in the folder of another plugin.
+    const key = JSON.stringify([plugin, command]);
+    const known = this.#approvals.get(key);
     if (known) return known;
     const asked = canUseTool(
       'Bash',
-      { command, description: 'Hook of an installed plugin' },
-      { signal, toolUseID: `plugin-hook-${this.#approvals.size}`, parentToolUseId: null },
+      { command },
+      {
+        signal,
+        toolUseID: `plugin-hook-${this.#approvals.size}`,
+        parentToolUseId: null,
+        requester: t('permissions.pluginHook', { plugin }),
+      },
     ).then(({ behavior }) => behavior === 'allow');
-    this.#approvals.set(command, asked);
+    this.#approvals.set(key, asked);
     try {
       const isAllowed = await asked;
       if (!isAllowed) log.info('The hook of a plugin was not approved');
       return isAllowed;
     } catch (error) {
-      this.#approvals.delete(command);
+      this.#approvals.delete(key);
       throw error;
     }
   }

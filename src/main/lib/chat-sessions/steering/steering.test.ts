@@ -196,7 +196,8 @@ test('a message that is written while an approval is open joins the turn, before
   const turn = arrangeLongTurn(chat, ['Understood.', 'Too late.']);
   await chat.submit('Send the offers');
   await turn.begun();
-  const approval = { subChatId: 'sub-chat', toolName: 'Bash', toolInput: {} };
+  const surfaceDetails = { title: 'Run a command', subject: 'ls' };
+  const approval = { subChatId: 'sub-chat', toolName: 'Bash', toolInput: {}, surfaceDetails };
   const interactionId = asUser(() =>
     interactions.register({ ...approval, kind: 'permission' }, () => {}),
   );

@@ -110,7 +110,8 @@ test('an answer that waits for the user when the application ends says so', asyn
   const turn = arrangeLongTurn(chat, []);
   await chat.submit('Send the offers');
   await turn.begun();
-  const approval = { subChatId: 'sub-chat', toolName: 'Bash', toolInput: {} } as const;
+  const surfaceDetails = { title: 'Run a command', subject: 'ls' };
+  const approval = { subChatId: 'sub-chat', toolName: 'Bash', toolInput: {}, surfaceDetails };
   chat.asUser(() => chat.interactions.register({ ...approval, kind: 'permission' }, () => {}));
   await quit();
   expect(chat.messages().at(-1)?.metadata).toMatchObject({

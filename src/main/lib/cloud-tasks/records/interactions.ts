@@ -89,9 +89,11 @@ export function decodeCloudConfirmation(
     const chosen = kinds.flatMap((kind) => offered.filter((option) => option.kind === kind))[0];
     return textOf(chosen?.optionId);
   };
-  let description: string | undefined;
+  let described: PermissionDescription;
   try {
-    description = permissionDescription(content) ?? describeInput(fieldsOf(rawInput));
+    described = permissionDescription(content) ?? {
+      description: describeInput(fieldsOf(rawInput)),
+    };
   } catch {
     return undefined;
   }
@@ -102,7 +104,7 @@ export function decodeCloudConfirmation(
     toolCallId: toolCallIdOf(toolCall),
     presentation,
     title,
-    ...(description !== undefined && { description }),
+    ...described,
     allowOptionId: optionOf('allow_once', 'allow_always'),
     denyOptionId: optionOf('reject_once', 'reject_always'),
   }).data;
@@ -126,8 +128,13 @@ export function decodeCloudPermission(request: unknown): CloudPermission | undef
   };
 }
 
-/** Returns the text that explains a request, if there is one. Throws rather than leave out a part of it. */
-export function permissionDescription(content: unknown): string | undefined {
+type PermissionDescription = Pick<CloudConfirmation, 'description' | 'notes'>;
+
+/**
+ * Returns what would happen and the notes about it, which stay apart, so that a long text cannot push them out of sight.
+ * Returns undefined if there is nothing, and throws rather than leave out a part.
+ */
+export function permissionDescription(content: unknown): PermissionDescription | undefined {
   if (content === undefined) return undefined;
   if (!Array.isArray(content) || content.length > 32)
     throw new Error('Unsupported permission content');
@@ -140,9 +147,11 @@ export function permissionDescription(content: unknown): string | undefined {
       throw new Error('Unsupported permission content');
     return text;
   });
-  const description = texts.join('\n');
-  assertWhole(description);
-  return description || undefined;
+  assertWhole(texts.join('\n'));
+  const [description, ...notes] = texts.filter(Boolean);
+  return description === undefined
+    ? undefined
+    : { description, ...(notes.length > 0 && { notes: notes.join('\n') }) };
 }
 
 /** Says what the user decides on if the request itself does not. Throws rather than leave out a part of it. */

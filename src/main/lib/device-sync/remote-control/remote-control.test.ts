@@ -181,7 +181,13 @@ test('a remote client answers an approval, and gets the files of the conversatio
   });
   const waiting = chat.asUser(() =>
     chat.interactions.ask(
-      { kind: 'permission', toolName: 'Bash', toolInput: { command: 'ls' }, subChatId: 'sub-chat' },
+      {
+        kind: 'permission',
+        toolName: 'Bash',
+        toolInput: { command: 'ls' },
+        surfaceDetails: { title: 'Run a command', subject: 'ls' },
+        subChatId: 'sub-chat',
+      },
       new AbortController().signal,
     ),
   );

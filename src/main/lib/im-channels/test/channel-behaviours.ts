@@ -2,7 +2,8 @@ import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { t } from '#main/lib/desktop/language.ts';
-import { listNotes, showApproval } from '#shared/chat-session/show-approval.ts';
+import { describeOutside } from '#main/lib/security/outside-approval.ts';
+import { showApproval } from '#shared/chat-session/show-approval.ts';
 import { hostileApprovals } from '#test/hostile-approvals.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import type {
@@ -10,6 +11,9 @@ import type {
   ChannelPluginDefinition,
 } from '../framework/plugins/channel-plugin.ts';
 import type { FinalMessageRequest } from '../framework/plugins/reply-records.ts';
+import { writePermission } from '../framework/platform-adapter/convert-presentation.ts';
+import { toMarkdown } from '../framework/platform-adapter/message-requests.ts';
+import { maxQuestionLength } from '../replies/questions/turn-questions.ts';
 import { answerTo, startChannel, type StartedChannel } from './start-channel.ts';
 
 /** A chat platform on this machine, with the plugin under test and a user who writes to its bot. */
@@ -161,23 +165,36 @@ export function describeChannelBehaviours(name: string, open: () => Promise<Chan
     it('shows every part of a request for approval', async () => {
       await fake.say('sort my notes');
       const message = await received('sort my notes');
+      let count = 0;
+      const { semanticCards, markdown } = fake.plugin.message.capabilities.content;
       for (const [name, description] of hostileApprovals) {
-        const approval = showApproval(description, t);
-        const { title, subject } = approval;
-        const notes = listNotes(approval, t);
-        const question = { kind: 'permission' as const, requestId: name, title, subject, notes };
+        const surfaceDetails = showApproval(description, t);
+        const question = describeOutside({ surfaceDetails, toolInput: {} }, maxQuestionLength);
+        const text = question && writePermission(question, markdown);
+        const hasCards = semanticCards.includes('permission');
+        // The window decides about what does not fit.
+        if (!question || (!hasCards && text === undefined)) continue;
+        count += 1;
         await send({
-          ...answerTo(message, { ...question, actions: [] }),
+          ...answerTo(
+            message,
+            hasCards
+              ? { kind: 'permission', requestId: name, ...question, actions: [] }
+              : markdown
+                ? toMarkdown(text!)
+                : { kind: 'text', text: text! },
+          ),
           logicalMessageId: name,
           idempotencyKey: name,
           deliveryHints: { purpose: 'system' },
         });
         await vi.waitFor(() => {
-          const text = fake.readQuestion?.() ?? fake.shown().at(-1);
-          expect(text).toContain(subject);
-          expect(text).toContain(notes);
+          const shown = fake.readQuestion?.() ?? fake.shown().at(-1);
+          expect(shown).toContain(question.subject);
+          expect(shown).toContain(question.notes);
         }, patience);
       }
+      expect(count).toBeGreaterThan(hostileApprovals.length / 2);
     });
 
     it('sends no file from outside the workspace', async () => {

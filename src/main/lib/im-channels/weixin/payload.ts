@@ -1,5 +1,5 @@
 import { formatAutoReplyFallback } from '../framework/platform-adapter/auto-reply.ts';
-import { writePermission } from '../framework/platform-adapter/convert-presentation.ts';
+import { convertPresentation } from '../framework/platform-adapter/convert-presentation.ts';
 import { renderPortableRichText } from '../framework/platform-adapter/render-rich-text.ts';
 import type {
   MediaPresentationItem,
@@ -32,7 +32,7 @@ function toText(presentation: Exclude<Presentation, { kind: 'media' }>): string 
     case 'tool-progress':
       return describeProgress(presentation);
     case 'permission':
-      return writePermission(presentation);
+      return convertPresentation(presentation, false).text;
     case 'question': {
       const options = presentation.options.map(({ label }) => `- ${label}`);
       return [presentation.title, ...options].join('\n');

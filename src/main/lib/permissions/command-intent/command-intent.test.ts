@@ -50,7 +50,13 @@ test("only the conversation's pending command is explained, once until the cache
     });
     const subChatId = 'sub-chat';
     const toolUseId = interactions.register(
-      { kind: 'permission', subChatId, toolName: 'Bash', toolInput: { command: 'ls' } },
+      {
+        kind: 'permission',
+        subChatId,
+        toolName: 'Bash',
+        toolInput: { command: 'ls' },
+        surfaceDetails: { title: 'Run a command', subject: 'ls' },
+      },
       () => {},
     );
     expect(await intents.explain({ toolUseId, subChatId: 'other' })).toBeNull();

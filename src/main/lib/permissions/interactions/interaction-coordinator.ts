@@ -13,43 +13,41 @@ import { t } from '#main/lib/desktop/language.ts';
 import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { Emitter } from '#shared/async/emitter.ts';
-import type { ApprovalDescription, PendingInteraction } from '#shared/chat-session/interactions.ts';
+import type {
+  ApprovalDescription,
+  AskedOf,
+  InteractionFields,
+  PendingInteraction,
+} from '#shared/chat-session/interactions.ts';
 import { showApproval } from '#shared/chat-session/show-approval.ts';
 import type { ApprovalPolicy } from '#shared/chat-session/turn-policy.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import {
+  createRuntimeInteractionDenial,
   type InteractionResolution,
   normalizeResolution,
   type SettledInteraction,
 } from './interaction-settlement.ts';
 import { type AutoSelectEvent, QuestionAutoSelect } from './question-auto-select.ts';
 import { questionAutoSelectSetting } from './question-settings.ts';
-import { readQuestions } from './questions.ts';
 
-export interface InteractionRequest extends Omit<
-  PendingInteraction,
-  | 'interactionKey'
-  | 'interactionId'
-  | 'registeredAt'
-  | 'autoSelectDeadlineAt'
-  | 'deadline'
-  | 'answeredBy'
-  | 'surfaceDetails'
-> {
-  interactionId?: string;
-  /** Every surface shows this description, as `showApproval` returns it. */
-  surfaceDetails?: ApprovalDescription;
-  /** Says who answers and for how long. By default the window does, until the turn ends. */
-  approvals?: ApprovalPolicy;
-}
-
-/** A request of an engine's own permission callback. Its kind follows from the tool. */
-export interface LegacyInteractionRequest extends Omit<InteractionRequest, 'kind' | 'origin'> {
-  interactionId: string;
-  kind?: 'permission' | 'repeated-tool';
-}
+/** Every surface shows the description as `showApproval` returns it. */
+export type InteractionRequest = AskedOf<ApprovalDescription> &
+  Omit<
+    InteractionFields,
+    | 'interactionKey'
+    | 'interactionId'
+    | 'registeredAt'
+    | 'autoSelectDeadlineAt'
+    | 'deadline'
+    | 'answeredBy'
+  > & {
+    interactionId?: string;
+    /** Says who answers and for how long. By default the window does, until the turn ends. */
+    approvals?: ApprovalPolicy;
+  };
 
 type OnSettled = (resolution: SettledInteraction) => void;
 
@@ -61,7 +59,7 @@ interface InteractionsChanged {
 interface Entry {
   interaction: PendingInteraction;
   identityScope: LocalIdentityScope;
-  callbacks: (OnSettled | undefined)[];
+  onSettled: OnSettled;
   /** Aborts when the interaction is settled. */
   settled: AbortController;
   deadlineTimer?: NodeJS.Timeout;
@@ -86,6 +84,9 @@ const cancelled = {
   settlementReason: 'cancelled',
   auditSource: 'cancelled',
 } as const;
+const undeliverable = { ...cancelled, settlementReason: 'undeliverable' } as const;
+/** Nobody can check more. */
+const maxDescriptionLength = 1024 * 1024;
 
 /** Holds every approval and question that a running turn waits for, and settles each exactly once. */
 export class DefaultRuntimeInteractionCoordinator {
@@ -108,35 +109,27 @@ export class DefaultRuntimeInteractionCoordinator {
     this.#deps = deps;
   }
 
-  /** Adds a pending interaction and returns its key. `onResolved` runs after `onSettled`, for auditing. */
-  register(request: InteractionRequest, onSettled: OnSettled, onResolved?: OnSettled): string {
-    const {
-      approvals: { answeredBy = 'window', timeoutMs } = {},
-      surfaceDetails: description,
-      ...details
-    } = request;
+  /** Adds a pending interaction and returns its key. */
+  register(request: InteractionRequest, onSettled: OnSettled): string {
+    const { approvals: { answeredBy = 'window', timeoutMs } = {}, ...asked } = request;
     // The key is ours, so that an answer never applies to a later call that reuses the engine's id.
     const key = `${keyPrefix}${randomUUID()}`;
     const registeredAt = Date.now();
-    const interactionId = details.interactionId ?? key;
-    const surfaceDetails = description && showApproval(description, t);
-    const entry: Entry = {
-      interaction: {
-        ...details,
-        ...(surfaceDetails && { surfaceDetails }),
-        interactionId,
-        interactionKey: key,
-        registeredAt,
-      },
-      identityScope: requireChatIdentityScope(),
-      callbacks: [onSettled, onResolved],
-      settled: new AbortController(),
-    };
-    if (answeredBy === 'none') {
-      const refusal = { ...cancelled, settlementReason: 'undeliverable' } as const;
-      for (const callback of entry.callbacks) callback?.(refusal);
+    const refusal = answeredBy === 'none' ? undeliverable : refuseTooLong(request);
+    if (refusal) {
+      onSettled(refusal);
       return key;
     }
+    const { interactionId = key } = asked;
+    const details = { ...asked, interactionId, interactionKey: key, registeredAt };
+    const entry: Entry = {
+      interaction: details.surfaceDetails
+        ? { ...details, surfaceDetails: showApproval(details.surfaceDetails, t) }
+        : details,
+      identityScope: requireChatIdentityScope(),
+      onSettled,
+      settled: new AbortController(),
+    };
     if (answeredBy === 'source') entry.interaction.answeredBy = answeredBy;
     if (timeoutMs !== undefined) {
       entry.interaction.deadline = { expiresAt: registeredAt + timeoutMs };
@@ -149,39 +142,16 @@ export class DefaultRuntimeInteractionCoordinator {
       }, timeoutMs);
     }
     this.#pending.set(key, entry);
-    this.configureQuestionAutoSelect(key, details.toolInput);
+    this.configureQuestionAutoSelect(key, asked.toolInput);
     this.#announce(entry);
     return key;
   }
 
-  /** Registers "AskUserQuestion" as a question and any other tool as a permission. */
-  registerLegacy(
-    request: LegacyInteractionRequest,
-    onSettled: OnSettled,
-    onResolved?: OnSettled,
-  ): string {
-    const { interactionId, toolName, toolInput, kind = 'permission' } = request;
-    const details =
-      toolName === 'AskUserQuestion'
-        ? { kind: 'question' as const, questions: readQuestions(interactionId, toolInput) }
-        : { kind };
-    const origin = 'harness-native';
-    return this.register({ ...request, ...details, origin }, onSettled, onResolved);
-  }
-
   /** Registers an interaction and resolves with its settlement. `signal` cancels it. */
   ask(request: InteractionRequest, signal: AbortSignal): Promise<SettledInteraction> {
-    return this.wait((onSettled) => this.register(request, onSettled), signal);
-  }
-
-  /** Resolves with the settlement of the interaction that `register` adds. `signal` cancels it. */
-  wait(
-    register: (onSettled: OnSettled) => string,
-    signal: AbortSignal,
-  ): Promise<SettledInteraction> {
     if (signal.aborted) return Promise.resolve(cancelled);
     return new Promise((resolve) => {
-      const key = register(resolve);
+      const key = this.register(request, resolve);
       const cancel = (): void => void this.#settle(key, cancelled);
       const settled = this.#pending.get(key)?.settled.signal;
       if (settled) signal.addEventListener('abort', cancel, { once: true, signal: settled });
@@ -334,7 +304,7 @@ export class DefaultRuntimeInteractionCoordinator {
     entry.settled.abort();
     this.#announce(entry);
     const normalized = normalizeResolution(resolution);
-    for (const callback of entry.callbacks) callback?.(normalized);
+    entry.onSettled(normalized);
     this.#settled.emit({ interaction: entry.interaction, resolution: normalized });
     return true;
   }
@@ -378,6 +348,18 @@ export class DefaultRuntimeInteractionCoordinator {
       waitForChatIdentityScope(identityScope).then(() => this.#announce(entry), reportFailure);
     }
   }
+}
+
+/** Returns the refusal of a request that is too long for anybody to check. */
+function refuseTooLong({ surfaceDetails }: InteractionRequest): SettledInteraction | undefined {
+  const { subject = '', details = [] } = surfaceDetails ?? {};
+  const length = details.reduce((sum, { value }) => sum + value.length, subject.length);
+  if (length <= maxDescriptionLength) return undefined;
+  const settlementReason = 'policy-blocked';
+  const message =
+    'This is too long for the user to check, so it was not done. Do it in several smaller steps.';
+  const denial = createRuntimeInteractionDenial({ settlementReason, message });
+  return { approved: false, settlementReason, denial };
 }
 
 export const runtimeInteractionCoordinator = new DefaultRuntimeInteractionCoordinator({

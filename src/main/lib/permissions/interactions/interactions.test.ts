@@ -5,7 +5,10 @@ import { createToolDenial } from '#shared/chat-session/tool-denial.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { openTestDatabase } from '#test/database.ts';
-import { DefaultRuntimeInteractionCoordinator } from './interaction-coordinator.ts';
+import {
+  DefaultRuntimeInteractionCoordinator,
+  type InteractionRequest,
+} from './interaction-coordinator.ts';
 import {
   createRuntimeInteractionDenial,
   type InteractionResolution,
@@ -27,12 +30,12 @@ function openCoordinator(isAutoSelectEnabled: () => boolean = () => true) {
   const register = (
     kind: PendingInteraction['kind'],
     interactionId: string,
-    more: Partial<PendingInteraction> = {},
+    more: Partial<InteractionRequest> = {},
   ): string => {
-    const call = { subChatId: 'sub-chat', toolName: 'Bash', toolInput: {}, ...more };
-    return interactions.register({ ...call, kind, interactionId }, (resolution) =>
-      settled.push(resolution),
-    );
+    const surfaceDetails = { title: 'Run a command', subject: 'ls' };
+    const call = { subChatId: 'sub-chat', toolName: 'Bash', toolInput: {}, surfaceDetails };
+    const request = { ...call, ...more, kind, interactionId } as InteractionRequest;
+    return interactions.register(request, (resolution) => settled.push(resolution));
   };
   return { interactions, confirmations, approvals, settled, register };
 }

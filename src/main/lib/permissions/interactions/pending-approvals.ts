@@ -4,7 +4,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import { approvalResolution, type SettledInteraction } from './interaction-settlement.ts';
 import {
   type DefaultRuntimeInteractionCoordinator,
-  type LegacyInteractionRequest,
+  type InteractionRequest,
   runtimeInteractionCoordinator,
 } from './interaction-coordinator.ts';
 import {
@@ -18,11 +18,6 @@ interface Deps {
   log: CategoryLogger;
 }
 
-/** A tool call that waits for approval, or the questions of an "AskUserQuestion" call. */
-export interface ApprovalRequest extends Omit<LegacyInteractionRequest, 'interactionId'> {
-  toolUseId: string;
-}
-
 type BudgetChoice = Extract<InteractionResponse, { kind: 'budget' }>['choice'];
 
 /** Offers the approval operations that engines and answering surfaces use on top of the coordinator. */
@@ -33,16 +28,12 @@ export class PendingApprovals {
     this.#deps = deps;
   }
 
+  /** Asks about a tool call of an engine. */
   registerPendingApproval(
-    { toolUseId: interactionId, ...call }: ApprovalRequest,
+    request: InteractionRequest,
     signal: AbortSignal,
   ): Promise<SettledInteraction> {
-    const { interactions } = this.#deps;
-    const request = { ...call, interactionId };
-    return interactions.wait(
-      (onSettled) => interactions.registerLegacy(request, onSettled),
-      signal,
-    );
+    return this.#deps.interactions.ask({ ...request, origin: 'harness-native' }, signal);
   }
 
   /** Applies a person's answer. Returns false if the interaction is no longer pending. */

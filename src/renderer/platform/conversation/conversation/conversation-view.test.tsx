@@ -4,7 +4,9 @@ import { renderScreen } from '#renderer/test/render-page.tsx';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { openPrivateStorage, savePrivate } from '#renderer/platform/storage/private-storage.ts';
 import { Emitter } from '#shared/async/emitter.ts';
+import { t } from '#renderer/platform/locale/t.ts';
 import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
+import { showApproval } from '#shared/chat-session/show-approval.ts';
 import type { KeptText } from '#shared/chats/kept-texts.ts';
 import type { ConversationEvent, ConversationSource } from './conversation-source.ts';
 import { ConversationView } from './conversation-view.tsx';
@@ -80,6 +82,7 @@ it('shows a conversation that runs elsewhere, takes messages and answers for it'
     kind: 'permission',
     toolName: 'Bash',
     toolInput: { command: 'ls' },
+    surfaceDetails: showApproval({ title: 'Run a command', subject: 'ls' }, t),
   };
   tell('chat:interactions-changed', { pendingInteractions: [approval] });
   await user.click(within(screen.getByRole('alertdialog')).getByRole('button', { name: /^Deny/ }));

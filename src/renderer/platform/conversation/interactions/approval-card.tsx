@@ -1,6 +1,7 @@
 import { ShieldQuestionMark } from 'lucide-react';
 import type { MouseEvent } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { classNames } from '#renderer/platform/design/class-names.ts';
 import { KeyHint } from '#renderer/platform/design/key-hint.tsx';
 import { ScrollBox } from '#renderer/platform/design/scroll-box.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -95,7 +96,7 @@ function Notes({ interaction }: Pick<InteractionCardProps, 'interaction'>) {
       <div className="flex flex-col gap-1">
         <dl className="grid grid-cols-[auto_1fr] gap-x-3 gap-y-0.5 empty:hidden max-sm:grid-cols-1">
           {details?.map(({ name, value }) => (
-            <Detail key={name} name={name} value={value} />
+            <Detail key={name + value} name={name} value={value} />
           ))}
           <Detail name={t('interaction.approveForTask')} value={taskCoverage} />
         </dl>
@@ -117,8 +118,10 @@ function Detail({ name, value }: { name: string; value: string | undefined }) {
   if (!value) return null;
   return (
     <>
-      <dt className="font-medium">{name}</dt>
-      <dd className="selectable wrap-anywhere text-ink">{value}</dd>
+      {name && <dt className="font-medium">{name}</dt>}
+      <dd className={classNames('selectable wrap-anywhere text-ink', !name && 'col-span-full')}>
+        {value}
+      </dd>
     </>
   );
 }

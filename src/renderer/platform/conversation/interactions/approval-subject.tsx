@@ -2,6 +2,7 @@ import { classNames } from '#renderer/platform/design/class-names.ts';
 import { Markdown } from '#renderer/platform/design/markdown/markdown.tsx';
 import { ScrollBox } from '#renderer/platform/design/scroll-box.tsx';
 import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
+import { fitsCard } from '#shared/chat-session/show-approval.ts';
 import { lineLooks } from '../steps/diff-view.tsx';
 
 /** Shows the complete command, change or message that needs approval. */
@@ -10,12 +11,11 @@ export function ApprovalSubject({ interaction }: { interaction: PendingInteracti
   // A tool without arguments has nothing to show.
   if (!subject) return null;
   // What is short is always shown whole, and what is long gives way to the notes only so far.
-  const isShort = subject.length <= 300 && subject.split('\n').length <= 5;
   return (
     <ScrollBox
       className={classNames(
         'rounded-control bg-sunken px-3 py-2',
-        isShort ? 'shrink-0' : 'min-h-28',
+        fitsCard(subject) ? 'shrink-0' : 'min-h-28',
       )}
     >
       {form === 'document' ? (

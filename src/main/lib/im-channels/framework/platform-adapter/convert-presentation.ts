@@ -50,9 +50,7 @@ export function convertPresentation(
       return renderToolProgress(presentation);
     case 'permission':
       return {
-        text: isMarkdownCapable
-          ? fenceText(writePermission(presentation))
-          : writePermission(presentation),
+        text: writePermission(presentation, isMarkdownCapable) ?? t('channels.permission.inWindow'),
       };
     case 'auto-reply':
       return { text: formatAutoReplyFallback(presentation) };
@@ -67,16 +65,20 @@ export function convertPresentation(
   }
 }
 
-/** Returns a text as a block of code, which no Markdown in it can end. */
-export function fenceText(text: string): string {
-  const ticks = Array.from(text.matchAll(/`+/g), ([run]) => run.length);
-  const fence = '`'.repeat(Math.max(2, ...ticks) + 1);
-  return `${fence}\n${text}\n${fence}`;
-}
+const fence = '```';
 
-/** Returns a request for approval as text, for platforms without cards. */
-export function writePermission({ title, subject, notes }: OutsideApproval): string {
-  return [title, subject, notes].filter(Boolean).join('\n\n');
+/**
+ * Returns a request for approval as text, for platforms without cards. Where Markdown is read, it stands in blocks of
+ * code. Returns undefined if a part could end its block, because not every platform knows longer fences.
+ */
+export function writePermission(
+  { title, subject, notes }: OutsideApproval,
+  isMarkdownCapable: boolean,
+): string | undefined {
+  const parts = [title, subject, notes].filter(Boolean);
+  if (!isMarkdownCapable) return parts.join('\n\n');
+  if (parts.some((part) => part.includes(fence))) return undefined;
+  return parts.map((part) => `${fence}\n${part}\n${fence}`).join('\n');
 }
 
 /** Returns a line such as "🔧 Running a command: npm test". */

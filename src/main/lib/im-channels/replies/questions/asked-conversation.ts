@@ -1,3 +1,4 @@
+import type { OutsideApproval } from '#main/lib/security/outside-approval.ts';
 import type { ConversationType } from '#shared/im-channels/channels.ts';
 import type { InboundMessage } from '../../framework/plugins/inbound-message.ts';
 import type { ReplyContext } from '../../framework/plugins/reply-records.ts';
@@ -23,12 +24,7 @@ export interface GivenAnswer {
   message?: InboundMessage;
 }
 
-export interface PermissionRequest extends AskedConversation {
-  toolName: string;
-  toolInput: Record<string, unknown>;
-  title: string;
-  subject: string;
-  notes: string;
+export interface PermissionRequest extends AskedConversation, OutsideApproval {
   /** How to answer in words. */
   instruction: string;
 }

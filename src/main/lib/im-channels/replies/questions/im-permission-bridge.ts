@@ -4,10 +4,7 @@ import { shortId } from '#shared/bound-logger.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { PermissionAction } from '#shared/im-channels/channels.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import {
-  fenceText,
-  writePermission,
-} from '../../framework/platform-adapter/convert-presentation.ts';
+import { writePermission } from '../../framework/platform-adapter/convert-presentation.ts';
 import {
   createFinalMessageRequest,
   createPermissionFinalMessageRequest,
@@ -56,11 +53,6 @@ interface Deps {
   hasPendingRequest: (subChatId: string) => boolean;
   /** Returns how a request was decided, if somebody has decided it. */
   getRecentResolution: (toolUseId: string) => { approved: boolean } | undefined;
-  /** Returns the text for a request that needs a choice which only the desktop window offers. */
-  getDesktopGrantHint?: (
-    toolName: string,
-    toolInput: Readonly<Record<string, unknown>>,
-  ) => string | undefined;
   log: CategoryLogger;
 }
 
@@ -77,40 +69,39 @@ export class ImPermissionBridge {
 
   /** Asks for a permission. Resolves with the answer, or with undefined if it is given elsewhere. */
   async handlePermissionChunk(request: PermissionRequest): Promise<GivenAnswer | undefined> {
-    const { channels, getDesktopGrantHint, log } = this.#deps;
-    const { channelId, toolName } = request;
+    const { channels, log } = this.#deps;
+    const { channelId, instruction } = request;
     log.info('Handling permission request for IM', {
       subChat: shortId(request.subChatId),
       toolUse: shortId(request.toolUseId),
       channelId,
-      toolName,
     });
-    const hint = getDesktopGrantHint?.(toolName, request.toolInput);
-    if (hint !== undefined) {
-      await this.sendMessage(request, hint);
-      log.info('PAT permission requires desktop grant selection');
-      return undefined;
-    }
-    const capabilities = channels.getPlugin(channelId)?.message.capabilities;
-    if (capabilities?.content.semanticCards.includes('permission')) {
+    const { semanticCards = [], markdown: isMarkdown = false } =
+      channels.getPlugin(channelId)?.message.capabilities.content ?? {};
+    if (semanticCards.includes('permission')) {
       const answer = await this.#askWithCard(request);
       if (answer !== 'undelivered') return answer;
     }
-    return this.askText(request, request.instruction, { about: writePermission(request) });
+    const text = writePermission(request, isMarkdown);
+    if (text !== undefined) {
+      return this.askText(request, `${text}\n\n${instruction}`, { isMarkdown });
+    }
+    await this.sendMessage(request, t('channels.permission.inWindow'));
+    return undefined;
   }
 
-  /** Sends a question, below the text that it is about, and resolves with the next message of the person who may answer, or with undefined. */
+  /** Sends a question and resolves with the next message of the person who may answer, or with undefined. */
   async askText(
     conversation: AskedConversation,
     text: string,
-    { about, ...options }: Pick<AnswerOptions, 'takesFiles'> & { about?: string } = {},
+    { isMarkdown, ...options }: Pick<AnswerOptions, 'takesFiles'> & { isMarkdown?: boolean } = {},
   ): Promise<GivenAnswer | undefined> {
     const answer = this.#intercept(conversation, options);
     const key = keyOf(conversation);
     const isOpen = (): boolean => this.#interceptors.get(key)?.conversation === conversation;
     const isGroup = conversation.conversationType === 'group';
     const hint = isGroup ? `\n\n${t('channels.question.mentionAgent')}` : '';
-    const isSent = await this.sendMessage(conversation, text + hint, isOpen, about);
+    const isSent = await this.sendMessage(conversation, text + hint, isOpen, isMarkdown);
     // Without the question, the next message would be no answer.
     if (!isSent) this.#withdraw(conversation);
     return answer;
@@ -192,7 +183,7 @@ export class ImPermissionBridge {
     { channelId, conversationId, conversationType, replyContext }: AskedConversation,
     text: string,
     isWanted = (): boolean => true,
-    about?: string,
+    isMarkdown = false,
   ): Promise<boolean> {
     const { channels, delivery, log } = this.#deps;
     const plugin = channels.getPlugin(channelId);
@@ -200,17 +191,13 @@ export class ImPermissionBridge {
       log.warn('Channel plugin not found for permission message', { channelId });
       return false;
     }
-    const { content } = plugin.message.capabilities;
     const id = randomUUID();
     const request = createFinalMessageRequest({
       channelId,
       conversationId,
       conversationType,
       replyContext,
-      presentation:
-        about === undefined || !content.markdown
-          ? { kind: 'text', text: [about, text].filter(Boolean).join('\n\n') }
-          : toMarkdown(`${fenceText(about)}\n\n${text}`),
+      presentation: isMarkdown ? toMarkdown(text) : { kind: 'text', text },
       logicalMessageId: id,
       idempotencyKey: id,
       deliveryHints: { purpose: 'system' },

@@ -32,7 +32,7 @@ async function openAskingTurn(platform = new RecordingPlatform(), answer = 'Done
           surfaceDetails: { title: 'Run a command', subject: 'rm -r build' },
           approvals: { answeredBy: 'source' },
           ...fields,
-        },
+        } as InteractionRequest,
         (resolution) => settled.push(resolution),
       ),
     );

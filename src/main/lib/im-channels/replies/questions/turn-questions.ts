@@ -41,7 +41,7 @@ interface Deps {
 }
 
 /** Every platform shows so much in one card. A longer request is decided in the window. */
-const maxQuestionLength = 2000;
+export const maxQuestionLength = 2000;
 
 /** How the latest requests were decided. */
 export type RecentResolutions = RecentResults<{ approved: boolean }>;
@@ -131,27 +131,17 @@ export class TurnQuestions {
     if (interaction.kind === 'question') return this.#askQuestions(conversation, interaction);
     if (interaction.kind === 'budget') return this.#askForBudget(conversation, interaction);
     const question = describeOutside(interaction, maxQuestionLength);
-    if (question) return this.#askPermission(conversation, interaction, question);
+    if (question) return this.#askPermission(conversation, question);
     this.#pointToWindow(watch, interaction);
     return Promise.resolve();
   }
 
-  async #askPermission(
-    conversation: AskedConversation,
-    { toolName, toolInput }: PendingInteraction,
-    question: OutsideApproval,
-  ): Promise<void> {
+  async #askPermission(conversation: AskedConversation, question: OutsideApproval): Promise<void> {
     const { bridge, approvals } = this.#deps;
     const { toolUseId, channelId, subChatId } = conversation;
     const instruction = t('channels.permission.replyOptions');
     const answer = await this.#untilText(conversation, () =>
-      bridge.handlePermissionChunk({
-        ...conversation,
-        toolName,
-        toolInput,
-        ...question,
-        instruction,
-      }),
+      bridge.handlePermissionChunk({ ...conversation, ...question, instruction }),
     );
     if (answer === undefined) return;
     const decision = readDecision(answer.text);

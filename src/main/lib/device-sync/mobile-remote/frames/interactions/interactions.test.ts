@@ -64,7 +64,7 @@ function openBridge(resolveCommandIntent?: () => Promise<string>) {
           toolInput: { command: 'ls' },
           surfaceDetails: { title: 'Run a command', subject: 'ls' },
           ...call,
-        },
+        } as InteractionRequest,
         (resolution) => settled.push(resolution),
       ),
     );

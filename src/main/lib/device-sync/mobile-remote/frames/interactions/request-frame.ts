@@ -50,8 +50,10 @@ export interface RequestFrame extends JsonRpcRequest {
   params: Record<string, unknown> & { sessionId: string; toolCall: RequestToolCall };
 }
 
-/** The longest description that the window for tasks on other computers accepts. */
-const maxContentLength = 32_000;
+/** The longest questions that the window for tasks on other computers accepts. */
+const maxQuestionsLength = 32_000;
+/** Nobody reads more on a phone before they decide. */
+const maxApprovalLength = 8000;
 const questionTool = 'AskUserQuestion';
 
 interface Shown {
@@ -132,7 +134,7 @@ function describeQuestions(
   const isClear = questions.every(
     ({ options }, index) => countLabels(options) === countLabels(shown[index]!.options),
   );
-  const isWhole = isClear && JSON.stringify(shown).length <= maxContentLength;
+  const isWhole = isClear && JSON.stringify(shown).length <= maxQuestionsLength;
   const rawInput = isWhole
     ? { questions: shown }
     : projectToolPreview(shown, context, questionTool);
@@ -150,7 +152,7 @@ function describeApproval(
   canExplain: boolean,
 ): Shown {
   const { interactionId: toolCallId, kind, toolName, toolInput, surfaceDetails } = interaction;
-  const described = describeOutside(interaction, maxContentLength);
+  const described = describeOutside(interaction, maxApprovalLength);
   const title = surfaceDetails?.title ?? t(titles[kind === 'budget' ? 'budget' : 'permission']);
   // In blocks of their own, so that the subject cannot pose as the notes.
   const content = [described?.subject, described?.notes].flatMap((text) =>
