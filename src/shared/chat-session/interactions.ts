@@ -29,9 +29,9 @@ export interface ApprovalDescription {
   subject: string;
   /**
    * Says how a surface that can format text may show the subject: "change" has lines that begin with "+", "-" or a space,
-   * "document" is Markdown.
+   * "document" is Markdown, and "message" is a text for other people, with the details above it.
    */
-  form?: 'change' | 'document';
+  form?: 'change' | 'document' | 'message';
   /**
    * Says where it goes and what it takes along, such as the folder, the recipients and the attachments. A value that
    * speaks for itself has an empty name.

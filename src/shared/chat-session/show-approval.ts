@@ -23,7 +23,10 @@ export function showApproval(description: ApprovalDescription, t: PageTranslator
     ...description,
     title: cutLine(title, maxTitleLength),
     subject: showGaps(escapeHidden(subject.replaceAll('\r\n', '\n')), form === 'change', t),
-    details: details?.map(({ name, value }) => ({ name: showLine(name), value: showLine(value) })),
+    details: details
+      ?.map(({ name, value }) => ({ name: showLine(name), value: showLine(value) }))
+      // A long list of recipients must not push the attachments out of sight.
+      .toSorted((one, other) => Number(isLong(one.value)) - Number(isLong(other.value))),
     summary: summary && showLine(summary),
     reason: reason && cutLine(reason, maxReasonLength),
     warning: warning && cutLine(warning, maxWarningLength),
@@ -31,6 +34,10 @@ export function showApproval(description: ApprovalDescription, t: PageTranslator
     taskCoverage: taskCoverage && showLine(taskCoverage),
     isShown: true,
   };
+}
+
+function isLong(value: string): boolean {
+  return value.length > 200;
 }
 
 /** Returns whether a card shows the whole subject without scrolling. */

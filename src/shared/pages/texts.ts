@@ -65,10 +65,6 @@ export const pageTexts = {
     zh: '访问范围保持不变。发布新网页始终需要您确认。',
   },
   'pages.confirm.who': { en: 'Who may open it', zh: '谁可以打开' },
-  'pages.confirm.files': {
-    en: { one: '{count} file', other: '{count} files' },
-    zh: '{count} 个文件',
-  },
   'pages.confirm.action': { en: 'Publish', zh: '发布' },
   'pages.confirm.deny': { en: 'Don’t publish', zh: '不发布' },
   'pages.confirm.noModes': {

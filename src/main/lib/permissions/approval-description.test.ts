@@ -2,6 +2,7 @@ import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
 import { registerAccountCommand } from './account-commands.ts';
 import { describeApproval } from './approval-description.ts';
@@ -44,6 +45,22 @@ test.each([
     title,
     subject: command,
   });
+});
+
+test.each([
+  ['make', 'local', /runs in \/.* and can change your files/],
+  ['make', 'sandbox', /can change your files only in the task folder/],
+  ['make', 'vm', /can change your files only in the task folder/],
+  ['grep -r tax /srv', 'local', /^The command changes no files\.$/],
+  ['grep -r tax /srv > list.txt', 'local', /can change your files/],
+  ['mkdir a b', 'local', /can change your files/],
+] as const)('%s (%s) is said to change only what it can reach', async (command, where, summary) => {
+  const place = { cwd: '/tmp', directory: '/tmp' };
+  const policy = { ...DEFAULT_TURN_POLICY, executionEnvironment: where };
+  const input = { command };
+  const action = await readToolAction({ toolName: 'Bash', input, turn: { policy }, ...place });
+  const description = await describeApproval('en', { action, input, taskDirectory: '/tmp' });
+  expect(description.summary).toMatch(summary);
 });
 
 test('a command that can act in an account of the user says so', async () => {

@@ -129,7 +129,7 @@ it('approves by button or key, but never by key while the message box holds text
   });
   const card = await screen.findByRole('alertdialog', { name: 'Run a command' });
   within(card).getByText('rm -r old');
-  within(card).getByText('This command, until the task ends.');
+  within(card).getByText(/This command, until the task ends\.$/);
   within(card).getByRole('button', { name: /^Deny/ });
   await user.click(within(card).getByRole('button', { name: 'Approve for this task' }));
   const answer = { kind: 'approval', toolUseId: 'k', approved: true };

@@ -6,6 +6,7 @@ import { Notice } from '#renderer/platform/design/notice.tsx';
 import { RadioList } from '#renderer/platform/design/radio-list.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
+import { ApprovalSubject } from '#renderer/platform/conversation/interactions/approval-subject.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import {
@@ -50,7 +51,7 @@ export default function PublishCard({ interaction, count, onRespond }: Interacti
       }
     >
       <p className="-mt-1.5">{surfaceDetails?.summary}</p>
-      <FileList files={surfaceDetails?.subject.split('\n') ?? []} />
+      <ApprovalSubject interaction={interaction} />
       {context.isPending && <SkeletonLines label={t('design.loading')} />}
       {context.isError && (
         <ErrorState error={context.error} onRetry={() => void context.refetch()} />
@@ -76,14 +77,5 @@ export default function PublishCard({ interaction, count, onRespond }: Interacti
         />
       )}
     </InteractionFrame>
-  );
-}
-
-function FileList({ files }: { files: string[] }) {
-  return (
-    <details className="text-small text-muted">
-      <summary>{t('pages.confirm.files', { count: files.length })}</summary>
-      <p className="selectable mt-1 wrap-anywhere whitespace-pre-line">{files.join('\n')}</p>
-    </details>
   );
 }

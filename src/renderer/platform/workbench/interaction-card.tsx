@@ -14,8 +14,6 @@ export interface InteractionCardProps {
 interface InteractionFrameProps {
   icon: LucideIcon;
   title: string;
-  /** Names the sub-agent that asks, if any. */
-  requester?: string;
   count: number;
   children: ReactNode;
   /** The buttons, with the primary one last. */
@@ -26,7 +24,7 @@ interface InteractionFrameProps {
 
 /** Frames a card. It sits outside of the scrolling list, so it is always visible. */
 export function InteractionFrame(props: InteractionFrameProps) {
-  const { icon: Icon, title, requester, count, children, footer, onSubmit } = props;
+  const { icon: Icon, title, count, children, footer, onSubmit } = props;
   return (
     <section
       role="alertdialog"
@@ -43,10 +41,7 @@ export function InteractionFrame(props: InteractionFrameProps) {
         <div className="flex max-h-[60vh] flex-col gap-3 overflow-y-auto px-4 pt-3.5">
           <header className="flex items-center gap-2.5">
             <Icon size={16} className="text-accent" aria-hidden />
-            <h2 className="selectable min-w-0 font-semibold wrap-anywhere">{title}</h2>
-            <span className="min-w-0 flex-1 truncate text-right text-small text-muted">
-              {requester}
-            </span>
+            <h2 className="selectable min-w-0 flex-1 font-semibold wrap-anywhere">{title}</h2>
             {count > 1 && (
               <span className="shrink-0 text-small text-muted">
                 {t('interaction.more', { count: count - 1 })}

@@ -104,7 +104,8 @@ function createHandler(
         { name: t('accounts.confirm.files'), value: files.join(', ') },
       ].filter(({ value }) => value !== '');
       const subject = text || (details.length > 0 ? '' : JSON.stringify(input, null, 2));
-      return { shown: { subject, details }, isPrivate, failed: success === false };
+      const shown = { subject, form: 'message' as const, details };
+      return { shown, isPrivate, failed: success === false };
     };
     const effect = tool.effect === 'read' ? 'write' : tool.effect;
     const title = t(`accounts.confirm.${effect}`, { service: label });

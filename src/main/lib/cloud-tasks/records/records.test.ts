@@ -74,6 +74,10 @@ test('nothing can be approved that is not described completely', () => {
     allowOptionId: 'b',
     denyOptionId: 'c',
   });
+  expect(ask([...textContent('Dear Eve'), ...textContent('To: Eve\nFiles: a')])).toMatchObject({
+    description: 'Dear Eve',
+    notes: 'To: Eve\nFiles: a',
+  });
   expect(ask([{ type: 'diff' }])).toBeUndefined();
   expect(ask(undefined, options.slice(0, 2))).toBeUndefined();
   expect(ask(undefined, options, { folder: 'a' })?.description).toContain('"folder": "a"');

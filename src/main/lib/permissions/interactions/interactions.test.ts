@@ -158,6 +158,20 @@ test('a user stop refuses every pending interaction of the conversation', () => 
   expect(settled).toEqual([refusal, refusal]);
 });
 
+test('a request that nobody could check is refused, with advice for the agent', () => {
+  openTestDatabase();
+  const { interactions, register, settled } = openCoordinator();
+  runWithTestIdentity(() => {
+    register('permission', 'one', {
+      surfaceDetails: { title: 'Create “a.txt”', subject: 'x'.repeat(1024 * 1024 + 1) },
+    });
+    expect(interactions.snapshot()).toEqual([]);
+  });
+  expect(settled).toMatchObject([
+    { approved: false, denial: { message: expect.stringContaining('smaller steps') } },
+  ]);
+});
+
 test('confirmation-gated tools are skipped among the pending permissions', () => {
   openTestDatabase();
   const { approvals, confirmations, register } = openCoordinator();

@@ -1,5 +1,5 @@
 import { ShieldQuestionMark } from 'lucide-react';
-import type { MouseEvent } from 'react';
+import { Fragment, type MouseEvent } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { KeyHint } from '#renderer/platform/design/key-hint.tsx';
@@ -22,7 +22,7 @@ type Approval = Extract<InteractionResponse, { kind: 'approval' }>;
 /** Asks the user to approve or deny a tool call: first the exact call, then what is said about it. */
 export function ApprovalCard({ interaction, count, isBusy, onRespond }: InteractionCardProps) {
   const { interactionKey: toolUseId, toolName, surfaceDetails } = interaction;
-  const { title = toolName, warning, taskCoverage } = surfaceDetails ?? {};
+  const { title = toolName, form, warning, taskCoverage } = surfaceDetails ?? {};
   const { composer } = useConversationContext();
   // A draft may be an objection, so no key approves while there is one.
   const hasDraft = useHasDraft();
@@ -77,6 +77,7 @@ export function ApprovalCard({ interaction, count, isBusy, onRespond }: Interact
         </>
       }
     >
+      {form === 'message' && <Details interaction={interaction} />}
       <ApprovalSubject interaction={interaction} />
       <Notes interaction={interaction} />
       {warning && (
@@ -88,40 +89,48 @@ export function ApprovalCard({ interaction, count, isBusy, onRespond }: Interact
   );
 }
 
+type NotesProps = Pick<InteractionCardProps, 'interaction'>;
+
 /** Shows what the application and the agent say about the call. Long notes take no room from the call itself. */
-function Notes({ interaction }: Pick<InteractionCardProps, 'interaction'>) {
-  const { details, summary, reason, requester, taskCoverage } = interaction.surfaceDetails ?? {};
+function Notes({ interaction }: NotesProps) {
+  const { form, summary, reason, requester, taskCoverage } = interaction.surfaceDetails ?? {};
+  const coverage = taskCoverage && `${t('interaction.approveForTask')}: ${taskCoverage}`;
   return (
-    <ScrollBox className="max-h-36 shrink-0 text-small text-muted">
-      <div className="flex flex-col gap-1">
-        <dl className="grid grid-cols-[auto_1fr] gap-x-3 gap-y-0.5 empty:hidden max-sm:grid-cols-1">
-          {details?.map(({ name, value }) => (
-            <Detail key={name + value} name={name} value={value} />
-          ))}
-          <Detail name={t('interaction.approveForTask')} value={taskCoverage} />
-        </dl>
-        {[summary, reason && t('interaction.reason', { reason }), requester].map(
-          (note) =>
-            note && (
-              <p key={note} className="selectable wrap-anywhere">
-                {note}
-              </p>
-            ),
-        )}
-        <CommandIntent interaction={interaction} />
-      </div>
-    </ScrollBox>
+    <>
+      {form !== 'message' && <Details interaction={interaction} />}
+      <ScrollBox className="max-h-36 shrink-0 text-small text-muted">
+        <div className="flex flex-col gap-1">
+          {[summary, reason && t('interaction.reason', { reason }), requester, coverage].map(
+            (note) =>
+              note && (
+                <p key={note} className="selectable wrap-anywhere">
+                  {note}
+                </p>
+              ),
+          )}
+          <CommandIntent interaction={interaction} />
+        </div>
+      </ScrollBox>
+    </>
   );
 }
 
-function Detail({ name, value }: { name: string; value: string | undefined }) {
-  if (!value) return null;
+/** Shows where the call goes and what it takes along, such as the recipients and attachments of a letter. */
+function Details({ interaction }: NotesProps) {
+  const { details = [] } = interaction.surfaceDetails ?? {};
+  if (details.length === 0) return null;
   return (
-    <>
-      {name && <dt className="font-medium">{name}</dt>}
-      <dd className={classNames('selectable wrap-anywhere text-ink', !name && 'col-span-full')}>
-        {value}
-      </dd>
-    </>
+    <ScrollBox className="max-h-36 shrink-0 text-small">
+      <dl className="grid grid-cols-[auto_1fr] gap-x-3 gap-y-0.5 max-sm:grid-cols-1">
+        {details.map(({ name, value }) => (
+          <Fragment key={name + value}>
+            {name && <dt className="font-medium text-muted">{name}</dt>}
+            <dd className={classNames('selectable wrap-anywhere', !name && 'col-span-full')}>
+              {value}
+            </dd>
+          </Fragment>
+        ))}
+      </dl>
+    </ScrollBox>
   );
 }

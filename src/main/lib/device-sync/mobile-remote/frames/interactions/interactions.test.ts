@@ -10,6 +10,7 @@ import { readQuestions } from '#main/lib/permissions/interactions/questions.ts';
 import type { JsonRpcMessage } from '#shared/embedded-apps/json-rpc.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { pagesConfirmationPresentation } from '#shared/pages/access.ts';
+import { hostileApprovals } from '#test/hostile-approvals.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { createProjectionContext } from '../projection-context.ts';
@@ -150,7 +151,7 @@ test.each<[string, Call, string]>([
   ['a secret', { surfaceDetails: { title: 'Run', subject: secret } }, 'INSUFFICIENT_DISPLAY'],
   [
     'a long text',
-    { surfaceDetails: { title: 'Run', subject: 'x'.repeat(40_000) } },
+    { surfaceDetails: { title: 'Edit “notes.txt”', subject: 'x'.repeat(8001), form: 'change' } },
     'INSUFFICIENT_DISPLAY',
   ],
   [
@@ -177,6 +178,19 @@ test.each<[string, Call, string]>([
   expect(settled).toEqual([]);
   expect(JSON.stringify(frames)).not.toContain('hunter2');
   expect(shown()).toMatchObject([{ type: 'permission' }]);
+});
+
+test('a phone shows all that it lets the user approve', () => {
+  const { ask, bridge } = openBridge();
+  const shown = hostileApprovals.filter(([, surfaceDetails, decisive]) => {
+    const id = ask({ surfaceDetails });
+    const request = bridge.pending('task').find((open) => open.permissionRequestId === id);
+    if (request?.answerSupported === false) return false;
+    const { content } = request?.toolCall as { content: { content: { text: string } }[] };
+    expect(content.map((block) => block.content.text).join('\n')).toContain(decisive);
+    return true;
+  });
+  expect(shown.length).toBeGreaterThan(hostileApprovals.length / 2);
 });
 
 test('an answer must come from the session, name an option and arrive in time', () => {
