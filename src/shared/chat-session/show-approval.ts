@@ -51,7 +51,8 @@ export function cutLine(text: string, length: number): string {
   return line.length > length ? `${cutText(line, length)}…` : line;
 }
 
-function showLine(text: string): string {
+/** Returns the text on one line, in which nothing is hidden. */
+export function showLine(text: string): string {
   return escapeHidden(text).replaceAll(/\s+/g, ' ').trim();
 }
 

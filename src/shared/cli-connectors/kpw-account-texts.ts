@@ -31,9 +31,10 @@ export const mainTexts = {
   },
   'kpw.pat.title': { en: 'Permission', zh: '权限' },
   'kpw.pat.question': {
-    en: 'The agent’s command needs a permission that you have not given: {permission}. Command: {command}',
-    zh: '助手的命令需要您尚未授予的权限：{permission}。命令：{command}',
+    en: 'The agent’s command needs a permission that you have not given: {permission}.',
+    zh: '助手的命令需要您尚未授予的权限：{permission}。',
   },
+  'kpw.pat.command': { en: 'Command: {command}', zh: '命令：{command}' },
   'kpw.pat.grant.once': { en: 'Allow once', zh: '仅允许本次' },
   'kpw.pat.grant.session': { en: 'Allow for this session', zh: '本次会话内允许' },
   'kpw.pat.grant.permanent': { en: 'Always allow', zh: '始终允许' },

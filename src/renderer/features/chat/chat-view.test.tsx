@@ -104,7 +104,7 @@ it.for(hostileApprovals)('an approval does not let %s hide anything', async (req
   });
   const card = await screen.findByRole('alertdialog');
   // The names of details are in a column of their own.
-  expect(card.textContent).toContain(decisive.replace(/^\w+: (?=taxes)/, ''));
+  expect(card.textContent).toContain(decisive.replace(/^(?:To|Attachments): /, ''));
   expect(card.textContent).not.toMatch(/[\u202A-\u202E\u{E0000}-\u{E007F}]/u);
 });
 

@@ -264,6 +264,7 @@ it('shows recipients and content before something is sent', () =>
       {
         title: 'Send this through Google?',
         subject: 'Hello',
+        form: 'message',
         details: [{ name: 'To', value: 'bob@example.com' }],
       },
     ]);

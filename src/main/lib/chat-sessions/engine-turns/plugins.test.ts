@@ -105,8 +105,11 @@ test("a plugin's hook runs only after the user has approved its command", async 
   chat.arrange([write('one'), write('two'), { text: 'Done.' }]);
   await chat.submit('Write');
   await eventually(() => chat.guards.pending().length).toBe(1);
-  expect(JSON.stringify(chat.guards.pending())).toContain('check.sh');
-  await chat.guards.answer();
+  const { surfaceDetails } = await chat.guards.answer();
+  expect(surfaceDetails).toMatchObject({
+    subject: expect.stringContaining('check.sh'),
+    requester: 'A hook of the plugin “kit”',
+  });
   await chat.idle();
   expect(chat.lastRequest()).toContain(`Dear …${chat.work}`);
   expect(existsSync(path.join(chat.work, 'two'))).toBe(false);

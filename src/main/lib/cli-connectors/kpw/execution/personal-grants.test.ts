@@ -20,12 +20,13 @@ it.each([
   await runWithTestIdentity(async () => {
     const { subChatId } = createTestConversation();
     const { signal } = new AbortController();
-    const command = 'kpw doc delete --token abc';
+    const command = `kpw doc delete${answer === 'whatever you like' ? ' --token abc' : ' 7'}`;
     const grant = askForGrant(request, command, { subChatId, approvals, signal });
     const read = () => runtimeInteractionCoordinator.snapshot(subChatId);
     await eventually(read).toHaveLength(1);
     const [{ interactionKey: interactionId, questions = [] } = {}] = read();
-    expect(questions[0]!.question).toContain('doc:delete. Command: kpw doc delete --token [');
+    const shown = command.endsWith('7') ? ' Command: kpw doc delete 7' : '';
+    expect(questions[0]!.question).toMatch(new RegExp(`doc:delete\\.${shown}$`));
     const response = { approved: true, updatedInput: { answers: { grant: answer } } };
     runtimeInteractionCoordinator.respond({
       interactionId: interactionId!,

@@ -2,6 +2,7 @@ import { t } from '#main/lib/desktop/language.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
+import { showLine } from '#shared/chat-session/show-approval.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { isRecord } from '#shared/json.ts';
 import { findJsonObject, redactSensitiveText } from './kpw-output.ts';
@@ -84,6 +85,8 @@ export function buildPatRcOptions(grantOptions: readonly string[] = ['once']): P
   ];
 }
 
+const maxCommandLength = 300;
+
 /** Asks the user for the permission. Returns undefined if they refuse, or if nobody can answer. */
 export async function askForGrant(
   request: PatRequest,
@@ -93,7 +96,11 @@ export async function askForGrant(
   const { scope, displayName, productName, grantOptions } = request;
   const options = buildPatRcOptions(grantOptions);
   const permission = [productName, displayName ?? scope].filter(Boolean).join(': ');
-  const shownCommand = cutText(redactSensitiveText(command), 300);
+  const question = [t('kpw.pat.question', { permission })];
+  // A part of a command could pass for the whole.
+  if (command.length <= maxCommandLength && redactSensitiveText(command) === command) {
+    question.push(t('kpw.pat.command', { command: showLine(command) }));
+  }
   const { approved, updatedInput, decisionSurface, resolutionSource } =
     await runtimeInteractionCoordinator.ask(
       {
@@ -107,7 +114,7 @@ export async function askForGrant(
             questionId: `kpw:${scope}`,
             responseKey: 'grant',
             header: t('kpw.pat.title'),
-            question: t('kpw.pat.question', { permission, command: shownCommand }),
+            question: question.join(' '),
             options: options.map(({ label }) => ({ label, description: '' })),
             multiSelect: false,
           },

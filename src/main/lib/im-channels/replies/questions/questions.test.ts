@@ -128,6 +128,7 @@ test('what only the window may answer is not asked in the conversation, and not 
 test.each([
   ['is too long for a chat', 'x'.repeat(2001)],
   ['holds a secret', 'PGPASSWORD=hunter2-horse psql'],
+  ['could end its block of code', 'echo ```\nrm -r *'],
 ])('a request that %s is decided at the computer', async (_name, subject) => {
   const { request, asked, platform } = await openAskingTurn();
   request({ surfaceDetails: { title: 'Run a command', subject } });
