@@ -27,7 +27,7 @@ it('asks before OpenCode writes a file, presents it through the gateway, and lea
   await person.button('Approve').waitFor({ timeout: 90_000 });
   expect(existsSync(file)).toBe(false);
   await person.button('Approve').click();
-  await person.page.getByRole('alertdialog', { name: 'Add up the prices' }).waitFor();
+  await person.page.getByRole('alertdialog', { name: 'Run a command on your computer' }).waitFor();
   await person.button('Approve').click();
   await person.sees('The offer is ready.');
   const requests = JSON.stringify(await device.control('requests', { path: '/v1/messages' }));

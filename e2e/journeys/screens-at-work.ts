@@ -41,7 +41,7 @@ describe('every card is accessible', () => {
     await waitForCard(/^Replace/);
     await expectScreen('approval-replace');
     await person.button('Approve').click();
-    await waitForCard('Sort the price list');
+    await waitForCard('Run a command on your computer');
     await person.composer.fill('Leave the order as it is');
     await expectScreen('approval-command');
     await person.page.keyboard.press('Enter');

@@ -112,6 +112,9 @@ export type AskedOf<Description> =
 /** An approval or question that a running turn is waiting for. */
 export type PendingInteraction = InteractionFields & AskedOf<ShownApproval>;
 
+/** An interaction that is approved or denied. */
+export type PendingApproval = Extract<PendingInteraction, { surfaceDetails: ShownApproval }>;
+
 /** Names an open interaction by its `interactionKey`. */
 export const openInteractionSchema = z.object({ toolUseId: z.string().min(1) });
 

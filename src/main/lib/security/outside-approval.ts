@@ -1,5 +1,5 @@
 import { t } from '#main/lib/desktop/language.ts';
-import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
+import type { PendingApproval } from '#shared/chat-session/interactions.ts';
 import { listNotes } from '#shared/chat-session/show-approval.ts';
 import { holdsSecrets } from './vault/redact-secrets.ts';
 
@@ -17,10 +17,9 @@ export interface OutsideApproval {
  * request is too long, holds a secret, or is not fully described.
  */
 export function describeOutside(
-  { surfaceDetails, toolInput }: Pick<PendingInteraction, 'surfaceDetails' | 'toolInput'>,
+  { surfaceDetails, toolInput }: Pick<PendingApproval, 'surfaceDetails' | 'toolInput'>,
   maxLength: number,
 ): OutsideApproval | undefined {
-  if (!surfaceDetails) return undefined;
   const { title, subject, details = [] } = surfaceDetails;
   const notes = listNotes(surfaceDetails, t);
   const isDescribed = subject !== '' || details.length > 0 || Object.keys(toolInput).length === 0;

@@ -17,6 +17,7 @@ import {
   type ChatWindowPayloads,
 } from '#shared/chat-session/window-events.ts';
 import { CodedError } from '#shared/errors.ts';
+import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
 import { createTranslator } from '#shared/locale/translate.ts';
 import type { SidebarChange } from '#shared/sidebar/sidebar-records.ts';
 import { hostileApprovals } from '#test/hostile-approvals.ts';
@@ -89,15 +90,18 @@ async function openChat(
   return { ...page, tell };
 }
 
+const approvalOf = (description: ApprovalDescription, interactionKey = 'k') => ({
+  interactionKey,
+  kind: 'permission' as const,
+  toolName: 'Bash',
+  toolInput: {},
+  surfaceDetails: showApproval(description, createTranslator('en')),
+});
+const runsCommand = { title: 'Run a command', subject: 'rm -r old' };
+
 it.for(hostileApprovals)('an approval does not let %s hide anything', async (request) => {
   const [, description, decisive] = request;
-  const interaction = {
-    interactionKey: 'k',
-    kind: 'permission' as const,
-    toolName: 'Bash',
-    toolInput: {},
-    surfaceDetails: showApproval(description, createTranslator('en')),
-  };
+  const interaction = approvalOf(description);
   await openChat({
     'agent.getSnapshot': () => running,
     'agent.getPendingInteractions': () => [interaction],
@@ -110,18 +114,8 @@ it.for(hostileApprovals)('an approval does not let %s hide anything', async (req
 
 it('approves by button or key, but never by key while the message box holds text', async () => {
   const respond = vi.fn<(response: object) => boolean>(() => true);
-  const surfaceDetails = {
-    title: 'Run a command',
-    subject: 'rm -r old',
-    taskCoverage: 'This command, until the task ends.',
-  };
-  const interaction = {
-    interactionKey: 'k',
-    kind: 'permission' as const,
-    toolName: 'Bash',
-    toolInput: {},
-    surfaceDetails,
-  };
+  const taskCoverage = 'This command, until the task ends.';
+  const interaction = approvalOf({ ...runsCommand, taskCoverage });
   const { user, tell } = await openChat({
     'agent.getSnapshot': () => running,
     'agent.getPendingInteractions': () => [interaction],
@@ -156,12 +150,7 @@ it('approves by button or key, but never by key while the message box holds text
 
 it('approves no card that has only just appeared', async () => {
   const respond = vi.fn<(response: object) => boolean>(() => true);
-  const ask = (interactionKey: string) => ({
-    interactionKey,
-    kind: 'permission' as const,
-    toolName: interactionKey,
-    toolInput: {},
-  });
+  const ask = (title: string) => approvalOf({ title, subject: 'a' }, title);
   const { user, tell } = await openChat({
     'agent.getSnapshot': () => running,
     'agent.getPendingInteractions': () => [ask('touch'), ask('rm')],
@@ -192,8 +181,7 @@ it('queues a text that was begun before the approval appeared, and takes the nex
   await screen.findByText('On it.');
   const box = screen.getByRole('textbox', { name: 'Message' });
   await user.type(box, 'Also add last');
-  const approval = { interactionKey: 'later', kind: 'permission', toolName: 'Bash', toolInput: {} };
-  tell('chat:interactions-changed', { pendingInteractions: [approval] });
+  tell('chat:interactions-changed', { pendingInteractions: [approvalOf(runsCommand)] });
   await user.type(box, ' year{Enter}');
   await waitFor(() =>
     expect(submit.mock.lastCall?.[0]).toMatchObject({ prompt: 'Also add last year' }),
@@ -248,12 +236,7 @@ it('answers questions with options or free text', async () => {
 
 it('sends a typed reply as a normal message when the approval was settled meanwhile', async () => {
   const submit = vi.fn<(input: object) => object>(() => ({}));
-  const interaction = {
-    interactionKey: 'k',
-    kind: 'permission' as const,
-    toolName: 'Bash',
-    toolInput: {},
-  };
+  const interaction = approvalOf(runsCommand);
   const pending = [interaction];
   const { user } = await openChat({
     'agent.getSnapshot': () => running,
@@ -270,12 +253,7 @@ it('sends a typed reply as a normal message when the approval was settled meanwh
 
 it('replies with the path of a mentioned file and with pasted text', async () => {
   const respond = vi.fn<(response: object) => boolean>(() => true);
-  const interaction = {
-    interactionKey: 'k',
-    kind: 'permission' as const,
-    toolName: 'Bash',
-    toolInput: {},
-  };
+  const interaction = approvalOf(runsCommand);
   const { user } = await openChat({
     'agent.getSnapshot': () => running,
     'agent.getPendingInteractions': () => [interaction],

@@ -10,14 +10,14 @@ import { ApprovalSubject } from '#renderer/platform/conversation/interactions/ap
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import {
-  type InteractionCardProps,
+  type ApprovalCardProps,
   InteractionFrame,
 } from '#renderer/platform/workbench/interaction-card.tsx';
 import { confirmationPayloadSchema, listAllowedModes } from '#shared/pages/access.ts';
 import { MemberPicker } from './member-picker.tsx';
 
 /** Asks whether to publish a page, and who may open it. A new page starts with the narrowest choice. */
-export default function PublishCard({ interaction, count, onRespond }: InteractionCardProps) {
+export default function PublishCard({ interaction, count, onRespond }: ApprovalCardProps) {
   const { interactionKey: toolCallId, subChatId, surfaceDetails } = interaction;
   const { sessionId, turnId, current } = confirmationPayloadSchema.parse(interaction.payload);
   const reference = { toolCallId, subChatId, sessionId, turnId };
@@ -34,7 +34,7 @@ export default function PublishCard({ interaction, count, onRespond }: Interacti
   return (
     <InteractionFrame
       icon={Globe}
-      title={surfaceDetails?.title ?? ''}
+      title={surfaceDetails.title}
       count={count}
       footer={
         <>
@@ -50,7 +50,7 @@ export default function PublishCard({ interaction, count, onRespond }: Interacti
         </>
       }
     >
-      <p className="-mt-1.5">{surfaceDetails?.summary}</p>
+      <p className="-mt-1.5">{surfaceDetails.summary}</p>
       <ApprovalSubject interaction={interaction} />
       {context.isPending && <SkeletonLines label={t('design.loading')} />}
       {context.isError && (

@@ -8,7 +8,7 @@ import type { LazyView } from '../design/lazy-view.tsx';
 import type { FileViewer, ViewerAction } from './viewer-types.ts';
 import type { ComposerSection } from './composer-sections.ts';
 import type { AnswerTarget, FeedbackScene } from './feedback-targets.ts';
-import type { InteractionCardProps } from './interaction-card.tsx';
+import type { ApprovalCardProps } from './interaction-card.tsx';
 import type { MainView, MainViewType } from './navigation.ts';
 import type { PanelTabType } from './panel/panel-types.ts';
 
@@ -123,7 +123,7 @@ export interface ConnectorMarketEntry {
 interface ConfirmationCard {
   /** The `presentation` in the confirmation's payload. */
   presentation: string;
-  component: ComponentType<InteractionCardProps>;
+  component: ComponentType<ApprovalCardProps>;
 }
 
 /** The contributions that are lists. Their items appear in the order of registration. */

@@ -1,15 +1,21 @@
 import type { LucideIcon } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { t } from '../locale/t.ts';
-import type { InteractionResponse, PendingInteraction } from '#shared/chat-session/interactions.ts';
+import type {
+  InteractionResponse,
+  PendingApproval,
+  PendingInteraction,
+} from '#shared/chat-session/interactions.ts';
 
-export interface InteractionCardProps {
-  interaction: PendingInteraction;
+export interface InteractionCardProps<Asked extends PendingInteraction = PendingInteraction> {
+  interaction: Asked;
   /** The number of pending interactions, including this one. */
   count: number;
   isBusy: boolean;
   onRespond: (response: InteractionResponse) => void;
 }
+
+export type ApprovalCardProps = InteractionCardProps<PendingApproval>;
 
 interface InteractionFrameProps {
   icon: LucideIcon;

@@ -5,7 +5,6 @@ export const channelsRepliesTexts = {
   'channels.permission.actionAllow': { en: 'Allow', zh: '允许' },
   'channels.permission.actionDeny': { en: 'Deny', zh: '拒绝' },
   'channels.permission.actionStop': { en: 'Stop the task', zh: '停止任务' },
-  'channels.permission.title': { en: 'The agent needs your approval', zh: '助手需要您的批准' },
   'channels.permission.replyOptions': {
     en: 'Reply “yes” to allow it, “no” to refuse, or “stop” to end the task. Any other reply refuses and tells the agent what to do instead.',
     zh: '回复“是”允许，“否”拒绝，“停止”结束任务。回复其他内容表示拒绝，并会告诉助手改怎么做。',

@@ -12,17 +12,17 @@ import { findToolIcon } from '../steps/tool-icons.ts';
 import { ApprovalSubject } from './approval-subject.tsx';
 import { CommandIntent } from './command-intent.tsx';
 import {
+  type ApprovalCardProps,
   InteractionFrame,
-  type InteractionCardProps,
 } from '#renderer/platform/workbench/interaction-card.tsx';
 import { useHasDraft, useIsReply, useTypedReply } from './typed-reply.ts';
 
 type Approval = Extract<InteractionResponse, { kind: 'approval' }>;
 
 /** Asks the user to approve or deny a tool call: first the exact call, then what is said about it. */
-export function ApprovalCard({ interaction, count, isBusy, onRespond }: InteractionCardProps) {
-  const { interactionKey: toolUseId, toolName, surfaceDetails } = interaction;
-  const { title = toolName, form, warning, taskCoverage } = surfaceDetails ?? {};
+export function ApprovalCard({ interaction, count, isBusy, onRespond }: ApprovalCardProps) {
+  const { interactionKey: toolUseId, surfaceDetails } = interaction;
+  const { title, form, warning, taskCoverage } = surfaceDetails;
   const { composer } = useConversationContext();
   // A draft may be an objection, so no key approves while there is one.
   const hasDraft = useHasDraft();
@@ -44,7 +44,7 @@ export function ApprovalCard({ interaction, count, isBusy, onRespond }: Interact
   useShortcut('escape', deny, { isOfCard: true });
   return (
     <InteractionFrame
-      icon={findToolIcon(surfaceDetails?.icon) ?? ShieldQuestionMark}
+      icon={findToolIcon(surfaceDetails.icon) ?? ShieldQuestionMark}
       title={title}
       count={count}
       footer={
@@ -89,11 +89,11 @@ export function ApprovalCard({ interaction, count, isBusy, onRespond }: Interact
   );
 }
 
-type NotesProps = Pick<InteractionCardProps, 'interaction'>;
+type NotesProps = Pick<ApprovalCardProps, 'interaction'>;
 
 /** Shows what the application and the agent say about the call. Long notes take no room from the call itself. */
 function Notes({ interaction }: NotesProps) {
-  const { form, summary, reason, requester, taskCoverage } = interaction.surfaceDetails ?? {};
+  const { form, summary, reason, requester, taskCoverage } = interaction.surfaceDetails;
   const coverage = taskCoverage && `${t('interaction.approveForTask')}: ${taskCoverage}`;
   return (
     <>
@@ -117,7 +117,7 @@ function Notes({ interaction }: NotesProps) {
 
 /** Shows where the call goes and what it takes along, such as the recipients and attachments of a letter. */
 function Details({ interaction }: NotesProps) {
-  const { details = [] } = interaction.surfaceDetails ?? {};
+  const { details = [] } = interaction.surfaceDetails;
   if (details.length === 0) return null;
   return (
     <ScrollBox className="max-h-36 shrink-0 text-small">

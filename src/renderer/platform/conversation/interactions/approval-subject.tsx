@@ -1,13 +1,13 @@
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { Markdown } from '#renderer/platform/design/markdown/markdown.tsx';
 import { ScrollBox } from '#renderer/platform/design/scroll-box.tsx';
-import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
+import type { PendingApproval } from '#shared/chat-session/interactions.ts';
 import { fitsCard } from '#shared/chat-session/show-approval.ts';
 import { lineLooks } from '../steps/diff-view.tsx';
 
 /** Shows the complete command, change or message that needs approval. */
-export function ApprovalSubject({ interaction }: { interaction: PendingInteraction }) {
-  const { subject, form } = interaction.surfaceDetails ?? {};
+export function ApprovalSubject({ interaction }: { interaction: PendingApproval }) {
+  const { subject, form } = interaction.surfaceDetails;
   // A tool without arguments has nothing to show.
   if (!subject) return null;
   // What is short is always shown whole, and what is long gives way to the notes only so far.

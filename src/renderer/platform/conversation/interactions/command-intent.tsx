@@ -1,15 +1,15 @@
 import { useQuery } from '@tanstack/react-query';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
+import type { PendingApproval } from '#shared/chat-session/interactions.ts';
 import { useConversationContext } from '../conversation/use-conversation.ts';
 
 /** Shows a model's explanation of the command that waits for approval. The card works without one. */
-export function CommandIntent({ interaction }: { interaction: PendingInteraction }) {
+export function CommandIntent({ interaction }: { interaction: PendingApproval }) {
   const { interactionKey: toolUseId, subChatId, toolInput, commandIntent } = interaction;
   // A document's preview says more about it than its command.
   const needsIntent =
-    typeof toolInput.command === 'string' && interaction.surfaceDetails?.form === undefined;
+    typeof toolInput.command === 'string' && interaction.surfaceDetails.form === undefined;
   const { isLocal } = useConversationContext().source;
   const { permissions } = useRpc();
   useQuery({

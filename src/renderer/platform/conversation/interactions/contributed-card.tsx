@@ -1,5 +1,5 @@
 import { type ComponentType, Suspense } from 'react';
-import type { InteractionCardProps } from '#renderer/platform/workbench/interaction-card.tsx';
+import type { ApprovalCardProps } from '#renderer/platform/workbench/interaction-card.tsx';
 import { useShortcut } from '../conversation/use-shortcut.ts';
 import { useTypedReply } from './typed-reply.ts';
 
@@ -7,7 +7,7 @@ import { useTypedReply } from './typed-reply.ts';
 export function ContributedCard({
   component: Card,
   ...props
-}: InteractionCardProps & { component: ComponentType<InteractionCardProps> }) {
+}: ApprovalCardProps & { component: ComponentType<ApprovalCardProps> }) {
   const toolUseId = props.interaction.interactionKey;
   const denial = { kind: 'approval', toolUseId, approved: false } as const;
   useTypedReply((message) => ({ ...denial, message }));

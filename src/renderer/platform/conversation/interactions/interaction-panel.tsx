@@ -35,6 +35,9 @@ export function InteractionPanel() {
   const card = contributionRegistry
     .list('confirmationCards')
     .find(({ presentation }) => presentation === current.payload?.presentation);
-  if (card) return <ContributedCard key={key} component={card.component} {...props} />;
-  return <ApprovalCard key={key} {...props} />;
+  if (card)
+    return (
+      <ContributedCard key={key} component={card.component} {...props} interaction={current} />
+    );
+  return <ApprovalCard key={key} {...props} interaction={current} />;
 }

@@ -152,8 +152,8 @@ function describeApproval(
   canExplain: boolean,
 ): Shown {
   const { interactionId: toolCallId, kind, toolName, toolInput, surfaceDetails } = interaction;
-  const described = describeOutside(interaction, maxApprovalLength);
-  const title = surfaceDetails?.title ?? t(titles[kind === 'budget' ? 'budget' : 'permission']);
+  const described = surfaceDetails && describeOutside(interaction, maxApprovalLength);
+  const title = surfaceDetails?.title ?? t('channels.permission.budgetTitle');
   // In blocks of their own, so that the subject cannot pose as the notes.
   const content = [described?.subject, described?.notes].flatMap((text) =>
     text ? [{ type: 'content' as const, content: { type: 'text' as const, text } }] : [],
@@ -175,8 +175,3 @@ function describeApproval(
     isWhole: kind === 'budget' || described !== undefined,
   };
 }
-
-const titles = {
-  budget: 'channels.permission.budgetTitle',
-  permission: 'channels.permission.title',
-} as const;
