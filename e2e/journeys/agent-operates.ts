@@ -40,10 +40,10 @@ it('the agent switches a connector off only if the user agrees', async () => {
   const disable = call('action', { key, action: 'disable' });
   const refused = letAgent('It stays on', disable);
   await person.sees('Switch off “Microsoft 365”?');
-  await person.button('Cancel').click();
-  expect(await refused).toContain('User explicitly cancelled disabling connector "Microsoft 365"');
+  await person.button('Deny').click();
+  expect(await refused).toContain('The user refused this call');
 
   const agreed = letAgent('It is off', disable);
-  await person.button('Switch off').click();
+  await person.button('Approve').click();
   expect(await agreed).toContain('Microsoft 365 connector disabled');
 });

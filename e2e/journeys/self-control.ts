@@ -40,11 +40,10 @@ it('switches to the dark theme, and opens the keyboard settings only if the user
     { text: 'It is dark now. You did not want to see the keyboard settings.' },
   ]);
   await person.startTask('Switch to the dark theme and open the keyboard settings');
-  const question = page.getByRole('dialog', { name: 'Open this page?' });
-  await question.getByText('Settings › Keyboard shortcuts').waitFor();
+  await person.sees('Open “Settings › Keyboard shortcuts”?');
   await expect.poll(readTheme).toBe('dark');
   await check('question');
-  await person.button('Stay here').click();
+  await person.button('Deny').click();
   await person.sees('It is dark now.');
   await page
     .frameLocator('iframe')
@@ -53,18 +52,9 @@ it('switches to the dark theme, and opens the keyboard settings only if the user
     .waitFor();
   await check('result');
 
-  await device.control('answers', [
-    { toolCalls: [open('keyboard')] },
-    { text: 'I will not insist' },
-  ]);
-  await person.say('Go on');
-  await person.sees('I will not insist');
-  expect((await readLastRequest()).told).toContain('currently suppressed for 60 seconds');
-  expect(await question.isVisible()).toBe(false);
-
   await device.control('answers', [{ toolCalls: [open('about')] }, { text: 'There you are' }]);
   await person.say('Then show me the version');
-  await person.button('Open').click();
+  await person.button('Approve').click();
   await person.sees('Data folder');
 });
 

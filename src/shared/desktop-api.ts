@@ -1,3 +1,4 @@
+import type { PagePreferenceUpdate } from './app-connectors/self-control.ts';
 import { authWindowEventMembers, type AuthWindowEvents } from './auth-events.ts';
 import type { IdentityCompletion } from './chat-session/completions.ts';
 import { chatWindowEventMembers, type ChatWindowEvents } from './chat-session/window-events.ts';
@@ -17,7 +18,6 @@ import type {
   LowerHalfSplitRequests,
 } from './desktop-api/lower-half-split.ts';
 import type { HostCommand, TaskNotification, TrayTarget } from './desktop-api/presence.ts';
-import type { SelfControlEvents, SelfControlRequests } from './desktop-api/self-control.ts';
 import type {
   SystemEvents,
   SystemMessages,
@@ -118,7 +118,6 @@ export interface DesktopRequests
     NativeCaptureRequests,
     ProfileOverrideRequests,
     SelectiveMigrationRequests,
-    SelfControlRequests,
     SystemRequests,
     UpdateRequests,
     WindowRequests {
@@ -201,7 +200,6 @@ export interface DesktopEvents
     NativeCaptureEvents,
     OldAccountEvents,
     SelectiveMigrationEvents,
-    SelfControlEvents,
     SystemEvents,
     VoiceWindowEvents,
     UpdateEvents,
@@ -209,6 +207,7 @@ export interface DesktopEvents
   'deeplink:connector-browser': { enable: boolean };
   'deeplink:mcp-add': LinkedConnector;
   'devizovev-connector:navigate': NavigationTarget;
+  'devizovev-connector:update-preference': PagePreferenceUpdate;
   'application-language:changed': ApplicationLanguage;
   'keyboard:changed': { attached: boolean };
   'notification:clicked': NotificationClick;

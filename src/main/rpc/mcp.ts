@@ -63,16 +63,21 @@ export const mcpProcedures = router({
 
   createCustomMcpServer: identityProcedure
     .input(connector.extend({ config: mcpServerConfigSchema }))
-    .mutation(({ ctx, input }) =>
-      getService().createCustomMcpServer(ctx.scope, input.serverName, input.config),
-    ),
+    .mutation(async ({ ctx, input: { serverName: name, config } }) => {
+      const result = await getService().createCustomMcpServer(ctx.scope, name, config);
+      getService().customServers.noteTypedValues(ctx.scope, name, config);
+      return result;
+    }),
 
-  /** Creates the connector if there is none of that name. */
+  /** Creates the connector if there is none of that name. `isTyped` says that the values come from the user. */
   updateCustomMcpServer: identityProcedure
-    .input(connector.extend({ newConfig: serverConfigEditSchema }))
-    .mutation(({ ctx, input }) =>
-      getService().customServers.saveCustomMcpServer(ctx.scope, input.serverName, input.newConfig),
-    ),
+    .input(connector.extend({ newConfig: serverConfigEditSchema, isTyped: z.boolean().optional() }))
+    .mutation(async ({ ctx, input: { serverName: name, newConfig, isTyped } }) => {
+      const { customServers } = getService();
+      const result = await customServers.saveCustomMcpServer(ctx.scope, name, newConfig);
+      if (isTyped) customServers.noteTypedValues(ctx.scope, name, newConfig);
+      return result;
+    }),
 
   getCustomMcpEditConfig: onConnector.query(({ ctx, input }) =>
     getService().customServers.getCustomMcpEditConfig(ctx.scope, input.serverName),

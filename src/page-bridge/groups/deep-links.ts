@@ -9,18 +9,6 @@ const skillExampleChannels = new Set([
 export function createDeeplinkDesktopApi(bridge: Bridge) {
   return {
     onDeeplinkMcpAdd: bridge.event('deeplink:mcp-add'),
-    onDevizOvevConnectorMcpConfigConfirmation: bridge.event(
-      'devizovev-connector:mcp-config-confirmation',
-    ),
-    respondDevizOvevConnectorMcpConfigConfirmation: bridge.request(
-      'devizovev-connector:mcp-config-confirmation-response',
-    ),
-    onDevizOvevConnectorNavigationConfirmation: bridge.event(
-      'devizovev-connector:navigation-confirmation',
-    ),
-    respondDevizOvevConnectorNavigationConfirmation: bridge.request(
-      'devizovev-connector:navigation-confirmation-response',
-    ),
     onDeeplinkConnectorBrowser: bridge.event('deeplink:connector-browser'),
     notifyDeeplinkRendererReady: bridge.request('deeplink:renderer-ready'),
     notifyDeeplinkRendererNotReady: bridge.request('deeplink:renderer-not-ready'),

@@ -80,6 +80,8 @@ export interface InteractionFields {
   origin?: 'harness-native';
   /** Set when whoever submitted the turn, such as a chat platform, is expected to answer. */
   answeredBy?: 'source';
+  /** Set if only this computer's window may show and answer it, because it changes the application or who may use it. */
+  isWindowOnly?: boolean;
   /** The request is denied at `expiresAt` (epoch milliseconds) if nobody has answered. */
   deadline?: { expiresAt: number };
   /** A confirmation's details for a tool-specific view. */

@@ -20,6 +20,11 @@ export const connectorRecordSchema = z.object({
   config: storedServerConfigSchema,
   /** Marks an imported connector whose credentials the user must review first. */
   claimState: z.literal('requires_setup').optional(),
+  /**
+   * The digests of the variables and headers that the user has typed. Approvals do not show these. A value that somebody
+   * changes later is shown again.
+   */
+  typedValues: z.array(z.string()).optional(),
 });
 
 export type ConnectorRecord = z.infer<typeof connectorRecordSchema>;

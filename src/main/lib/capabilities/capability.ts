@@ -1,5 +1,5 @@
+import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
 import type { TextKey } from '#shared/locale/translate.ts';
-import type { ActionConfirmations } from './action-confirmation.ts';
 
 /** The actions that agents may ask for. A capability lists those that it supports. */
 export type CapabilityAction =
@@ -58,6 +58,19 @@ export interface CapabilityNavigation {
   breadcrumb?: readonly BreadcrumbSegment[];
 }
 
+/** A change that an agent has asked for. */
+export type ChangeRequest = Pick<CapabilityRequest, 'action' | 'params' | 'pathParams'>;
+
+/** What the user sees of a change before they approve it, as far as the call itself does not say it. */
+export interface ChangeDescription extends Partial<
+  Pick<ApprovalDescription, 'title' | 'subject' | 'details' | 'summary'>
+> {
+  /** The name by which the user knows what changes. */
+  name?: string;
+  /** Replaces the parameters of the call, so that its handler can make sure to change what the user has seen. */
+  params?: Record<string, unknown>;
+}
+
 /** One thing that agents can read or change. */
 export interface CapabilityDescriptor {
   /**
@@ -71,38 +84,47 @@ export interface CapabilityDescriptor {
   description: TextKey;
   /** Tells agents which parameters the actions take. The user does not see it. */
   agentHint?: string;
-  /** Returns the name by which the user knows an object whose key holds only an id. Approvals show it. */
-  findName?: (pathParams: Record<string, string>) => string | undefined;
+  /**
+   * Says what an approval shows if the key and the parameters alone do not tell the user what would happen. It may reject,
+   * which spares the user a question about an impossible change.
+   */
+  describeChange?: (request: ChangeRequest) => Promise<ChangeDescription> | ChangeDescription;
   /** The feature that owns the capability. */
   owner: string;
   domain: 'resources' | 'settings';
-  /** The action "open" asks the user, opens this place, and only then calls the handler. */
+  /** The action "open" opens this place before it calls the handler. */
   navigation?: CapabilityNavigation;
   /** Passed on to the result view. */
   displayHint?: Record<string, unknown>;
   visibility: { agentVisible: boolean; experimental?: boolean };
   docs: { examples: readonly { action: CapabilityAction; description: string }[] };
-  /**
-   * The actions that run without an approval in the conversation, because they are harmless or because their handler
-   * asks the user. "query" and "open" never need one.
-   */
+  /** The harmless actions, which run without an approval. "query" never needs one. */
   unaskedActions?: readonly CapabilityAction[];
-  /** Returns whether a call only goes on with what the user has approved before, so that it needs no approval. */
-  isFollowUp?: (params: Record<string, unknown>) => boolean;
+  /** Returns whether a call is harmless, or only goes on with what the user has approved before. */
+  isUnasked?: (params: Record<string, unknown>) => boolean;
   runtime: {
     /** It is called only with supported actions. A rejection becomes a failed result with the error's message. */
     handle: (request: CapabilityRequest) => Promise<CapabilityResult> | CapabilityResult;
   };
 }
 
-/** Adds capabilities. Throws if the pattern is taken. */
-export interface CapabilityRegistrar {
+/** What a family of capabilities gets from the connector. */
+export interface CapabilityContext {
+  /** Adds a capability. Throws if the pattern is taken. */
   register(descriptor: CapabilityDescriptor): void;
 }
 
-/** What a family of capabilities gets from the connector. */
-export interface CapabilityContext extends CapabilityRegistrar {
-  readonly confirmations: ActionConfirmations;
+/** Returns whether the user has to approve a call. One that is not supported is refused without troubling them. */
+export function needsApproval(
+  { supportedActions, unaskedActions = [], isUnasked, navigation }: CapabilityDescriptor,
+  { action, params = {} }: Pick<CapabilityRequest, 'action' | 'params'>,
+): boolean {
+  const isKnown = (known: CapabilityAction): boolean => known === action;
+  if (action === 'query' || !supportedActions.some(isKnown) || unaskedActions.some(isKnown)) {
+    return false;
+  }
+  if (action === 'open') return navigation !== undefined && navigation.type !== 'none';
+  return !isUnasked?.(params);
 }
 
 export interface CapabilityProvider {

@@ -1,5 +1,5 @@
 import { CodedError } from '#shared/errors.ts';
-import type { CapabilityDescriptor, CapabilityRegistrar } from './capability.ts';
+import type { CapabilityDescriptor, CapabilityContext } from './capability.ts';
 
 export interface CapabilityMatch {
   descriptor: CapabilityDescriptor;
@@ -15,7 +15,7 @@ interface Entry {
 const parameterPattern = /^\{(\w+)\}$/;
 
 /** Finds capabilities by their keys, which are dotted names such as `nuvikwork.settings.keyboard`. */
-export class CapabilityRegistry implements CapabilityRegistrar {
+export class CapabilityRegistry implements CapabilityContext {
   #entries: Entry[] = [];
 
   register(descriptor: CapabilityDescriptor): void {

@@ -15,8 +15,6 @@ it('keeps messages until the page listens, also after a reload', () => {
   const sent = () => send.mock.calls.map(([, event]) => event.settingsTab);
 
   const messages = new PageMessages();
-  const ready: ShellWindow[] = [];
-  messages.onReady((listening) => ready.push(listening));
   messages.sendDeeplinkMessage(window, message('1'));
   expect(sent()).toEqual([]);
   const first = { ...document() };
@@ -32,7 +30,6 @@ it('keeps messages until the page listens, also after a reload', () => {
   messages.markNotReady(first);
   messages.sendDeeplinkMessage(window, message('4'));
   expect(sent()).toEqual(['1', '2', '3', '4']);
-  expect(ready).toEqual([window, window]);
   messages.markNotReady(second);
   messages.sendDeeplinkMessage(window, message('5'));
   expect(sent()).toHaveLength(4);

@@ -1,5 +1,6 @@
 import { runWithChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
+import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 import type { ToolDenial } from '#shared/chat-session/tool-denial.ts';
 import type { ApprovalPolicy } from '#shared/chat-session/turn-policy.ts';
@@ -124,7 +125,8 @@ interface Judgement {
 }
 
 /** An operation that needs its own approval in every permission mode. */
-interface ConfirmationRequest extends ConfirmationPresentation {
+interface ConfirmationRequest
+  extends ConfirmationPresentation, Pick<PendingInteraction, 'isWindowOnly'> {
   subChatId: string;
   toolName: string;
   input: Record<string, unknown>;
@@ -173,6 +175,7 @@ export class ToolPermissions {
         surfaceDetails: request.surfaceDetails,
         payload,
         approvals,
+        isWindowOnly: request.isWindowOnly,
       },
       signal,
     );
@@ -386,12 +389,14 @@ export class ToolPermissions {
   ): Promise<ToolDenial | 'ordinary' | undefined> {
     const { turn, toolName, toolUseId, signal } = guarded;
     const call = { subChatId: turn.subChatId, toolUseId, signal };
+    const isWindowOnly = !isAnswerableInChat;
     const approvals = askOwner(turn.policy, isAnswerableInChat);
     let denial: ToolDenial | undefined;
     const ask = async (presentation: ConfirmationPresentation): Promise<boolean> => {
       this.#budget.reset(turn);
       const { input } = guarded;
-      denial = await this.confirm({ ...call, ...presentation, toolName, input, approvals });
+      const request = { ...call, ...presentation, toolName, input, approvals, isWindowOnly };
+      denial = await this.confirm(request);
       return denial === undefined;
     };
     const replaceInput = (judged: Record<string, unknown>): void => void (guarded.input = judged);

@@ -50,8 +50,9 @@ export class ScheduledTaskCapabilities implements CapabilityProvider {
         ...shared,
         pattern: 'nuvikwork.cron.{taskId}',
         description: 'devizovev-connector.cron.one.desc',
-        findName: ({ taskId = '' }) =>
-          this.#deps.scheduler().tasks.findIncludingDeleted(taskId)?.name,
+        describeChange: ({ pathParams: { taskId = '' } }) => ({
+          name: this.#deps.scheduler().tasks.findIncludingDeleted(taskId)?.name,
+        }),
         actions: {
           enable: (request) =>
             this.toggleTask(request.pathParams.taskId!, true, readNamespace(request)),

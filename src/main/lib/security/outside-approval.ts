@@ -14,12 +14,17 @@ export interface OutsideApproval {
 
 /**
  * Returns what a surface outside this computer shows, or undefined if the user has to decide at the computer: because the
- * request is too long, holds a secret, or is not fully described.
+ * request is too long, holds a secret, is not fully described, or changes the application itself.
  */
 export function describeOutside(
-  { surfaceDetails, toolInput }: Pick<PendingApproval, 'surfaceDetails' | 'toolInput'>,
+  {
+    surfaceDetails,
+    toolInput,
+    isWindowOnly,
+  }: Pick<PendingApproval, 'surfaceDetails' | 'toolInput' | 'isWindowOnly'>,
   maxLength: number,
 ): OutsideApproval | undefined {
+  if (isWindowOnly) return undefined;
   const { title, subject, details = [] } = surfaceDetails;
   const notes = listNotes(surfaceDetails, t);
   const isDescribed = subject !== '' || details.length > 0 || Object.keys(toolInput).length === 0;

@@ -38,16 +38,16 @@ function openTasks() {
     getPermissionMode: () => 'request_approval',
   });
   const context = { sourceChatId: caller.chatId, subChatId: caller.subChatId };
-  const { call, findName } = createTestCapabilities(
+  const { call, user } = createTestCapabilities(
     (registrar) => new TaskCapabilities({ manager: () => manager }).register(registrar),
     context,
   );
-  return { caller, interactions, manager, call, findName };
+  return { caller, interactions, manager, call, user };
 }
 
 test('an agent lists the tasks of its identity and mode, and learns why one has failed', () =>
   runWithTestIdentity(async () => {
-    const { call, findName, manager } = openTasks();
+    const { call, user, manager } = openTasks();
     const failed = createTestConversation({ name: 'Report', archivedAt: new Date() });
     createTestConversation({ name: 'Other mode', sessionNamespace: 'other' });
     const foreign = createTestConversation({ name: 'Foreign', owner: 'bob' });
@@ -68,8 +68,11 @@ test('an agent lists the tasks of its identity and mode, and learns why one has 
       data: { title: 'Report', failure: 'No credits left', pendingRequest: null },
     });
     await expect(call(`nuvikwork.tasks.${foreign.chatId}`, 'query')).rejects.toThrow('not found');
-    expect(findName(`nuvikwork.tasks.${failed.chatId}`)).toBe('Report');
-    expect(() => findName(`nuvikwork.tasks.${foreign.chatId}`)).toThrow('IDENTITY_OWNER_MISMATCH');
+    await call(`nuvikwork.tasks.${failed.chatId}`, 'execute');
+    expect(user.questions).toMatchObject([{ name: 'Report' }]);
+    await expect(call(`nuvikwork.tasks.${foreign.chatId}`, 'execute')).rejects.toThrow(
+      'IDENTITY_OWNER_MISMATCH',
+    );
   }));
 
 test("an agent answers and refuses only its own tasks' requests, and grants nothing that it may not do", () =>

@@ -61,7 +61,9 @@ export class TaskCapabilities implements CapabilityProvider {
         pattern: 'nuvikwork.tasks.{chatId}',
         description: 'devizovev-connector.tasks.one.desc',
         agentHint: 'query: limit, offset; execute: operation = stop, send_message or respond',
-        findName: ({ chatId = '' }) => getChatRow(chatId)?.name ?? undefined,
+        describeChange: ({ pathParams: { chatId = '' } }) => ({
+          name: getChatRow(chatId)?.name ?? undefined,
+        }),
         actions: {
           query: (request) => this.queryTaskDetail(request, captureCaller(request)),
           execute: (request) => this.executeTaskOperation(request, captureCaller(request)),

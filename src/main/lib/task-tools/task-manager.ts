@@ -163,11 +163,11 @@ export class McpTaskManager {
       ...(hasAnswer && { answer: shorten(textOf(last.parts), maxAnswerLength) }),
       pending: this.#deps.interactions
         .snapshot(subChatId)
-        .map(({ interactionKey, kind, toolName, surfaceDetails, questions }) => ({
+        .map(({ interactionKey, kind, toolName, surfaceDetails, questions, isWindowOnly }) => ({
           interactionKey,
           kind,
           toolName,
-          subject: surfaceDetails?.subject,
+          subject: isWindowOnly ? surfaceDetails?.title : surfaceDetails?.subject,
           questions,
         })),
       ...(failure && { failure: shorten(failure) }),

@@ -1,12 +1,12 @@
 import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { selfControlConnectorName } from '#shared/app-connectors/self-control-tools.ts';
-import { AgentQuestions } from './agent-questions.tsx';
+import { PreferenceUpdates } from './preference-updates.tsx';
 
-/** Lets agents operate the window, and lets the user decide about it. */
+/** Lets agents change the window's preferences, and lets the user switch that off. */
 export const selfControlContribution: WorkbenchContribution = {
   id: 'workbench.contrib.selfControl',
-  render: { 'global-dialogs': AgentQuestions },
+  render: { 'global-dialogs': PreferenceUpdates },
   connectorSections: [
     {
       id: 'self-control',

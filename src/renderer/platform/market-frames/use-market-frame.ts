@@ -6,7 +6,7 @@ import { buildMarketFrameUrl } from '#shared/market-bridge/frame-url.ts';
 import { createSkillBridgeInvokeTracker } from '#shared/market-bridge/invoke-tracker.ts';
 import { fetchMarketIframeSsoTicket } from '#shared/market-bridge/sso-ticket.ts';
 import type { MarketFrame, marketFrameKeys } from '#shared/skills/enterprise-market.ts';
-import { quoteWord } from '../connectors/command-line.ts';
+import { quoteWord } from '#shared/mcp/command-line.ts';
 import { openConnector } from '../connectors/open-connector.ts';
 import { confirm } from '../design/confirm.tsx';
 import { showErrorToast } from '../design/toast.tsx';

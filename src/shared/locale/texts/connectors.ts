@@ -3,6 +3,12 @@ import type { Texts } from '../texts.ts';
 /** Texts about connectors that other screens show too. */
 export const connectorTexts = {
   'connectors.title': { en: 'Connectors', zh: '连接器' },
+  'connectors.variable': { en: 'Variable {name}', zh: '变量 {name}' },
+  'connectors.header': { en: 'Header {name}', zh: '请求头 {name}' },
+  'connectors.ownSecret': {
+    en: '(a value that you have entered yourself)',
+    zh: '（您自己输入的值）',
+  },
   'connectors.save': { en: 'Save', zh: '保存' },
   'connectors.parameters.title': { en: 'Set up {name}', zh: '设置 {name}' },
   'connectors.parameters.text': {

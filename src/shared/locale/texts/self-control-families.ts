@@ -75,6 +75,15 @@ export const selfControlFamilyTexts = {
     en: 'Who may write to the agent on a chat platform',
     zh: '谁可以在聊天平台上给助手发消息',
   },
+  'devizovev-connector.channels.admit': {
+    en: 'Let somebody write to the agent?',
+    zh: '允许他人给助手发消息？',
+  },
+  'devizovev-connector.channels.admit.text': {
+    en: 'Whoever is allowed can give the agent tasks on this computer.',
+    zh: '获得允许的人可以让助手在这台电脑上执行任务。',
+  },
+  'devizovev-connector.channels.sender': { en: 'Sender', zh: '发送者' },
   'devizovev-connector.channels.anyone': {
     en: 'anyone with the new pairing code',
     zh: '持有新配对码的任何人',

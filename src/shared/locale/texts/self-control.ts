@@ -111,6 +111,5 @@ export const selfControlTexts = {
     en: 'Sign out of “{name}”?',
     zh: '退出登录“{name}”？',
   },
-  'devizovev-connector.confirm.command': { en: 'Program', zh: '程序' },
-  'devizovev-connector.confirm.address': { en: 'Address', zh: '地址' },
+  'devizovev-connector.approve.open': { en: 'Open “{name}”?', zh: '打开“{name}”？' },
 } satisfies Texts;

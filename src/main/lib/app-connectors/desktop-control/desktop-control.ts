@@ -38,11 +38,11 @@ export async function openDesktopControl(
     listPendingActions: (sessionId) =>
       runtimeInteractionCoordinator
         .snapshot(sessionId)
-        .map(({ interactionKey, kind, toolName, surfaceDetails, questions }) => ({
+        .map(({ interactionKey, kind, toolName, surfaceDetails, questions, isWindowOnly }) => ({
           action_id: interactionKey,
           kind,
           tool_name: toolName,
-          subject: surfaceDetails?.subject,
+          subject: isWindowOnly ? surfaceDetails?.title : surfaceDetails?.subject,
           questions,
         })),
     getIdentityKey: () => getScope()?.identityKey ?? '',

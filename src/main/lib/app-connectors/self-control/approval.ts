@@ -1,5 +1,6 @@
 import type { ToolConfirmationHandler } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
 import type { Translator } from '#shared/locale/translate.ts';
+import { buildNavigationBreadcrumb } from './navigation/breadcrumb.ts';
 import { actionInputSchema, type DevizOvevConnectorServer } from './server.ts';
 
 interface Deps {
@@ -15,30 +16,38 @@ const namedActions = [
   'uninstall',
   'connect',
   'disconnect',
+  'open',
 ] as const;
 
 /**
- * Asks the user in the conversation about a change, unless it is harmless or the capability asks by itself. It replaces
- * the ordinary approval, which cannot tell a new theme from a removed connector. It asks in every permission mode: full
- * access lets agents use connectors, but does not let a hidden instruction install one or stop the user's other tasks.
+ * Asks the user in the conversation about a change, unless it is harmless. It replaces the ordinary approval, which cannot
+ * tell a new theme from a removed connector. It asks in every permission mode: full access lets agents use connectors, but
+ * does not let a hidden instruction install one or stop the user's other tasks.
  */
 export function createApprovalHandler({ getServer, t }: Deps): ToolConfirmationHandler {
-  return async (input, { ask }) => {
+  return async (input, { ask, replaceInput }) => {
     const match = (await getServer()).findUnapproved(input);
     if (!match) return true;
     const { descriptor, pathParams } = match;
     const { key, action, params } = actionInputSchema.parse(input);
-    const known = descriptor.findName?.(pathParams);
+    const change = await descriptor.describeChange?.({ action, params, pathParams });
+    const { name: known, params: judged, ...description } = change ?? {};
+    if (judged) replaceInput({ ...input, params: judged });
     const object = known === undefined ? Object.values(pathParams) : [known];
-    const name = [t(descriptor.title), ...object].join(': ');
+    const place = action === 'open' && buildNavigationBreadcrumb(descriptor, pathParams, t);
+    const name =
+      place && place.success
+        ? place.breadcrumb.join(' › ')
+        : [t(descriptor.title), ...object].join(': ');
     const shownAction = action === 'remove' ? 'uninstall' : action;
     const verb = namedActions.find((named) => named === shownAction) ?? 'change';
-    const details = params ? `\n${JSON.stringify(params, null, 2)}` : '';
+    const values = params ? `\n${JSON.stringify(params, null, 2)}` : '';
     return ask({
       surfaceDetails: {
         title: t(`devizovev-connector.approve.${verb}`, { name }),
         summary: t(descriptor.description),
-        subject: `${action} ${key}${details}`,
+        subject: `${action} ${key}${values}`,
+        ...description,
       },
     });
   };

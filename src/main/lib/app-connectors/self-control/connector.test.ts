@@ -35,8 +35,7 @@ function createConnector() {
     saveEnabled: (next) => (isEnabled = next),
     async createServer() {
       servers += 1;
-      const { server, confirmations } = createSelfControl();
-      return { server, confirmations, close: () => confirmations.cancelAll() };
+      return { server: createSelfControl().server, close: () => {} };
     },
     readResultView,
     getChatId: () => 'task',
@@ -97,7 +96,7 @@ it('offers what features register, before and after it has started, even if one 
   ];
   register('withdrawn')();
   const stop = await addCapabilityFamilies(
-    { register: ({ pattern }) => void offered.push(pattern), confirmations: {} as never },
+    { register: ({ pattern }) => void offered.push(pattern) },
     log,
   );
   expect(offered).toEqual(['early']);

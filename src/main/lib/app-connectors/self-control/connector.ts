@@ -14,15 +14,13 @@ import { SingleFlight } from '#shared/async/single-flight.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { ensureProviderRecord } from '../provider-record.ts';
-import type { Confirmations } from './confirmations/confirmations.ts';
 import type { DevizOvevConnectorServer } from './server.ts';
 import { toolDescriptions, tools } from './tools.ts';
 
 /** A server that belongs to one identity. */
 export interface RunningServer {
   server: DevizOvevConnectorServer;
-  confirmations: Confirmations;
-  /** Withdraws the open questions. */
+  /** Stops adding capabilities. */
   close: () => void;
 }
 
@@ -100,11 +98,6 @@ export class SelfControlConnector {
       const record = connectors.find((candidate) => candidate.name === name);
       if (record) record.enabled = false;
     });
-  }
-
-  /** The questions that wait for the user, which a remote client may show and answer too. */
-  get confirmations(): Confirmations | undefined {
-    return this.#running?.confirmations;
   }
 
   /** Returns the server of the current identity. Its capabilities load with the first call. */

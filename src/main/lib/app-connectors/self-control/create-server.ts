@@ -17,7 +17,6 @@ import { resolveSystemView } from '#main/lib/remote-config/app-modes/window-layo
 import { runProgram } from '#main/lib/system/run-program.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { systemViews } from '#shared/profile/navigation.ts';
-import { Confirmations } from './confirmations/confirmations.ts';
 import type { RunningServer } from './connector.ts';
 import { registerMacPermissionCapability } from './mac-permissions/mac-permission-capability.ts';
 import { CapabilityDeeplinks, type SystemViewOverride } from './navigation/deep-links.ts';
@@ -39,12 +38,9 @@ export async function createServer(
   log: CategoryLogger,
 ): Promise<RunningServer> {
   const { getWindow, updatePreference: updateInPage } = page;
-  const confirmations = new Confirmations({ display: page, t });
-  const stopAnswers = page.followAnswers(confirmations);
   const registry = new CapabilityRegistry();
   const context: CapabilityContext = {
     register: (descriptor) => registry.register(descriptor),
-    confirmations,
   };
   registerAllResourceCapabilities(context, registry, t);
   registerSettingsCapabilities(context, {
@@ -64,7 +60,6 @@ export async function createServer(
   });
   const server = new DevizOvevConnectorServer({
     registry,
-    confirmations,
     deeplinks,
     navigator: new CapabilityNavigator({ deeplinks, send: page.navigate, log }),
     getWindow,
@@ -73,15 +68,7 @@ export async function createServer(
     getLanguage,
     log,
   });
-  return {
-    server,
-    confirmations,
-    close() {
-      stopAdding();
-      confirmations.cancelAll();
-      stopAnswers();
-    },
-  };
+  return { server, close: stopAdding };
 }
 
 /** Returns what the organisation shows in place of the view, if anything. */

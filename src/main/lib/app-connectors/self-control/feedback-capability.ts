@@ -1,11 +1,11 @@
 import {
-  type CapabilityRegistrar,
+  type CapabilityContext,
   succeed,
   unsupportedAction,
 } from '#main/lib/capabilities/capability.ts';
 
 /** Lets agents open the feedback dialog. They can only fill it in: the user reads and sends it. */
-export function registerFeedbackCapability(registry: CapabilityRegistrar): void {
+export function registerFeedbackCapability(registry: CapabilityContext): void {
   registry.register({
     pattern: 'nuvikwork.feedback',
     kind: 'resource',

@@ -1,20 +1,14 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { buildConfirmationDeniedResult } from '#main/lib/capabilities/denied-results.ts';
+import { expect, it } from 'vitest';
+import type { ConfirmationPresentation } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
 import { createApprovalHandler } from './approval.ts';
+import { registerVoiceInputCapability } from './settings/voice-input.ts';
 import { createSelfControl, t } from './test/self-control-window.ts';
-
-beforeEach(() => {
-  vi.useFakeTimers();
-});
-afterEach(() => {
-  vi.useRealTimers();
-});
 
 const preferences = 'nuvikwork.settings.preferences';
 const keyboard = 'nuvikwork.settings.keyboard';
 
-it('switches the theme at once, and opens a page only after the user has agreed', async () => {
-  const { act, actForView, query, questions, opened, storage, confirmations } = createSelfControl();
+it('switches the theme and opens pages', async () => {
+  const { act, actForView, query, opened, storage } = createSelfControl();
   const changed = await actForView(preferences, 'update', { themeBrightness: 'dark' });
   expect(storage.get('theme')).toBe('"dark"');
   expect(changed.structuredContent).toMatchObject({
@@ -28,134 +22,12 @@ it('switches the theme at once, and opens a page only after the user has agreed'
   expect((await query(preferences)).data.preferences).toMatchObject({
     themeBrightness: { value: 'dark' },
   });
-  expect(questions).toEqual([]);
-
-  const opening = act(keyboard, 'open');
-  await vi.waitFor(() =>
-    expect(questions).toMatchObject([{ breadcrumb: ['Settings', 'Keyboard shortcuts'] }]),
-  );
-  expect(opened).toEqual([]);
-  confirmations.navigation.answer(questions[0]!.requestId, true);
-  expect(await opening).toMatchObject({
+  expect(await act(keyboard, 'open')).toMatchObject({
     ok: true,
     message: 'Keyboard settings page opened',
     deeplink: 'test://settings/keyboard',
   });
   expect(opened).toEqual([{ settingsTab: 'keyboard' }]);
-});
-
-it('does not ask again about a page that the user has just refused', async () => {
-  const { act, questions, hidden, opened, confirmations } = createSelfControl();
-  const refused = act(keyboard, 'open');
-  const atTheSameTime = act(keyboard, 'open');
-  await vi.waitFor(() => expect(questions).toHaveLength(1));
-  confirmations.navigation.answer(questions[0]!.requestId, false);
-  expect((await atTheSameTime).error?.message).toContain('suppressed');
-  expect(await refused).toMatchObject({
-    ok: false,
-    error: { code: 'NOT_CONFIRMED', message: expect.stringContaining('was cancelled before') },
-  });
-  expect(hidden).toEqual([questions[0]!.requestId]);
-  expect((await act(keyboard, 'open')).error?.message).toContain('suppressed for 60 seconds');
-  expect(questions).toHaveLength(1);
-
-  // Another page is another question, and so is this one after a while.
-  const expired = act('nuvikwork.settings.about', 'open');
-  await vi.waitFor(() => expect(questions).toHaveLength(2));
-  await vi.advanceTimersByTimeAsync(60_000);
-  expect((await expired).error?.message).toContain(
-    'did not approve navigation to "Settings > About"',
-  );
-  void act(keyboard, 'open');
-  await vi.waitFor(() => expect(questions).toHaveLength(3));
-  expect(opened).toEqual([]);
-});
-
-it('calls a user who does not look, and shows the question to a page that was loaded meanwhile', async () => {
-  const { act, questions, notified, confirmations } = createSelfControl();
-  const opening = act(keyboard, 'open');
-  await vi.waitFor(() => expect(notified).toEqual(['conversation']));
-  confirmations.navigation.showAgain();
-  expect(questions).toEqual([questions[0], questions[0]]);
-  confirmations.navigation.answer(questions[0]!.requestId, true);
-  expect((await opening).ok).toBe(true);
-  confirmations.navigation.showAgain();
-  expect(questions).toHaveLength(2);
-});
-
-it('changes nothing that needs consent until the user gives it', async () => {
-  const { act, context, confirmations, questions, abort } = createSelfControl();
-  const disabled: string[] = [];
-  context.register({
-    pattern: 'nuvikwork.settings.connector.custom.{name}',
-    kind: 'settings',
-    supportedActions: ['disable'],
-    title: 'devizovev-connector.settings.title',
-    description: 'devizovev-connector.settings.desc',
-    owner: 'test',
-    domain: 'settings',
-    visibility: { agentVisible: true },
-    docs: { examples: [] },
-    runtime: {
-      async handle({ pathParams: { name = '' }, requestContext, signal }) {
-        const config = {
-          command: 'node',
-          args: ['server.js', '--key', 'secret'],
-        };
-        const request = { ...requestContext, action: 'disable', name, config } as const;
-        const decision = await confirmations.requestMcpConfigConfirmation(request, signal);
-        if (!decision.approved) return buildConfirmationDeniedResult(decision, 'disable', name);
-        disabled.push(name);
-        return { success: true };
-      },
-    },
-  });
-  const key = 'nuvikwork.settings.connector.custom.my.server';
-  const expired = act(key, 'disable');
-  await vi.waitFor(() => expect(questions).toHaveLength(1));
-  expect(confirmations.actions.hasPending('conversation')).toBe(true);
-  expect(questions).toMatchObject([{ details: [{ value: 'node server.js --key [redacted]' }] }]);
-  await vi.advanceTimersByTimeAsync(60_000);
-  expect((await expired).error?.message).toContain(
-    'did not approve disabling custom MCP server "my.server"',
-  );
-
-  const aborted = act(key, 'disable');
-  await vi.waitFor(() => expect(questions).toHaveLength(2));
-  abort();
-  await aborted;
-  expect(confirmations.actions.answer(questions[1]!.requestId, true)).toBe(false);
-  expect(disabled).toEqual([]);
-});
-
-it('takes a remote answer only to a question that the remote client has shown, and in time', async () => {
-  const { confirmations, questions } = createSelfControl();
-  const { actions } = confirmations;
-  const settled: string[] = [];
-  actions.onSettled(({ status }) => settled.push(status));
-  const ask = () =>
-    confirmations.requestActionConfirmation({
-      sourceChatId: 'task',
-      subChatId: 'conversation',
-      action: 'disable',
-      subject: 'connector',
-      name: 'Google',
-    });
-  const yes = { approved: true, reason: 'approved' };
-  const first = ask();
-  const [{ requestId }] = questions as [{ requestId: string }];
-  expect(actions.resolveRemotePendingConfirmation(requestId, yes)).toBe(false);
-  expect(actions.observeRemotely()).toMatchObject([{ requestId, name: 'Google' }]);
-  expect(actions.resolveRemotePendingConfirmation(requestId, yes)).toBe(true);
-  expect(await first).toEqual(yes);
-  expect(actions.resolveRemotePendingConfirmation(requestId, yes)).toBe(false);
-
-  const late = ask();
-  const { expiresAt } = actions.observeRemotely()[0]!;
-  vi.setSystemTime(expiresAt);
-  expect(actions.resolveRemotePendingConfirmation(questions[1]!.requestId, yes)).toBe(false);
-  expect(await late).toEqual({ approved: false, reason: 'timed_out' });
-  expect(settled).toEqual(['approved', 'timed_out']);
 });
 
 it.each([
@@ -194,13 +66,12 @@ it('shows defaults without a window, and does not claim to have changed the them
   );
 });
 
-it('asks in the conversation about every change that is neither harmless nor asks by itself', async () => {
+it('asks in the conversation about every change that is not harmless', async () => {
   const { server, context } = createSelfControl();
-  const names = new Map<string, string>();
   context.register({
     pattern: 'nuvikwork.x.{id}',
     kind: 'settings',
-    supportedActions: ['query', 'install', 'disable'],
+    supportedActions: ['query', 'install', 'enable', 'disable'],
     title: 'devizovev-connector.settings.title',
     description: 'devizovev-connector.settings.desc',
     owner: 'test',
@@ -208,33 +79,62 @@ it('asks in the conversation about every change that is neither harmless nor ask
     visibility: { agentVisible: true },
     docs: { examples: [] },
     unaskedActions: ['disable'],
-    isFollowUp: ({ isNext }) => isNext === true,
-    findName: ({ id = '' }) => names.get(id),
+    isUnasked: ({ isNext }) => isNext === true,
+    describeChange: ({ pathParams: { id }, action }) => {
+      if (id === '9') throw new Error('Not found');
+      return action === 'enable' ? { name: 'Notes', subject: 'node x', params: { seen: 1 } } : {};
+    },
     runtime: { handle: () => ({ success: true }) },
   });
-  const titles: string[] = [];
+  registerVoiceInputCapability(context, {
+    getVoiceInputSnapshot: () => ({ enabled: true }),
+    updateVoiceInputSetting: async () => {},
+  });
+  const asked: ConfirmationPresentation['surfaceDetails'][] = [];
+  const inputs: unknown[] = [];
   const approve = createApprovalHandler({ getServer: async () => server, t });
-  const { signal } = new AbortController();
-  const call = { subChatId: 'conversation', toolUseId: '1', signal, replaceInput: () => {} };
   const run = (key: string, action: string, params?: object) =>
     approve(
       { key, action, params },
       {
-        ...call,
-        async ask({ surfaceDetails: { title } }) {
-          titles.push(title);
+        subChatId: 'conversation',
+        toolUseId: '1',
+        signal: new AbortController().signal,
+        replaceInput: (input) => inputs.push(input),
+        async ask({ surfaceDetails }) {
+          asked.push(surfaceDetails);
           return false;
         },
       },
     );
-  expect(await run('nuvikwork.x.7', 'install')).toBe(false);
-  names.set('8', 'Weekly report');
-  expect(await run('nuvikwork.x.8', 'install')).toBe(false);
-  expect(titles).toEqual(['Install “Settings: 7”?', 'Install “Settings: Weekly report”?']);
-  expect(await run('nuvikwork.x.7', 'disable')).toBe(true);
-  expect(await run('nuvikwork.x.7', 'install', { isNext: true })).toBe(true);
-  expect(await run('nuvikwork.x.7', 'query')).toBe(true);
-  expect(await run(preferences, 'update')).toBe(true);
-  expect(await run('nuvikwork.x.7', 'remove')).toBe(true);
-  expect(titles).toHaveLength(2);
+  for (const [key, action, params] of [
+    ['nuvikwork.x.7', 'install', { from: 'a' }],
+    ['nuvikwork.x.7', 'enable'],
+    ['nuvikwork.settings.voice_input', 'update', { enabled: false }],
+    [keyboard, 'open'],
+  ] as const) {
+    expect(await run(key, action, params)).toBe(false);
+  }
+  expect(asked).toMatchObject([
+    {
+      title: 'Install “Settings: 7”?',
+      subject: 'install nuvikwork.x.7\n{\n  "from": "a"\n}',
+    },
+    { title: 'Switch on “Settings: Notes”?', subject: 'node x' },
+    { title: 'Change “Voice input”?', subject: 'enabled: true → false' },
+    { title: 'Open “Settings › Keyboard shortcuts”?' },
+  ]);
+  expect(inputs).toEqual([{ key: 'nuvikwork.x.7', action: 'enable', params: { seen: 1 } }]);
+
+  await expect(run('nuvikwork.x.9', 'install')).rejects.toThrow('Not found');
+  for (const [key, action, params] of [
+    ['nuvikwork.x.7', 'disable'],
+    ['nuvikwork.x.7', 'install', { isNext: true }],
+    ['nuvikwork.x.7', 'query'],
+    [preferences, 'update'],
+    ['nuvikwork.x.7', 'remove'],
+  ] as const) {
+    expect(await run(key, action, params)).toBe(true);
+  }
+  expect(asked).toHaveLength(4);
 });

@@ -1,30 +1,23 @@
 import type { CallToolResult } from '@modelcontextprotocol/server';
 import * as z from 'zod';
-import type { ConfirmationDecision } from '#main/lib/capabilities/action-confirmation.ts';
 import {
   type CallerContext,
-  type CapabilityDescriptor,
   type CapabilityResult,
   fail,
+  needsApproval,
   unsupportedAction,
 } from '#main/lib/capabilities/capability.ts';
-import { buildNavigationDeniedMessage } from '#main/lib/capabilities/denied-results.ts';
 import type { CapabilityMatch, CapabilityRegistry } from '#main/lib/capabilities/registry.ts';
 import type { ShellWindow } from '#platform/shell/api.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { createTranslator } from '#shared/locale/translate.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { Confirmations } from './confirmations/confirmations.ts';
 import { Envelopes } from './envelopes/envelopes.ts';
-import { findDenialReason } from './envelopes/model-texts.ts';
-import { type Breadcrumb, buildNavigationBreadcrumb } from './navigation/breadcrumb.ts';
 import type { CapabilityDeeplinks } from './navigation/deep-links.ts';
 import type { CapabilityNavigator } from './navigation/navigator.ts';
 import { rootKey } from './root-capability.ts';
 
 interface Deps {
   registry: CapabilityRegistry;
-  confirmations: Pick<Confirmations, 'requestNavigation'>;
   navigator: Pick<CapabilityNavigator, 'navigateToKey'>;
   deeplinks: Pick<CapabilityDeeplinks, 'resolveDeeplinkForKey'>;
   getWindow: () => ShellWindow | undefined;
@@ -85,29 +78,7 @@ export class DevizOvevConnectorServer {
   findUnapproved(input: unknown): CapabilityMatch | undefined {
     const { data } = actionInputSchema.safeParse(input);
     const match = data && this.#deps.registry.find(data.key);
-    if (!match) return undefined;
-    const { supportedActions, unaskedActions = [], isFollowUp } = match.descriptor;
-    const free: readonly string[] = ['query', 'open', ...unaskedActions];
-    // An action that the capability does not support is refused without troubling the user.
-    const needsApproval = supportedActions.some(
-      (known) => known === data.action && !free.includes(known),
-    );
-    return needsApproval && !isFollowUp?.(data.params ?? {}) ? match : undefined;
-  }
-
-  buildNavigationBreadcrumb(
-    descriptor: CapabilityDescriptor,
-    pathParams: Record<string, string>,
-    language: string,
-  ): Breadcrumb {
-    return buildNavigationBreadcrumb(descriptor, pathParams, createTranslator(language));
-  }
-
-  buildNavigationDeniedMessage(
-    decision: ConfirmationDecision,
-    breadcrumb: readonly string[],
-  ): string {
-    return buildNavigationDeniedMessage(decision, breadcrumb);
+    return match && needsApproval(match.descriptor, data) ? match : undefined;
   }
 
   async #carryOut(key: string, match: CapabilityMatch, call: Call): Promise<CapabilityResult> {
@@ -115,34 +86,11 @@ export class DevizOvevConnectorServer {
     const isNavigation = call.action === 'open' && navigation && navigation.type !== 'none';
     const isSupported = match.descriptor.supportedActions.some((known) => known === call.action);
     if (isNavigation && isSupported) {
-      const error = await this.#navigate(key, match, call);
-      if (error) return fail(error);
+      const { navigator, getWindow } = this.#deps;
+      const isOpen = await navigator.navigateToKey(getWindow(), key, call.params, navigation);
+      if (!isOpen) return fail(`"${key}" is not available at the moment.`);
     }
     return this.#handle(key, match, call);
-  }
-
-  /** Returns the reason if the place was not opened. */
-  async #navigate(
-    key: string,
-    { descriptor, pathParams }: CapabilityMatch,
-    { params, caller, signal }: Call,
-  ): Promise<string | undefined> {
-    const { confirmations, navigator, getWindow, getLanguage } = this.#deps;
-    const { navigation } = descriptor;
-    const path = this.buildNavigationBreadcrumb(descriptor, pathParams, getLanguage());
-    if (!path.success) return path.error;
-    const { breadcrumb } = path;
-    const { type, settingsTab, mainView } = navigation!;
-    const place = [type, settingsTab, mainView].join(':');
-    const decision = await confirmations.requestNavigation(
-      place,
-      { ...caller, breadcrumb },
-      signal,
-    );
-    if (!decision.approved) return this.buildNavigationDeniedMessage(decision, breadcrumb);
-    signal.throwIfAborted();
-    const isOpen = await navigator.navigateToKey(getWindow(), key, params, navigation);
-    return isOpen ? undefined : `"${breadcrumb.join(' > ')}" is not available at the moment.`;
   }
 
   async #handle(
@@ -176,12 +124,9 @@ function refuseKey(key: string): CapabilityResult {
   return fail(`Unknown key: "${key}". Query "${rootKey}" for the list of keys.`);
 }
 
-function toToolResult(envelope: { ok: boolean; error?: { message: string } }): CallToolResult {
-  const reason = envelope.error && findDenialReason(envelope.error.message);
-  // Pages read the reason code at the start of an error.
-  const text = (reason ? `[${reason}] ` : '') + JSON.stringify(envelope);
+function toToolResult(envelope: { ok: boolean }): CallToolResult {
   return {
-    content: [{ type: 'text', text }],
+    content: [{ type: 'text', text: JSON.stringify(envelope) }],
     ...(!envelope.ok && { isError: true }),
   };
 }

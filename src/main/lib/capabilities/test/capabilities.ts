@@ -1,31 +1,30 @@
 import { expect } from 'vitest';
-import type { CallerContext, CapabilityContext, CapabilityResult } from '../capability.ts';
-import type { ConfirmationDecision } from '../action-confirmation.ts';
+import {
+  type CallerContext,
+  type CapabilityContext,
+  type CapabilityResult,
+  type ChangeDescription,
+  fail,
+  needsApproval,
+} from '../capability.ts';
 import { CapabilityRegistry } from '../registry.ts';
 
-/** Registers capabilities as the connector does, and answers their questions to the user. */
+/** Registers capabilities as the connector does, and asks the user before a change as it does. */
 export function createTestCapabilities(
   register: (context: CapabilityContext) => void,
   caller: CallerContext = { sourceChatId: 'chat', subChatId: 'sub-chat' },
 ) {
   const registry = new CapabilityRegistry();
-  const questions: { action: string; name: string }[] = [];
+  const questions: ({ action: string } & ChangeDescription)[] = [];
+  const agree = async (): Promise<boolean> => true;
   const user = {
     questions,
     /** Called while the user decides. By default the user agrees. */
-    decide: async (): Promise<ConfirmationDecision> => ({ approved: true, reason: 'approved' }),
-    refuse(reason = 'cancelled'): void {
-      user.decide = async () => ({ approved: false, reason });
-    },
+    decide: agree,
+    agree: (): void => void (user.decide = agree),
+    refuse: (): void => void (user.decide = async () => false),
   };
-  const ask = (question: { action: string; name: string }): Promise<ConfirmationDecision> => {
-    questions.push(question);
-    return user.decide();
-  };
-  register({
-    register: (descriptor) => registry.register(descriptor),
-    confirmations: { requestMcpConfigConfirmation: ask, requestActionConfirmation: ask },
-  });
+  register(registry);
   const call = async (
     key: string,
     action: string,
@@ -36,18 +35,14 @@ export function createTestCapabilities(
     const { descriptor, pathParams } = match;
     expect(descriptor.supportedActions).toContain(action);
     const { signal } = new AbortController();
-    return descriptor.runtime.handle({
-      action,
-      params,
-      pathParams,
-      requestContext: caller,
-      signal,
-    });
+    const request = { action, params, pathParams, requestContext: caller, signal };
+    if (needsApproval(descriptor, request)) {
+      const change = (await descriptor.describeChange?.(request)) ?? {};
+      questions.push({ action, ...change });
+      if (!(await user.decide())) return fail('The user refused');
+      request.params = change.params ?? params;
+    }
+    return descriptor.runtime.handle(request);
   };
-  /** Returns the name that an approval shows. */
-  const findName = (key: string): string | undefined => {
-    const match = registry.find(key);
-    return match?.descriptor.findName?.(match.pathParams);
-  };
-  return { call, findName, user };
+  return { call, user };
 }

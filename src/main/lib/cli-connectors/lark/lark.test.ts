@@ -93,10 +93,10 @@ it('signs in over two pages, and asks for a permission when a command needs it',
   expect(await manage('query')).toMatchObject({ data: { status: 'ready', account: 'Ann' } });
   user.refuse();
   expect(await manage('disconnect')).toMatchObject({ success: false });
-  user.decide = async () => ({ approved: true, reason: 'approved' });
+  user.agree();
   expect(await manage('disconnect')).toMatchObject({ data: { status: 'signed-out' } });
   const { length: asked } = user.questions;
-  expect(await manage('disconnect')).toMatchObject({ success: false });
+  await expect(manage('disconnect')).rejects.toThrow('cannot do this now');
   expect(user.questions).toHaveLength(asked);
   expect(await manage('connect')).toMatchObject({ data: { signInUrl: page('login').signIn.url } });
   await act('cancel-sign-in');

@@ -1,13 +1,10 @@
 import {
   type CapabilityContext,
   type CapabilityProvider,
-  type CapabilityRequest,
   type CapabilityResult,
-  fail,
   succeed,
 } from '#main/lib/capabilities/capability.ts';
 import { reportChange } from '#main/lib/capabilities/change-reporter.ts';
-import { changeIfConfirmed } from '#main/lib/capabilities/confirmed-change.ts';
 import { connectorsPage, defineCapability } from '#main/lib/capabilities/define-capability.ts';
 import type {
   CommandLineTool,
@@ -34,20 +31,6 @@ export class ToolCapability implements CapabilityProvider {
   register(context: CapabilityContext): void {
     const { id } = this.#deps;
     const title = `connector.builtin.${id}` as const;
-    const ask = async (
-      request: CapabilityRequest,
-      action: 'disable' | 'disconnect',
-      toolAction: CommandLineToolAction,
-    ): Promise<CapabilityResult> => {
-      const tool = await this.#read();
-      const refusal = refuseImpossible(tool, toolAction);
-      if (refusal) return refusal;
-      const { name } = tool;
-      const question = { action, subject: 'connector', name } as const;
-      return changeIfConfirmed(context.confirmations, request, question, () =>
-        this.#run(toolAction),
-      );
-    };
     context.register(
       defineCapability({
         pattern: `nuvikwork.settings.connector.builtin.${id}`,
@@ -63,11 +46,16 @@ export class ToolCapability implements CapabilityProvider {
             const { actions } = await this.#read();
             return this.#run(actions.includes('install') ? 'install' : 'enable');
           },
-          disable: (request) => ask(request, 'disable', 'disable'),
+          disable: () => this.#run('disable'),
           connect: () => this.#run('sign-in'),
-          disconnect: (request) => ask(request, 'disconnect', 'sign-out'),
+          disconnect: () => this.#run('sign-out'),
         },
-        unaskedActions: ['disable', 'disconnect'],
+        describeChange: async ({ action }) => {
+          const tool = await this.#read();
+          if (action === 'disable') assertPossible(tool, 'disable');
+          if (action === 'disconnect') assertPossible(tool, 'sign-out');
+          return { name: tool.name };
+        },
         examples: { query: '查询此连接器的状态', disable: '停用此连接器' },
       }),
     );
@@ -82,8 +70,7 @@ export class ToolCapability implements CapabilityProvider {
   async #run(action: CommandLineToolAction): Promise<CapabilityResult> {
     const { tool, log, id } = this.#deps;
     const before = await this.#read();
-    const refusal = refuseImpossible(before, action);
-    if (refusal) return refusal;
+    assertPossible(before, action);
     return reportChange(log, { done: `${id}: ${action}`, fields: {} }, async () => {
       await tool.run(before.id, action);
       const after = await this.#read();
@@ -92,13 +79,10 @@ export class ToolCapability implements CapabilityProvider {
   }
 }
 
-function refuseImpossible(
-  { name, actions }: CommandLineTool,
-  action: CommandLineToolAction,
-): CapabilityResult | undefined {
-  if (actions.includes(action)) return undefined;
+function assertPossible({ name, actions }: CommandLineTool, action: CommandLineToolAction): void {
+  if (actions.includes(action)) return;
   const possible = actions.join(', ') || 'nothing';
-  return fail(`${name} cannot do this now: ${action}. Possible: ${possible}.`);
+  throw new Error(`${name} cannot do this now: ${action}. Possible: ${possible}.`);
 }
 
 /** A picture would only cost tokens. */

@@ -45,7 +45,7 @@ function prepare() {
 
 it('notifies of ended and waiting tasks that are not in view', async () => {
   await runWithTestIdentity(async () => {
-    const { notifier, state, end, wait, read } = prepare();
+    const { state, end, wait, read } = prepare();
     state.viewed.add('seen');
     state.running.add('queued');
     for (const silent of ['seen', 'queued', 'hidden']) end(silent);
@@ -57,14 +57,11 @@ it('notifies of ended and waiting tasks that are not in view', async () => {
     end('Report', 'turn.failed');
     wait('Trip', {});
     wait('Trip', {}, {});
-    state.running.add('Settings');
-    notifier.notifyOfQuestion('Settings');
-    await eventually(read).toHaveLength(4);
+    await eventually(read).toHaveLength(3);
     expect(read()).toEqual([
       'Taxes: Finished',
       'Report: Failed. Open the task to see why.',
       'Trip: Needs your answer',
-      'Settings: Needs your answer',
     ]);
     state.isEnabled = false;
     end('Late');

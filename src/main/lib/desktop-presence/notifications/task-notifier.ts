@@ -44,7 +44,7 @@ interface Deps {
   log: CategoryLogger;
 }
 
-type Reason = 'finished' | 'failed' | 'waiting' | 'asked';
+type Reason = 'finished' | 'failed' | 'waiting';
 
 /** Notifies the user when a task that is not in view has ended or needs an answer. */
 export class TaskNotifier {
@@ -78,11 +78,6 @@ export class TaskNotifier {
     return () => disposeAll(disposals);
   }
 
-  /** Notifies of a question about the task that the main window asks, and not the conversation. */
-  notifyOfQuestion(subChatId: string): void {
-    this.#notifySoon(subChatId, 'asked');
-  }
-
   #notifySoon(subChatId: string, reason: Reason): void {
     const scope = getChatIdentityScope();
     if (!scope) return;
@@ -96,14 +91,14 @@ export class TaskNotifier {
     // By then the next queued message has started, or a rule has answered the question.
     await setImmediate();
     const isOver = reason === 'waiting' ? !this.#waiting.has(subChatId) : isRunning(subChatId);
-    if ((isOver && reason !== 'asked') || !isEnabled()) return;
+    if (isOver || !isEnabled()) return;
     assertLocalIdentityScope(scope);
     const task = findTask(subChatId);
     if (!task) return;
     const { chatId, name } = task;
     if (isViewed(scope, { chatId, subChatId })) return;
     const title = name || t('sidebar.untitled');
-    const body = t(`notification.${reason === 'asked' ? 'waiting' : reason}`);
+    const body = t(`notification.${reason}`);
     show({ title, body, silent: false, chatId, subChatId }, { chatId, subChatId, scope });
   }
 }

@@ -1,6 +1,5 @@
 import { isIdentityHostScopeCurrent } from '#main/auth/identity/host-scope.ts';
 import type { Sender, ShellWindow } from '#platform/shell/api.ts';
-import { Emitter } from '#shared/async/emitter.ts';
 import type { DesktopEvents } from '#shared/desktop-api.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 
@@ -17,10 +16,6 @@ interface Recipient {
 /** Holds messages for a window until its page reports that it is listening. */
 export class PageMessages {
   readonly #recipients = new WeakMap<ShellWindow, Recipient>();
-  readonly #ready = new Emitter<ShellWindow>();
-
-  /** Fires when a page is listening, which may have been loaded anew and so have forgotten what it was told. */
-  readonly onReady = this.#ready.on;
 
   /** Sends or holds the message. One with a scope is dropped if another identity has signed in by then. */
   sendDeeplinkMessage(window: ShellWindow, message: PageMessage, scope?: LocalIdentityScope): void {
@@ -36,7 +31,6 @@ export class PageMessages {
     for (const { message, scope } of recipient.pendingMessages.splice(0)) {
       this.sendDeeplinkMessage(document.window, message, scope);
     }
-    this.#ready.emit(document.window);
   }
 
   markNotReady(document: Sender): void {

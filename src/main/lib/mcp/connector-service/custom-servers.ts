@@ -1,4 +1,5 @@
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import { sha256Hex } from '#main/lib/system/digest.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -114,6 +115,17 @@ export class CustomServers {
     if (error) throw new ConnectorError('IDENTITY_CONNECTOR_INVALID_CONFIG', error);
     const display = Object.entries(edit).filter(([field]) => field.startsWith('_'));
     return this.createCustomMcpServer(scope, name, { ...data, ...Object.fromEntries(display) });
+  }
+
+  /** Remembers what the user has typed, so that later questions about the connector do not show it. */
+  noteTypedValues(scope: LocalIdentityScope, name: string, edit: ServerConfigEdit): void {
+    const values = edit.command === undefined ? edit.headers : edit.env;
+    const typed = Object.values(values ?? {}).filter((value) => value !== null);
+    if (typed.length === 0) return;
+    this.#deps.store.mutateSync(scope, (document) => {
+      const record = requireRecord(document, name);
+      record.typedValues = [...new Set([...(record.typedValues ?? []), ...typed.map(sha256Hex)])];
+    });
   }
 
   /** Completes a connector with the configuration that its provider's page has shown to the user. */

@@ -175,11 +175,15 @@ export class DefaultRuntimeInteractionCoordinator {
   respond({ interactionId, ...resolution }: InteractionResolution & { interactionId: string }) {
     const entry = this.#findOwn(interactionId);
     if (!entry) return false;
-    const { kind, subChatId, toolName, registeredAt, interactionKey } = entry.interaction;
+    const { kind, subChatId, toolName, registeredAt, interactionKey, isWindowOnly } =
+      entry.interaction;
     const { approved, resolutionSource = 'user', decisionSurface = 'desktop' } = resolution;
     // The window and the user's paired phone can always answer, and an agent answers for tasks that it has started.
-    const isOutside = !['desktop', 'phone', 'agent'].includes(decisionSurface);
-    if (isOutside && entry.interaction.answeredBy !== 'source') {
+    const isTrusted = isWindowOnly
+      ? decisionSurface === 'desktop'
+      : ['desktop', 'phone', 'agent'].includes(decisionSurface) ||
+        entry.interaction.answeredBy === 'source';
+    if (!isTrusted) {
       const fields = { subChat: subChatId.slice(-8), kind, toolName, decisionSurface };
       this.#deps.log.warn('Refused an answer from outside the window', fields);
       return false;

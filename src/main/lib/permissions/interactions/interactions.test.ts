@@ -1,7 +1,10 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { installLocalIdentitySource, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { describeOutside } from '#main/lib/security/outside-approval.ts';
 import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
+import { showApproval } from '#shared/chat-session/show-approval.ts';
 import { createToolDenial } from '#shared/chat-session/tool-denial.ts';
+import { createTranslator } from '#shared/locale/translate.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { openTestDatabase } from '#test/database.ts';
@@ -17,6 +20,8 @@ import {
 import { PendingApprovals } from './pending-approvals.ts';
 import { readQuestions } from './questions.ts';
 import { ToolConfirmationRegistry } from './tool-confirmation-registry.ts';
+
+const t = createTranslator('en');
 
 function openCoordinator(isAutoSelectEnabled: () => boolean = () => true) {
   const interactions = new DefaultRuntimeInteractionCoordinator({
@@ -187,6 +192,22 @@ test('confirmation-gated tools are skipped among the pending permissions', () =>
   confirmations.register('server__purge', async () => true);
   expect(confirmations.resolveWithKey('mcp__server__purge')).toBeNull();
   expect(confirmations.resolveWithKey('purge')?.key).toBe('purge');
+});
+
+test('what changes the application is shown and answered in the window only', () => {
+  openTestDatabase();
+  const { approvals, interactions, register, settled } = openCoordinator();
+  runWithTestIdentity(() => {
+    const surfaceDetails = showApproval({ title: 'Switch on “Notes”?', subject: 'node' }, t);
+    const changes = { surfaceDetails, isWindowOnly: true, answeredBy: 'source' } as const;
+    const toolUseId = register('confirmation', 'one', changes);
+    expect(describeOutside(interactions.snapshot()[0]!, 1000)).toBeUndefined();
+    const answer = (surface?: string) =>
+      approvals.respond({ kind: 'approval', toolUseId, approved: true }, surface);
+    for (const surface of ['phone', 'agent', 'slack']) expect(answer(surface)).toBe(false);
+    expect(answer()).toBe(true);
+  });
+  expect(settled).toMatchObject([{ approved: true, decisionSurface: 'desktop' }]);
 });
 
 test('a budget answer settles only a budget interaction', () => {

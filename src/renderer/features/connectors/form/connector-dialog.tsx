@@ -182,7 +182,7 @@ function useSaveConnector(connector?: ConnectorState) {
       const config = toServerConfig(form, connector);
       if (connector) {
         const { name: serverName } = connector;
-        await mcp.updateCustomMcpServer.mutate({ serverName, newConfig: config });
+        await mcp.updateCustomMcpServer.mutate({ serverName, newConfig: config, isTyped: true });
       } else {
         await mcp.createCustomMcpServer.mutate({
           serverName: form.name,

@@ -2,7 +2,7 @@ import type { LabelKey } from '#shared/locale/page-texts.ts';
 import type { ConnectorState } from '#shared/mcp/connector.ts';
 import { isSameProgram } from '#shared/mcp/programs.ts';
 import type { ServerConfigEdit } from '#shared/mcp/server-config.ts';
-import { parseCommandLine, quoteWord } from '#renderer/platform/connectors/command-line.ts';
+import { parseCommandLine, quoteWord } from '#shared/mcp/command-line.ts';
 
 /** An environment variable or a request header. Either may hold a password. */
 export interface SecretField {

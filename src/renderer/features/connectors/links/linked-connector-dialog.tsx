@@ -1,5 +1,5 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
-import { quoteWord } from '#renderer/platform/connectors/command-line.ts';
+import { quoteWord } from '#shared/mcp/command-line.ts';
 import { connectorFailureText } from '#renderer/platform/connectors/connector-texts.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Dialog } from '#renderer/platform/design/dialog.tsx';

@@ -1,7 +1,6 @@
 export type ErrorCode =
   | 'UNKNOWN_KEY'
   | 'UNSUPPORTED_ACTION'
-  | 'NOT_CONFIRMED'
   | 'INVALID_PARAMS'
   | 'NOT_FOUND'
   | 'NOT_AVAILABLE'
@@ -11,7 +10,6 @@ export type ErrorCode =
 const errorCodes: readonly [pattern: RegExp, code: ErrorCode][] = [
   [/^Unknown key/, 'UNKNOWN_KEY'],
   [/^Unsupported action/, 'UNSUPPORTED_ACTION'],
-  [/did not approve|explicitly cancelled|was cancelled before|recently denied/, 'NOT_CONFIRMED'],
   [/^(?:Missing required|Invalid|Unknown operation|Unhandled)/, 'INVALID_PARAMS'],
   [/not logged in/i, 'NOT_SIGNED_IN'],
   [/not found|does not exist/i, 'NOT_FOUND'],
@@ -21,18 +19,6 @@ const errorCodes: readonly [pattern: RegExp, code: ErrorCode][] = [
 /** Derives a code from an error text, so that agents can tell a refusal from a mistake of their own. */
 export function inferErrorCode(error = ''): ErrorCode {
   return errorCodes.find(([pattern]) => pattern.test(error))?.[1] ?? 'OPERATION_FAILED';
-}
-
-/** How the conversation shows a call that the user did not approve. */
-const denialReasons: readonly [pattern: RegExp, reason: string][] = [
-  [/explicitly cancelled|was cancelled before/, 'interaction.user-rejected'],
-  [/did not approve/, 'interaction.timed-out'],
-  [/recently denied/, 'interaction.policy-blocked'],
-];
-
-/** Returns the reason code of a refusal, or undefined for any other failure. */
-export function findDenialReason(error: string): string | undefined {
-  return denialReasons.find(([pattern]) => pattern.test(error))?.[1];
 }
 
 const updateHint =

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 import {
-  type CapabilityRegistrar,
+  type CapabilityContext,
   type CapabilityResult,
   fail,
   succeed,
@@ -33,7 +33,7 @@ interface Deps {
 
 /** Lets agents see what macOS allows the application to do, and ask the user for more. */
 export function registerMacPermissionCapability(
-  registry: CapabilityRegistrar,
+  registry: CapabilityContext,
   log: CategoryLogger,
   deps: Deps = createDeps(log),
 ): void {

@@ -1,6 +1,6 @@
 import { getAccountServices } from '#main/auth/account-services.ts';
 import {
-  type CapabilityRegistrar,
+  type CapabilityContext,
   type CapabilityResult,
   succeed,
   unsupportedAction,
@@ -10,7 +10,7 @@ import type { AccountUsage } from '#shared/account/usage.ts';
 type UsageService = Pick<ReturnType<typeof getAccountServices>['usage'], 'refreshAccountUsage'>;
 
 export function registerUsageCapabilities(
-  registry: CapabilityRegistrar,
+  registry: CapabilityContext,
   getService: () => UsageService = () => getAccountServices().usage,
 ): void {
   registry.register({

@@ -1,5 +1,5 @@
 import {
-  type CapabilityRegistrar,
+  type CapabilityContext,
   type CapabilityResult,
   fail,
   succeed,
@@ -36,7 +36,7 @@ const defaultDeps: VmDeps = {
 };
 
 /** Lets agents see and switch off the virtual machine in which their commands may run. */
-export function registerVmCapability(registry: CapabilityRegistrar, deps = defaultDeps): void {
+export function registerVmCapability(registry: CapabilityContext, deps = defaultDeps): void {
   registry.register({
     pattern: 'nuvikwork.settings.vm',
     kind: 'settings',

@@ -1,7 +1,6 @@
 import {
-  type CapabilityRegistrar,
+  type CapabilityContext,
   type CapabilityResult,
-  fail,
   succeed,
   unsupportedAction,
 } from '#main/lib/capabilities/capability.ts';
@@ -37,7 +36,7 @@ export function provideVoiceInput(controls: VoiceInputControls): void {
 
 /** Registers nothing in an application without voice input. */
 export function registerVoiceInputCapability(
-  registry: CapabilityRegistrar,
+  registry: CapabilityContext,
   controls = provided,
 ): void {
   if (!controls) return;
@@ -54,6 +53,7 @@ export function registerVoiceInputCapability(
           { action: 'update', description: '开启语音输入' },
         ],
       },
+      describeChange: ({ params }) => ({ subject: describeUpdate(params, controls) }),
       runtime: {
         handle({ action, params }) {
           if (action === 'query') return queryVoiceInput(controls);
@@ -72,16 +72,29 @@ export function queryVoiceInput(controls: VoiceInputControls): CapabilityResult 
   return succeed(undefined, { voiceInput, updateContract, updateParams });
 }
 
+/** Says what the setting is now and what it would be. Throws if the agent has not named one setting. */
+function describeUpdate(params: unknown, controls: VoiceInputControls): string {
+  const { field, before, after } = readUpdate(params, controls);
+  return `${field}: ${JSON.stringify(before)} → ${JSON.stringify(after)}`;
+}
+
+function readUpdate(params: unknown, controls: VoiceInputControls) {
+  const [change, ...others] = Object.entries(isRecord(params) ? params : {});
+  if (!change || others.length > 0) throw new Error(`Invalid params. ${updateContract}`);
+  const [field, after] = change;
+  if (!Object.hasOwn(updateParams, field)) {
+    const fields = Object.keys(updateParams).join(', ');
+    throw new Error(`Invalid field: "${field}". Valid fields: ${fields}`);
+  }
+  const settings = controls.getVoiceInputSnapshot();
+  return { field, before: isRecord(settings) ? settings[field] : undefined, after };
+}
+
 async function updateVoiceInput(
   params: unknown,
   controls: VoiceInputControls,
 ): Promise<CapabilityResult> {
-  const [change, ...others] = Object.entries(isRecord(params) ? params : {});
-  if (!change || others.length > 0) return fail(`Invalid params. ${updateContract}`);
-  const [field, value] = change;
-  if (!Object.hasOwn(updateParams, field)) {
-    return fail(`Invalid field: "${field}". Valid fields: ${Object.keys(updateParams).join(', ')}`);
-  }
-  await controls.updateVoiceInputSetting(field, value);
-  return succeed(undefined, { changedFields: [{ field, after: value }] });
+  const change = readUpdate(params, controls);
+  await controls.updateVoiceInputSetting(change.field, change.after);
+  return succeed(undefined, { changedFields: [change] });
 }

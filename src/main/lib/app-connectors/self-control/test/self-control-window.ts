@@ -6,7 +6,6 @@ import type { PagePreferenceUpdate } from '#shared/app-connectors/self-control.t
 import type { NavigationTarget } from '#shared/desktop-api.ts';
 import { createTranslator } from '#shared/locale/translate.ts';
 import { silentLogger as log } from '#shared/logger.ts';
-import { Confirmations } from '../confirmations/confirmations.ts';
 import { CapabilityDeeplinks } from '../navigation/deep-links.ts';
 import { CapabilityNavigator } from '../navigation/navigator.ts';
 import { registerRootCapabilities } from '../root-capability.ts';
@@ -19,9 +18,6 @@ export const t = createTranslator('en');
 /** Assembles the server with the settings, in front of a window that keeps its preferences like the real page. */
 export function createSelfControl() {
   const storage = new Map<string, string>();
-  const questions: { requestId: string; breadcrumb?: string[]; name?: string }[] = [];
-  const hidden: string[] = [];
-  const notified: string[] = [];
   const opened: NavigationTarget[] = [];
   let language = 'en';
   const window = {
@@ -41,21 +37,8 @@ export function createSelfControl() {
     storage.set(names[key] ?? key, JSON.stringify(value));
     return true;
   };
-  const confirmations = new Confirmations({
-    t,
-    display: {
-      showNavigation: (question) => questions.push(question),
-      showAction: (question) => questions.push(question),
-      hideNavigation: (requestId) => hidden.push(requestId),
-      hideAction: (requestId) => hidden.push(requestId),
-      notify: (subChatId) => notified.push(subChatId),
-    },
-  });
   const registry = new CapabilityRegistry();
-  const context: CapabilityContext = {
-    register: (descriptor) => registry.register(descriptor),
-    confirmations,
-  };
+  const context: CapabilityContext = registry;
   const system: SystemSettingDeps = {
     platform: 'linux',
     getWindow,
@@ -86,7 +69,6 @@ export function createSelfControl() {
   const deeplinks = new CapabilityDeeplinks({ scheme: 'test' });
   const server = new DevizOvevConnectorServer({
     registry,
-    confirmations,
     deeplinks,
     navigator: new CapabilityNavigator({
       deeplinks,
@@ -111,15 +93,10 @@ export function createSelfControl() {
   return {
     server,
     context,
-    confirmations,
     system,
     window,
     storage,
-    questions,
-    hidden,
-    notified,
     opened,
-    abort: () => controller.abort(),
     query: async (key?: string) => read(await server.query({ key }, caller, controller.signal)),
     act: async (key: string, action: string, params?: object) =>
       read(await server.act({ key, action, params }, caller, controller.signal)),

@@ -76,12 +76,12 @@ export class ImChannelCapabilities implements CapabilityProvider {
           ),
         },
         // It accepts only the code of a set-up that the user has approved, and agents ask every few seconds.
-        isFollowUp: ({ action }) => action === 'pollQR',
+        isUnasked: ({ action }) => action === 'pollQR',
         examples: { execute: '重启飞书渠道' },
       }),
     );
     const { t, log } = this.#deps;
-    const pairing = new ChannelPairing({ confirmations: context.confirmations, t, log });
+    const pairing = new ChannelPairing({ t, log });
     context.register(
       defineCapability({
         ...shared,
@@ -94,7 +94,9 @@ export class ImChannelCapabilities implements CapabilityProvider {
             pairing.executePairingAction(services, request.pathParams.channelId!, request),
           ),
         },
-        unaskedActions: ['execute'],
+        isUnasked: ({ action }) => action === 'ignore',
+        describeChange: async ({ pathParams, params = {} }) =>
+          pairing.describeChange(await this.#deps.getServices(), pathParams.channelId!, params),
         examples: { execute: '批准一个配对请求' },
       }),
     );

@@ -139,10 +139,10 @@ test('only the user admits a sender', async () => {
     success: false,
   });
   expect(admitted).toEqual([]);
-  user.decide = async () => ({ approved: true, reason: 'approved' });
+  user.agree();
   expect(await execute('lark.pairing', approve)).toEqual({ success: true });
   expect(admitted).toEqual(['eve']);
-  expect(user.questions[0]).toMatchObject({ action: 'approve', name: 'Eve Lee (lark)' });
+  expect(user.questions[0]).toMatchObject({ details: [{ value: 'Eve Lee' }] });
   expect(await execute('lark.pairing', { ...approve, senderId: 'bob' })).toMatchObject({
     success: false,
   });

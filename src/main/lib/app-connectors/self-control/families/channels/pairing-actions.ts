@@ -1,19 +1,17 @@
 import * as z from 'zod';
-import type { ActionConfirmations } from '#main/lib/capabilities/action-confirmation.ts';
 import {
   type CapabilityRequest,
   type CapabilityResult,
+  type ChangeDescription,
   fail,
   succeed,
 } from '#main/lib/capabilities/capability.ts';
-import { changeIfConfirmed } from '#main/lib/capabilities/confirmed-change.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { Translator } from '#shared/locale/translate.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ImChannelServices, SenderRequest } from './im-channel-services.ts';
 
 interface Deps {
-  confirmations: ActionConfirmations;
   t: Translator;
   log: CategoryLogger;
 }
@@ -35,6 +33,27 @@ export class ChannelPairing {
     this.#deps = deps;
   }
 
+  /** Says who could write to the agent after the call. */
+  describeChange(
+    { pairingManager }: ImChannelServices,
+    channelId: string,
+    params: Record<string, unknown>,
+  ): ChangeDescription {
+    const { t } = this.#deps;
+    const { senderId = '', conversationId = '' } = senderSchema.parse(params);
+    // The user knows people by their names. An id, which the agent may have from anybody, says nothing.
+    const name =
+      params.action === 'approve'
+        ? pairingManager.findPendingName(channelId, conversationId, senderId)
+        : t('devizovev-connector.channels.anyone');
+    return {
+      title: t('devizovev-connector.channels.admit'),
+      summary: t('devizovev-connector.channels.admit.text'),
+      ...(name && { details: [{ name: t('devizovev-connector.channels.sender'), value: name }] }),
+      params: { ...params, name },
+    };
+  }
+
   async executePairingAction(
     services: ImChannelServices,
     channelId: string,
@@ -46,28 +65,27 @@ export class ChannelPairing {
     }
     const sender = senderSchema.parse(params);
     const { pairingManager } = services;
-    const { t } = this.#deps;
     switch (params.action) {
       case undefined:
         return fail(`Missing params.action. ${supported}`);
       case 'ignore':
         return this.ignorePendingRequest(services, channelId, sender);
       case 'generateCode':
-        return this.#admit(
-          services,
-          channelId,
-          request,
-          t('devizovev-connector.channels.anyone'),
-          () => pairingManager.generatePairingCode(channelId),
+        return (
+          services.rejectPolicyDeniedAction(channelId) ??
+          pairingManager.generatePairingCode(channelId)
         );
       case 'approve': {
         const { senderId, conversationId } = sender;
         if (!senderId || !conversationId) return missingSender('approve');
-        // The user knows people by their names. An id, which the agent may have from anybody, says nothing.
         const name = pairingManager.findPendingName(channelId, conversationId, senderId);
-        if (!name) return fail('There is no pending request of this sender');
-        return this.#admit(services, channelId, request, name, () =>
-          pairingManager.approvePendingRequest(channelId, sender),
+        // The user has agreed to the sender of this name.
+        if (!name || name !== params.name) {
+          return fail('There is no pending request of this sender');
+        }
+        return (
+          services.rejectPolicyDeniedAction(channelId) ??
+          pairingManager.approvePendingRequest(channelId, sender)
         );
       }
       default:
@@ -93,23 +111,6 @@ export class ChannelPairing {
     } catch (error) {
       return fail(errorMessage(error));
     }
-  }
-
-  async #admit(
-    services: ImChannelServices,
-    channelId: string,
-    request: CapabilityRequest,
-    name: string,
-    admit: () => Promise<CapabilityResult>,
-  ): Promise<CapabilityResult> {
-    const refusal = services.rejectPolicyDeniedAction(channelId);
-    if (refusal) return refusal;
-    const question = {
-      action: 'approve',
-      subject: 'channel-sender',
-      name: `${name} (${channelId})`,
-    } as const;
-    return changeIfConfirmed(this.#deps.confirmations, request, question, admit);
   }
 }
 

@@ -1,13 +1,11 @@
 import {
   type CapabilityContext,
   type CapabilityProvider,
-  type CapabilityRequest,
   type CapabilityResult,
   fail,
   succeed,
 } from '#main/lib/capabilities/capability.ts';
 import { reportChange } from '#main/lib/capabilities/change-reporter.ts';
-import { changeIfConfirmed } from '#main/lib/capabilities/confirmed-change.ts';
 import { connectorsPage, defineCapability } from '#main/lib/capabilities/define-capability.ts';
 import type { SubConnectorTools } from '#shared/app-connectors/connector-tools.ts';
 import type { TextKey } from '#shared/locale/translate.ts';
@@ -51,7 +49,6 @@ export class AccountConnectorCapability implements CapabilityProvider {
 
   register(context: CapabilityContext): void {
     const { id, label, title, description, partDescription } = this.#deps;
-    const { confirmations } = context;
     const pattern = `nuvikwork.settings.connector.builtin.${id}`;
     const shared = {
       title,
@@ -59,12 +56,6 @@ export class AccountConnectorCapability implements CapabilityProvider {
       domain: 'settings',
       navigation: connectorsPage,
     } as const;
-    const ask = (
-      request: CapabilityRequest,
-      action: 'disable' | 'disconnect',
-      name: string,
-      change: () => Promise<CapabilityResult>,
-    ) => changeIfConfirmed(confirmations, request, { action, subject: 'connector', name }, change);
     context.register(
       defineCapability({
         ...shared,
@@ -74,12 +65,10 @@ export class AccountConnectorCapability implements CapabilityProvider {
           query: () => succeed(undefined, this.queryConnector()),
           open: () => succeed(`${label} connector settings opened.`),
           enable: () => this.toggleConnector(true),
-          disable: (request) => ask(request, 'disable', label, () => this.toggleConnector(false)),
+          disable: () => this.toggleConnector(false),
           connect: () => this.connectAccount(),
-          disconnect: (request) =>
-            ask(request, 'disconnect', label, () => this.disconnectAccount()),
+          disconnect: () => this.disconnectAccount(),
         },
-        unaskedActions: ['disable', 'disconnect'],
         examples: {
           query: `查询 ${label} 连接器的状态`,
           connect: `连接 ${label} 账号`,
@@ -95,17 +84,8 @@ export class AccountConnectorCapability implements CapabilityProvider {
         actions: {
           query: ({ pathParams }) => this.querySubConnector(pathParams.partId!),
           enable: ({ pathParams }) => this.toggleSubConnector(pathParams.partId!, true),
-          disable: (request) => {
-            const partId = request.pathParams.partId!;
-            return (
-              this.#refuseUnknown(partId) ??
-              ask(request, 'disable', `${label}: ${partId}`, () =>
-                this.toggleSubConnector(partId, false),
-              )
-            );
-          },
+          disable: ({ pathParams }) => this.toggleSubConnector(pathParams.partId!, false),
         },
-        unaskedActions: ['disable'],
         examples: { disable: `停用 ${label} 的一个子连接器` },
       }),
     );

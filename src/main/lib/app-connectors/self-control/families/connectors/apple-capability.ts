@@ -6,7 +6,6 @@ import {
   succeed,
 } from '#main/lib/capabilities/capability.ts';
 import { reportChange } from '#main/lib/capabilities/change-reporter.ts';
-import { changeIfConfirmed } from '#main/lib/capabilities/confirmed-change.ts';
 import { connectorsPage, defineCapability } from '#main/lib/capabilities/define-capability.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { AppleConnectors } from '../../../apple/apple-connectors.ts';
@@ -65,17 +64,8 @@ export class AppleCapability implements CapabilityProvider {
         actions: {
           query: ({ pathParams }) => this.queryAppleConnectorById(pathParams.appleId!),
           enable: ({ pathParams }) => this.toggleAppleConnector(pathParams.appleId!, true),
-          disable: async (request) => {
-            const id = request.pathParams.appleId!;
-            const refusal = await this.#refuseUnknown(id);
-            if (refusal) return refusal;
-            const question = { action: 'disable', subject: 'connector', name: id } as const;
-            return changeIfConfirmed(context.confirmations, request, question, () =>
-              this.toggleAppleConnector(id, false),
-            );
-          },
+          disable: ({ pathParams }) => this.toggleAppleConnector(pathParams.appleId!, false),
         },
-        unaskedActions: ['disable'],
         examples: { enable: '启用 Apple 日历连接器' },
       }),
     );

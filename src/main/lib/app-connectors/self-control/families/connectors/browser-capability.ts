@@ -6,7 +6,6 @@ import {
   succeed,
 } from '#main/lib/capabilities/capability.ts';
 import { reportChange } from '#main/lib/capabilities/change-reporter.ts';
-import { changeIfConfirmed } from '#main/lib/capabilities/confirmed-change.ts';
 import { connectorsPage, defineCapability } from '#main/lib/capabilities/define-capability.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { BrowserAgent } from '../../../browser-relay/host/browser-agent.ts';
@@ -35,7 +34,6 @@ export class BrowserCapability implements CapabilityProvider {
   }
 
   register(context: CapabilityContext): void {
-    const question = { action: 'disable', subject: 'connector', name: 'Browser' } as const;
     context.register(
       defineCapability({
         pattern: 'nuvikwork.settings.connector.builtin.browser',
@@ -48,12 +46,8 @@ export class BrowserCapability implements CapabilityProvider {
           query: () => this.queryStatus(),
           open: () => succeed('Browser connector settings opened.'),
           enable: () => this.enableBrowserConnector(),
-          disable: (request) =>
-            changeIfConfirmed(context.confirmations, request, question, () =>
-              this.disableBrowserConnector(),
-            ),
+          disable: () => this.disableBrowserConnector(),
         },
-        unaskedActions: ['disable'],
         examples: { query: '查询浏览器连接器的状态', enable: '启用浏览器连接器' },
       }),
     );

@@ -6,7 +6,6 @@ import {
   succeed,
 } from '#main/lib/capabilities/capability.ts';
 import { reportChange } from '#main/lib/capabilities/change-reporter.ts';
-import { changeIfConfirmed } from '#main/lib/capabilities/confirmed-change.ts';
 import { connectorsPage, defineCapability } from '#main/lib/capabilities/define-capability.ts';
 import type { ComputerUseConnector } from '#main/lib/mcp/computer-use/connector.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -30,7 +29,6 @@ export class ComputerUseCapability implements CapabilityProvider {
   }
 
   register(context: CapabilityContext): void {
-    const question = { action: 'disable', subject: 'connector', name: 'Computer Use' } as const;
     context.register(
       defineCapability({
         pattern: 'nuvikwork.settings.connector.builtin.computer_use',
@@ -49,12 +47,10 @@ export class ComputerUseCapability implements CapabilityProvider {
             fail(
               'Only the user can enable Computer Use. Offer to open the Connectors page with the action "open".',
             ),
-          disable: (request) =>
-            changeIfConfirmed(context.confirmations, request, question, () =>
-              this.disableComputerUseConnectorForAgent(),
-            ),
+          disable: () => this.disableComputerUseConnectorForAgent(),
         },
-        unaskedActions: ['enable', 'disable'],
+        // It only says that the user has to do it.
+        unaskedActions: ['enable'],
         examples: { query: '查询 Computer Use 的状态', disable: '停用 Computer Use' },
       }),
     );

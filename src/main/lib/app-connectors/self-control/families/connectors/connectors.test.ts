@@ -63,7 +63,7 @@ test('an agent connects an account, but switches nothing off without consent', a
     expect(await call(`${root}.ms365`, action)).toMatchObject({ success: false });
   }
   expect(changes).toEqual([]);
-  user.decide = async () => ({ approved: true, reason: 'approved' });
+  user.agree();
   expect(await call(`${root}.ms365`, 'disable')).toMatchObject({
     message: 'Microsoft 365 connector disabled',
   });
@@ -133,7 +133,7 @@ test('an agent cannot give itself the screen or, through the system agent, the b
 test('Apple connectors are found by id, and a missing permission is reported', async () => {
   let isMacOS = true;
   const connector = { id: 'mail', appName: 'Mail', enabled: false, registered: false } as const;
-  const { call, user } = createTestCapabilities((context) =>
+  const { call } = createTestCapabilities((context) =>
     new AppleCapability({
       connectors: async () => ({
         getAppleConnectorsStatus: async () => ({ isMacOS, connectors: [connector] }),
@@ -153,7 +153,6 @@ test('Apple connectors are found by id, and a missing permission is reported', a
   expect(await call(`${root}.apple.music`, 'disable')).toMatchObject({
     error: 'Unknown Apple connector: music',
   });
-  expect(user.questions).toEqual([]);
   isMacOS = false;
   expect(await call(`${root}.apple`, 'query')).toMatchObject({
     error: 'Apple Connectors are only available on macOS',

@@ -1,13 +1,13 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import type { ActionConfirmations } from '#main/lib/capabilities/action-confirmation.ts';
 import {
   type CapabilityRequest,
   type CapabilityResult,
+  type ChangeDescription,
+  type ChangeRequest,
   fail,
   succeed,
 } from '#main/lib/capabilities/capability.ts';
 import { reportChange } from '#main/lib/capabilities/change-reporter.ts';
-import { buildConfirmationDeniedResult } from '#main/lib/capabilities/denied-results.ts';
 import type { ConnectorAccessPolicySnapshot } from '#main/lib/mcp/access/access-policy.ts';
 import { isUserCustomMcpServerEntry } from '#main/lib/mcp/connector-service/custom-entries.ts';
 import { assertConnectorAccess } from '#main/lib/mcp/connector-service/manual-approval.ts';
@@ -15,6 +15,8 @@ import type { McpService } from '#main/lib/mcp/connector-service/mcp-service.ts'
 import type { IdentityConnectorConfigStore } from '#main/lib/mcp/connectors/connector-store.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorRecord } from '#shared/mcp/connector.ts';
+import type { PageTranslator } from '#shared/locale/page-texts.ts';
+import { describeInstalled, refuseUnseen } from './approved-program.ts';
 import { refuseOperation, type ServerSignIn } from './server-sign-in.ts';
 
 interface Deps {
@@ -22,13 +24,15 @@ interface Deps {
   service: Pick<McpService, 'setServerEnabled' | 'status'>;
   accessPolicy: () => ConnectorAccessPolicySnapshot;
   signIn: Pick<ServerSignIn, 'reset' | 'start'>;
-  confirmations: ActionConfirmations;
+  t: PageTranslator;
   log: CategoryLogger;
 }
 
+type ToggleRequest = Pick<CapabilityRequest, 'params'>;
+
 const kind = 'Custom MCP server';
 
-/** Switches the connectors that the user has configured. The user is asked each time, because they run programs. */
+/** Switches the connectors that the user has configured. */
 export class CustomServers {
   readonly #deps: Deps;
 
@@ -50,12 +54,28 @@ export class CustomServers {
     return record ? succeed(undefined, this.#describe(record)) : customMcpNotFound(name);
   }
 
-  enableCustomServer(name: string, request: CapabilityRequest): Promise<CapabilityResult> {
-    return this.#toggle(name, request, true);
+  /** Says what would change. Throws if there is no such connector. */
+  describeChange(name: string, request: ChangeRequest): ChangeDescription {
+    const record = this.#find(name);
+    if (!record) throw new Error(`${kind} not found: ${name}`);
+    return describeInstalled(record, request, this.#deps.t);
   }
 
-  disableCustomServer(name: string, request: CapabilityRequest): Promise<CapabilityResult> {
-    return this.#toggle(name, request, false);
+  enableCustomServer(name: string, request: ToggleRequest): Promise<CapabilityResult> {
+    return this.#report('enabled', name, async () => {
+      const record = this.#find(name);
+      if (!record) return customMcpNotFound(name);
+      const refusal = refuseUnseen(record, request);
+      if (refusal) return refusal;
+      assertConnectorAccess(this.#deps.accessPolicy(), record, 'enable');
+      return this.#toggle(name, true);
+    });
+  }
+
+  disableCustomServer(name: string): Promise<CapabilityResult> {
+    return this.#report('disabled', name, async () =>
+      this.#find(name) ? this.#toggle(name, false) : customMcpNotFound(name),
+    );
   }
 
   executeCustomServerOp(
@@ -80,26 +100,9 @@ export class CustomServers {
     return record ? this.#deps.signIn.reset(record, kind) : customMcpNotFound(name);
   }
 
-  #toggle(name: string, request: CapabilityRequest, enabled: boolean): Promise<CapabilityResult> {
-    const { service, accessPolicy, confirmations } = this.#deps;
-    const { requestContext, signal } = request;
-    const action = enabled ? 'enable' : 'disable';
-    return this.#report(`${action}d`, name, async () => {
-      const record = this.#find(name);
-      if (!record) return customMcpNotFound(name);
-      if (enabled) assertConnectorAccess(accessPolicy(), record, 'enable');
-      const { config, configRevision } = record;
-      const question = { ...requestContext, action, name, config } as const;
-      const decision = await confirmations.requestMcpConfigConfirmation(question, signal);
-      signal.throwIfAborted();
-      if (!decision.approved) return buildConfirmationDeniedResult(decision, action, name);
-      // The user has agreed to run this program, and not another one.
-      if (this.#find(name)?.configRevision !== configRevision) {
-        return fail(`${kind} "${name}" was changed while the user was asked. Nothing was done.`);
-      }
-      await service.setServerEnabled(requireChatIdentityScope(), name, enabled);
-      return succeed(`${kind} "${name}" ${action}d`);
-    });
+  async #toggle(name: string, isEnabled: boolean): Promise<CapabilityResult> {
+    await this.#deps.service.setServerEnabled(requireChatIdentityScope(), name, isEnabled);
+    return succeed(`${kind} "${name}" ${isEnabled ? 'enabled' : 'disabled'}`);
   }
 
   #find(name: string): ConnectorRecord | undefined {

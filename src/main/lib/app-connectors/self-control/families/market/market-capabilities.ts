@@ -60,14 +60,13 @@ export function registerMarketCapabilities(context: CapabilityContext, deps: Dep
       agentHint: 'execute: operation = auth or reset',
       actions: {
         query: ({ pathParams }) => market.queryMarketServer(pathParams.serverName!),
-        install: ({ pathParams }) => market.installMarketServer(pathParams.serverName!),
-        uninstall: (request) =>
-          market.uninstallMarketServer(request.pathParams.serverName!, request),
-        enable: ({ pathParams }) => market.enableMarketServer(pathParams.serverName!),
-        disable: (request) => market.disableMarketServer(request.pathParams.serverName!, request),
+        install: (request) => market.installMarketServer(request.pathParams.serverName!, request),
+        uninstall: ({ pathParams }) => market.uninstallMarketServer(pathParams.serverName!),
+        enable: (request) => market.enableMarketServer(request.pathParams.serverName!, request),
+        disable: ({ pathParams }) => market.disableMarketServer(pathParams.serverName!),
         execute: (request) => market.executeMarketServerOp(request.pathParams.serverName!, request),
       },
-      unaskedActions: ['uninstall', 'disable'],
+      describeChange: (request) => market.describeChange(request.pathParams.serverName!, request),
       examples: { install: '安装 GitHub 连接器', execute: '登录 GitHub 连接器' },
     }),
   );
@@ -91,10 +90,10 @@ export function registerMarketCapabilities(context: CapabilityContext, deps: Dep
       actions: {
         query: ({ pathParams }) => custom.queryCustomServer(pathParams.serverName!),
         enable: (request) => custom.enableCustomServer(request.pathParams.serverName!, request),
-        disable: (request) => custom.disableCustomServer(request.pathParams.serverName!, request),
+        disable: ({ pathParams }) => custom.disableCustomServer(pathParams.serverName!),
         execute: (request) => custom.executeCustomServerOp(request.pathParams.serverName!, request),
       },
-      unaskedActions: ['enable', 'disable'],
+      describeChange: (request) => custom.describeChange(request.pathParams.serverName!, request),
       examples: { disable: '停用我添加的连接器' },
     }),
   );

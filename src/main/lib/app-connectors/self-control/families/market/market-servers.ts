@@ -1,31 +1,40 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import type { ActionConfirmations } from '#main/lib/capabilities/action-confirmation.ts';
 import {
   type CapabilityRequest,
   type CapabilityResult,
+  type ChangeDescription,
+  type ChangeRequest,
   fail,
   succeed,
 } from '#main/lib/capabilities/capability.ts';
 import { reportChange } from '#main/lib/capabilities/change-reporter.ts';
-import { changeIfConfirmed } from '#main/lib/capabilities/confirmed-change.ts';
 import type { McpService } from '#main/lib/mcp/connector-service/mcp-service.ts';
 import type { IdentityConnectorConfigStore } from '#main/lib/mcp/connectors/connector-store.ts';
 import type { MarketInstalls } from '#main/lib/mcp/markets/service/market-installs.ts';
+import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
+import type { PageTranslator } from '#shared/locale/page-texts.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorRecord } from '#shared/mcp/connector.ts';
+import { describeServer } from '#shared/mcp/describe-server.ts';
 import type { MarketServer } from '#shared/mcp/market.ts';
+import { describeInstalled, failUnseen, refuseUnseen } from './approved-program.ts';
 import { refuseOperation, type ServerSignIn } from './server-sign-in.ts';
 
 interface Deps {
   store: Pick<IdentityConnectorConfigStore, 'byName'>;
   service: Pick<McpService, 'setServerEnabled' | 'status'>;
-  installs: Pick<MarketInstalls, 'installMarketServer' | 'uninstallMarketServer'>;
+  installs: Pick<
+    MarketInstalls,
+    'installMarketServer' | 'readDefinition' | 'uninstallMarketServer'
+  >;
   /** Returns the market's definition of a connector, if it is loaded. */
   findDefinition: (name: string) => MarketServer | undefined;
   signIn: Pick<ServerSignIn, 'reset' | 'start'>;
-  confirmations: ActionConfirmations;
+  t: PageTranslator;
   log: CategoryLogger;
 }
+
+type ToggleRequest = Pick<CapabilityRequest, 'params'>;
 
 const kind = 'Market MCP server';
 
@@ -57,10 +66,33 @@ export class MarketServers {
     });
   }
 
-  installMarketServer(name: string): Promise<CapabilityResult> {
+  /** Says what would change. Rejects if the market does not offer the connector. */
+  async describeChange(name: string, request: ChangeRequest): Promise<ChangeDescription> {
+    const { installs, t } = this.#deps;
+    const record = this.#find(name);
+    if (record) return describeInstalled(record, request, t);
+    if (request.action !== 'install') return {};
+    const definition = await installs.readDefinition(name, 'market');
+    return {
+      name: definition.name,
+      ...describeServer(definition.defaultConfig, t),
+      params: { ...request.params, definition: canonicalJsonDigest(definition) },
+    };
+  }
+
+  installMarketServer(name: string, { params }: ToggleRequest): Promise<CapabilityResult> {
     return this.#report('installed', name, async () => {
       const { installs } = this.#deps;
-      const { success, alreadyInstalled } = await installs.installMarketServer(name, 'market');
+      const resolvedDefinition = await installs.readDefinition(name, 'market');
+      const isSeen = canonicalJsonDigest(resolvedDefinition) === params?.definition;
+      if (!this.#find(name) && !isSeen) return failUnseen(name);
+      const options = { resolvedDefinition };
+      const { success, alreadyInstalled } = await installs.installMarketServer(
+        name,
+        'market',
+        undefined,
+        options,
+      );
       if (!success) return fail(`${kind} "${name}" could not be installed`);
       return succeed(
         `${kind} "${name}" ${alreadyInstalled ? 'is already installed' : 'installed'}`,
@@ -68,34 +100,33 @@ export class MarketServers {
     });
   }
 
-  uninstallMarketServer(name: string, request: CapabilityRequest): Promise<CapabilityResult> {
+  uninstallMarketServer(name: string): Promise<CapabilityResult> {
     return this.#report('uninstalled', name, async () => {
       if (!this.#find(name)) return succeed(`${kind} "${name}" is already uninstalled`);
-      return this.#askTo('uninstall', name, request, async () => {
-        await this.#deps.installs.uninstallMarketServer(name);
-        return succeed(`${kind} "${name}" uninstalled`);
-      });
+      await this.#deps.installs.uninstallMarketServer(name);
+      return succeed(`${kind} "${name}" uninstalled`);
     });
   }
 
   /** Switches an installed connector on again. */
-  enableMarketServer(name: string): Promise<CapabilityResult> {
+  enableMarketServer(name: string, request: ToggleRequest): Promise<CapabilityResult> {
     return this.#report('enabled', name, async () => {
-      if (!this.#find(name)) return fail(`${notInstalled(name)} Use the action "install".`);
+      const record = this.#find(name);
+      if (!record) return fail(`${notInstalled(name)} Use the action "install".`);
+      const refusal = refuseUnseen(record, request);
+      if (refusal) return refusal;
       await this.#deps.service.setServerEnabled(requireChatIdentityScope(), name, true);
       return succeed(`${kind} "${name}" enabled`);
     });
   }
 
-  disableMarketServer(name: string, request: CapabilityRequest): Promise<CapabilityResult> {
+  disableMarketServer(name: string): Promise<CapabilityResult> {
     return this.#report('disabled', name, async () => {
       const record = this.#find(name);
       if (!record && !this.#deps.findDefinition(name)) return notFound(name);
       if (!record?.enabled) return succeed(`${kind} "${name}" is already disabled`);
-      return this.#askTo('disable', name, request, async () => {
-        await this.#deps.service.setServerEnabled(requireChatIdentityScope(), name, false);
-        return succeed(`${kind} "${name}" disabled`);
-      });
+      await this.#deps.service.setServerEnabled(requireChatIdentityScope(), name, false);
+      return succeed(`${kind} "${name}" disabled`);
     });
   }
 
@@ -127,16 +158,6 @@ export class MarketServers {
   #find(name: string): ConnectorRecord | undefined {
     const record = this.#deps.store.byName(requireChatIdentityScope(), name);
     return record?.config._source === 'market' ? record : undefined;
-  }
-
-  #askTo(
-    action: 'disable' | 'uninstall',
-    name: string,
-    request: CapabilityRequest,
-    change: () => Promise<CapabilityResult>,
-  ): Promise<CapabilityResult> {
-    const question = { action, subject: 'connector', name } as const;
-    return changeIfConfirmed(this.#deps.confirmations, request, question, change);
   }
 
   #report(

@@ -9,6 +9,7 @@ import { echoProgram, startTestRuntime } from '#main/lib/mcp/test/runtime.ts';
 import { startTestMarkets } from '#main/lib/mcp/markets/test/markets.ts';
 import { getDefaultRelayStatus } from '#shared/app-connectors/browser-relay.ts';
 import { silentLogger as log } from '#shared/logger.ts';
+import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { getAgentMarketNativeSourceItems, type NativeSourceItem } from './native-items.ts';
 import { registerConnectorMarket } from './register.ts';
 import { ServerSignIn } from './server-sign-in.ts';
@@ -77,37 +78,46 @@ test('the built-in connectors keep their order, also if one cannot be read', asy
   ]);
 });
 
-test("an agent switches the user's own server only with the user's consent", async () => {
+test("an agent switches on the user's own server only once the user has seen what it runs", async () => {
   const { call, user, service, scope, waitFor } = await startConnectors();
-  await service.createCustomMcpServer(scope!, 'echo', echoProgram());
+  const { command = '', args = [] }: StoredServerConfig = echoProgram();
+  const env = { NODE_OPTIONS: '--no-warnings', API_KEY: 'typed' };
+  await service.createCustomMcpServer(scope!, 'echo', { command, args, env });
+  service.customServers.noteTypedValues(scope!, 'echo', { command, env: { API_KEY: 'typed' } });
   await waitFor('echo', 'connected');
   const key = `${root}.custom.echo`;
+  const isOn = () => service.getServers(scope!)[0]?.enabled;
 
   user.refuse();
-  expect(await call(key, 'disable')).toMatchObject({
-    success: false,
-    error: expect.stringContaining('explicitly cancelled disabling'),
-  });
-  expect(service.getServers(scope!)[0]).toMatchObject({ enabled: true });
-
-  user.decide = async () => ({ approved: true, reason: 'approved' });
+  expect(await call(key, 'disable')).toMatchObject({ success: false });
+  expect(isOn()).toBe(true);
+  user.agree();
   expect(await call(key, 'disable')).toMatchObject({ success: true });
-  expect(service.getServers(scope!)[0]).toMatchObject({ enabled: false });
+  expect(isOn()).toBe(false);
 
   // Meanwhile somebody makes the server run another program.
   user.decide = async () => {
-    await service.updateCustomMcpServer(scope!, 'echo', { command: '/bin/false' });
-    return { approved: true, reason: 'approved' };
+    const edit = { command: '/bin/false', env: { NODE_OPTIONS: null, API_KEY: '--import=x' } };
+    await service.updateCustomMcpServer(scope!, 'echo', edit);
+    return true;
   };
   expect(await call(key, 'enable')).toMatchObject({
     success: false,
     error: expect.stringContaining('was changed'),
   });
-  expect(service.getServers(scope!)[0]).toMatchObject({ enabled: false });
-  expect(await call(`${root}.custom.other`, 'enable')).toMatchObject({
-    error: 'Custom MCP server not found: other',
+  expect(isOn()).toBe(false);
+  await expect(call(`${root}.custom.other`, 'enable')).rejects.toThrow('not found: other');
+  user.refuse();
+  await call(key, 'enable');
+  const [before, after] = user.questions.filter(({ action }) => action === 'enable');
+  expect(before).toMatchObject({
+    subject: [command, ...args].join(' '),
+    details: [
+      { name: 'Variable NODE_OPTIONS', value: '--no-warnings' },
+      { name: 'Variable API_KEY', value: '(a value that you have entered yourself)' },
+    ],
   });
-  expect(user.questions).toHaveLength(3);
+  expect(after?.details?.[1]).toMatchObject({ value: '--import=x' });
 });
 
 test('an agent finds a connector in the market, installs it and removes it', async () => {
@@ -130,16 +140,16 @@ test('an agent finds a connector in the market, installs it and removes it', asy
   expect(all.data).toHaveProperty('items.0.name', 'apple');
 
   expect(await call(key, 'install')).toMatchObject({ success: true });
+  expect(user.questions.at(-1)).toMatchObject({ subject: expect.stringContaining('github') });
   expect(await call(key, 'install')).toMatchObject({
     message: 'Market MCP server "github" is already installed',
   });
   expect(await find()).toMatchObject({ items: [{ installed: true, enabled: true }] });
-  expect(user.questions).toEqual([]);
 
-  user.refuse('timed_out');
+  user.refuse();
   expect(await call(key, 'disable')).toMatchObject({ success: false });
   expect(await find()).toMatchObject({ items: [{ enabled: true }] });
-  user.decide = async () => ({ approved: true, reason: 'approved' });
+  user.agree();
   expect(await call(key, 'disable')).toMatchObject({ success: true });
   expect(await call(key, 'disable')).toMatchObject({
     message: 'Market MCP server "github" is already disabled',

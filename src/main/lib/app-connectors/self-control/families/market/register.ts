@@ -1,3 +1,4 @@
+import { t } from '#main/lib/desktop/language.ts';
 import type { CapabilityContext } from '#main/lib/capabilities/capability.ts';
 import type { ConnectorMarkets } from '#main/lib/mcp/markets/create-markets.ts';
 import type { McpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
@@ -34,11 +35,10 @@ export function registerConnectorMarket(
 ): void {
   const { service, pool, authTokens, customConfig, executionPolicy } = runtime;
   const { installs, lists, connectorMarketService, catalog } = markets;
-  const { confirmations } = context;
   const store = runtime.identityConnectorConfigOwner;
   const accessPolicy = executionPolicy.getSnapshot;
   const signIn = new ServerSignIn({ signIn: service.signIn, pool, authTokens, accessPolicy, log });
-  const common = { store, service, signIn, confirmations, log };
+  const common = { store, service, signIn, t, log };
   registerMarketCapabilities(context, {
     listing: new AgentMarketListing({ service, customConfig, lists, listNativeItems, log }),
     marketServers: new MarketServers({
