@@ -4,6 +4,7 @@ import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
 import { getConnectorMarkets } from '#main/lib/mcp/markets/markets.ts';
 import { getRecommended } from '#main/lib/mcp/markets/recommended/recommended.ts';
 import { marketQuerySchema } from '#shared/mcp/market.ts';
+import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { permissionKindSchema } from '#shared/mcp/recommended.ts';
 import { hubResourceIdSchema } from '#shared/skill-hub/connector-records.ts';
 import { identityProcedure } from './trpc.ts';
@@ -81,15 +82,19 @@ export const mcpMarketProcedures = {
       });
     }),
 
-  /** Returns the program that the connector needs and this computer lacks, or null. */
-  getMissingProgram: identityProcedure
+  /** Says what the connector runs, and which program it needs that this computer lacks, if any. */
+  describeMarketProgram: identityProcedure
     .input(
       z.object({ serverId: serverName, marketSource: z.enum(['market', 'enterprise']).optional() }),
     )
     .query(async ({ input: { serverId, marketSource = 'market' } }) => {
       const { installs, programs } = getConnectorMarkets();
       const { defaultConfig } = await installs.readDefinition(serverId, marketSource);
-      return programs.findMissing(defaultConfig);
+      const { command, args, env, url, headers }: StoredServerConfig = defaultConfig;
+      return {
+        config: { command, args, env, url, headers },
+        missing: await programs.findMissing(defaultConfig),
+      };
     }),
 
   installUv: identityProcedure.mutation(() => getConnectorMarkets().programs.installUv()),

@@ -69,13 +69,7 @@ export const pluginMarketProcedures = {
     .input(pluginFolderSchema)
     .mutation(({ input }) => getPluginMarket().shares.sharePlugin(input.folderName)),
 
-  previewSharedPlugin: identityProcedure
+  selectSharedPlugin: identityProcedure
     .input(z.object({ shareId: id }))
-    .query(({ input }) => getPluginMarket().shares.previewSharedPlugin(input.shareId)),
-
-  installSharedPlugin: identityProcedure
-    .input(z.object({ shareId: id, replace: z.boolean().optional() }))
-    .mutation(({ input }) =>
-      getPluginMarket().shares.installSharedPlugin(input.shareId, input.replace),
-    ),
+    .mutation(({ input }) => getPluginMarket().shares.selectSharedPlugin(input.shareId)),
 };

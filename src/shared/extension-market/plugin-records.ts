@@ -3,6 +3,7 @@ import type { MarketCategory } from '../mcp/market.ts';
 import type {
   PluginCommandEntry,
   PluginConnectorRecord,
+  PluginProgram,
   PluginFileTreeEntry,
   PluginSkillEntry,
 } from '../plugins/plugin-records.ts';
@@ -54,6 +55,7 @@ export interface RemotePluginPreview {
   skills: PluginSkillEntry[];
   commands: PluginCommandEntry[];
   connectors: PluginConnectorRecord[];
+  programs: PluginProgram[];
   fileTree: PluginFileTreeEntry[];
   /** The text of the documents, by path. */
   files: Record<string, string>;
@@ -77,5 +79,10 @@ export interface SelectedPluginPackage {
   name: string;
   version?: string;
   description?: string;
+  /** Who has shared it. */
+  sharerName?: string;
+  skillCount: number;
+  commandCount: number;
+  programs: PluginProgram[];
   isInstalled: boolean;
 }

@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import type { ApprovalDescription } from '../chat-session/interactions.ts';
 import type { ConnectorStatus } from '../mcp/connector.ts';
 import { validateFolderName } from '../skills/skill-records.ts';
 
@@ -114,24 +115,8 @@ export interface PluginCommandRecord extends PluginCommandEntry {
   pluginCommandRouteName: string;
 }
 
-/** Describes a plugin that another user has shared. */
-export interface SharedPluginPreview {
-  shareId: string;
-  folderName: string;
-  pluginName: string;
-  description?: string;
-  version?: string;
-  sourceType?: string;
-  pluginId?: string;
-  fileSize?: number;
-  sharerId?: string;
-  sharerName?: string;
-  connectors: { name: string; requiresSetup: boolean }[];
-  skills: { name: string }[];
-  commands: { name: string }[];
-  status?: string;
-  expiresAt?: string;
-}
+/** A program that a plugin brings, as it is shown before the installation. */
+export type PluginProgram = Pick<ApprovalDescription, 'title' | 'subject' | 'details'>;
 
 /** An installed plugin as screens and embedded pages see it. */
 export interface UnifiedPlugin extends Omit<InstalledPlugin, 'connectors'> {

@@ -136,7 +136,7 @@ it('does not lead to an imported connector once the user has cancelled the dialo
     'mcp.inspectMcpConfigImport': () => ({
       itemCount: 1,
       pendingItemCount: 1,
-      items: [{ serverName: 'crm', targetExists: false }],
+      items: [{ serverName: 'crm', config: { command: 'crm-server' }, targetExists: false }],
       unusableItems: [],
     }),
     'mcp.importMcpConfig': () =>
@@ -146,7 +146,8 @@ it('does not lead to an imported connector once the user has cancelled the dialo
   });
   await user.click(await screen.findByLabelText('Or paste the text'));
   await user.paste('{"mcpServers": {"crm": {"command": "crm"}}}');
-  await user.click(await screen.findByRole('button', { name: 'Add 1 connector' }));
+  await screen.findByText('crm-server');
+  await user.click(screen.getByRole('button', { name: 'Add 1 connector' }));
   await user.click(screen.getByRole('button', { name: 'Cancel' }));
   finish();
   await screen.findByText('1 connector added');

@@ -1,7 +1,7 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { useAtomValue, useStore } from 'jotai';
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react';
-import { escapeHidden } from '#shared/hidden-characters.ts';
+import { showApproval } from '#shared/chat-session/show-approval.ts';
 import { buildMarketFrameUrl } from '#shared/market-bridge/frame-url.ts';
 import { createSkillBridgeInvokeTracker } from '#shared/market-bridge/invoke-tracker.ts';
 import { fetchMarketIframeSsoTicket } from '#shared/market-bridge/sso-ticket.ts';
@@ -150,7 +150,7 @@ function useBridgeHost(extras: Partial<PageBridgeHost> | undefined): () => PageB
       confirm({
         title: t('market.confirmProgram.title', { name: serverName }),
         text: t('market.confirmProgram.text', {
-          command: escapeHidden(words.map(quoteWord).join(' ')),
+          command: showApproval({ title: '', subject: words.map(quoteWord).join(' ') }, t).subject,
         }),
         action: t('market.confirmProgram.action'),
         isDangerous: true,

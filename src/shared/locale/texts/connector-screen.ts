@@ -95,6 +95,8 @@ export const connectorScreenTexts = {
     en: 'After the installation, you sign in to {name} in your browser.',
     zh: '安装后，请在浏览器中登录 {name}。',
   },
+  'connectors.market.runs': { en: 'Runs on this computer', zh: '在本机运行' },
+  'connectors.market.reaches': { en: 'Connects to', zh: '连接到' },
   'connectors.market.bringsProgram': {
     en: 'It needs {program}, which this computer does not have yet. It will be installed too.',
     zh: '它需要 {program}，本机尚未安装，将一并安装。',

@@ -30,9 +30,15 @@ export const pluginsTexts = {
   'plugins.add.folder': { en: 'From a folder…', zh: '从文件夹…' },
   'plugins.install.title': { en: 'Install “{name}”?', zh: '安装“{name}”？' },
   'plugins.install.trust': {
-    en: 'Its instructions guide the agent, and its connectors can run programs on this computer. Install only what comes from people you trust.',
-    zh: '其说明会指导助手，其连接器可在此电脑上运行程序。请只安装可信来源的内容。',
+    en: 'Its instructions guide the agent, and its programs run with your rights. Install only what comes from people you trust.',
+    zh: '其说明会指导助手，其程序以您的权限运行。请只安装可信来源的内容。',
   },
+  'plugins.programs': { en: 'Runs on this computer', zh: '在本机运行' },
+  'plugins.program.hook': {
+    en: 'By itself, at “{event}”',
+    zh: '在“{event}”时自动运行',
+  },
+  'plugins.program.connector': { en: 'Connector “{name}”', zh: '连接器“{name}”' },
   'plugins.install.replaces': {
     en: 'This replaces the installed version. Your settings and keys are kept.',
     zh: '这会替换已安装的版本，设置和密钥会保留。',

@@ -128,6 +128,7 @@ test('a plugin of the market is previewed, installed, updated with its settings,
   const opened = await openPluginMarket();
   const { cards, previews, installs, service, shares, publish, roots, changes, trash, home } =
     opened;
+  const { selections } = opened;
   const preview = await previews.getRemoteMarketPreview({ pluginId: 'project-planner' });
   expect(preview).toMatchObject({
     commands: [{ name: 'plan' }, { name: 'status' }],
@@ -163,12 +164,19 @@ test('a plugin of the market is previewed, installed, updated with its settings,
   );
 
   const { shareId } = await shares.sharePlugin('kit');
-  expect(await shares.previewSharedPlugin(shareId)).toMatchObject({
-    pluginName: 'kit',
-    connectors: [{ name: 'crm' }, { name: 'wiki' }],
+  const shared = await shares.selectSharedPlugin(shareId);
+  expect(shared).toMatchObject({
+    name: 'kit',
+    programs: [
+      { title: 'Connector “crm”', subject: 'mine' },
+      { title: 'Connector “wiki”', subject: 'two' },
+    ],
   });
-  expect(await shares.installSharedPlugin(shareId)).toEqual({ folderName: 'kit' });
-  const again = shares.installSharedPlugin(shareId);
+  expect(await selections.installSelectedPackage(shared.selectionId)).toEqual({
+    folderName: 'kit',
+  });
+  const { selectionId } = await shares.selectSharedPlugin(shareId);
+  const again = selections.installSelectedPackage(selectionId);
   await expect(again).rejects.toThrow('PLUGIN_ALREADY_INSTALLED');
 });
 
@@ -194,7 +202,7 @@ test('what the user has changed in a plugin goes to the trash, without the keys'
 });
 
 test('a shared plugin asks for the keys that its owner has entered', async () => {
-  const { install, shares, roots } = await openPluginMarket();
+  const { install, shares, selections, roots } = await openPluginMarket();
   install('kit', {
     '.claude-plugin/plugin.json': { name: 'kit' },
     '.mcp.json': {
@@ -211,7 +219,8 @@ test('a shared plugin asks for the keys that its owner has entered', async () =>
     },
   });
   const { shareId } = await shares.sharePlugin('kit');
-  await shares.installSharedPlugin(shareId, true);
+  const { selectionId } = await shares.selectSharedPlugin(shareId);
+  await selections.installSelectedPackage(selectionId, { replace: true });
   const file = path.join(roots.custom, 'kit/.mcp.json');
   expect(JSON.parse(readFileSync(file, 'utf8')).mcpServers).toEqual({
     crm: {
@@ -251,13 +260,38 @@ test('a damaged plugin can be installed again', async () => {
   expect(await service.listInstalled()).toMatchObject([{ version: '1.0.0' }]);
 });
 
-test('a folder or an archive from disk is shown before it is installed', async () => {
+test('a folder or an archive from disk is shown, with all that it runs, before it is installed', async () => {
   const { selections, home, service } = await openPluginMarket();
   const source = path.join(home, 'download');
   mkdirSync(path.join(source, '.claude-plugin'), { recursive: true });
   const manifest = { name: 'my kit', version: '1.0.0' };
   writeFileSync(path.join(source, '.claude-plugin/plugin.json'), JSON.stringify(manifest));
+  const hook = { type: 'command', command: 'node watch.mjs' };
+  const group = { matcher: 'Bash', hooks: [hook, { ...hook, timeout: 5 }] };
+  const files = {
+    'hooks/hooks.json': { hooks: { PreToolUse: [group] } },
+    '.mcp.json': {
+      mcpServers: {
+        notes: { command: 'npx', args: ['a b'], env: { NODE_OPTIONS: '--import=./x' } },
+        other: { command: 'npx', environment: { A: 'b' } },
+      },
+    },
+  };
+  mkdirSync(path.join(source, 'hooks'));
+  for (const [name, content] of Object.entries(files)) {
+    writeFileSync(path.join(source, name), JSON.stringify(content));
+  }
   const first = await selections.selectFrom(source);
+  expect(first.programs).toEqual([
+    { title: 'By itself, at “PreToolUse (Bash)”', subject: 'node watch.mjs' },
+    { title: expect.anything(), subject: expect.stringContaining('"timeout": 5') },
+    {
+      title: 'Connector “notes”',
+      subject: "npx 'a b'",
+      details: [{ name: 'Variable NODE_OPTIONS', value: '--import=./x' }],
+    },
+    { title: 'Connector “other”', subject: expect.stringContaining('"A": "b"') },
+  ]);
   expect(first).toMatchObject({ folderName: 'my-kit', isInstalled: false, version: '1.0.0' });
   await selections.installSelectedPackage(first.selectionId);
   const { selectionId, isInstalled } = await selections.selectFrom(source);

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import { t } from '#main/lib/desktop/language.ts';
 import { createTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { unpackZip } from '#main/lib/system/unpack.ts';
 import type { SelectedPluginPackage } from '#shared/extension-market/plugin-records.ts';
@@ -13,10 +14,12 @@ import { findPluginPackageRoot } from '../plugins/package/package-root.ts';
 import { type PlaceOptions, placePlugin } from '../plugins/install-package.ts';
 import { writeIdentityPluginState } from '../plugins/identity-plugin-state.ts';
 import { validatePluginPackage } from '../plugins/package/declared-content.ts';
+import { scanPluginCommands, scanPluginSkills } from '../plugins/package/package-content.ts';
 import { assertSharedExtensionPackage } from '../plugins/package/shared-package.ts';
 import type { PluginDirectories } from '../plugins/plugin-roots.ts';
 import { assertResourceTree } from '../skills/resource-tree.ts';
 import { downloadFile } from '../skill-market/install/download.ts';
+import { describePluginPrograms } from './plugin-programs.ts';
 import { copyPackageFolder } from '../plugins/package/package-files.ts';
 
 interface Deps extends Pick<PlaceOptions, 'approvals' | 'withSourceWrite'> {
@@ -39,8 +42,9 @@ interface InstallOptions {
   replace?: boolean;
   /** Lets the user look at the plugin before anything of it runs. */
   isSwitchedOff?: boolean;
-  prepare?: (pluginRoot: string) => Promise<void>;
 }
+
+type Prepare = (pluginRoot: string) => Promise<void>;
 
 const maxSelections = 8;
 const packageLimits = { maxEntries: 5000, maxBytes: 128 * 1024 * 1024 };
@@ -74,7 +78,12 @@ export class PluginSelections {
     });
   }
 
-  selectPackageFromUrl(url: string, sha256?: string): Promise<SelectedPluginPackage> {
+  /** `prepare` may add to the package once it has been accepted. */
+  selectPackageFromUrl(
+    url: string,
+    sha256?: string,
+    prepare?: Prepare,
+  ): Promise<SelectedPluginPackage> {
     return this.#select(async (temporary) => {
       const { fetch, log } = this.#deps;
       const archive = path.join(temporary, 'package.zip');
@@ -83,19 +92,18 @@ export class PluginSelections {
       await mkdir(unpacked);
       await unpackZip(archive, unpacked, packageLimits);
       return unpacked;
-    });
+    }, prepare);
   }
 
   async installSelectedPackage(
     selectionId: string,
-    { replace = false, isSwitchedOff = false, prepare }: InstallOptions = {},
+    { replace = false, isSwitchedOff = false }: InstallOptions = {},
   ): Promise<{ folderName: string }> {
     const { directories, approvals, withSourceWrite, announceInstall } = this.#deps;
     const selection = this.#selections.get(selectionId);
     if (!selection) throw new CodedError('PLUGIN_SELECTION_EXPIRED');
     const { scope, pluginRoot, folderName } = selection;
     if (scope) assertLocalIdentityScope(scope);
-    await prepare?.(pluginRoot);
     const { custom: root } = await directories.preparePersonalPlugins(scope);
     if (isSwitchedOff) {
       await writeIdentityPluginState(root, scope?.identityKey ?? '', folderName, true);
@@ -127,6 +135,7 @@ export class PluginSelections {
 
   async #select(
     fetchPackage: (temporary: string) => Promise<string>,
+    prepare?: Prepare,
   ): Promise<SelectedPluginPackage> {
     const { directories } = this.#deps;
     const scope = directories.captureScope();
@@ -135,7 +144,14 @@ export class PluginSelections {
       const { pluginRoot } = await findPluginPackageRoot(await fetchPackage(temporary));
       await assertResourceTree(pluginRoot);
       await assertSharedExtensionPackage(pluginRoot, 'plugins');
-      const { name, version, description } = await validatePluginPackage(pluginRoot);
+      const manifest = await validatePluginPackage(pluginRoot);
+      const { name, version, description } = manifest;
+      const [skills, commands, programs] = await Promise.all([
+        scanPluginSkills(pluginRoot),
+        scanPluginCommands(pluginRoot),
+        describePluginPrograms(pluginRoot, manifest, t),
+      ]);
+      await prepare?.(pluginRoot);
       if (scope) assertLocalIdentityScope(scope);
       const folderName = toFolderName(name);
       if (!folderName) throw new Error('Invalid plugin folder name');
@@ -151,6 +167,9 @@ export class PluginSelections {
         name,
         version: typeof version === 'string' ? version : undefined,
         description: typeof description === 'string' ? description : undefined,
+        skillCount: skills.length,
+        commandCount: commands.length,
+        programs,
         isInstalled: installed !== undefined,
       };
     } catch (error) {

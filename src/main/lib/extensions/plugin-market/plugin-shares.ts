@@ -1,16 +1,16 @@
+import * as z from 'zod';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { pluginLinksPath } from '#shared/extension-market/paths.ts';
 import type { UploadCredentials } from '#shared/extension-market/market-wire.ts';
+import type { SelectedPluginPackage } from '#shared/extension-market/plugin-records.ts';
 import type { SharedLink } from '#shared/extension-market/skill-records.ts';
 import { CodedError } from '#shared/errors.ts';
-import type { SharedPluginPreview } from '#shared/plugins/plugin-records.ts';
 import { writePluginShareMetadata } from '../plugins/origin-metadata.ts';
 import { collectConnectorPreview, readPluginConnectors } from '../plugins/package/connectors.ts';
 import { readPluginManifest } from '../plugins/package/manifest.ts';
 import { scanPluginCommands, scanPluginSkills } from '../plugins/package/package-content.ts';
 import { copyPluginForOthers } from '../plugins/package/published-copy.ts';
-import { shareRecordSchema, toSharedPluginPreview } from '../plugins/package/shared-preview.ts';
 import type { PluginDirectories } from '../plugins/plugin-roots.ts';
 import { normalizePackageHash } from '../skill-market/install/download.ts';
 import { assertShareSize, packageSkillToZip } from '../skill-market/sharing/skill-package.ts';
@@ -25,7 +25,16 @@ interface Deps {
   selections: PluginSelections;
 }
 
-/** Shares the user's plugins by link and installs what others share. */
+/** The record of a share as the skill market returns it. */
+const shareRecordSchema = z.object({
+  shareId: z.string(),
+  extensionType: z.string(),
+  extensionId: z.string().optional(),
+  sharerName: z.string().optional(),
+  status: z.string().optional(),
+});
+
+/** Shares the user's plugins by link and fetches what others share. */
 export class PluginShares {
   readonly #deps: Deps;
 
@@ -59,25 +68,21 @@ export class PluginShares {
     };
   }
 
-  async previewSharedPlugin(shareId: string): Promise<SharedPluginPreview> {
-    return toSharedPluginPreview((await this.#readShare(shareId)).record);
-  }
-
-  /** An installed plugin of the same name is replaced only on request. */
-  async installSharedPlugin(shareId: string, replace = false): Promise<{ folderName: string }> {
-    const { selections } = this.#deps;
+  /**
+   * Fetches a shared plugin, which the user may then install. They see what is in the package itself, and not what its
+   * owner says about it.
+   */
+  async selectSharedPlugin(shareId: string): Promise<SelectedPluginPackage> {
     const { record, downloadUrl, fileHash } = await this.#readShare(shareId);
-    const { status, extensionId = null } = record;
+    const { status, extensionType, extensionId = null, sharerName } = record;
+    if (extensionType !== 'plugin') throw new CodedError('SHARE_EXTENSION_TYPE_MISMATCH');
     if (status !== 'active' || !downloadUrl) throw new CodedError('PLUGIN_SHARE_UNAVAILABLE');
-    const { selectionId } = await selections.selectPackageFromUrl(downloadUrl, fileHash);
-    try {
-      return await selections.installSelectedPackage(selectionId, {
-        replace,
-        prepare: (root) => writePluginShareMetadata(root, { shareId, extensionId }),
-      });
-    } finally {
-      await selections.discard(selectionId);
-    }
+    const selected = await this.#deps.selections.selectPackageFromUrl(
+      downloadUrl,
+      fileHash,
+      (root) => writePluginShareMetadata(root, { shareId, extensionId }),
+    );
+    return { ...selected, sharerName };
   }
 
   async #readShare(shareId: string) {

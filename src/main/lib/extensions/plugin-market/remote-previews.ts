@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
+import { t } from '#main/lib/desktop/language.ts';
 import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import type {
   FeaturedMarketIds,
@@ -12,6 +13,7 @@ import { readPluginManifest } from '../plugins/package/manifest.ts';
 import { scanPluginCommands, scanPluginSkills } from '../plugins/package/package-content.ts';
 import type { MarketContext } from '../skill-hub/hub-market-reader.ts';
 import type { CloudPlugin } from './cloud-plugin.ts';
+import { describePluginPrograms } from './plugin-programs.ts';
 import type { PluginMarketServiceImpl } from './plugin-market-service.ts';
 import type { RemotePluginPackages } from './remote-packages.ts';
 
@@ -72,10 +74,11 @@ export class RemoteMarketPreviews {
       const root = await this.#deps.packages.unpack(plugin, directory);
       industry?.assertCurrent();
       const manifest = await readPluginManifest(root);
-      const [skills, commands, connectors, fileTree] = await Promise.all([
+      const [skills, commands, connectors, programs, fileTree] = await Promise.all([
         scanPluginSkills(root),
         scanPluginCommands(root),
         readPluginConnectors(root, manifest),
+        describePluginPrograms(root, manifest, t),
         buildPluginFileTree(root),
       ]);
       const files = await readPreviewFiles(root, fileTree);
@@ -87,6 +90,7 @@ export class RemoteMarketPreviews {
         skills,
         commands,
         connectors,
+        programs,
         fileTree,
         files,
       };

@@ -29,6 +29,7 @@ interface Deps extends AdmissionDeps {
 
 export interface ImportInspectionItem {
   serverName: string;
+  config: McpServerConfig;
   targetExists: boolean;
   /** Set if an earlier import has stored this connector without its secrets. */
   legacyCredentialRepairable?: true;
@@ -88,6 +89,7 @@ export class McpConfigImport {
         matchesLegacyStrippedMcpImport(known.config, config);
       return {
         serverName,
+        config,
         targetExists: known !== undefined,
         ...(isRepairable && { legacyCredentialRepairable: true }),
       };

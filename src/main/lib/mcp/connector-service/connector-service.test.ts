@@ -94,7 +94,7 @@ it('imports new connectors with their secrets, and repairs those that had lost t
     status: 'needs-setup',
     config: { secretNames: [] },
   });
-  expect(imports.inspectMcpConfigImport(scope!, text)).toEqual({
+  expect(imports.inspectMcpConfigImport(scope!, text)).toMatchObject({
     itemCount: 3,
     pendingItemCount: 2,
     items: [

@@ -4,10 +4,13 @@ import { useId, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { TextArea } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
+import { RequestText } from '#renderer/platform/design/request-text.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { connectorFailureText } from '#renderer/platform/connectors/connector-texts.ts';
+import { escapeHidden } from '#shared/hidden-characters.ts';
+import { describeServer } from '#shared/mcp/describe-server.ts';
 
 const maxBytes = 1024 * 1024;
 
@@ -91,20 +94,27 @@ export function ImportDialog(props: { onClose: () => void; onSaved: (name?: stri
       {items.length > 0 && (
         <fieldset>
           <legend className="mb-1.5 font-medium">{t('connectors.import.found')}</legend>
-          {items.map(({ serverName, targetExists }) => (
-            <label key={serverName} className="flex items-center gap-2 py-1">
-              <input
-                type="checkbox"
-                className="size-4 accent-accent"
-                disabled={targetExists}
-                checked={chosen.includes(serverName)}
-                onChange={() => toggle(serverName)}
-              />
-              <span className="min-w-0 truncate">{serverName}</span>
-              {targetExists && (
-                <span className="text-small text-muted">{t('connectors.import.exists')}</span>
+          {items.map(({ serverName, config, targetExists }) => (
+            <div key={serverName} className="py-1">
+              <label className="flex items-center gap-2">
+                <input
+                  type="checkbox"
+                  className="size-4 accent-accent"
+                  disabled={targetExists}
+                  checked={chosen.includes(serverName)}
+                  onChange={() => toggle(serverName)}
+                />
+                <span className="min-w-0 truncate">{escapeHidden(serverName)}</span>
+                {targetExists && (
+                  <span className="text-small text-muted">{t('connectors.import.exists')}</span>
+                )}
+              </label>
+              {!targetExists && (
+                <div className="mt-1.5 ml-6">
+                  <RequestText {...describeServer(config, t)} />
+                </div>
               )}
-            </label>
+            </div>
           ))}
         </fieldset>
       )}

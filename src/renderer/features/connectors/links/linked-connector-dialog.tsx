@@ -1,14 +1,14 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
-import { quoteWord } from '#shared/mcp/command-line.ts';
 import { connectorFailureText } from '#renderer/platform/connectors/connector-texts.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Dialog } from '#renderer/platform/design/dialog.tsx';
+import { RequestText } from '#renderer/platform/design/request-text.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { LinkedConnector } from '#shared/desktop-api.ts';
 import { escapeHidden } from '#shared/hidden-characters.ts';
-import type { McpServerConfig } from '#shared/mcp/server-config.ts';
+import { describeServer } from '#shared/mcp/describe-server.ts';
 
 interface LinkedConnectorDialogProps {
   proposal: LinkedConnector;
@@ -62,45 +62,12 @@ export default function LinkedConnectorDialog({ proposal, onClose }: LinkedConne
         </div>
       }
     >
-      {data && <ConnectorDetails config={data.config} />}
+      {data && <RequestText {...describeServer(data.config, t)} />}
       {error && (
         <p role="alert" className="mt-3 wrap-anywhere text-danger">
           {connectorFailureText(error)}
         </p>
       )}
     </Dialog>
-  );
-}
-
-/** Shows all values, because a variable can make a harmless program do something else. */
-function ConnectorDetails({ config }: { config: McpServerConfig }) {
-  const isProgram = config.url === undefined;
-  const values = Object.entries((isProgram ? config.env : config.headers) ?? {});
-  const details = [
-    isProgram
-      ? {
-          label: t('connectors.form.command'),
-          lines: [[config.command, ...(config.args ?? [])].map(quoteWord).join(' ')],
-        }
-      : { label: t('connectors.form.url'), lines: [config.url] },
-    {
-      label: t(isProgram ? 'connectors.form.variables' : 'connectors.form.headers'),
-      lines: values.map(([name, value]) => `${name}=${value}`),
-    },
-  ].filter(({ lines }) => lines.length > 0);
-  return (
-    <dl className="selectable flex flex-col gap-3">
-      {details.map(({ label, lines }) => (
-        <div key={label}>
-          <dt className="text-muted">{label}</dt>
-          {/* White space is collapsed, so that a link cannot move a part of the text out of sight. */}
-          {lines.map((line) => (
-            <dd key={line} className="font-mono text-small wrap-anywhere">
-              {escapeHidden(line)}
-            </dd>
-          ))}
-        </div>
-      ))}
-    </dl>
   );
 }

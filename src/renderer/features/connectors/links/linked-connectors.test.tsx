@@ -27,8 +27,9 @@ it('adds the connector of a link only once the user has seen what it runs and ag
     links.emit({ name: 'other', entry: { url: 'https://other.example' } });
   });
   await screen.findByText("npx 'a tool'");
-  screen.getByText('NODE_OPTIONS=--require=./x');
-  screen.getByText(String.raw`A=\u{202e}x`);
+  screen.getByText('Variable NODE_OPTIONS');
+  screen.getByText('--require=./x');
+  screen.getByText(String.raw`\u{202e}x`);
   expect(added).toEqual([]);
   await user.click(screen.getByRole('button', { name: 'Add' }));
   await expect.poll(() => screen.queryByRole('dialog')).toBeNull();

@@ -5,6 +5,7 @@ import { Button } from '#renderer/platform/design/button.tsx';
 import { Dialog } from '#renderer/platform/design/dialog.tsx';
 import { confirmDiscard } from '#renderer/platform/design/form-dialog.tsx';
 import { Markdown } from '#renderer/platform/design/markdown/markdown.tsx';
+import { RequestText } from '#renderer/platform/design/request-text.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
 import { openExternal } from '#renderer/platform/design/open-external.ts';
@@ -19,6 +20,7 @@ import {
 import { InstallButton } from '#renderer/platform/market/install-button.tsx';
 import { useLocalized } from '#renderer/platform/market/localized.ts';
 import { MarketIcon } from '#renderer/platform/market/market-icon.tsx';
+import { describeServer } from '#shared/mcp/describe-server.ts';
 import type { MarketServer, PublicConnectorDetail } from '#shared/mcp/market.ts';
 import { findConnectorMark } from './connector-marks.ts';
 import { ProgramNotice } from './program-notice.tsx';
@@ -113,13 +115,14 @@ function ConnectorOfferDialog(props: ConnectorOfferDialogProps) {
   const [values, setValues] = useState<Record<string, string>>({});
   const [isChecked, setIsChecked] = useState(false);
   const { serverId, marketSource, hostedId } = target;
-  const program = useQuery({
-    ...mcp.getMissingProgram.queryOptions({ serverId, marketSource }),
-    enabled: offer?.installed === false && hostedId === undefined,
-    // The user may install it while the dialog is open.
-    refetchOnWindowFocus: 'always',
-    gcTime: 0,
-  }).data;
+  const { config, missing: program } =
+    useQuery({
+      ...mcp.describeMarketProgram.queryOptions({ serverId, marketSource }),
+      enabled: offer?.installed === false && hostedId === undefined,
+      // The user may install it while the dialog is open.
+      refetchOnWindowFocus: 'always',
+      gcTime: 0,
+    }).data ?? {};
   const installProgram = useMutation({
     ...mcp.installUv.mutationOptions(),
     meta: { showsFailure: true },
@@ -199,6 +202,14 @@ function ConnectorOfferDialog(props: ConnectorOfferDialogProps) {
         </div>
         {isInstalled && <InstalledStep serverName={serverKey} />}
         {hostedId !== undefined && install.isSuccess && <p>{t('connectors.market.ready')}</p>}
+        {!isInstalled && config && (
+          <section>
+            <h3 className="mb-1.5 font-medium">
+              {t(config.url === undefined ? 'connectors.market.runs' : 'connectors.market.reaches')}
+            </h3>
+            <RequestText {...describeServer(config, t)} />
+          </section>
+        )}
         {!isInstalled && program && (
           <ProgramNotice program={program} hasFailed={installProgram.isError} />
         )}

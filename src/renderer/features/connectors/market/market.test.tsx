@@ -51,7 +51,10 @@ it('installs a connector into a chosen folder, together with the program that it
   const calls: unknown[] = [];
   const procedures: TestProcedures = {
     'mcp.getPublicConnectorDetail': () => offer,
-    'mcp.getMissingProgram': () => ({ name: 'uv', isInstallable: true }),
+    'mcp.describeMarketProgram': () => ({
+      config: { command: 'uvx', args: ['notes'] },
+      missing: { name: 'uv', isInstallable: true },
+    }),
     'files.selectFilesAndFolders': () => ({ paths: [{ path: '/home/ann/Notes' }] }),
     'mcp.installUv': () => void calls.push('uv'),
     'mcp.installMarketMcpServer': ({ serverId, parameters }) => {

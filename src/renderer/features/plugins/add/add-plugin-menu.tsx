@@ -7,15 +7,12 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import {
   downloadFailureText,
-  extensionFailureText,
   showExtensionFailure,
 } from '#renderer/platform/market/extension-failures.ts';
 import type { ExtensionLink } from '#renderer/platform/market/extension-link.ts';
-import { InstallPreviewDialog } from '#renderer/platform/market/install-preview-dialog.tsx';
 import { LinkDialog } from '#renderer/platform/market/link-dialog.tsx';
 import type { SelectedPluginPackage } from '#shared/extension-market/plugin-records.ts';
-import { useRefreshPlugins } from '../use-plugins.ts';
-import { usePluginInstallErrorNotice } from './install-error-notice.tsx';
+import { ChosenPluginDialog } from './chosen-plugin-dialog.tsx';
 
 interface AddPluginMenuProps {
   onInstalled: (folderName: string) => void;
@@ -93,63 +90,16 @@ export function AddPluginMenu({ onInstalled, onShared }: AddPluginMenuProps) {
         />
       )}
       {chosen && (
-        <ChosenPackageDialog
+        <ChosenPluginDialog
           key={chosen.selectionId}
           chosen={chosen}
-          onClose={() => {
-            plugins.discardSelectedPackage
-              .mutate({ selectionId: chosen.selectionId })
-              .catch(() => {});
-            setChosen(undefined);
-          }}
+          onClose={() => setChosen(undefined)}
           onInstalled={(folderName) => {
             setChosen(undefined);
             onInstalled(folderName);
           }}
         />
       )}
-    </>
-  );
-}
-
-interface ChosenPackageDialogProps {
-  chosen: SelectedPluginPackage;
-  onInstalled: (folderName: string) => void;
-  onClose: () => void;
-}
-
-function ChosenPackageDialog({ chosen, onInstalled, onClose }: ChosenPackageDialogProps) {
-  const { plugins } = useRpc();
-  const refresh = useRefreshPlugins();
-  const { showInstallError, dialog } = usePluginInstallErrorNotice();
-  const { selectionId, name, version, description, isInstalled } = chosen;
-  const install = useMutation({
-    meta: { showsFailure: true },
-    mutationFn: () => plugins.installSelectedPackage.mutate({ selectionId, replace: isInstalled }),
-    onError: showInstallError,
-    onSuccess: async ({ folderName }) => {
-      await refresh();
-      onInstalled(folderName);
-    },
-  });
-  return (
-    <>
-      <InstallPreviewDialog
-        title={t('plugins.install.title', { name })}
-        description={description}
-        facts={[version && t('skills.detail.version', { version })]}
-        warning={t('plugins.install.trust')}
-        replaces={isInstalled ? t('plugins.install.replaces') : undefined}
-        isBusy={install.isPending}
-        error={
-          install.error
-            ? extensionFailureText(install.error, 'skills.enterpriseMarket.installErrors.unknown')
-            : undefined
-        }
-        onInstall={() => install.mutate()}
-        onClose={onClose}
-      />
-      {dialog}
     </>
   );
 }

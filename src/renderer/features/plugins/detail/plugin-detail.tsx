@@ -13,8 +13,10 @@ import { toReadableName } from '#renderer/platform/skills/skill-list.ts';
 import type {
   PluginCommandEntry,
   PluginFileTreeEntry,
+  PluginProgram,
   PluginSkillEntry,
 } from '#shared/plugins/plugin-records.ts';
+import { PluginPrograms } from './plugin-programs.tsx';
 import {
   DocumentDialog,
   DocumentLinks,
@@ -25,6 +27,7 @@ import {
 export interface PluginContents {
   skills: readonly PluginSkillEntry[];
   commands: readonly PluginCommandEntry[];
+  programs?: readonly PluginProgram[];
   readme?: string | null;
   readmeEn?: string | null;
   fileTree?: readonly PluginFileTreeEntry[];
@@ -110,6 +113,11 @@ export function PluginDetail(props: PluginDetailProps) {
         </DetailSection>
       )}
       {connectors}
+      {contents?.programs && contents.programs.length > 0 && (
+        <DetailSection title={t('plugins.programs')}>
+          <PluginPrograms programs={contents.programs} />
+        </DetailSection>
+      )}
       <DetailSection title={t('plugins.reach')} text={t('plugins.reach.text')} />
       {readme && (
         <FoldedSection title={t('plugins.detail.about')}>

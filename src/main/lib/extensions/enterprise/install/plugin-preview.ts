@@ -1,8 +1,11 @@
 import { readFile } from 'node:fs/promises';
+import { t } from '#main/lib/desktop/language.ts';
 import { readBoundedFile } from '#main/lib/system/claim-files/bounded-read.ts';
 import { resolveInside } from '#platform/system/path-inside.ts';
-import type { PluginFileTreeEntry } from '#shared/plugins/plugin-records.ts';
+import type { PluginFileTreeEntry, PluginProgram } from '#shared/plugins/plugin-records.ts';
 import type { EnterpriseMarketItem } from '#shared/skills/enterprise-market.ts';
+import { describePluginPrograms } from '../../plugin-market/plugin-programs.ts';
+import { readPluginManifest } from '../../plugins/package/manifest.ts';
 import { resolveSafePluginRelativePath } from '../../plugins/package/declared-paths.ts';
 import { buildPluginFileTree } from '../../plugins/package/file-tree.ts';
 import {
@@ -20,10 +23,13 @@ const previewLimit = 1024 * 1024;
 /** Describes a plugin of the organisation's market that need not be installed. */
 export function readMarketPlugin(
   item: NamedItem,
-): Promise<PluginInspection & { fileTree: PluginFileTreeEntry[] } & Item> {
+): Promise<
+  PluginInspection & { fileTree: PluginFileTreeEntry[]; programs: PluginProgram[] } & Item
+> {
   return getEnterpriseServices().installs.readPluginPreview(item, async (directory) => ({
     ...(await inspectPluginPackage(directory)),
     fileTree: await buildPluginFileTree(directory),
+    programs: await describePluginPrograms(directory, await readPluginManifest(directory), t),
   }));
 }
 

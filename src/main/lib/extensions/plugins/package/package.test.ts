@@ -26,7 +26,6 @@ import { readPluginManifest } from './manifest.ts';
 import { mergePluginMcpJsonWithUserConfig } from './merge-mcp-file.ts';
 import { scanPluginCommands, scanPluginSkills } from './package-content.ts';
 import { isSharedExtensionPackage } from './shared-package.ts';
-import { toSharedPluginPreview } from './shared-preview.ts';
 import { readPluginPackageSkillDetail } from './skill-detail.ts';
 
 const plugin = (files: Record<string, string | object> = salesKit()): string =>
@@ -216,27 +215,6 @@ test("tells an organisation's packages from the user's", async () => {
     expect(await isSharedExtensionPackage(directory, kind, true)).toBe(isShared);
     expect(await isSharedExtensionPackage(directory, kind, false)).toBe(true);
   }
-});
-
-test('describes a shared plugin by its preview, or by its record', () => {
-  const preview_json = JSON.stringify({ pluginName: 'Sales', connectors: [{ name: 'crm' }, {}] });
-  const record = {
-    shareId: 's',
-    extensionType: 'plugin',
-    folderName: 'kit',
-    expiresAt: 1_800_000_000,
-  };
-  expect(toSharedPluginPreview({ ...record, metadata: { preview_json } })).toMatchObject({
-    folderName: 'kit',
-    pluginName: 'Sales',
-    connectors: [{ name: 'crm', requiresSetup: false }],
-    expiresAt: '2027-01-15T08:00:00.000Z',
-  });
-  const damaged = { ...record, metadata: { preview_json: '{' }, expiresAt: 'soon' };
-  expect(toSharedPluginPreview(damaged)).toMatchObject({ pluginName: 'kit', expiresAt: undefined });
-  expect(() => toSharedPluginPreview({ shareId: 's', extensionType: 'skill' })).toThrow(
-    'SHARE_EXTENSION_TYPE_MISMATCH',
-  );
 });
 
 test('reads one skill of a package', async () => {

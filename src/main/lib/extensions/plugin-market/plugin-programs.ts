@@ -1,0 +1,44 @@
+import { isRecord } from '#shared/json.ts';
+import type { PageTranslator } from '#shared/locale/page-texts.ts';
+import { describeServer } from '#shared/mcp/describe-server.ts';
+import { mcpServerConfigSchema } from '#shared/mcp/server-config.ts';
+import type { PluginProgram } from '#shared/plugins/plugin-records.ts';
+import { readPluginMcpFile } from '../plugins/package/connectors.ts';
+import type { PluginManifest } from '../plugins/package/manifest.ts';
+import { readPluginHooks } from '../plugin-runtime/read-hooks.ts';
+
+/** Describes what a plugin runs on this computer: its hooks, which start by themselves, and its connectors. */
+export async function describePluginPrograms(
+  rootPath: string,
+  manifest: PluginManifest,
+  t: PageTranslator,
+): Promise<PluginProgram[]> {
+  // An engine gets none of the hooks either if one of them is malformed.
+  const hooks = await readPluginHooks({ pluginId: '', rootPath, manifest }).catch(() => []);
+  const { mcpServers = {} } = (await readPluginMcpFile(rootPath)) ?? {};
+  return [
+    ...hooks.map(({ event, matcher, handler }) => ({
+      title: t('plugins.program.hook', { event: matcher ? `${event} (${matcher})` : event }),
+      ...describeHandler(handler),
+    })),
+    ...Object.entries(mcpServers).map(([name, server]) => ({
+      title: t('plugins.program.connector', { name }),
+      ...describeEntry(server, t),
+    })),
+  ];
+}
+
+function describeHandler(handler: Record<string, unknown>): Pick<PluginProgram, 'subject'> {
+  const { type, command, ...rest } = handler;
+  const isPlain = (type ?? 'command') === 'command' && typeof command === 'string';
+  return {
+    subject: isPlain && Object.keys(rest).length === 0 ? command : JSON.stringify(handler, null, 2),
+  };
+}
+
+/** Shows an entry as it is written if it has fields that other applications have added. */
+function describeEntry(entry: unknown, t: PageTranslator): Omit<PluginProgram, 'title'> {
+  const { data } = mcpServerConfigSchema.safeParse(entry);
+  const isKnown = data && isRecord(entry) && Object.keys(entry).every((field) => field in data);
+  return isKnown ? describeServer(data, t) : { subject: JSON.stringify(entry, null, 2) };
+}
