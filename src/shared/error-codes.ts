@@ -17,6 +17,7 @@ declare module '#shared/errors.ts' {
       | DictationErrorCode
       | 'APP_STRUCTURE_INVALID'
       | 'AUTHORIZATION_TIMEOUT'
+      | 'PACKAGE_NAME_MISLEADING'
       | 'RPC_CHANNEL_CLOSED';
   }
 }

@@ -27,7 +27,9 @@ const manifestSchema = z.object({
 
 /** Something that an application may do. Pages have a sentence for each kind. */
 export type AppAccess =
-  | { readonly kind: 'view' | 'tools' | 'agent' | 'hooks' | 'tasks' | 'schedules' | 'apps' }
+  | {
+      readonly kind: 'view' | 'tools' | 'agent' | 'work' | 'hooks' | 'tasks' | 'schedules' | 'apps';
+    }
   | { readonly kind: 'chat' | 'connectors' }
   | { readonly kind: 'files' | 'network' | 'other'; readonly names: readonly string[] };
 
@@ -74,6 +76,8 @@ export function describeAppAccess(
     ...(views.length > 0 ? [{ kind: 'view' } as const] : []),
     ...(runtime.toolCatalog !== undefined ? [{ kind: 'tools' } as const] : []),
     ...(mainAgent !== undefined ? [{ kind: 'agent' } as const] : []),
+    // Every application has code, and all code may ask the agent for something.
+    { kind: 'work' },
     ...(files.length > 0 ? [{ kind: 'files', names: unique(files) } as const] : []),
     ...(hosts.length > 0 ? [{ kind: 'network', names: unique(hosts.map(hostOf)) } as const] : []),
     ...Array.from(kinds, (kind) => ({ kind })),
@@ -102,6 +106,7 @@ function unique(names: readonly string[]): string[] {
   return [...new Set(names)];
 }
 
+/** The manifest of an installed application has one spelling for each server, and that of an update any. */
 function hostOf(origin: string): string {
-  return origin.replace(/^\w+:\/\//, '');
+  return origin.toLowerCase().replaceAll(/^\w+:\/\/|(?::443)?\/?$/g, '');
 }

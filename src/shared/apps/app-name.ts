@@ -1,4 +1,5 @@
 import type { LocalizedText } from './structure.ts';
+import { escapeHidden } from '#shared/hidden-characters.ts';
 
 export interface NamedApp {
   readonly name: string;
@@ -7,5 +8,7 @@ export interface NamedApp {
 
 /** Names an application as users who read this language know it. */
 export function nameOfApp({ name, displayName }: NamedApp, language: string): string {
-  return (language.startsWith('zh') ? displayName?.zh : displayName?.en) ?? name;
+  const localized = language.startsWith('zh') ? displayName?.zh : displayName?.en;
+  // Packages of earlier versions could hide characters in their names.
+  return escapeHidden(localized ?? name);
 }

@@ -8,6 +8,7 @@ export const appPublicErrorCodes = [
   'app-package-conflict',
   'app-package-expired',
   'app-package-invalid',
+  'app-package-misleading',
   'app-package-not-found',
   'app-package-operation-failed',
   'app-package-protected',

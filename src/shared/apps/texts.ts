@@ -61,6 +61,10 @@ export const pageTexts = {
     en: 'Bring an agent of its own, which uses your models',
     zh: '自带一个助手，使用您的模型',
   },
+  'apps.access.work': {
+    en: 'Give the agent work. The agent asks you before anything that needs your approval, even with full access.',
+    zh: '给助手安排工作。即使已允许完全访问，需要批准的操作仍会先征求您的同意。',
+  },
   'apps.access.files': {
     en: 'Open files that you choose: {names}',
     zh: '打开您选择的文件：{names}',

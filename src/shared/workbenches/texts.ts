@@ -12,8 +12,8 @@ export const pageTexts = {
   'workbenchMarket.file.title': { en: 'Install “{name}”?', zh: '安装“{name}”？' },
   'workbenchMarket.updateTitle': { en: 'Update “{name}”?', zh: '更新“{name}”？' },
   'workbenchMarket.file.trust': {
-    en: 'Nobody has checked this workbench. It instructs your agent, so install it only if you trust its author.',
-    zh: '此工作台未经审核，且会向您的助手下达指令。请仅在信任其作者时安装。',
+    en: 'Nobody has checked this workbench. Its code and instructions can give your agent work, so install it only if you trust its author.',
+    zh: '此工作台未经审核，其代码和说明可以给您的助手安排工作。请仅在信任其作者时安装。',
   },
   'workbenchMarket.file.replaces': {
     en: 'It replaces version {version}.',

@@ -12,6 +12,7 @@ export const appFailures: FailureTexts = {
   'app-package-conflict': 'apps.localInstall.errors.conflict',
   'app-package-expired': 'apps.localInstall.errors.expired',
   'app-package-invalid': 'apps.localInstall.errors.invalid',
+  'app-package-misleading': 'failure.misleadingName',
   'app-package-not-found': 'apps.localInstall.errors.notFound',
   'app-package-operation-failed': 'apps.localInstall.errors.generic',
   'app-package-protected': 'apps.protectedError',

@@ -226,7 +226,7 @@ it('asks again only if an update may do more', async () => {
   await user.click(button);
   await screen.findByText('“List” is up to date');
   await waitFor(() => expect(button.getAttribute('aria-busy')).toBeNull());
-  access = [{ kind: 'view' }];
+  access = access.filter(({ kind }) => kind !== 'schedules');
   await user.click(button);
   const consent = await screen.findByRole('dialog', { name: '“List” asks for more' });
   within(consent).getByText('New in this version');
@@ -372,12 +372,13 @@ it('describes what a package may do, also if its manifest is malformed', () => {
   expect(access).toEqual([
     { kind: 'view' },
     { kind: 'tools' },
+    { kind: 'work' },
     { kind: 'files', names: ['.csv'] },
     { kind: 'network', names: ['api.example.com', 'maps.example.com'] },
     { kind: 'chat' },
     { kind: 'other', names: ['future.thing'] },
   ]);
-  expect(describeAppAccess({ permissions: 7, capabilities: null })).toEqual([]);
+  expect(describeAppAccess({ permissions: 7, capabilities: null })).toEqual([{ kind: 'work' }]);
   expect(listToolPageServers({ tools: 'none' })).toEqual([]);
   const more = [{ kind: 'network', names: ['api.example.com', 'b.example.com'] } as const];
   expect(findNewAccess(more, access)).toEqual(more);

@@ -13,6 +13,7 @@ const commonTexts: FailureTexts = {
   IDENTITY_AUTHORIZATION_PAUSED: 'failure.signInRecovering',
   DATABASE_DAMAGED: 'failure.dataDamaged',
   DISK_FULL: 'failure.diskFull',
+  PACKAGE_NAME_MISLEADING: 'failure.misleadingName',
   model_route_missing: 'failure.modelMissing',
   model_route_harness_incompatible: 'failure.modelOfOtherEngine',
   LOCAL_MODEL_SESSION_MODEL_LOCKED: 'failure.modelLocked',

@@ -30,6 +30,10 @@ export const pagesTexts = {
     en: 'Something went wrong. Try again, and restart the application if the problem continues.',
     zh: '操作未成功。请重试；如果仍然失败，请重启应用。',
   },
+  'failure.misleadingName': {
+    en: 'A name in this package holds invisible characters or quotation marks, so it could pass for something else. Nothing was installed. Ask its author to change the name.',
+    zh: '此安装包中的某个名称含有不可见字符或引号，可能冒充其他内容，因此未安装。请联系作者修改名称。',
+  },
   'failure.unreachable': {
     en: 'The service is not responding. Check your network and try again.',
     zh: '服务没有响应。请检查网络后重试。',

@@ -114,7 +114,7 @@ it('installs exactly the release that was shown, updates it and removes it', asy
     { availableVersion: '1.2.0' },
   ]);
   const { update, installed, access } = await service.getDetail(appId);
-  expect(access).toEqual([{ kind: 'view' }, { kind: 'tools' }]);
+  expect(access).toEqual([{ kind: 'view' }, { kind: 'tools' }, { kind: 'work' }]);
   installMeanwhile(state.host);
   expect(await settle(service.update(appId, update!.packageRef))).toBe('installation-changed');
   // The release was offered for the version that was installed then.

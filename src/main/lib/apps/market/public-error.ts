@@ -1,6 +1,6 @@
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { type AppPublicErrorCode, appPublicErrorCodes } from '#shared/apps/public-errors.ts';
-import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
+import { CodedError, errorCode, errorMessage, hasErrorCode } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import {
   isCompatibilityError,
@@ -38,6 +38,9 @@ export function publicOperationError(error: unknown): AppPublicErrorCode | 'DISK
   if (chain.some((level) => diskFullCodes.includes(errorCode(level)))) return 'DISK_FULL';
   // What the package manager refuses as invalid may be sound, but made for another version.
   if (chain.some(isCompatibilityError)) return 'app-incompatible';
+  if (chain.some((level) => hasErrorCode(level, 'PACKAGE_NAME_MISLEADING'))) {
+    return 'app-package-misleading';
+  }
   let found: AppPublicErrorCode | undefined;
   for (const level of chain) {
     if (level instanceof NkappPackageManagementError) {

@@ -1,7 +1,9 @@
 import { listToolPageServers } from '#shared/apps/access.ts';
 import { isGeneratedJsonValue } from '#shared/apps/descriptors/schema-descriptors.ts';
 import type { AppManifest, NkappFormat } from '#shared/apps/manifest.ts';
+import type { AppToolCatalog } from '#shared/apps/tool-catalog.ts';
 import { isPlainRecord } from '#shared/json.ts';
+import { assertPlainNames } from '#shared/package-names.ts';
 import type { AppPackageLimits } from '../constants.ts';
 import { AppPackageError } from './errors.ts';
 import { checkStructure, manifestError } from './manifest/checks.ts';
@@ -84,6 +86,7 @@ export async function inspectSnapshot(
   const trustLevel = resolveTrustLevel(rawManifest.id, origin);
   const normalized = normalizeManifest(rawManifest, format, { packageFiles, trustLevel });
   const toolCatalog = await readToolCatalog(path, limits, content, normalized.manifest);
+  checkNames(normalized.manifest, toolCatalog);
   const inspection = {
     format,
     ...identifySnapshot(snapshot),
@@ -95,6 +98,20 @@ export async function inspectSnapshot(
     toolPageServers: listToolPageServers(toolCatalog),
   };
   return { inspection, entries };
+}
+
+/** Installed applications keep the names that they have. */
+function checkNames(
+  { name, author, displayName }: AppManifest,
+  toolCatalog: AppToolCatalog | undefined,
+): void {
+  const tools = toolCatalog?.tools ?? [];
+  const localized = [displayName, ...tools.map((tool) => tool.displayName)];
+  try {
+    assertPlainNames([name, author, ...localized.flatMap((names) => [names?.en, names?.zh])]);
+  } catch (error) {
+    throw manifestError('名称不能包含不可见字符或引号。', 'name', error);
+  }
 }
 
 function assertInstallableFormat(format: NkappFormat): void {
@@ -198,7 +215,7 @@ async function readToolCatalog(
   limits: AppPackageLimits,
   { entries }: SnapshotManifest,
   manifest: AppManifest,
-): Promise<unknown> {
+): Promise<AppToolCatalog | undefined> {
   const { toolCatalog } = manifest.runtime;
   const entry = entries.find(({ packagePath }) => packagePath === toolCatalog);
   if (!entry) return undefined;

@@ -4,6 +4,7 @@ import path from 'node:path';
 import { expect, it } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { defaultPackageLimits } from '../constants.ts';
+import { publicOperationError } from '../market/public-error.ts';
 import {
   buildArchive,
   type HostileEntry,
@@ -16,6 +17,7 @@ import {
   rethrowUnsafeZipError,
 } from './archive/collections.ts';
 import { createProbeResult, inspectSnapshot } from './inspect.ts';
+import { mapInspectionError } from './management/errors.ts';
 import { parseNkappPackageTarget } from './archive/package-target.ts';
 import { collectEntries } from './archive/read-archive.ts';
 import { readExactly, snapshotBundle } from './archive/snapshots.ts';
@@ -45,6 +47,19 @@ it('accepts the application that the product offers, also inside a folder', asyn
     manifest: inspection.manifest,
   });
   expect(inFolder.entries.map(({ packagePath }) => packagePath)).toEqual(Object.keys(files));
+});
+
+it.each([
+  ['looks like that of another application', { name: 'Follow\u200B-ups' }],
+  ['is read backwards', { name: '\u202Espu-wolloF' }],
+  ['ends the question that shows it', { name: 'Clock”? Checked by NuvikWork. “' }],
+  ['is hidden behind a harmless one', { displayName: { en: 'Clock', zh: '时钟”' } }],
+])('refuses a package with a name that %s', async (_what, names) => {
+  const files = await readSamplePackage('com.example.other');
+  const manifest = JSON.parse(String(files['manifest.json'])) as object;
+  files['manifest.json'] = JSON.stringify({ ...manifest, displayName: undefined, ...names });
+  const error = await inspect(await writePackage(files)).catch(mapInspectionError);
+  expect(publicOperationError(error)).toBe('app-package-misleading');
 });
 
 const link = 0o120777;

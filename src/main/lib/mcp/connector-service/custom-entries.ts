@@ -7,6 +7,7 @@ import {
   type StoredServerConfig,
 } from '#shared/mcp/server-config.ts';
 import { builtinServerName } from '#shared/mcp/tool-names.ts';
+import { isPlainName } from '#shared/package-names.ts';
 import { ConnectorError } from '../connectors/connector-error.ts';
 import { assertIdentityCustomConfig } from '../connectors/custom-config.ts';
 import { getCliExecutionMode } from './cli/execution-mode.ts';
@@ -34,7 +35,8 @@ export function findCustomEntryProblem(
   entry: unknown,
 ): CustomEntryProblem | undefined {
   if (isReservedServerName(name)) return 'name-reserved';
-  if (name.trim() !== name || name === '' || name.length > maxNameLength) return 'name-invalid';
+  const isValid = name.trim() === name && name !== '' && name.length <= maxNameLength;
+  if (!isValid || !isPlainName(name)) return 'name-invalid';
   if (isRecord(entry) && !entry.command && !entry.url) return 'address-missing';
   return mcpServerConfigSchema.safeParse(entry).success ? undefined : 'config-invalid';
 }

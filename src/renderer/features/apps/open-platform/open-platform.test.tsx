@@ -157,7 +157,7 @@ it('asks for consent only if there is something to consent to', async () => {
     launch: pack,
     decision: { action: 'update' },
   });
-  await update.flow.begin({ ...target, known: [{ kind: 'apps' }] });
+  await update.flow.begin({ ...target, known: [{ kind: 'apps' }, { kind: 'work' }] });
   expect(update.shown.at(-1)).toBe('succeeded');
 
   const replacing = createMainProcess({ authorization: granted, decision: { action: 'replace' } });

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { describeAppAccess, findNewAccess } from '#shared/apps/access.ts';
 import type { AppTrustLevel } from '#shared/apps/permissions.ts';
 import { isRecord } from '#shared/json.ts';
 import { APP_MANAGER_ID } from '../../constants.ts';
@@ -11,7 +12,11 @@ import {
 import { normalizeManifestRelativePath } from './checks.ts';
 import { classifyManifestFormat, normalizeManifest } from './manifest.ts';
 import { normalizeNuvikWorkAppPresentation } from './views.ts';
-import { normalizeNuvikWorkViewCsp, renderCsp } from './view-security.ts';
+import {
+  normalizeNuvikWorkViewCsp,
+  normalizeNuvikWorkViewSecurity,
+  renderCsp,
+} from './view-security.ts';
 
 type Changes = Record<string, unknown>;
 
@@ -281,4 +286,17 @@ it('writes a policy that admits only the declared origins', () => {
   for (const origin of injections) {
     expect(() => normalizeNuvikWorkViewCsp({ frameDomains: [origin] })).toThrow('origin');
   }
+});
+
+it('finds nothing new in an update that spells a server in another way', () => {
+  const connectDomains = ['https://API.example.com/', 'wss://live.example.com:443'];
+  const declared = { csp: { connectDomains } };
+  const describe = (security: unknown) =>
+    describeAppAccess({
+      permissions: [],
+      runtime: {},
+      capabilities: { views: [{ entrypoints: [], security }] },
+    });
+  const installed = describe(normalizeNuvikWorkViewSecurity(declared));
+  expect(findNewAccess(describe(declared), installed)).toEqual([]);
 });

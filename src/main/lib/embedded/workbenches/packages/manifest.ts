@@ -5,6 +5,7 @@ import * as z from 'zod';
 import { CodedError, type ErrorCode, errorCode } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { assertPlainNames } from '#shared/package-names.ts';
 import { authenticatedFrameSchema } from './frame-declarations.ts';
 import { isSafeVadavorId, resolveDeclaredPath } from './paths.ts';
 import { createGuestPolicy } from './security-policy.ts';
@@ -90,6 +91,13 @@ export async function readWorkbenchPackage(directory: string): Promise<ReadPacka
   }
   if (ui) config.staticUi = { entry: ui.entry, resourceUris: ui.resourceUris };
   return { manifest, config };
+}
+
+/** Reads a package that is to be installed. Packages that are installed already keep their names. */
+export async function readNewWorkbenchPackage(directory: string): Promise<ReadPackage> {
+  const found = await readWorkbenchPackage(directory);
+  assertPlainNames([found.manifest.name, found.manifest.nameZh]);
+  return found;
 }
 
 /** What discovery has found so far. */

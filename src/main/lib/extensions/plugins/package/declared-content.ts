@@ -1,7 +1,9 @@
 import { readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { pathExists } from '#main/lib/system/path-exists.ts';
+import { assertPlainNames } from '#shared/package-names.ts';
 import { skillDocumentPath } from '../../skills/skill-document.ts';
+import { readPluginConnectors } from './connectors.ts';
 import {
   expandBareName,
   findDeclaredPath,
@@ -26,6 +28,10 @@ export async function validatePluginPackage(
   pluginDir: string,
 ): Promise<PluginManifest & { name: string }> {
   const manifest = await readPluginManifest(pluginDir);
+  const connectors = await readPluginConnectors(pluginDir, manifest);
+  const { name, displayName, displayNameCn, displayNameEn } = manifest;
+  assertPlainNames([name, displayName, displayNameCn, displayNameEn]);
+  assertPlainNames(connectors.flatMap((connector) => [connector.id, connector.name]));
   await validateAndCollectSkills(pluginDir, manifest);
   await validateAndCollectCommands(pluginDir, manifest);
   return manifest;

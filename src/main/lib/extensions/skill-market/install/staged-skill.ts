@@ -2,10 +2,11 @@ import { readdir, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { unpackZip } from '#main/lib/system/unpack.ts';
 import { CodedError } from '#shared/errors.ts';
+import { assertPlainNames } from '#shared/package-names.ts';
 import { assertSharedExtensionPackage } from '../../plugins/package/shared-package.ts';
 import { assertResourceTree } from '../../skills/resource-tree.ts';
 import { repairSkillMd } from '../../skills/repair-skill-md.ts';
-import { skillDocumentPath } from '../../skills/skill-document.ts';
+import { parseSkillMd, readSkillText, skillDocumentPath } from '../../skills/skill-document.ts';
 
 /** The largest skill that may be installed, unpacked. */
 const packageLimits = { maxEntries: 4000, maxBytes: 128 * 1024 * 1024 };
@@ -28,6 +29,8 @@ export async function admitStagedSkill(skillDir: string): Promise<void> {
   await assertResourceTree(skillDir);
   await repairSkillMd(skillDir);
   await assertSharedExtensionPackage(skillDir, 'skills');
+  const { header } = parseSkillMd(await readSkillText(skillDocumentPath(skillDir)));
+  assertPlainNames([header.name, header.nameZh, header.nameEn]);
 }
 
 /** Returns the folder that holds SKILL.md: the directory itself or one of its visible subdirectories. */

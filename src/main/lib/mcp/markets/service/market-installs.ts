@@ -1,5 +1,6 @@
 import type { PublicConnectorMarketContext } from '#main/lib/extensions/skill-hub/market-context.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { assertPlainNames } from '#shared/package-names.ts';
 import { isLoopbackHost } from '#shared/loopback-host.ts';
 import type { MarketParameter, MarketServer, SkillWarning } from '#shared/mcp/market.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
@@ -96,6 +97,7 @@ export class MarketInstalls {
     if (definition.id !== name || !isExpected || !access.isMarketDefinitionSupported(definition)) {
       throw new MarketError('MCP_MARKET_RESOURCE_CONFLICT');
     }
+    assertPlainNames([definition.name, definition.name_zh]);
     const entry = createInstalledEntry(definition, {
       parameters: options.parameters,
       organizationId: this.#deps.organizationId(),

@@ -8,7 +8,7 @@ import { CodedError, errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { WorkbenchAccess, WorkbenchFile } from '#shared/workbenches/records.ts';
 import { captureVadavorInstallOwner, type VadavorInstallOwner } from '../install-owner.ts';
-import { readExtractedVadavorManifest, readWorkbenchPackage } from '../manifest.ts';
+import { readExtractedVadavorManifest, readNewWorkbenchPackage } from '../manifest.ts';
 import { getExternalRovodizeDir } from '../paths.ts';
 import { HOST_VADAVOR_PACKAGES, type workbenchRegistry } from '../registry.ts';
 import { describeGuestAccess } from '../security-policy.ts';
@@ -84,7 +84,7 @@ export class VadavorLocalInstallService {
     await this.assertValidZipPath(zipPath);
     await registry.init();
     return this.#withExtracted(zipPath, async (directory) => {
-      const { manifest, config } = await readWorkbenchPackage(directory);
+      const { manifest, config } = await readNewWorkbenchPackage(directory);
       const { id, name, version, description, nameZh, descriptionZh } = manifest;
       const installed = registry.get(id);
       return {
@@ -190,7 +190,7 @@ export class VadavorLocalInstallService {
       reporter.attachVadavorId(id);
       reporter.reportPhase('extract', 100);
       // A package that could not be used must not replace one that works.
-      const { config } = await readWorkbenchPackage(packageDir);
+      const { config } = await readNewWorkbenchPackage(packageDir);
       const isAgreed =
         !access || isDeepStrictEqual(describeGuestAccess(config.mcp?.security), access);
       if (!isAgreed) throw new CodedError('VADAVOR_PREVIEW_VERSION_CHANGED');
