@@ -38,12 +38,14 @@ it('the agent finds connectors, plugins, skills and tasks', async () => {
 it('the agent switches a connector off only if the user agrees', async () => {
   const key = `${connectors}.builtin.ms365`;
   const disable = call('action', { key, action: 'disable' });
-  const refused = letAgent('It stays on', disable);
+  await person.device.control('answers', [{ toolCalls: [disable] }, { text: 'It stays on' }]);
+  await person.startTask('Switch Microsoft 365 off');
   await person.sees('Switch off “Microsoft 365”?');
   await person.button('Deny').click();
-  expect(await refused).toContain('The user refused this call');
+  await person.sees('It stays on');
+  const isOn = () => letAgent('Seen', call('query', { key }));
+  expect(await isOn()).toContain('"enabled":true');
 
-  const agreed = letAgent('It is off', disable);
-  await person.button('Approve').click();
-  expect(await agreed).toContain('Microsoft 365 connector disabled');
+  expect(await letAgent('It is off', disable)).toContain('Microsoft 365 connector disabled');
+  expect(await isOn()).toContain('"enabled":false');
 });

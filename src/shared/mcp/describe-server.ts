@@ -5,26 +5,27 @@ import type { StoredServerConfig } from './server-config.ts';
 
 /**
  * Describes what a connector runs or reaches. It leaves nothing out, because a variable can make a harmless program do
- * something else. `isOwnSecret` says what the user has entered, which is named and not repeated.
+ * something else. Only a secret that the user has entered, as `isOwnSecret` says, is named and not repeated. The subject is
+ * empty if the connector still has to be set up.
  */
 export function describeServer(
-  { command = '', args = [], env, url, headers }: StoredServerConfig,
+  { command, args = [], env, url, headers }: StoredServerConfig,
   t: PageTranslator,
   isOwnSecret: (value: string) => boolean = () => false,
 ): Required<Pick<ApprovalDescription, 'subject' | 'details'>> {
-  const isProgram = url === undefined;
   const show = (value: string): string => {
     // The secret of a header usually follows the word "Bearer".
-    const start = value.lastIndexOf(' ') + 1;
+    const start = isOwnSecret(value) ? 0 : value.lastIndexOf(' ') + 1;
     const shown = isOwnSecret(value.slice(start))
       ? value.slice(0, start) + t('connectors.ownSecret')
       : value;
     return shown.replaceAll('\n', String.raw`\n`);
   };
+  const label = url === undefined ? 'connectors.variable' : 'connectors.header';
   return {
-    subject: isProgram ? [command, ...args].map(quoteWord).join(' ') : url,
-    details: Object.entries((isProgram ? env : headers) ?? {}).map(([name, value]) => ({
-      name: t(isProgram ? 'connectors.variable' : 'connectors.header', { name }),
+    subject: command === undefined ? (url ?? '') : [command, ...args].map(quoteWord).join(' '),
+    details: Object.entries((url === undefined ? env : headers) ?? {}).map(([name, value]) => ({
+      name: t(label, { name }),
       value: show(value),
     })),
   };

@@ -31,7 +31,7 @@ export function createApprovalHandler({ getServer, t }: Deps): ToolConfirmationH
     const { descriptor, pathParams } = match;
     const { key, action, params } = actionInputSchema.parse(input);
     const change = await descriptor.describeChange?.({ action, params, pathParams });
-    const { name: known, params: judged, ...description } = change ?? {};
+    const { name: known, params: judged, subject, ...description } = change ?? {};
     if (judged) replaceInput({ ...input, params: judged });
     const object = known === undefined ? Object.values(pathParams) : [known];
     const place = action === 'open' && buildNavigationBreadcrumb(descriptor, pathParams, t);
@@ -46,7 +46,7 @@ export function createApprovalHandler({ getServer, t }: Deps): ToolConfirmationH
       surfaceDetails: {
         title: t(`devizovev-connector.approve.${verb}`, { name }),
         summary: t(descriptor.description),
-        subject: `${action} ${key}${values}`,
+        subject: subject || `${action} ${key}${values}`,
         ...description,
       },
     });

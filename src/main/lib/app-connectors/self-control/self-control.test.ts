@@ -111,6 +111,7 @@ it('asks in the conversation about every change that is not harmless', async () 
     ['nuvikwork.x.7', 'install', { from: 'a' }],
     ['nuvikwork.x.7', 'enable'],
     ['nuvikwork.settings.voice_input', 'update', { enabled: false }],
+    ['nuvikwork.settings.voice_input', 'open'],
     [keyboard, 'open'],
   ] as const) {
     expect(await run(key, action, params)).toBe(false);
@@ -122,6 +123,7 @@ it('asks in the conversation about every change that is not harmless', async () 
     },
     { title: 'Switch on “Settings: Notes”?', subject: 'node x' },
     { title: 'Change “Voice input”?', subject: 'enabled: true → false' },
+    { title: 'Open “Settings › Voice input”?' },
     { title: 'Open “Settings › Keyboard shortcuts”?' },
   ]);
   expect(inputs).toEqual([{ key: 'nuvikwork.x.7', action: 'enable', params: { seen: 1 } }]);
@@ -136,5 +138,5 @@ it('asks in the conversation about every change that is not harmless', async () 
   ] as const) {
     expect(await run(key, action, params)).toBe(true);
   }
-  expect(asked).toHaveLength(4);
+  expect(asked).toHaveLength(5);
 });

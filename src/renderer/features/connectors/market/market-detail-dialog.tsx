@@ -21,6 +21,7 @@ import { InstallButton } from '#renderer/platform/market/install-button.tsx';
 import { useLocalized } from '#renderer/platform/market/localized.ts';
 import { MarketIcon } from '#renderer/platform/market/market-icon.tsx';
 import { describeServer } from '#shared/mcp/describe-server.ts';
+import { hasTransport } from '#shared/mcp/server-config.ts';
 import type { MarketServer, PublicConnectorDetail } from '#shared/mcp/market.ts';
 import { findConnectorMark } from './connector-marks.ts';
 import { ProgramNotice } from './program-notice.tsx';
@@ -202,7 +203,7 @@ function ConnectorOfferDialog(props: ConnectorOfferDialogProps) {
         </div>
         {isInstalled && <InstalledStep serverName={serverKey} />}
         {hostedId !== undefined && install.isSuccess && <p>{t('connectors.market.ready')}</p>}
-        {!isInstalled && config && (
+        {!isInstalled && config && hasTransport(config) && (
           <section>
             <h3 className="mb-1.5 font-medium">
               {t(config.url === undefined ? 'connectors.market.runs' : 'connectors.market.reaches')}

@@ -53,7 +53,8 @@ export function registerVoiceInputCapability(
           { action: 'update', description: '开启语音输入' },
         ],
       },
-      describeChange: ({ params }) => ({ subject: describeUpdate(params, controls) }),
+      describeChange: ({ action, params }) =>
+        action === 'update' ? { subject: describeUpdate(params, controls) } : {},
       runtime: {
         handle({ action, params }) {
           if (action === 'query') return queryVoiceInput(controls);

@@ -94,7 +94,7 @@ export class ImChannelCapabilities implements CapabilityProvider {
             pairing.executePairingAction(services, request.pathParams.channelId!, request),
           ),
         },
-        isUnasked: ({ action }) => action === 'ignore',
+        isUnasked: ({ action }) => action !== 'approve' && action !== 'generateCode',
         describeChange: async ({ pathParams, params = {} }) =>
           pairing.describeChange(await this.#deps.getServices(), pathParams.channelId!, params),
         examples: { execute: '批准一个配对请求' },

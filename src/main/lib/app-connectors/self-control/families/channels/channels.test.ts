@@ -143,9 +143,10 @@ test('only the user admits a sender', async () => {
   expect(await execute('lark.pairing', approve)).toEqual({ success: true });
   expect(admitted).toEqual(['eve']);
   expect(user.questions[0]).toMatchObject({ details: [{ value: 'Eve Lee' }] });
-  expect(await execute('lark.pairing', { ...approve, senderId: 'bob' })).toMatchObject({
-    success: false,
-  });
+  const { length: asked } = user.questions;
+  const unknown = execute('lark.pairing', { ...approve, senderId: 'bob' });
+  await expect(unknown).rejects.toThrow('no pending request');
+  expect(user.questions).toHaveLength(asked);
   expect(await execute('lark.pairing', { ...approve, action: 'ignore' })).toMatchObject({
     success: true,
   });

@@ -17,6 +17,7 @@ interface Deps {
 }
 
 const supported = 'Supported: generateCode, approve, ignore';
+const nobodyWaits = 'There is no pending request of this sender';
 const text = z.string().trim().min(1).optional().catch(undefined);
 const senderSchema = z.object({
   senderId: text,
@@ -33,7 +34,7 @@ export class ChannelPairing {
     this.#deps = deps;
   }
 
-  /** Says who could write to the agent after the call. */
+  /** Says who could write to the agent after the call. Throws if nobody waits for that. */
   describeChange(
     { pairingManager }: ImChannelServices,
     channelId: string,
@@ -46,10 +47,11 @@ export class ChannelPairing {
       params.action === 'approve'
         ? pairingManager.findPendingName(channelId, conversationId, senderId)
         : t('devizovev-connector.channels.anyone');
+    if (!name) throw new Error(nobodyWaits);
     return {
       title: t('devizovev-connector.channels.admit'),
       summary: t('devizovev-connector.channels.admit.text'),
-      ...(name && { details: [{ name: t('devizovev-connector.channels.sender'), value: name }] }),
+      details: [{ name: t('devizovev-connector.channels.sender'), value: name }],
       params: { ...params, name },
     };
   }
@@ -80,9 +82,7 @@ export class ChannelPairing {
         if (!senderId || !conversationId) return missingSender('approve');
         const name = pairingManager.findPendingName(channelId, conversationId, senderId);
         // The user has agreed to the sender of this name.
-        if (!name || name !== params.name) {
-          return fail('There is no pending request of this sender');
-        }
+        if (!name || name !== params.name) return fail(nobodyWaits);
         return (
           services.rejectPolicyDeniedAction(channelId) ??
           pairingManager.approvePendingRequest(channelId, sender)
