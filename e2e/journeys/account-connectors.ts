@@ -57,7 +57,8 @@ async function bookMeeting(connector: string, tool: string, meeting: object): Pr
   );
   await person.say('Book it');
   const card = person.page.getByRole('alertdialog');
-  await card.getByText(/To: wang@example.com[^]*预算讨论[^]*2026-12-28 10:00/).waitFor();
+  await card.getByText('wang@example.com').waitFor();
+  await card.getByText(/预算讨论[^]*2026-12-28 10:00/).waitFor();
   await expectScreen(`${connector}-meeting`);
   await person.button('Approve').click();
   await person.sees(`Booked with ${connector}`);
