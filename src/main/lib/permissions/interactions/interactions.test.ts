@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { installLocalIdentitySource, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { describeOutside } from '#main/lib/security/outside-approval.ts';
-import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
+import type { PendingApproval, PendingInteraction } from '#shared/chat-session/interactions.ts';
 import { showApproval } from '#shared/chat-session/show-approval.ts';
 import { createToolDenial } from '#shared/chat-session/tool-denial.ts';
 import { createTranslator } from '#shared/locale/translate.ts';
@@ -201,7 +201,8 @@ test('what changes the application is shown and answered in the window only', ()
     const surfaceDetails = showApproval({ title: 'Switch on “Notes”?', subject: 'node' }, t);
     const changes = { surfaceDetails, isWindowOnly: true, answeredBy: 'source' } as const;
     const toolUseId = register('confirmation', 'one', changes);
-    expect(describeOutside(interactions.snapshot()[0]!, 1000)).toBeUndefined();
+    const [asked] = interactions.snapshot() as PendingApproval[];
+    expect(describeOutside(asked!, 1000)).toBeUndefined();
     const answer = (surface?: string) =>
       approvals.respond({ kind: 'approval', toolUseId, approved: true }, surface);
     for (const surface of ['phone', 'agent', 'slack']) expect(answer(surface)).toBe(false);
