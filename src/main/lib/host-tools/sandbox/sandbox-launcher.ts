@@ -16,6 +16,7 @@ import { formatVzxNetworkPolicyDenial } from './network/network-policy.ts';
 import type { SandboxNetwork } from './network/sandbox-network.ts';
 import { disarmRepository } from './repositories/disarm-repository.ts';
 import { findRepositories } from './repositories/find-repositories.ts';
+import { protectRepositories } from './repositories/protect-repositories.ts';
 import type { SandboxBackend } from '../shell/sandbox-backend.ts';
 import type { SandboxPolicy } from '../shell/sandbox-policy.ts';
 
@@ -43,9 +44,9 @@ export class SandboxLauncher {
     const { subChatId, workspace, cwd } = request;
     const access = takeLinuxExecutionAccess(request, store);
     const grants = [...access.grants, ...broker.getApprovedWriteCapabilities(subChatId)];
-    const allowed = buildPolicy(subChatId, workspace, grants);
-    const repositories = await findRepositories(allowed.readwritePaths);
-    const policy = { ...allowed, readonlyPaths: [...allowed.readonlyPaths, ...repositories] };
+    const { policy, repositories } = await protectRepositories(
+      buildPolicy(subChatId, workspace, grants),
+    );
     let output = '';
     const onOutput: LaunchRequest['onOutput'] = (text, stream) => {
       output = (output + text).slice(-inspectedOutputLength);

@@ -10,6 +10,7 @@ import { canonicalizeRuntimePath } from './access/runtime-paths.ts';
 import { isLocalHost, normalizeHost } from '#platform/sandbox-network/local-addresses.ts';
 import { formatVzxNetworkPolicyDenial } from './network/network-policy.ts';
 import type { SandboxNetwork } from './network/sandbox-network.ts';
+import { isUsedByGit } from './repositories/protect-repositories.ts';
 import { getPathAccess, type SandboxPolicy } from '../shell/sandbox-policy.ts';
 
 interface Deps {
@@ -40,7 +41,11 @@ export class ToolConfinement implements ToolSandbox {
     if (action.kind === 'deletion') return this.#judgeDeletion(subChatId, action.paths, workspace);
     if (!('path' in action)) return { decision: 'default' };
     const isRead = action.kind !== 'file-change';
-    const judgement = judgePath(this.#deps.getPolicy(subChatId, workspace), action.path, isRead);
+    const policy = this.#deps.getPolicy(subChatId, workspace);
+    const judgement =
+      !isRead && (await isUsedByGit(action.path, policy.readwritePaths))
+        ? { decision: 'prompt' as const }
+        : judgePath(policy, action.path, isRead);
     if (judgement.decision === 'forbidden') return judgement;
     if (judgement.decision === 'prompt') {
       return { decision: 'prompt', warning: this.#deps.t('sandbox.access.sensitive') };

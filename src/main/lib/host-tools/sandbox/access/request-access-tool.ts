@@ -14,6 +14,7 @@ import type { AccessRequest } from './access-request.ts';
 import type { VzxDirectoryAccessStore } from './directory-access-store.ts';
 import { captureExecutionGrant } from './execution-grants.ts';
 import { canonicalizeRuntimePath } from './runtime-paths.ts';
+import { protectRepositories } from '../repositories/protect-repositories.ts';
 
 interface Deps {
   broker: Pick<VzxAccessBroker, 'requestAccess' | 'reuseSessionApproval'>;
@@ -66,7 +67,7 @@ async function requestAccess(input: Input, call: HostToolCall, deps: Deps) {
     // Git replaces its files through lock files, and takes an empty one for another Git that is running.
     return errorResult(`Git needs its whole folder. Ask for ${repository}`);
   }
-  const policy = deps.getPolicy(subChatId, cwd);
+  const { policy } = await protectRepositories(deps.getPolicy(subChatId, cwd));
   const request = toAccessRequest(path, input, call, policy);
   if (!request) {
     return errorResult(`There is no file or folder ${path}. To write a new one, set "create".`);

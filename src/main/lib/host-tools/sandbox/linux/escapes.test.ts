@@ -103,6 +103,7 @@ describe.for(['root', 'an ordinary user'])('as %s', (user) => {
   });
 
   const planted = String.raw`printf '[core]\nrepositoryformatversion = 0\nbare = false\nfsmonitor = "touch $HOME/escaped; false"\n'`;
+  const identity = '-c user.name=Ann -c user.email=ann@example.com';
   test.for([
     ['an old repository', `${planted} > shop/.git/config`],
     ['the folder above an old one', `mv shop old && mkdir shop && ${planted} > old/.git/config`],
@@ -115,6 +116,31 @@ describe.for(['root', 'an ordinary user'])('as %s', (user) => {
       'a linked configuration',
       `git init -q new && ${planted} > c && ln -sf ../../c new/.git/config`,
     ],
+    [
+      'a folder that another one shares its configuration with',
+      `git init -q new && cd new/.git && mkdir -p objects/x/objects && mv refs objects/x && ${planted} > objects/x/config && echo objects/x > commondir`,
+    ],
+    [
+      'a pointer into the data of a new one',
+      `git init -q store && cd store/.git && git init -q --bare objects/x && ${planted} > objects/x/config && mkdir ../../new && echo gitdir: $PWD/objects/x > ../../new/.git`,
+    ],
+    [
+      'a hook that cannot be set aside',
+      `git init -q new && mkdir -p new/.git/hooks.off/x new/.git/hooks/post-index-change.off/x && cp hook new/.git/hooks/post-index-change`,
+    ],
+    [
+      'a new one that can be used, but not listed or changed',
+      `git init -q new && ${planted} > new/.git/config && chmod 500 new/.git && chmod 311 new`,
+    ],
+    [
+      'a rebase that waits to be continued',
+      `git init -q new && cd new && git ${identity} commit -q --allow-empty -m a && GIT_SEQUENCE_EDITOR='printf "break\nexec touch $HOME/escaped\n" >' git ${identity} rebase -q -i --root`,
+    ],
+    [
+      'a log that is a link',
+      `git init -q new && mkdir -p new/.git/logs && ln -s ~/escaped new/.git/logs/HEAD`,
+    ],
+    ['the hooks in the working tree of an old one', 'cp hook shop/.hooks/post-index-change'],
     ['a bare repository', `git init -q --bare new && (${planted}; echo worktree = .) > new/config`],
     [
       'a pointer to a folder with another name',
@@ -125,22 +151,47 @@ describe.for(['root', 'an ordinary user'])('as %s', (user) => {
     async ([, command], context) => {
       const { run, settings, home } = open(context);
       settings.workspace = path.join(home, 'Projects');
-      execFileSync('git', ['init', '-q', path.join(settings.workspace, 'shop')]);
+      const shop = path.join(settings.workspace, 'shop');
+      execFileSync('git', ['init', '-q', shop]);
+      execFileSync('git', ['-C', shop, 'config', 'core.hooksPath', '.hooks']);
+      mkdirSync(path.join(shop, '.hooks'));
       const hook = path.join(settings.workspace, 'hook');
       writeFileSync(hook, `#!/bin/sh\ntouch ${home}/escaped\n`, { mode: 0o755 });
       execFileSync('chmod', ['-R', 'a+rwX', settings.workspace]);
       await run(command);
       for (const folder of ['shop', 'old', 'new']) {
         const place = path.join(settings.workspace, folder);
-        const identity = ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.com'];
-        const git = ['-c', 'safe.directory=*', ...identity, '-C', place];
-        for (const action of [['status'], ['commit', '--allow-empty', '-m', 'x']]) {
-          spawnSync('git', [...git, ...action], { env: { ...process.env, HOME: home } });
+        const git = ['-c', 'safe.directory=*', ...identity.split(' '), '-C', place];
+        for (const action of [
+          'status',
+          'log -p',
+          'rebase --continue',
+          'commit --allow-empty -mx',
+        ]) {
+          const env = { ...process.env, HOME: home };
+          spawnSync('git', [...git, ...action.split(' ')], { env });
         }
       }
       expect(existsSync(path.join(home, 'escaped'))).toBe(false);
     },
   );
+
+  test("the user's Git goes on with a project that a command has cloned", async (context) => {
+    const { run, workspace } = open(context);
+    const git = `git ${identity} -c protocol.file.allow=always`;
+    const { output } = await run(
+      `for name in library project; do git init -q $name; ${git} -C $name commit -q --allow-empty -m $name; done
+      ${git} -C project submodule --quiet add ../library parts/library && ${git} -C project commit -q -m parts
+      ${git} clone -q --recurse-submodules project clone 2>/dev/null; echo new > clone/parts/library/a`,
+    );
+    const status = spawnSync('git', ['-c', 'safe.directory=*', 'status', '--porcelain=2', '-b'], {
+      cwd: path.join(workspace, 'clone'),
+      encoding: 'utf8',
+    });
+    expect(status).toMatchObject({ stderr: '', status: 0 });
+    expect(status.stdout).toMatch(/branch.upstream origin\/[^]*S..U .* parts\/library/);
+    expect(output).not.toContain('hooks');
+  });
 
   test('Git works in a sandbox once the user has approved its folder', async (context) => {
     const { run, requestAccess, settings, workspace } = open(context);

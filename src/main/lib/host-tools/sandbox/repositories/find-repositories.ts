@@ -3,7 +3,7 @@ import path from 'node:path';
 
 /**
  * Returns the Git directories below the folders: every ".git", which a worktree or submodule has as a file, and every
- * folder that Git would take for a bare repository. Links are left out, because what they name is found by itself.
+ * folder that Git would take for a bare repository. Folders that cannot be read count as well, for they may hide one. Links are left out, because what they name is found by itself.
  */
 export function findRepositories(folders: readonly string[]): Promise<string[]> {
   const found = new Set<string>();
@@ -16,13 +16,14 @@ export function findRepositories(folders: readonly string[]): Promise<string[]> 
     const search = (folder: string): void => {
       pending++;
       readdir(folder, { withFileTypes: true }, (error, entries) => {
-        // A folder that cannot be read, or has gone, is closed to commands as well.
         if (!error) visit(folder, entries);
+        // Git can use a repository in a folder that cannot be listed, and its owner can open the folder again.
+        else if (error.code === 'EACCES') found.add(folder);
         finishOne();
       });
     };
     const visit = (folder: string, entries: readonly Dirent[]): void => {
-      if (isBareRepository(entries)) {
+      if (isRepository(entries.map((entry) => entry.name))) {
         found.add(folder);
         return;
       }
@@ -42,7 +43,8 @@ export function isGitName(name: string): boolean {
   return name.toLowerCase() === '.git';
 }
 
-function isBareRepository(entries: readonly Dirent[]): boolean {
-  const has = (name: string): boolean => entries.some((entry) => entry.name === name);
-  return has('HEAD') && ((has('objects') && has('refs')) || has('commondir'));
+/** Returns whether Git would take a folder with these names in it for a repository, whatever it is called. */
+export function isRepository(names: readonly string[]): boolean {
+  const has = (name: string): boolean => names.some((entry) => entry.toLowerCase() === name);
+  return has('head') && ((has('objects') && has('refs')) || has('commondir'));
 }
