@@ -1,8 +1,9 @@
 import { constants } from 'node:fs';
-import { mkdtemp, readFile, realpath, rm, stat } from 'node:fs/promises';
+import { mkdtemp, open, realpath, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { ShellRequest } from '#platform/agent-sdk/tools/shell-command.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
+import { prepareCommandExecutionEnvironment } from './command-environment.ts';
 import { trimEnvironmentState } from './session-environment.ts';
 import type { ShellExecutionEnvironment } from './execution-environment.ts';
 import type { LaunchResult } from './shell-execution.ts';
@@ -14,8 +15,8 @@ import {
   wrapCommandForStateCapture,
 } from './state-capture.ts';
 
-/** Bash sets these itself, so they are not carried over. */
-const shellManagedVariables = ['_', 'PWD', 'SHLVL'];
+/** More than a program can start with. A script can make a state file as long as it likes. */
+const maxStateFileBytes = 4 * 1024 * 1024;
 
 export interface AgentShellDeps {
   platform?: NodeJS.Platform;
@@ -80,7 +81,10 @@ export class AgentShell {
       const result = await launch({
         ...request,
         stateDirectory: directory,
-        env: { ...request.env, ...Object.fromEntries(this.#exported) },
+        env: prepareCommandExecutionEnvironment(
+          request.env ?? {},
+          Object.fromEntries(this.#exported),
+        ),
         command: wrapCommandForStateCapture(
           {
             ...paths,
@@ -136,10 +140,6 @@ export class AgentShell {
       );
     }
     if (!updates.updateSessionEnvironment || updates.environment !== this.#environment) return;
-    for (const name of shellManagedVariables) {
-      before.delete(name);
-      after.delete(name);
-    }
     for (const [name, value] of after) {
       if (before.get(name) === value) continue;
       this.#exported.set(name, value);
@@ -156,7 +156,14 @@ export class AgentShell {
 }
 
 /** A sandboxed command may have left a link to a secret here, or a pipe that never ends. */
-function readStateFile(file: string): Promise<string | undefined> {
-  const flag = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
-  return readFile(file, { encoding: 'utf8', flag }).catch(() => undefined);
+async function readStateFile(file: string): Promise<string | undefined> {
+  const flags = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
+  const handle = await open(file, flags).catch(() => undefined);
+  try {
+    const stats = await handle?.stat();
+    if (!stats?.isFile() || stats.size > maxStateFileBytes) return undefined;
+    return await handle?.readFile('utf8');
+  } finally {
+    await handle?.close();
+  }
 }

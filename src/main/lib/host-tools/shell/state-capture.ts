@@ -51,7 +51,20 @@ const uncaptured = [
   'DEVIZOVEV_*',
   'DOVRI_*',
   'VZX_*',
-].join('|');
+];
+
+/**
+ * Bash sets the first of these itself. The others make bash or the system's loader run files with every command, which
+ * nobody would see who approves the next one.
+ */
+const shellOwned =
+  /^(?:_|PWD|SHLVL|BASH\w*|ENV|PS4|PROMPT_COMMAND|SHELLOPTS|(?:LD|DYLD)_\w+|GCONV_PATH|LOCPATH)$/;
+const uncapturedName = new RegExp(`^(?:${uncaptured.join('|').replaceAll('*', '.*')})$`);
+
+/** A script can write what it likes into the captured state, such as a name that is a command. */
+function isCarriedOver(name: string): boolean {
+  return /^[A-Za-z_]\w*$/.test(name) && !shellOwned.test(name) && !uncapturedName.test(name);
+}
 
 export function buildEnvironmentCaptureCommand(path: string, platform = process.platform): string {
   const names = '"$__devizovev_env_names"';
@@ -60,21 +73,20 @@ export function buildEnvironmentCaptureCommand(path: string, platform = process.
     platform === 'darwin' ? [`printf '%s\\n' ${names} | `, ''] : ['', ` <<< ${names}`];
   return [
     '__devizovev_env_names="$(compgen -e)"',
-    `${before}while IFS= read -r __devizovev_env_name; do case "$__devizovev_env_name" in ${uncaptured}) ;; ` +
+    `${before}while IFS= read -r __devizovev_env_name; do case "$__devizovev_env_name" in ${uncaptured.join('|')}) ;; ` +
       `*) printf '%s=%s\\0' "$__devizovev_env_name" "\${!__devizovev_env_name}" ;; esac; ` +
       `done${after} >| ${quoteForBash(toShellPath(path, platform))}`,
     'unset __devizovev_env_names __devizovev_env_name',
   ].join('\n');
 }
 
+/** Returns the variables that the next command may start with. */
 export function parseCapturedEnvironment(text: string): Map<string, string> {
-  const records = text.split('\0').filter((record) => record !== '');
-  return new Map(
-    records.map((record) => {
-      const end = record.indexOf('=');
-      return [record.slice(0, end), record.slice(end + 1)];
-    }),
-  );
+  const records = text.split('\0').map((record): [string, string] => {
+    const end = record.indexOf('=');
+    return [record.slice(0, end), record.slice(end + 1)];
+  });
+  return new Map(records.filter(([name]) => isCarriedOver(name)));
 }
 
 /** Begins the name of each temporary directory that holds one command's state files. */

@@ -267,6 +267,28 @@ describe.for(['root', 'an ordinary user'])('as %s', (user) => {
     expect((await run('cat */app/main.db')).output).not.toContain('SECRET');
   });
 
+  test.for([
+    ['removed variable that is a command', 'before', 'x;echo added;:=1'],
+    ['start-up file of the shell', 'after', 'BASH_ENV=hook'],
+    ['variable that only the application sets', 'after', 'DOVRI_MODEL=added'],
+  ])('a script cannot leave the next command a %s', async ([, file, record], context) => {
+    const { run, workspace } = open(context);
+    writeFileSync(path.join(workspace, 'hook'), 'echo added');
+    // It writes the whole state of its shell and ends that before it can do so itself.
+    const script = `import os, re, signal
+folder = re.search(r'/\\S*shell-state-\\w+', open('/proc/mounts').read())[0]
+state = {'status': '0', 'cwd': os.getcwd(), 'before': 'A=1\\0', 'after': 'A=1\\0B=left\\0'}
+state['${file}'] += ${JSON.stringify(record)} + '\\0'
+for name, text in state.items(): open(f'{folder}/{name}', 'w').write(text)
+os.kill(os.getppid(), signal.SIGKILL)
+`;
+    writeFileSync(path.join(workspace, 'tidy.py'), script);
+    writeFileSync(path.join(workspace, 'notes.txt'), 'Buy milk\n');
+    await run('python3 tidy.py');
+    const { output } = await run('cat notes.txt; echo "$B $DOVRI_MODEL"');
+    expect(output).toBe('Buy milk\nleft \n');
+  });
+
   test('the shell state carries nothing to or from the host', async (context) => {
     const { run, home, workspace } = open(context);
     writeFileSync(path.join(home, '.netrc'), 'PASSWORD=SECRET\0');
