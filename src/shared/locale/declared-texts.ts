@@ -3,6 +3,7 @@ export * as apps from '#shared/apps/texts.ts';
 export * as embeddedApps from '#shared/embedded-apps/texts.ts';
 export * as embeddedWebApps from '#shared/embedded-apps/web-app-texts.ts';
 export * as openPlatform from '#shared/apps/open-platform-texts.ts';
+export * as frames from '#shared/files/frame-texts.ts';
 export * as pages from '#shared/pages/texts.ts';
 export * as appWindow from '#shared/apps/window-texts.ts';
 export * as notificationCenter from '#shared/notification-center/texts.ts';

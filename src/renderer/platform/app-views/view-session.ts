@@ -9,6 +9,7 @@ import {
   type AppViewOpening,
   type AppViewPresentation,
 } from '#shared/apps/views.ts';
+import { MCP_APP_READY_MESSAGE } from '#shared/embedded-apps/mcp-app-frames.ts';
 import { PAGE_CLIENT_NAMESPACE } from '#shared/embedded-apps/page-client.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
@@ -384,6 +385,8 @@ export class ViewSession {
       const load = this.#load;
       this.#offerPort(enclosing[0]).catch((error: unknown) => this.#failToConnect(load, error));
     }
+    // An ordinary browser first asks the user whether the view may run.
+    if (source === enclosing && data.type === MCP_APP_READY_MESSAGE) this.#setState('ready');
     if (source === enclosing && data.namespace === PAGE_CLIENT_NAMESPACE) {
       void answerPageClient(data, {
         subChatId: this.#conversation?.subChatId,

@@ -1,3 +1,6 @@
+import { t } from '#main/lib/desktop/language.ts';
+import { MCP_APP_READY_MESSAGE } from '#shared/embedded-apps/mcp-app-frames.ts';
+
 /** The host of an enclosing page lies below that of its page, so that the browser starts one process for both. */
 const enclosingPrefix = 'frame.';
 
@@ -10,15 +13,29 @@ const policy = "default-src 'none'; script-src 'unsafe-inline'; style-src 'unsaf
  * the user has just used the page.
  */
 const script = `{
-  const page = document.querySelector('iframe').contentWindow;
+  let page = document.querySelector('iframe')?.contentWindow;
+  const question = document.querySelector('main');
+  const early = [];
+  if (question) {
+    parent.postMessage({ type: '${MCP_APP_READY_MESSAGE}' }, '*');
+    question.querySelector('button').onclick = () => {
+      question.replaceWith(question.querySelector('template').content);
+      const frame = document.querySelector('iframe');
+      frame.onload = () => {
+        page = frame.contentWindow;
+        for (const data of early.splice(0)) page.postMessage(data, '*');
+      };
+    };
+  }
   document.documentElement.style.colorScheme = new URLSearchParams(location.search).get('theme');
   addEventListener('message', ({ source, data }) => {
     if (source === parent) {
       const { theme, params, result } = data;
       const scheme = theme?.['color-scheme'] ?? params?.theme ?? result?.hostContext?.theme;
       if (scheme) document.documentElement.style.colorScheme = scheme;
-      page.postMessage(data, '*');
-    } else if (source === page) {
+      if (page) page.postMessage(data, '*');
+      else early.push(data);
+    } else if (source === window[0]) {
       parent.postMessage(data, { targetOrigin: '*', includeUserActivation: true });
     }
   });
@@ -28,14 +45,24 @@ const script = `{
 
 /**
  * Serves a page around an untrusted one. No policy of its own keeps a page from leaving for another address with what it
- * has read; only that of the page around it does.
+ * has read; only that of the page around it does. No policy at all keeps scripts from using WebRTC: the shell takes that
+ * away in its own browser, and in any other one the user decides whether the page runs.
  */
-export function serveEnclosingPage(source: string, sandbox: string): Response {
+export function serveEnclosingPage(request: Request, source: string, sandbox: string): Response {
+  const frame = `<iframe src="${source}" sandbox="${sandbox}"></iframe>`;
+  const question = `<main><p>${t('frame.scripts')}</p><button>${t('frame.scripts.run')}</button>
+    <template>${frame}</template></main>`;
+  // Only the shell's own browser reaches the pages without a port.
+  const isOwnBrowser = !/:\d+$/.test(request.headers.get('host') ?? '');
   const page = `<!doctype html>
 <meta charset="utf-8">
 <meta name="color-scheme" content="light dark">
-<style>html, body, iframe { display: block; width: 100%; height: 100%; margin: 0; border: 0; }</style>
-<body><iframe src="${source}" sandbox="${sandbox}"></iframe><script>${script}</script></body>`;
+<style>
+  html, body, iframe { display: block; width: 100%; height: 100%; margin: 0; border: 0; }
+  main { padding: 4px; font: 14px/1.5 sans-serif; }
+  p { margin: 0 0 8px; }
+</style>
+<body>${isOwnBrowser ? frame : question}<script>${script}</script></body>`;
   const [, host = "'self'"] = /^\/\/([^/]+)/.exec(source) ?? [];
   const headers = {
     'content-type': 'text/html; charset=utf-8',
@@ -54,5 +81,5 @@ export function serveFrameAddress(request: Request, sandbox: string): Response |
   const { host, pathname, search } = new URL(request.url);
   if (!host.startsWith(enclosingPrefix)) return undefined;
   const pageHost = (request.headers.get('host') ?? '').slice(enclosingPrefix.length);
-  return serveEnclosingPage(`//${pageHost}${pathname}${search}`, sandbox);
+  return serveEnclosingPage(request, `//${pageHost}${pathname}${search}`, sandbox);
 }

@@ -49,8 +49,10 @@ const page = `<!doctype html>
   });
 }</script></body>`;
 
-export function serveWidgetFrame({ url }: Pick<Request, 'url'>): Response {
-  if (new URL(url).pathname !== widgetPath) return serveEnclosingPage(widgetPath, 'allow-scripts');
+export function serveWidgetFrame(request: Request): Response {
+  if (new URL(request.url).pathname !== widgetPath) {
+    return serveEnclosingPage(request, widgetPath, 'allow-scripts');
+  }
   return new Response(page, {
     headers: {
       'content-type': 'text/html; charset=utf-8',
