@@ -88,13 +88,14 @@ export class ShellEnvironmentChoice {
   }
 
   getShellExecutionEnvironmentStatus(): ShellExecutionEnvironmentStatus {
-    const chosen = this.getShellExecutionEnvironment();
-    const isGateOn = this.#deps.isSandboxExecutionGateEnabled();
+    const environment = this.getShellExecutionEnvironment();
+    // The service's switch decides whether a sandbox is offered, and never hides one that is in use.
+    const isOffered = environment === 'vzx' || this.#deps.isSandboxExecutionGateEnabled();
     const state = this.#deps.sandbox();
     const supported = this.#deps.hasSandboxLayer && state.supported;
-    const available = supported && isGateOn && state.available;
+    const available = supported && isOffered && state.available;
     return {
-      environment: chosen === 'vzx' && !isGateOn ? 'local' : chosen,
+      environment,
       managedByPolicy: this.isExecutionEnvironmentManagedByPolicy(),
       sandbox: {
         supported,

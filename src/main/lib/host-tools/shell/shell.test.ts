@@ -227,6 +227,7 @@ test.each(['linux', 'darwin'] as const)('variables are captured on %s', async (p
 test("a managed environment overrides the user's choice", () => {
   openTestDatabase();
   let managed: 'vzx' | undefined;
+  let isOffered = true;
   const sandbox = { supported: true, available: true, unavailableReason: null };
   const choice = new ShellEnvironmentChoice({
     managed: () => managed,
@@ -234,7 +235,7 @@ test("a managed environment overrides the user's choice", () => {
     platform: 'linux',
     arch: 'x64',
     hasSandboxLayer: true,
-    isSandboxExecutionGateEnabled: () => true,
+    isSandboxExecutionGateEnabled: () => isOffered,
     vmGate: new VmV2Gate({ log: silentLogger }),
   });
   const heard: object[] = [];
@@ -248,11 +249,18 @@ test("a managed environment overrides the user's choice", () => {
   expect(choice.commitSandboxRecoverySetting(generation - 1, true)).toBeNull();
   expect(choice.commitSandboxRecoverySetting(generation, true)).toBe(generation + 1);
   expect(choice.getShellExecutionEnvironment()).toBe('vzx');
+  // The service offers the sandbox no more, but commands still run in it.
+  isOffered = false;
+  expect(choice.getShellExecutionEnvironmentStatus()).toMatchObject({
+    environment: 'vzx',
+    sandbox: { available: true },
+  });
   expect(heard).toEqual([
     { environment: 'vm', source: 'user' },
     { environment: 'vzx', source: 'system' },
   ]);
   choice.setShellExecutionEnvironment('local', 'user');
+  expect(choice.getShellExecutionEnvironmentStatus().sandbox.available).toBe(false);
   managed = 'vzx';
   expect(choice.getShellExecutionEnvironmentStatus()).toEqual({
     environment: 'vzx',
