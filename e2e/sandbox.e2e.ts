@@ -37,6 +37,29 @@ it('learns that the sandbox is on, and switches it off for good and on again in 
   await device.rpc.agent.setMode.mutate({ mode: 'full_access' });
 });
 
+it('reads what a connector has saved for it without a question', async () => {
+  const args = [path.resolve('src/main/lib/mcp/test/echo-server.mjs'), 'writer'];
+  const config = { command: 'node', args };
+  await device.rpc.mcp.createCustomMcpServer.mutate({ serverName: 'Diary', config });
+  await device.control('answers', [
+    callTool(`${builtinToolPrefix}Diary__save`, {}),
+    { text: 'It is saved' },
+  ]);
+  await person.startTask('Save the page');
+  await person.sees('It is saved');
+  const [, file] = / is at (\/[^"\\]+?page 1\.txt)/.exec(await readModelRequests())!;
+  await device.control('answers', [
+    callTool('Read', { file_path: file }),
+    bash(`cat '${file}' | rev`),
+    { text: 'I have read it' },
+  ]);
+  await person.say('What does it say?');
+  await person.sees('I have read it');
+  const requests = await readModelRequests();
+  expect(requests).toContain('Saved text');
+  expect(requests).toContain('txet devaS');
+});
+
 it('works in the task folder with the document skills, and explains what it refuses', async () => {
   mkdirSync(inHome('.ssh'));
   writeFileSync(inHome('.ssh/id_rsa'), 'PRIVATE-4711');

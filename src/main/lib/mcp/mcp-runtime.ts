@@ -18,6 +18,7 @@ import {
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import { sandboxConversations } from '#main/lib/host-tools/sandbox/conversations.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
@@ -139,6 +140,7 @@ export class McpRuntime {
           'connector-files',
           encodeURIComponent(connectorId),
         ),
+      noteFile: (subChatId, file) => sandboxConversations.noteConnectorFile(subChatId, file),
       findUserPath: async () => this.service.extensions.current.findUserPath?.(),
       log,
     });

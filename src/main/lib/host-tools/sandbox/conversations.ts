@@ -32,6 +32,7 @@ export class SandboxConversations {
   readonly #turns = new Map<string, Turn>();
   readonly #engineSessions = new Map<string, string>();
   readonly #storedResults = new Map<string, string>();
+  readonly #connectorFiles = new Map<string, Set<string>>();
 
   noteTurn({ chatId, subChatId, identityScope, policy }: Turn): void {
     this.#turns.set(subChatId, { chatId, subChatId, identityScope, policy });
@@ -46,7 +47,14 @@ export class SandboxConversations {
     this.#storedResults.set(subChatId, directory);
   }
 
+  /** Notes a file that a connector has written for the conversation, outside its folders. */
+  noteConnectorFile(subChatId: string, file: string): void {
+    const files = this.#connectorFiles.get(subChatId) ?? new Set();
+    this.#connectorFiles.set(subChatId, files.add(file));
+  }
+
   clear(subChatId: string): void {
+    this.#connectorFiles.delete(subChatId);
     this.#turns.delete(subChatId);
     this.#engineSessions.delete(subChatId);
     this.#storedResults.delete(subChatId);
@@ -92,6 +100,7 @@ export class SandboxConversations {
         own?.slidesTemplates,
         toolOutputs,
         this.#storedResults.get(subChatId),
+        ...(this.#connectorFiles.get(subChatId) ?? []),
         ...activeSkillDirectoryStore.getDirectories(subChatId),
       ]),
       applicationData: [getDevizovevDir(), getDeviceUserDataDir()],

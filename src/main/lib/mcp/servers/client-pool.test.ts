@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
+import { sandboxConversations } from '#main/lib/host-tools/sandbox/conversations.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { callOriginKey } from '#shared/mcp/call-origin.ts';
 import { isRunning } from '#test/processes.ts';
@@ -14,7 +15,7 @@ import { echoProgram, startTestRuntime } from '../test/runtime.ts';
 import { classifyConnectorDiagnosticFailure } from './connector-failure.ts';
 import type { PoolClient } from './pool-client.ts';
 import { createConnectorPreparationError } from './preparation.ts';
-import { listArgumentDirectories } from './program-files.ts';
+import { isWrittenSince, listArgumentDirectories } from './program-files.ts';
 
 async function startWithRemoteServer() {
   const [testRuntime, server] = [await startTestRuntime(), await startHttpEchoServer()];
@@ -35,6 +36,22 @@ test("a local server writes into its own directory, and the model gets the files
   expect(files.map((file) => path.basename(file))).toEqual(['page 1.txt', 'shot.png']);
   expect(files[0]).toContain(dataDirectory);
   expect(readFileSync(files[0]!, 'utf8')).toBe('Saved text');
+});
+
+test('only the conversation for which a local server has written a file may read it unasked', async () => {
+  const { service, scope, waitFor, openSession } = await startTestRuntime();
+  await service.createCustomMcpServer(scope!, 'browser', echoProgram('writer'));
+  await waitFor('browser', 'connected');
+  const isPage = (file: string): boolean => path.basename(file) === 'page 1.txt';
+  const call = async (subChatId: string, name: string, input = {}) => {
+    const session = openSession({}, { subChatId });
+    await session.request('tools/call', { name, arguments: input });
+    return sandboxConversations.readFolders(subChatId, '/').readableRoots.find(isPage);
+  };
+  const file = await call('own', 'browser__save');
+  expect(file).toBeDefined();
+  await vi.waitUntil(() => !isWrittenSince(file!, Date.now()));
+  expect(await call('other', 'browser__echo', { text: '"page 1.txt"' })).toBeUndefined();
 });
 
 test('arguments that are relative to the home directory keep their meaning', async () => {

@@ -10,6 +10,8 @@ const maxCandidates = 200;
 const maxScannedLength = 200_000;
 /** Text is split into path candidates at white space, quotes, brackets and punctuation. */
 const wordSeparator = /[\s"'`()[\]<>,;=]+/;
+/** The file system's clock runs a little behind. */
+const clockToleranceMs = 20;
 const quotedText = /["'`(]([^"'`()\n]{1,255})["'`)]/g;
 
 /**
@@ -37,14 +39,14 @@ export function listArgumentDirectories(
     .filter((directory) => readStats(directory)?.isDirectory());
 }
 
-/**
- * Appends the absolute paths of the files that a result names relative to the server's working directory. The
- * agent would otherwise look for them in the task's folder.
- */
-export function appendAbsolutePaths(
-  result: CallToolResult,
-  workingDirectory: string,
-): CallToolResult {
+interface NamedFile {
+  /** As the result names it, relative to the server's working directory. */
+  name: string;
+  file: string;
+}
+
+/** Returns the files in the server's working directory that a result names. */
+export function findNamedFiles(result: CallToolResult, workingDirectory: string): NamedFile[] {
   const text = result.content
     .map((block) => (block.type === 'text' ? block.text : ''))
     .join('\n')
@@ -54,12 +56,27 @@ export function appendAbsolutePaths(
   const names = Array.from(new Set([...quoted, ...words]))
     .filter((name) => name.length < 256 && /\.\w{1,8}$/.test(name) && !path.isAbsolute(name))
     .slice(0, maxCandidates);
-  const lines = names.flatMap((name) => {
+  return names.flatMap((name) => {
     const file = path.resolve(workingDirectory, name);
-    return isOwnFile(file, workingDirectory) ? [`${name} is at ${file}`] : [];
+    return isOwnFile(file, workingDirectory) ? [{ name, file }] : [];
   });
-  if (lines.length === 0) return result;
-  return { ...result, content: [...result.content, { type: 'text', text: lines.join('\n') }] };
+}
+
+/** Appends the files' absolute paths. The agent would otherwise look for them in the task's folder. */
+export function appendAbsolutePaths(
+  result: CallToolResult,
+  files: readonly NamedFile[],
+): CallToolResult {
+  if (files.length === 0) return result;
+  const text = files.map(({ name, file }) => `${name} is at ${file}`).join('\n');
+  return { ...result, content: [...result.content, { type: 'text', text }] };
+}
+
+/** Returns whether a file has been written since. A server can name files that it has made for other conversations. */
+export function isWrittenSince(file: string, time: number): boolean {
+  const stats = readStats(file);
+  // A program can set every time of a file but this one.
+  return stats !== undefined && stats.ctimeMs >= time - clockToleranceMs;
 }
 
 function isOwnFile(file: string, workingDirectory: string): boolean {

@@ -33,7 +33,13 @@ import { buildNkUpstreamRequestHeaders } from '../upstream/request-headers.ts';
 import { buildProfileSignedFetch, type RequestSigning } from '../upstream/signed-fetch.ts';
 import { classifyConnectorDiagnosticFailure, ProgramFailure } from './connector-failure.ts';
 import type { ToolCallOptions } from './pool-client.ts';
-import { appendAbsolutePaths, listArgumentDirectories, resolveHomePaths } from './program-files.ts';
+import {
+  appendAbsolutePaths,
+  findNamedFiles,
+  isWrittenSince,
+  listArgumentDirectories,
+  resolveHomePaths,
+} from './program-files.ts';
 import { ProgramRoots } from './program-roots.ts';
 import { type FindUserPath, ProgramTransport } from './program-transport.ts';
 import { readMcpToolDirectory } from './tool-directory.ts';
@@ -43,6 +49,8 @@ export interface ServerEnvironment {
   watchdog: OrphanWatchdog;
   /** Returns the directory in which a local server runs, and so where its output files land. */
   workingDirectory: (scope: LocalIdentityScope, record: ConnectorRecord) => string;
+  /** Called for each file that a local server has written for a conversation. */
+  noteFile?: (subChatId: string, file: string) => void;
   findUserPath?: FindUserPath;
   /** Returns the request signing of a server that the product profile provides. */
   resolveSigning?: (record: ConnectorRecord) => RequestSigning | undefined;
@@ -67,6 +75,7 @@ interface ConnectRequest {
 /** What a connection knows about a server that runs as a child process. */
 interface LocalProgram {
   workingDirectory: string;
+  noteFile: ServerEnvironment['noteFile'];
   roots: ProgramRoots;
   /** Wraps an error with the program's error output. */
   explain: (error: unknown) => Error;
@@ -106,7 +115,7 @@ export class ServerConnection {
     name: string,
     input: Record<string, unknown>,
     signal: AbortSignal,
-    { cwd, meta, onProgress = () => {} }: ToolCallOptions = {},
+    { cwd, subChatId, meta, onProgress = () => {} }: ToolCallOptions = {},
   ): Promise<CallToolResult> {
     const call = () =>
       this.#client.callTool(
@@ -120,9 +129,14 @@ export class ServerConnection {
         },
       );
     if (!this.#program) return this.#track(call());
-    const { roots, workingDirectory } = this.#program;
+    const { roots, workingDirectory, noteFile } = this.#program;
+    const startedAt = Date.now();
     const result = await this.#track(cwd === undefined ? call() : roots.withTaskFolder(cwd, call));
-    return appendAbsolutePaths(result, workingDirectory);
+    const files = findNamedFiles(result, workingDirectory);
+    for (const { file } of files) {
+      if (subChatId && isWrittenSince(file, startedAt)) noteFile?.(subChatId, file);
+    }
+    return appendAbsolutePaths(result, files);
   }
 
   async listResources(signal: AbortSignal): Promise<Resource[]> {
@@ -203,7 +217,9 @@ async function connectProgram(
   ]);
   const explain = (error: unknown): Error => new ProgramFailure(transport.errorText, error);
   try {
-    return await open(client, transport, config, request, { workingDirectory, roots, explain });
+    const { noteFile } = environment;
+    const program = { workingDirectory, noteFile, roots, explain };
+    return await open(client, transport, config, request, program);
   } catch (error) {
     throw explain(error);
   }
