@@ -13,29 +13,26 @@ const policy = "default-src 'none'; script-src 'unsafe-inline'; style-src 'unsaf
  * the user has just used the page.
  */
 const script = `{
-  let page = document.querySelector('iframe')?.contentWindow;
   const question = document.querySelector('main');
-  const early = [];
-  if (question) {
+  if (question && name === location.href) {
+    question.replaceWith(question.querySelector('template').content);
+  } else if (question) {
     parent.postMessage({ type: '${MCP_APP_READY_MESSAGE}' }, '*');
     question.querySelector('button').onclick = () => {
-      question.replaceWith(question.querySelector('template').content);
-      const frame = document.querySelector('iframe');
-      frame.onload = () => {
-        page = frame.contentWindow;
-        for (const data of early.splice(0)) page.postMessage(data, '*');
-      };
+      name = location.href;
+      // In a new document, the click does not count as one on the page.
+      location.reload();
     };
   }
+  const page = document.querySelector('iframe')?.contentWindow;
   document.documentElement.style.colorScheme = new URLSearchParams(location.search).get('theme');
   addEventListener('message', ({ source, data }) => {
     if (source === parent) {
       const { theme, params, result } = data;
       const scheme = theme?.['color-scheme'] ?? params?.theme ?? result?.hostContext?.theme;
       if (scheme) document.documentElement.style.colorScheme = scheme;
-      if (page) page.postMessage(data, '*');
-      else early.push(data);
-    } else if (source === window[0]) {
+      page?.postMessage(data, '*');
+    } else if (source === page) {
       parent.postMessage(data, { targetOrigin: '*', includeUserActivation: true });
     }
   });
