@@ -34,12 +34,27 @@ interface Deps {
 /** Gives a backend the policy and the network of one command, and explains the refusals that the command met. */
 export class SandboxLauncher {
   readonly #deps: Deps;
+  readonly #end = new AbortController();
+  readonly #running = new Set<Promise<unknown>>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
   }
 
   async launch(backend: SandboxBackend, request: LaunchRequest): Promise<LaunchResult> {
+    const signal = AbortSignal.any([request.signal, this.#end.signal]);
+    const launched = this.#launch(backend, { ...request, signal });
+    this.#running.add(launched);
+    return launched.finally(() => this.#running.delete(launched));
+  }
+
+  /** Ends all commands, and waits until the repositories that they have created are disarmed. */
+  async close(): Promise<void> {
+    this.#end.abort();
+    await Promise.allSettled(this.#running);
+  }
+
+  async #launch(backend: SandboxBackend, request: LaunchRequest): Promise<LaunchResult> {
     const { platform, buildPolicy, broker, store, network, hostPrograms } = this.#deps;
     const { subChatId, workspace, cwd } = request;
     const access = takeLinuxExecutionAccess(request, store);

@@ -11,7 +11,7 @@ import { permissionModeService } from '#main/lib/permissions/permission-mode-ser
 import { registerPermissionSandbox } from '#main/lib/permissions/permission-sandbox.ts';
 import { getSecurityPolicyService } from '#main/lib/permissions/permissions.ts';
 import { orphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
-import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
+import { type AsyncDispose, type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { type BuiltinTool, BuiltinToolRegistry } from '../registry/builtin-tool-registry.ts';
@@ -42,7 +42,7 @@ import { VzxUnsupportedBackend } from '../shell/unsupported-backend.ts';
 const log = createCategoryLogger('Sandbox');
 
 /** Registers this platform's sandbox with the shell, the permissions and the gateway. */
-export async function startSandbox(): Promise<Dispose> {
+export async function startSandbox(): Promise<AsyncDispose> {
   const backend = await createBackend(process.platform);
   const getChosen = () => shellEnvironmentChoice.getShellExecutionEnvironment();
   // The choice is read first, so that a user without the sandbox never waits for its probe.
@@ -73,7 +73,10 @@ export async function startSandbox(): Promise<Dispose> {
     ),
     addGateFeature(getNetworkControl().registerVzxNetworkControlFeature),
   ];
-  return () => disposeAll(disposals);
+  return async () => {
+    await findSandbox()?.launcher.close();
+    disposeAll(disposals);
+  };
 }
 
 /** Offers agents the tools that ask for access beyond the sandbox, until disposed. */

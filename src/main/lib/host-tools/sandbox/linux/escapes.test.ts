@@ -176,6 +176,17 @@ describe.for(['root', 'an ordinary user'])('as %s', (user) => {
     },
   );
 
+  test('a repository is disarmed although the application quits while its command runs', async (context) => {
+    const { run, launcher, workspace, home } = open(context);
+    const running = run(`git init -q new && ${planted} > new/.git/config && touch ready; sleep 99`);
+    await eventually(() => existsSync(path.join(workspace, 'ready'))).toBe(true);
+    await launcher.close();
+    const git = ['-c', 'safe.directory=*', '-C', path.join(workspace, 'new'), 'status'];
+    expect(spawnSync('git', git, { env: { ...process.env, HOME: home } }).status).toBe(0);
+    expect(existsSync(path.join(home, 'escaped'))).toBe(false);
+    await running;
+  });
+
   test("the user's Git goes on with a project that a command has cloned", async (context) => {
     const { run, workspace } = open(context);
     const git = `git ${identity} -c protocol.file.allow=always`;

@@ -116,6 +116,7 @@ export function createTestSandbox(root: string, backend: SandboxBackend = new Vz
     broker,
     managed,
     network,
+    launcher,
     shell,
     getPolicy,
     tools: new ToolConfinement({ getPolicy, broker, network, resolveAddresses: async () => [], t }),
