@@ -14,9 +14,7 @@ import { explainDenials } from './denials/explain-denials.ts';
 import type { HostProgramRouting } from './host-programs/routing.ts';
 import { formatVzxNetworkPolicyDenial } from './network/network-policy.ts';
 import type { SandboxNetwork } from './network/sandbox-network.ts';
-import { disarmRepository } from './repositories/disarm-repository.ts';
-import { findRepositories } from './repositories/find-repositories.ts';
-import { protectRepositories } from './repositories/protect-repositories.ts';
+import { disarmNewRepositories, protectRepositories } from './repositories/protect-repositories.ts';
 import type { SandboxBackend } from '../shell/sandbox-backend.ts';
 import type { SandboxPolicy } from '../shell/sandbox-policy.ts';
 
@@ -59,9 +57,7 @@ export class SandboxLauncher {
     const { subChatId, workspace, cwd } = request;
     const access = takeLinuxExecutionAccess(request, store);
     const grants = [...access.grants, ...broker.getApprovedWriteCapabilities(subChatId)];
-    const { policy, repositories } = await protectRepositories(
-      buildPolicy(subChatId, workspace, grants),
-    );
+    const { policy, known } = await protectRepositories(buildPolicy(subChatId, workspace, grants));
     let output = '';
     const onOutput: LaunchRequest['onOutput'] = (text, stream) => {
       output = (output + text).slice(-inspectedOutputLength);
@@ -79,7 +75,7 @@ export class SandboxLauncher {
         return { exitCode: cannotRunExitCode };
       },
     );
-    const disarmed = await disarmNewRepositories(policy, repositories);
+    const disarmed = await disarmNewRepositories(policy, known);
     if (request.signal.aborted) return result;
     const explanations = [
       ...disarmed,
@@ -89,30 +85,6 @@ export class SandboxLauncher {
     if (explanations.length > 0) request.onOutput(`\n${explanations.join('\n')}\n`, 'stderr');
     return result;
   }
-}
-
-/** A command may create repositories, but not one that runs programs outside the sandbox when the user opens it. */
-async function disarmNewRepositories(
-  { readwritePaths }: SandboxPolicy,
-  known: readonly string[],
-): Promise<string[]> {
-  const explanations: string[] = [];
-  for (const repository of await findRepositories(readwritePaths)) {
-    if (known.includes(repository)) continue;
-    try {
-      const disarmed = await disarmRepository(repository);
-      if (disarmed.length === 0) continue;
-      const names = disarmed.join(', ');
-      explanations.push(
-        `[Sandbox] Git would run programs because of these in ${repository}, so they were switched off: ${names}. Only the user can switch them on again.`,
-      );
-    } catch (error) {
-      explanations.push(
-        `[Sandbox] The repository ${repository} could not be checked (${errorMessage(error)}). Tell the user to open it in Git only if they know what it runs.`,
-      );
-    }
-  }
-  return explanations;
 }
 
 function explainNetwork(result: LaunchResult): string[] {

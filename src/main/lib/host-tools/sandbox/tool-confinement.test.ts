@@ -8,6 +8,7 @@ import { readTool } from '#platform/agent-sdk/tools/read.ts';
 import { searchTools } from '#platform/agent-sdk/tools/search.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { getVzxDebugNetworkPolicy } from './network/network-policy.ts';
+import { writeFiles } from './test/files.ts';
 import { createTestSandbox, subChatId } from './test/test-sandbox.ts';
 
 const turn = { subChatId, policy: { executionEnvironment: 'sandbox' } } as GuardedTurn;
@@ -46,6 +47,26 @@ test.each([
   const { judge, settings } = open();
   settings.networkPolicy = getVzxDebugNetworkPolicy([{ domain: 'asked.test', action: 'ask' }]);
   expect(await judge(toolName, target)).toBe(expected);
+});
+
+test.each([
+  ['store/hooks/post-receive', 'prompt'],
+  ['half/refs/main', 'prompt'],
+  ['.hooks/post-index-change', 'prompt'],
+  ['half/notes.txt', 'default'],
+  ['notes.txt', 'default'],
+])('writing %s, which the user\'s Git may use, is judged "%s"', async (target, expected) => {
+  const { judge, workspace } = open();
+  writeFiles(workspace, {
+    '.git/config': '[core]\n\thooksPath = .hooks\n',
+    'store/HEAD': 'ref: refs/heads/main',
+    'store/objects/a': '',
+    'store/refs/main': '',
+    // One more folder would make this a repository.
+    'half/HEAD': 'ref: refs/heads/main',
+    'half/objects/a': '',
+  });
+  expect(await judge('Write', path.join(workspace, target))).toBe(expected);
 });
 
 test('moving keys to the trash asks in every mode', async () => {

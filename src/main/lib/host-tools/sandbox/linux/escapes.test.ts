@@ -141,6 +141,7 @@ describe.for(['root', 'an ordinary user'])('as %s', (user) => {
       `git init -q new && mkdir -p new/.git/logs && ln -s ~/escaped new/.git/logs/HEAD`,
     ],
     ['the hooks in the working tree of an old one', 'cp hook shop/.hooks/post-index-change'],
+    ['settings that an old one would include', `${planted} > shop/.gitsettings`],
     ['a bare repository', `git init -q --bare new && (${planted}; echo worktree = .) > new/config`],
     [
       'a pointer to a folder with another name',
@@ -154,6 +155,7 @@ describe.for(['root', 'an ordinary user'])('as %s', (user) => {
       const shop = path.join(settings.workspace, 'shop');
       execFileSync('git', ['init', '-q', shop]);
       execFileSync('git', ['-C', shop, 'config', 'core.hooksPath', '.hooks']);
+      execFileSync('git', ['-C', shop, 'config', 'include.path', '../.gitsettings']);
       mkdirSync(path.join(shop, '.hooks'));
       const hook = path.join(settings.workspace, 'hook');
       writeFileSync(hook, `#!/bin/sh\ntouch ${home}/escaped\n`, { mode: 0o755 });

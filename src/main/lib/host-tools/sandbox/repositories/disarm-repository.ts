@@ -1,6 +1,8 @@
-import { chmod, lstat, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import type { Dirent } from 'node:fs';
+import { chmod, lstat, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { assertUnmoved, type JudgedPath, withPinnedPath } from '#platform/system/judged-path.ts';
+import { assertUnmoved, withPinnedPath } from '#platform/system/judged-path.ts';
+import { errorCode } from '#shared/errors.ts';
 import { isGitName, isRepository } from './find-repositories.ts';
 
 /** Git only stores data in these entries of a repository. What it runs programs for has other names. */
@@ -27,61 +29,63 @@ const maxConfigBytes = 1024 * 1024;
 export async function disarmRepository(repository: string): Promise<string[]> {
   // What a ".git" file names is a repository of its own.
   if (!(await lstat(repository)).isDirectory()) return [];
-  const disarmed: string[] = [];
-  const failures: unknown[] = [];
-  // A repository can lie anywhere in another one, and a ".git" file can lead there.
-  const folders = [{ folder: repository, isInRepository: false }];
-  for (const { folder, isInRepository } of folders) {
-    try {
-      const found = await withPinnedPath(await openFolder(folder), (pinned) =>
-        disarmFolder(pinned, isInRepository, isGitName(path.basename(folder))),
-      );
-      const toPath = (name: string): string => path.join(folder, name);
-      disarmed.push(...found.disarmed.map((name) => path.relative(repository, toPath(name))));
-      for (const name of found.subfolders) {
-        folders.push({ folder: toPath(name), isInRepository: found.isInRepository });
-      }
-    } catch (error) {
-      // The other folders must be checked all the same.
-      failures.push(error);
-    }
-  }
-  if (failures.length > 0) throw failures[0];
-  return disarmed;
+  const judged = await assertUnmoved(repository);
+  await unlock(judged);
+  // Another command may still run, and could put a link to one of the user's own repositories here.
+  return withPinnedPath(judged, (pinned) =>
+    disarmFolder(pinned, { isNamedGit: isGitName(path.basename(repository)), isInside: false }),
+  );
 }
 
-/** Another command may still run, and could put a link to one of the user's own repositories here. */
-async function openFolder(folder: string): Promise<JudgedPath> {
-  const judged = await assertUnmoved(folder);
-  const { mode } = await lstat(judged);
-  // The command may have closed the folder to this check, and could leave it open to Git.
-  if ((mode & 0o700) !== 0o700) await chmod(judged, (mode & 0o777) | 0o700);
-  return judged;
+/** A command may have closed a folder to this check, and could leave it open to Git. */
+async function unlock(folder: string): Promise<void> {
+  const { mode } = await stat(folder);
+  if ((mode & 0o700) !== 0o700) await chmod(folder, (mode & 0o777) | 0o700);
 }
 
-async function disarmFolder(folder: string, isInside: boolean, isNamedGit: boolean) {
-  const entries = await readdir(folder, { withFileTypes: true });
-  const isGitDirectory = isNamedGit || isRepository(entries.map((entry) => entry.name));
-  const isInRepository = isInside || isGitDirectory;
-  const disarmed: string[] = [];
-  const subfolders: string[] = [];
-  for (const entry of entries) {
-    const { name } = entry;
-    const file = path.join(folder, name);
-    if (!entry.isDirectory() && !entry.isFile()) {
-      if (!isInRepository) continue;
+/** A repository can lie anywhere in another one, and a ".git" file can lead there. */
+async function disarmFolder(
+  folder: string,
+  place: { isNamedGit: boolean; isInside: boolean },
+): Promise<string[]> {
+  const read = () => readdir(folder, { withFileTypes: true });
+  const entries = await read().catch(async () => {
+    await unlock(folder);
+    return read();
+  });
+  const isGitDirectory = place.isNamedGit || isRepository(entries.map((entry) => entry.name));
+  const isInside = place.isInside || isGitDirectory;
+  const disarmEntry = async (entry: Dirent): Promise<string[]> => {
+    let { name } = entry;
+    const disarmed: string[] = [];
+    if (!entry.isFile() && !entry.isDirectory()) {
+      if (!isInside) return [];
       // Git writes its messages and logs through links.
-      await rm(file);
-      disarmed.push(name);
-    } else if (isGitDirectory && name === 'config' && entry.isFile()) {
-      disarmed.push(...(await disarmConfig(file)));
-    } else if (isGitDirectory && !dataEntry.test(name) && !(await isHookSamples(file))) {
-      await setAside(file);
-      disarmed.push(name);
-      if (entry.isDirectory()) subfolders.push(`${name}.off`);
-    } else if (entry.isDirectory()) subfolders.push(name);
-  }
-  return { isInRepository, disarmed, subfolders };
+      await unlock(folder);
+      await rm(path.join(folder, name));
+      return [name];
+    }
+    if (isGitDirectory && !dataEntry.test(name)) {
+      const file = path.join(folder, name);
+      if (name === 'config' && entry.isFile()) return disarmConfig(file);
+      if (!(await isHookSamples(file))) {
+        disarmed.push(name);
+        await setAside(file);
+        name += '.off';
+      }
+    }
+    if (!entry.isDirectory()) return disarmed;
+    const isNamedGit = isGitName(name);
+    const inner = await disarmFolder(path.join(folder, name), { isNamedGit, isInside });
+    return [...disarmed, ...inner.map((entryName) => path.join(name, entryName))];
+  };
+  const results = await Promise.allSettled(entries.map(disarmEntry));
+  // One failure must not keep the others from being disarmed. What has gone was set aside by another entry's name.
+  const failure = results.find(
+    (result) => result.status === 'rejected' && errorCode(result.reason) !== 'ENOENT',
+  );
+  if (failure?.status === 'rejected') throw failure.reason;
+  return results.flatMap((result) => (result.status === 'fulfilled' ? result.value : []));
 }
 
 async function isHookSamples(folder: string): Promise<boolean> {
@@ -90,7 +94,9 @@ async function isHookSamples(folder: string): Promise<boolean> {
   return names.every((name) => name.endsWith('.sample'));
 }
 
-async function setAside(file: string): Promise<void> {
+/** Renames a file or folder, so that the user can look at it and put it back. */
+export async function setAside(file: string): Promise<void> {
+  await unlock(path.dirname(file));
   await rm(`${file}.off`, { recursive: true, force: true });
   await rename(file, `${file}.off`);
 }
