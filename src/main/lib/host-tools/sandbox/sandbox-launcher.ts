@@ -1,4 +1,3 @@
-import { errorMessage } from '#shared/errors.ts';
 import {
   cannotRunExitCode,
   type LaunchRequest,
