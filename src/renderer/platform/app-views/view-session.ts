@@ -386,7 +386,8 @@ export class ViewSession {
       this.#offerPort(enclosing[0]).catch((error: unknown) => this.#failToConnect(load, error));
     }
     // An ordinary browser first asks the user whether the view may run.
-    if (source === enclosing && data.type === MCP_APP_READY_MESSAGE) this.#setState('ready');
+    const isAsking = source === enclosing && data.type === MCP_APP_READY_MESSAGE;
+    if (isAsking && this.#state === 'loading') this.#setState('ready');
     if (source === enclosing && data.namespace === PAGE_CLIENT_NAMESPACE) {
       void answerPageClient(data, {
         subChatId: this.#conversation?.subChatId,

@@ -10,9 +10,9 @@ const maxCandidates = 200;
 const maxScannedLength = 200_000;
 /** Text is split into path candidates at white space, quotes, brackets and punctuation. */
 const wordSeparator = /[\s"'`()[\]<>,;=]+/;
+const quotedText = /["'`(]([^"'`()\n]{1,255})["'`)]/g;
 /** The file system's clock runs a little behind. */
 const clockToleranceMs = 20;
-const quotedText = /["'`(]([^"'`()\n]{1,255})["'`)]/g;
 
 /**
  * Makes the command and arguments absolute where they name files relative to the home directory, which is what
