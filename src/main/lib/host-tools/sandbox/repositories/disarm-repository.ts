@@ -7,7 +7,7 @@ import { isGitName, isRepository } from './find-repositories.ts';
 
 /** Git only stores data in these entries of a repository. What it runs programs for has other names. */
 const dataEntry =
-  /^(?:objects|refs|reftable|logs|info|branches|modules|lfs|index|packed-refs|shallow|description|(?:[A-Z]+_)*(?:HEAD|MSG|EDITMSG|MODE|RR|MERGE)|.*\.off)$/;
+  /^(?:objects|refs|reftable|logs|info|branches|modules|lfs|index|sharedindex\.\w+|packed-refs|shallow|description|(?:[A-Z]+_)*(?:HEAD|MSG|EDITMSG|MODE|RR|MERGE)|.*\.off)$/;
 
 /** These settings of a repository run no program and fetch nothing by themselves. */
 const harmlessSettings = [
