@@ -56,7 +56,7 @@ export function serveEnclosingPage(request: Request, source: string, sandbox: st
 <meta name="color-scheme" content="light dark">
 <style>
   html, body, iframe { display: block; width: 100%; height: 100%; margin: 0; border: 0; }
-  main { padding: 4px; font: 14px/1.5 sans-serif; }
+  main { padding: 8px 12px; font: 14px/1.5 sans-serif; }
   p { margin: 0 0 8px; }
 </style>
 <body>${isOwnBrowser ? frame : question}<script>${script}</script></body>`;
