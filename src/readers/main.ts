@@ -21,9 +21,13 @@ const readers: Readers = {
   modelImage: async ({ file }) => (await import('./model-image.ts')).toModelImage(file),
   pictureSize: async ({ file }) => (await import('./picture-size.ts')).readPictureSize(file),
   pageText: async ({ file, url }) => (await import('./page-text.ts')).readPageText(file, url),
+  archiveEntries: async (request) => (await import('./archives.ts')).listEntries(request),
+  archiveFile: async (request) => (await import('./archives.ts')).readEntry(request),
+  unpack: async (request) => (await import('./archives.ts')).unpackEntries(request),
 };
 
-const memoryLimit = Number(process.argv[2]) * 1024 * 1024;
+const [memoryMb, scratch] = process.argv.slice(2);
+const memoryLimit = Number(memoryMb) * 1024 * 1024;
 setPriority(constants.priority.PRIORITY_BELOW_NORMAL);
 try {
   // Where memory is short, Linux ends this process first.
@@ -35,24 +39,47 @@ try {
 // A thread of its own, because a library may keep the main thread busy for ever. No option of Node bounds what native
 // code and buffers take.
 const watchdog = `
-  const { workerData: { limit, parent } } = require('node:worker_threads');
-  setInterval(() => {
-    const isTooLarge = process.memoryUsage.rss() > limit;
-    if (isTooLarge || process.ppid !== parent) process.kill(process.pid, 'SIGKILL');
-  }, 25);`;
+  const { rmSync } = require('node:fs');
+  const { Socket } = require('node:net');
+  const { limit, scratch } = require('node:worker_threads').workerData;
+  const end = () => process.kill(process.pid, 'SIGKILL');
+  setInterval(() => process.memoryUsage.rss() > limit && end(), 25);
+  // The system closes this pipe when its owner ends, whatever the reason.
+  new Socket({ fd: 0 }).resume().on('close', () => {
+    rmSync(scratch, { recursive: true, force: true });
+    end();
+  });`;
 new Worker(watchdog, {
   eval: true,
-  workerData: { limit: memoryLimit, parent: process.ppid },
+  workerData: { limit: memoryLimit, scratch },
   resourceLimits: { maxOldGenerationSizeMb: 8, maxYoungGenerationSizeMb: 1 },
-}).unref();
+});
 
-const channel = new Socket({ fd: 3 });
-channel.on('close', () => process.exit());
-new FramePeer(channel, {
+const peer = new FramePeer(new Socket({ fd: 3 }), {
   isTrusted: true,
   async answer(method, params) {
     const read = readers[method as keyof Readers] as (input: unknown) => Promise<unknown>;
     const value = await read(params);
-    return { value, isWorn: process.memoryUsage.rss() > memoryLimit / 2 };
+    const isWorn = process.memoryUsage.rss() > memoryLimit / 2;
+    if (!Array.isArray(value)) return { value, isWorn };
+    for (const part of splitList(value)) await peer.call('part', part);
+    return { isWorn };
   },
 });
+
+const maxPartLength = 1024 * 1024;
+
+/** A message holds 8 MB, and a list may be longer. */
+function* splitList(list: readonly unknown[]): Generator<unknown[]> {
+  let part: unknown[] = [];
+  let length = 0;
+  for (const item of list) {
+    part.push(item);
+    length += JSON.stringify(item).length;
+    if (length < maxPartLength) continue;
+    yield part;
+    part = [];
+    length = 0;
+  }
+  yield part;
+}

@@ -2,6 +2,6 @@ export {};
 
 declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {
-    readerProcess: 'FILE_NOT_READABLE';
+    readerProcess: 'ARCHIVE_REFUSED' | 'FILE_NOT_READABLE';
   }
 }

@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync } from 'node:fs';
-import { mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
+import { existsSync, mkdtempSync } from 'node:fs';
+import { rm, stat, writeFile } from 'node:fs/promises';
 import { availableParallelism, tmpdir } from 'node:os';
 import path from 'node:path';
-import type { Duplex } from 'node:stream';
+import type { Socket } from 'node:net';
 import { FramePeer } from '#platform/confined-worker/frames.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import { Slots } from '#shared/async/slots.ts';
@@ -22,11 +22,17 @@ interface ReadOptions {
 interface ReaderProcess {
   child: ChildProcess;
   peer: FramePeer;
+  /** For temporary files. It disappears with the process. */
+  scratch: string;
+  /** The parts of a list that it is sending. */
+  parts: unknown[][];
 }
 
 const defaultTimeoutMs = 20_000;
 const maxRemembered = 1000;
-const passedOn = ['LANG', 'LC_ALL', 'TZ', 'TMPDIR', 'TEMP', 'SystemRoot', 'FONTCONFIG_PATH'];
+/** A list comes in parts of about 1 MB. */
+const maxParts = 200;
+const passedOn = ['LANG', 'LC_ALL', 'TZ', 'SystemRoot', 'FONTCONFIG_PATH'];
 
 /**
  * Reads files that come from outside, in processes that may die. Each process reads one file at a time, so a crafted one
@@ -64,9 +70,7 @@ export class ReaderPool {
     try {
       const key = this.#refused.size > 0 ? await identify(name, source) : undefined;
       if (key && this.#refused.has(key)) throw notReadable('it could not be read before');
-      return await withFile(source, (file) =>
-        this.#call(name, source, { ...input, file }, timeoutMs, signal),
-      );
+      return await this.#call(name, source, input, timeoutMs, signal);
     } finally {
       this.#slots.release();
     }
@@ -80,17 +84,22 @@ export class ReaderPool {
   async #call<Output>(
     name: string,
     source: FileSource,
-    params: object,
+    input: object,
     timeoutMs: number,
     signal?: AbortSignal,
   ): Promise<Output> {
     const reader = this.#idle.pop() ?? this.#start();
     let isUsable = false;
     try {
-      const answer = await untilAborted(reader.peer.call(name, params, timeoutMs), signal);
-      const { value, isWorn } = answer as { value: Output; isWorn: boolean };
+      const file = await openTo(reader, source);
+      const calling = reader.peer.call(name, { ...input, file }, timeoutMs);
+      const answer = await untilAborted(calling, signal);
+      const { value = reader.parts.flat(), isWorn } = answer as {
+        value?: unknown;
+        isWorn: boolean;
+      };
       isUsable = !isWorn;
-      return value;
+      return value as Output;
     } catch (error) {
       signal?.throwIfAborted();
       const isEnded = hasErrorCode(error, 'INVOCATION_TIMEOUT', 'WORKER_EXITED');
@@ -100,6 +109,7 @@ export class ReaderPool {
       this.#refused.add(await identify(name, source));
       throw notReadable(errorMessage(error));
     } finally {
+      reader.parts.length = 0;
       if (isUsable) this.#keep(reader);
       else reader.child.kill('SIGKILL');
     }
@@ -113,23 +123,36 @@ export class ReaderPool {
 
   #start(): ReaderProcess {
     const { program, memoryMb } = this.#options;
+    const scratch = mkdtempSync(path.join(tmpdir(), 'reader-'));
     const child = spawn(
       process.execPath,
-      [`--max-old-space-size=${memoryMb >> 1}`, program, String(memoryMb)],
+      [`--max-old-space-size=${memoryMb >> 1}`, program, String(memoryMb), scratch],
       {
         // A crafted file may take the process over, so it gets no secrets.
-        env: Object.fromEntries(passedOn.map((variable) => [variable, process.env[variable]])),
-        stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
+        env: {
+          ...Object.fromEntries(passedOn.map((variable) => [variable, process.env[variable]])),
+          TMPDIR: scratch,
+          TEMP: scratch,
+        },
+        stdio: ['pipe', 'ignore', 'ignore', 'pipe'],
         windowsHide: true,
       },
     );
-    child.on('error', () => channel.destroy()).unref();
-    const channel = child.stdio[3] as Duplex & { unref: () => void };
+    const removeScratch = (): void =>
+      void rm(scratch, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
+    child.on('exit', removeScratch).unref();
+    child.on('error', () => {
+      channel.destroy();
+      removeScratch();
+    });
+    const [lifeline, , , channel] = child.stdio as unknown as [Socket, null, null, Socket];
+    lifeline.on('error', () => {}).unref();
     channel.unref();
-    const answer = (): never => {
-      throw new CodedError('HANDLER_FAILED');
+    const parts: unknown[][] = [];
+    const answer = (_method: string, part: unknown): void => {
+      if (parts.push(part as unknown[]) > maxParts) throw new CodedError('MESSAGE_TOO_LARGE');
     };
-    return { child, peer: new FramePeer(channel, { answer, isTrusted: true }) };
+    return { child, scratch, parts, peer: new FramePeer(channel, { answer, isTrusted: true }) };
   }
 }
 
@@ -140,22 +163,14 @@ export function getReaderPool(): ReaderPool {
   return pool;
 }
 
-/** Runs `work` with a path that the other process can open. */
-async function withFile<Result>(
-  source: FileSource,
-  work: (file: string) => Promise<Result>,
-): Promise<Result> {
+/** Returns a path at which the process finds the file. */
+async function openTo({ scratch }: ReaderProcess, source: FileSource): Promise<string> {
   if (typeof source === 'string') {
-    return work(source.replace(/^\/proc\/self\//, `/proc/${process.pid}/`));
+    return source.replace(/^\/proc\/self\//, `/proc/${process.pid}/`);
   }
-  const folder = await mkdtemp(path.join(tmpdir(), 'reader-'));
-  try {
-    const file = path.join(folder, 'input');
-    await writeFile(file, source, { mode: 0o600 });
-    return await work(file);
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+  const file = path.join(scratch, 'input');
+  await writeFile(file, source, { mode: 0o600 });
+  return file;
 }
 
 async function identify(name: string, source: FileSource): Promise<string> {

@@ -48,6 +48,6 @@ it('does not unpack any number of archives that hold nothing', async () => {
 
 it('refuses a damaged archive', async () => {
   await expect(extractKnowledgeBaseZipArchive({ zipPath: bytes(30) })).rejects.toThrow(
-    'End of central directory record',
+    'ARCHIVE_REFUSED',
   );
 });

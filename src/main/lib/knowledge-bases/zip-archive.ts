@@ -1,7 +1,9 @@
+import { readFile } from 'node:fs/promises';
+import path from 'node:path';
 import { lookup } from 'mime-types';
-import { fromBufferPromise, openPromise, type Entry, type ZipFile } from 'yauzl';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { decodeEntryFileName } from '#main/lib/system/zip-entry-names.ts';
+import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
+import { Archive } from '#platform/reader-process/archive.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { ExtractedFile } from '#shared/knowledge-bases/extracted-file.ts';
 
@@ -35,22 +37,21 @@ export async function extractKnowledgeBaseZipArchive({
   const limits = { maxFileCount, maxFileBytes, maxTotalBytes, maxNestedDepth };
   const extraction = new ArchiveExtraction(limits);
   try {
-    const isFile = typeof zipPath === 'string';
-    const zip = isFile ? openPromise(zipPath) : fromBufferPromise(Buffer.from(zipPath));
-    await extraction.walk(await zip, '', 0);
+    await extraction.walk(zipPath, '', 0);
     return { files: extraction.files };
   } catch (error) {
     log.error('Knowledge base zip extraction failed', {
       zipPath: typeof zipPath === 'string' ? zipPath : undefined,
       error: errorMessage(error),
     });
-    throw error instanceof Error ? error : new Error(String(error));
+    throw error;
   }
 }
 
 class ArchiveExtraction {
   readonly files: ExtractedFile[] = [];
   readonly #limits: Limits;
+  #fileCount = 0;
   #totalBytes = 0;
   /** The number of archives within the archive. Each can be a large one that holds nothing. */
   #archives = 0;
@@ -59,70 +60,48 @@ class ArchiveExtraction {
     this.#limits = limits;
   }
 
-  async walk(zip: ZipFile, prefix: string, depth: number): Promise<void> {
-    try {
-      for await (const entry of zip.eachEntry()) {
-        const name = decodeEntryFileName(entry).replaceAll('\\', '/');
-        if (name.endsWith('/') || isHidden(name)) continue;
-        const relativePath = prefix + name;
-        const isArchive = /\.zip$/i.test(name) && depth < this.#limits.maxNestedDepth;
-        if (isArchive) this.#assertCount(++this.#archives);
-        const data = await this.#read(zip, entry, relativePath, !isArchive);
-        if (isArchive)
-          await this.walk(await fromBufferPromise(data), `${relativePath}/`, depth + 1);
-        else this.#add(relativePath, data);
-      }
-    } finally {
-      zip.close();
-    }
-  }
-
-  /** Reads an entry. The size that the archive declares may be wrong, so the bytes are counted as they arrive. */
-  async #read(
-    zip: ZipFile,
-    entry: Entry,
-    name: string,
-    countsTowardTotal: boolean,
-  ): Promise<Buffer> {
-    const { maxFileBytes, maxTotalBytes } = this.#limits;
-    const chunks: Buffer[] = [];
-    let size = 0;
-    const content = await zip.openReadStreamPromise(entry).catch((error: unknown) => {
-      throw error instanceof Error ? error : new Error(`Failed to read zip archive entry: ${name}`);
+  async walk(source: string | Uint8Array, prefix: string, depth: number): Promise<void> {
+    const archive = await Archive.open(source);
+    const wanted = archive.entries.flatMap((entry) => {
+      const name = entry.name.replaceAll('\\', '/');
+      if (name.endsWith('/') || isHidden(name)) return [];
+      const isArchive = /\.zip$/i.test(name) && depth < this.#limits.maxNestedDepth;
+      this.#account(prefix + name, entry.size, isArchive);
+      return [{ entry, relativePath: prefix + name, isArchive }];
     });
-    for await (const chunk of content as AsyncIterable<Buffer>) {
-      size += chunk.length;
-      const isOverTotal = countsTowardTotal && this.#totalBytes + size > maxTotalBytes;
-      // Leaving the loop destroys the stream.
-      if (size > maxFileBytes || isOverTotal) {
-        throw tooLarge(`Knowledge base zip archive entry exceeded size limit: ${name}`);
+    await withTemporaryDirectory('knowledge-base-zip-', async (directory) => {
+      await archive.unpack(
+        directory,
+        wanted.map(({ entry }) => [entry, String(entry.index)]),
+      );
+      for (const { entry, relativePath, isArchive } of wanted) {
+        const file = path.join(directory, String(entry.index));
+        if (isArchive) await this.walk(file, `${relativePath}/`, depth + 1);
+        else this.#add(relativePath, await readFile(file));
       }
-      chunks.push(chunk);
-    }
-    return Buffer.concat(chunks);
+    });
   }
 
-  #add(relativePath: string, content: Buffer): void {
-    const { maxFileBytes, maxTotalBytes } = this.#limits;
-    const size = content.length;
-    this.#assertCount(this.files.length + 1);
-    if (size > maxFileBytes) {
-      throw tooLarge(`Knowledge base zip archive file is too large: ${relativePath}`);
+  /** The archives in the archive count only by their number, because their files are counted. */
+  #account(relativePath: string, size: number, isArchive: boolean): void {
+    const { maxFileCount, maxFileBytes, maxTotalBytes } = this.#limits;
+    if (isArchive) this.#archives += 1;
+    else {
+      this.#fileCount += 1;
+      this.#totalBytes += size;
     }
-    if (this.#totalBytes + size > maxTotalBytes) {
-      const limit = Math.round(maxTotalBytes / megabyte);
-      throw tooLarge(`Knowledge base zip archive is too large: max ${limit} MB`);
+    if (Math.max(this.#fileCount, this.#archives) > maxFileCount) {
+      throw tooLarge(`Knowledge base zip archive has too many files: max ${maxFileCount}`);
     }
-    this.#totalBytes += size;
+    if (size > maxFileBytes || this.#totalBytes > maxTotalBytes) {
+      throw tooLarge(`Knowledge base zip archive entry exceeded size limit: ${relativePath}`);
+    }
+  }
+
+  #add(relativePath: string, data: Uint8Array): void {
     const name = relativePath.slice(relativePath.lastIndexOf('/') + 1);
     const mimeType = lookup(name) || 'application/octet-stream';
-    this.files.push({ name, relativePath, mimeType, size, data: new Uint8Array(content) });
-  }
-
-  #assertCount(count: number): void {
-    const { maxFileCount } = this.#limits;
-    if (count <= maxFileCount) return;
-    throw tooLarge(`Knowledge base zip archive has too many files: max ${maxFileCount}`);
+    this.files.push({ name, relativePath, mimeType, size: data.length, data });
   }
 }
 

@@ -4,7 +4,6 @@ declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {
     system:
       | `BATCH_${string}`
-      | 'ARCHIVE_REFUSED'
       | 'BODY_TOO_LARGE'
       | 'CLAIM_CHAT_WORKSPACE_UNSAFE_ENTRY'
       | 'CLAIM_CLEANUP_DIRECTORY_CHANGED'

@@ -11,11 +11,7 @@ import {
   readSamplePackage,
   writePackage,
 } from '../test/packages.ts';
-import {
-  decodeCompatibilityEntryFileName,
-  resolveCompatibilityArchiveEntryPath,
-  rethrowUnsafeZipError,
-} from './archive/collections.ts';
+import { resolveCompatibilityArchiveEntryPath } from './archive/collections.ts';
 import { createProbeResult, inspectSnapshot } from './inspect.ts';
 import { mapInspectionError } from './management/errors.ts';
 import { parseNkappPackageTarget } from './archive/package-target.ts';
@@ -78,8 +74,8 @@ it.each<[string, (HostileEntry | string)[], code: string, message: string]>([
     unsafe,
     'NKAPP 归档的目录类型与路径不一致。',
   ],
-  ['a path out of the archive', ['../a'], invalid, '读取 NKAPP 归档失败。'],
-  ['an absolute path', ['/etc/a'], invalid, '读取 NKAPP 归档失败。'],
+  ['a path out of the archive', ['../a'], unsafe, 'NKAPP 归档包含跨平台不安全的路径段。'],
+  ['an absolute path', ['/etc/a'], unsafe, 'NKAPP 归档包含绝对路径或非标准路径。'],
   ['an empty segment', ['a//b'], unsafe, 'NKAPP 归档包含空路径段。'],
   ['a device name of Windows', ['a/Con.txt'], unsafe, 'NKAPP 归档包含跨平台不安全的路径段。'],
   ['a dot at the end', ['a./b'], unsafe, 'NKAPP 归档包含跨平台不安全的路径段。'],
@@ -130,7 +126,7 @@ it('refuses a package that was damaged or is none', async () => {
   archive.fill(0xff, manifest, manifest + 20);
   await expect(inspect(await writePackage(archive))).rejects.toMatchObject({ code: invalid });
   await expect(inspect(await writePackage(Buffer.from('text')))).rejects.toMatchObject({
-    message: '无法打开 NKAPP ZIP 归档。',
+    message: '无法读取 NKAPP ZIP 归档。',
   });
   await expect(inspect(await writePackage({ 'a/b': '' }))).rejects.toMatchObject({
     code: 'APP_PACKAGE_MANIFEST_MISSING',
@@ -194,26 +190,6 @@ it('reads archives of other tools without leaving their folder', async () => {
     { relativePath: 'c', isDirectory: false },
     ...Array.from({ length: 5 }, () => undefined),
   ]);
-  const decode = (fileNameRaw: Buffer | undefined, generalPurposeBitFlag = 0) =>
-    decodeCompatibilityEntryFileName({
-      fileName: '?',
-      generalPurposeBitFlag,
-      ...(fileNameRaw && { fileNameRaw }),
-    });
-  const gbk = Buffer.from('b9a4bedf', 'hex');
-  expect([decode(gbk), decode(Buffer.from('工具')), decode(undefined)]).toEqual([
-    '工具',
-    '工具',
-    '?',
-  ]);
-  expect([decode(gbk, 0x800), decode(Buffer.from('81', 'hex'))]).toEqual([
-    gbk.toString('utf8'),
-    '?',
-  ]);
-  const hostile = await writePackage(await buildArchive([{ name: '../a' }]));
-  const failure: unknown = await collectEntries(hostile, limits).catch((error: unknown) => error);
-  expect(() => rethrowUnsafeZipError(failure)).toThrow('合集内包包含不安全的归档条目。');
-  expect(() => rethrowUnsafeZipError(new Error('The disk is full'))).not.toThrow();
 });
 
 it('knows the computers for which packages are made', () => {

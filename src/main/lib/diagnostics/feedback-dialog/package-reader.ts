@@ -1,5 +1,4 @@
-import type { Readable } from 'node:stream';
-import yauzl, { type Entry } from 'yauzl';
+import { Archive } from '#platform/reader-process/archive.ts';
 import { decodeText } from '#shared/decode-text.ts';
 import { CodedError } from '#shared/errors.ts';
 
@@ -16,42 +15,16 @@ interface PackagedText {
 export async function listPackagedFiles(
   zipPath: string,
 ): Promise<{ name: string; size: number }[]> {
-  const zip = await yauzl.openPromise(zipPath);
-  try {
-    const files: { name: string; size: number }[] = [];
-    for await (const { fileName: name, uncompressedSize: size } of zip.eachEntry()) {
-      files.push({ name, size });
-    }
-    return files;
-  } finally {
-    zip.close();
-  }
+  const { entries } = await Archive.open(zipPath);
+  return entries.map(({ name, size }) => ({ name, size }));
 }
 
 /** Returns the beginning of a packaged file. */
 export async function readPackagedText(zipPath: string, name: string): Promise<PackagedText> {
-  const zip = await yauzl.openPromise(zipPath);
-  try {
-    for await (const entry of zip.eachEntry()) {
-      if (entry.fileName === name)
-        return await readText(await zip.openReadStreamPromise(entry), entry);
-    }
-    throw new CodedError('FEEDBACK_PACKAGE_FILE_MISSING');
-  } finally {
-    zip.close();
-  }
-}
-
-async function readText(content: Readable, entry: Entry): Promise<PackagedText> {
-  const chunks: Buffer[] = [];
-  let length = 0;
-  // Leaving the loop also ends the stream.
-  for await (const chunk of content as AsyncIterable<Buffer>) {
-    chunks.push(chunk);
-    length += chunk.length;
-    if (length >= maxShownBytes) break;
-  }
-  const bytes = Buffer.concat(chunks).subarray(0, maxShownBytes);
-  const isCut = entry.uncompressedSize > maxShownBytes;
+  const archive = await Archive.open(zipPath);
+  const entry = archive.entries.find((one) => one.name === name);
+  if (!entry) throw new CodedError('FEEDBACK_PACKAGE_FILE_MISSING');
+  const bytes = await archive.read(entry, maxShownBytes);
+  const isCut = entry.size > maxShownBytes;
   return { text: bytes.includes(0) ? null : await decodeText(bytes, { isCut }), isCut };
 }

@@ -1,26 +1,17 @@
-import { buffer } from 'node:stream/consumers';
-import yauzl from 'yauzl';
+import { Archive } from '#platform/reader-process/archive.ts';
 
 const firstSlide = 'ppt/slides/slide1.xml';
 const storedThumbnail = 'docProps/thumbnail.jpeg';
-/** The reader fails on an entry that is larger than it declares. */
 const maxEntryBytes = 4 * 1024 * 1024;
 
 /** Returns the first slide's XML and the picture that the authoring program stored, where they exist. */
 export async function scanPptxArchive(file: string): Promise<{ slideXml?: string; jpeg?: Buffer }> {
-  const found = new Map<string, Buffer>();
-  const zip = await yauzl.openPromise(file);
-  try {
-    for await (const entry of zip.eachEntry()) {
-      const isWanted = entry.fileName === firstSlide || entry.fileName === storedThumbnail;
-      if (!isWanted || found.has(entry.fileName) || entry.uncompressedSize > maxEntryBytes)
-        continue;
-      found.set(entry.fileName, await buffer(await zip.openReadStreamPromise(entry)));
-    }
-  } finally {
-    zip.close();
-  }
-  return { slideXml: found.get(firstSlide)?.toString(), jpeg: found.get(storedThumbnail) };
+  const archive = await Archive.open(file);
+  const read = async (part: string): Promise<Buffer | undefined> => {
+    const entry = archive.entries.find(({ name }) => name === part);
+    return entry && entry.size <= maxEntryBytes ? archive.read(entry) : undefined;
+  };
+  return { slideXml: (await read(firstSlide))?.toString(), jpeg: await read(storedThumbnail) };
 }
 
 const entities: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };

@@ -1,14 +1,14 @@
 import { createReadStream } from 'node:fs';
-import { mkdir, open } from 'node:fs/promises';
 import path from 'node:path';
-import type { Entry, ZipFile } from 'yauzl';
 import type * as z from 'zod';
 import {
   assertNoArchivePathCollisions,
   validateArchiveEntry,
 } from '#main/lib/apps/packages/archive/entry-paths.ts';
 import { AppPackageError } from '#main/lib/apps/packages/errors.ts';
-import { errorCode } from '#shared/errors.ts';
+import { Archive } from '#platform/reader-process/archive.ts';
+import type { ArchiveEntry } from '#platform/reader-process/requests.ts';
+import { CodedError, hasErrorCode } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import { TaskPackageArchiveError } from './errors.ts';
 import { type TaskPackageMessage, taskPackageMessageSchema } from './package-document.ts';
@@ -33,38 +33,21 @@ const entryLimits = {
 
 const gitFolder = /(?:^|\/)\.git(?:\/|$)/i;
 
-type DeclaredEntry = Pick<Entry, 'fileName' | 'uncompressedSize'>;
-
-/** Opens the content of an entry. */
-export interface EntrySource<Of extends DeclaredEntry = DeclaredEntry> {
-  openReadStreamPromise: (entry: Of) => Promise<AsyncIterable<Uint8Array>>;
-}
-
 /** The files of a package whose names, types and declared sizes are safe. */
 export class TaskPackageArchive {
-  readonly #zip: ZipFile;
-  readonly #entries: ReadonlyMap<string, Entry>;
+  readonly #archive: Archive;
+  readonly #entries: ReadonlyMap<string, ArchiveEntry>;
 
-  private constructor(zip: ZipFile, entries: ReadonlyMap<string, Entry>) {
-    this.#zip = zip;
+  private constructor(archive: Archive, entries: ReadonlyMap<string, ArchiveEntry>) {
+    this.#archive = archive;
     this.#entries = entries;
   }
 
-  /** Runs `work` with the archive. Throws before if the archive has unsafe entries or too many. */
-  static async use<Result>(
-    packagePath: string,
-    work: (archive: TaskPackageArchive) => Promise<Result>,
-  ): Promise<Result> {
-    const { openPromise } = await import('yauzl');
-    // The sizes are checked here, with errors of our own.
-    const options = { autoClose: false, strictFileNames: true, validateEntrySizes: false };
-    const zip = await openPromise(packagePath, options).catch(refuseDamaged);
-    try {
-      const entries = await readEntries(zip).catch(refuseDamaged);
-      return await work(new TaskPackageArchive(zip, entries));
-    } finally {
-      zip.close();
-    }
+  /** Throws if the archive has unsafe entries or too many. */
+  static async open(packagePath: string): Promise<TaskPackageArchive> {
+    const { maxEntries, maxTotalUncompressedBytes: maxBytes } = entryLimits;
+    const archive = await Archive.open(packagePath, { maxEntries, maxBytes }).catch(refuseDamaged);
+    return new TaskPackageArchive(archive, readEntries(archive));
   }
 
   async readJson<Value>(name: string, schema: z.ZodType<Value>): Promise<Value> {
@@ -75,88 +58,47 @@ export class TaskPackageArchive {
   }
 
   async readText(name: string, maxBytes: number): Promise<string> {
-    const reading = readStreamToBuffer(this.#zip, this.#require(name), maxBytes);
-    return Buffer.from(await reading.catch(refuseDamaged)).toString('utf8');
-  }
-
-  /** Unpacks one entry into a new file. Throws if the entry is missing or not as large as `size`. */
-  async extract(name: string, target: string, size?: number): Promise<void> {
     const entry = this.#require(name);
-    if (size !== undefined && entry.uncompressedSize !== size) {
-      throw invalid(`Task package entry ${name} does not have the size in the document`);
-    }
-    await mkdir(path.dirname(target), { recursive: true, mode: 0o700 });
-    await writeStreamToFile(this.#zip, entry, target).catch(refuseDamaged);
+    if (entry.size > maxBytes) throw tooLarge(`Task package entry ${name} is too large`);
+    return (await this.#archive.read(entry).catch(refuseDamaged)).toString();
   }
 
-  #require(name: string): Entry {
+  /** Unpacks entries into new files below the directory. Throws if one is missing or not as large as its `size`. */
+  async extract(
+    directory: string,
+    files: readonly { name: string; target: string; size?: number }[],
+  ): Promise<void> {
+    const entries = files.map(({ name, target, size }) => {
+      const entry = this.#require(name);
+      if (size === undefined || entry.size === size) return [entry, target] as const;
+      throw invalid(`Task package entry ${name} does not have the size in the document`);
+    });
+    await this.#archive.unpack(directory, entries).catch(refuseDamaged);
+  }
+
+  #require(name: string): ArchiveEntry {
     const entry = this.#entries.get(name.normalize('NFC'));
     if (!entry) throw invalid(`Task package entry ${name} is missing`);
     return entry;
   }
 }
 
-/** Returns the files by their names. Throws at a link, a path that leads out of the archive, and a bomb. */
-async function readEntries(zip: ZipFile): Promise<Map<string, Entry>> {
-  if (zip.entryCount > entryLimits.maxEntries) throw tooLarge('Task package has too many entries');
-  const files = new Map<string, Entry>();
-  const records = [];
-  let totalBytes = 0;
-  for await (const entry of zip.eachEntry()) {
-    const record = validateArchiveEntry(entry, entryLimits);
-    totalBytes += entry.uncompressedSize;
-    if (totalBytes > entryLimits.maxTotalUncompressedBytes) {
-      throw tooLarge('Task package is too large');
-    }
-    // Git runs programs that the settings of a repository name, even to show its state.
-    if (gitFolder.test(record.canonicalPath)) throw invalid('Task package has an unsafe entry');
-    records.push(record);
-    if (record.kind === 'file') files.set(record.canonicalPath, entry);
-  }
-  assertNoArchivePathCollisions(records);
-  return files;
-}
-
-/** Reads an entry into memory, and not one byte more than it declares or `maxBytes` allows. */
-export async function readStreamToBuffer<Of extends DeclaredEntry>(
-  archive: EntrySource<Of>,
-  entry: Of,
-  maxBytes: number,
-): Promise<Uint8Array> {
-  const chunks: Uint8Array[] = [];
-  for await (const chunk of readDeclared(archive, entry, maxBytes)) chunks.push(chunk);
-  return Buffer.concat(chunks);
-}
-
-/** Writes an entry to a new private file. Throws if the file exists. */
-export async function writeStreamToFile<Of extends DeclaredEntry>(
-  archive: EntrySource<Of>,
-  entry: Of,
-  target: string,
-): Promise<void> {
-  const handle = await open(target, 'wx', 0o600);
+/** Returns the files by their names. Throws at a link and at a path that leads out of the archive. */
+function readEntries({ entries }: Archive): Map<string, ArchiveEntry> {
   try {
-    for await (const chunk of readDeclared(archive, entry)) await handle.writeFile(chunk);
-  } finally {
-    await handle.close();
+    const files = new Map<string, ArchiveEntry>();
+    const records = entries.map((entry) => {
+      const record = validateArchiveEntry(entry, entryLimits);
+      // Git runs programs that the settings of a repository name, even to show its state.
+      if (gitFolder.test(record.canonicalPath)) throw invalid('Task package has an unsafe entry');
+      if (record.kind === 'file') files.set(record.canonicalPath, entry);
+      return record;
+    });
+    assertNoArchivePathCollisions(records);
+    return files;
+  } catch (error) {
+    return refuseDamaged(error);
   }
-}
-
-async function* readDeclared<Of extends DeclaredEntry>(
-  archive: EntrySource<Of>,
-  entry: Of,
-  maxBytes = Infinity,
-): AsyncGenerator<Uint8Array> {
-  const { fileName, uncompressedSize } = entry;
-  let bytes = 0;
-  for await (const chunk of await archive.openReadStreamPromise(entry)) {
-    bytes += chunk.length;
-    if (bytes > Math.min(maxBytes, uncompressedSize)) {
-      throw tooLarge(`Task package entry ${fileName} exceeds its declared size`);
-    }
-    yield chunk;
-  }
-  if (bytes !== uncompressedSize) throw invalid(`Task package entry ${fileName} is truncated`);
 }
 
 /**
@@ -220,9 +162,11 @@ function refuseDamaged(error: unknown): never {
     const message = isLimit ? 'Task package is too large' : 'Task package has an unsafe entry';
     throw new TaskPackageArchiveError(code, message, error);
   }
-  const code = errorCode(error);
-  if (code !== undefined && !code.startsWith('Z_')) throw error;
-  throw invalid('Task package is damaged', error);
+  if (!hasErrorCode(error, 'ARCHIVE_REFUSED')) throw error;
+  const isTooLarge = error instanceof CodedError && error.trpcDetails?.limit !== undefined;
+  throw isTooLarge
+    ? tooLarge('Task package is too large')
+    : invalid('Task package is damaged', error);
 }
 
 function invalid(message: string, cause?: unknown): TaskPackageArchiveError {

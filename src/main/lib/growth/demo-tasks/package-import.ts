@@ -78,19 +78,18 @@ export async function runTaskPackageImport(
   { beforeImport, endsNow }: Options,
   deps: PackageImportDeps,
 ): Promise<{ targets: ImportedTarget[] }> {
-  return TaskPackageArchive.use(packagePath, (archive) =>
-    withTemporaryDirectory('task-import-', async (directory) => {
-      const { document: packaged, messagesFile } = await readPackage(archive, directory);
-      const { document, shiftMs } = endsNow ? endNow(packaged) : { document: packaged, shiftMs: 0 };
-      beforeImport();
-      const missing = listMissingChats(document);
-      if (missing.length > 0) {
-        const run = new PackageWriter({ archive, document, shiftMs, deps, beforeImport });
-        await run.write(missing, messagesFile);
-      }
-      return { targets: resolveImportedTargets(document) };
-    }),
-  );
+  const archive = await TaskPackageArchive.open(packagePath);
+  return withTemporaryDirectory('task-import-', async (directory) => {
+    const { document: packaged, messagesFile } = await readPackage(archive, directory);
+    const { document, shiftMs } = endsNow ? endNow(packaged) : { document: packaged, shiftMs: 0 };
+    beforeImport();
+    const missing = listMissingChats(document);
+    if (missing.length > 0) {
+      const run = new PackageWriter({ archive, document, shiftMs, deps, beforeImport });
+      await run.write(missing, messagesFile);
+    }
+    return { targets: resolveImportedTargets(document) };
+  });
 }
 
 /** Returns where the conversations of a package are, in its order. Throws unless all of them have been imported. */
@@ -144,8 +143,9 @@ async function readPackage(
   const document = await archive.readJson('document.json', taskPackageDocumentSchema);
   assertManifestMatchesDocument(manifest, document);
   assertDocumentIsConsistent(document);
-  const messagesFile = path.join(directory, 'messages.jsonl');
-  await archive.extract('messages.jsonl', messagesFile);
+  const name = 'messages.jsonl';
+  await archive.extract(directory, [{ name, target: name }]);
+  const messagesFile = path.join(directory, name);
   const ids = new Set<string>();
   const count = await readMessages(
     messagesFile,
@@ -285,11 +285,12 @@ class PackageWriter {
   async #unpack(workspaceKey: string, folder: string): Promise<void> {
     const { archive, document } = this.#package;
     const index = document.workspaces.findIndex(({ sourceKey }) => sourceKey === workspaceKey);
-    for (const file of document.workspaces[index]!.files) {
-      // The archive has only names that stay in their folder, so that of the document does as well.
-      const target = path.join(folder, file.path.normalize('NFC'));
-      await archive.extract(`workspaces/${index}/${file.path}`, target, file.size);
-    }
+    const files = document.workspaces[index]!.files.map((file) => ({
+      name: `workspaces/${index}/${file.path}`,
+      target: file.path.normalize('NFC'),
+      size: file.size,
+    }));
+    await archive.extract(folder, files);
   }
 
   async #writeTranscripts(): Promise<void> {

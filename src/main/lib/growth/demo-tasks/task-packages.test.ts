@@ -16,12 +16,7 @@ import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { startServer } from '#test/http-servers.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import {
-  readMessages,
-  readStreamToBuffer,
-  taskPackageLimits,
-  writeStreamToFile,
-} from './package-archive.ts';
+import { readMessages, taskPackageLimits } from './package-archive.ts';
 import { rebaseTaskPackageTimeline } from './package-document.ts';
 import { parseTaskPackageUrl } from './package-origin.ts';
 import { TaskPackages } from './task-packages.ts';
@@ -212,8 +207,8 @@ test.each<
   ],
   [
     'a file that is larger than it says',
-    'PACKAGE_TOO_LARGE',
-    'Task package entry messages.jsonl exceeds its declared size',
+    'PACKAGE_INVALID',
+    'Task package is damaged',
     samplePackage({ messages: [question, answer, { ...answer, sourceKey: 'x'.repeat(100) }] }),
     (archive) =>
       patchDirectory(archive, 'messages.jsonl', (header) => header.writeUInt32LE(10, 24)),
@@ -459,30 +454,6 @@ test.each([
   ['https://user@example.com/a', 'Task package URL must not embed credentials'],
 ])('refuses the address %s', (address, message) => {
   expect(() => parseTaskPackageUrl(address)).toThrow(message);
-});
-
-test('reads exactly as many bytes as an entry declares', async () => {
-  const entry = { fileName: 'a', uncompressedSize: 4 };
-  const archiveOf = (...chunks: string[]) => ({
-    // eslint-disable-next-line @typescript-eslint/require-await
-    openReadStreamPromise: async () => chunks.map((chunk) => Buffer.from(chunk)).values() as never,
-  });
-  expect(Buffer.from(await readStreamToBuffer(archiveOf('ab', 'cd'), entry, 4)).toString()).toBe(
-    'abcd',
-  );
-  await expect(readStreamToBuffer(archiveOf('abc', 'de'), entry, 9)).rejects.toThrow(
-    'exceeds its declared size',
-  );
-  await expect(readStreamToBuffer(archiveOf('abcd'), entry, 3)).rejects.toThrow(
-    'exceeds its declared size',
-  );
-  await expect(readStreamToBuffer(archiveOf('abc'), entry, 9)).rejects.toThrow('is truncated');
-  const file = path.join(temporaryDirectory(), 'kept');
-  writeFileSync(file, 'mine');
-  await expect(writeStreamToFile(archiveOf('abcd'), entry, file)).rejects.toMatchObject({
-    code: 'EEXIST',
-  });
-  expect(readFileSync(file, 'utf8')).toBe('mine');
 });
 
 test('a message may be as long as the limit, and not one byte longer', async () => {

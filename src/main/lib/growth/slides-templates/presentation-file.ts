@@ -1,13 +1,14 @@
 import { createWriteStream } from 'node:fs';
-import { buffer } from 'node:stream/consumers';
+import { stat } from 'node:fs/promises';
+import path from 'node:path';
 import { pipeline } from 'node:stream/promises';
+import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
+import { Archive } from '#platform/reader-process/archive.ts';
 import { CodedError } from '#shared/errors.ts';
 
 const maxFileBytes = 200 * 1024 * 1024;
-const maxEntries = 20_000;
-const maxEntryBytes = 200 * 1024 * 1024;
-const maxTotalBytes = 1024 * 1024 * 1024;
-/** Only these parts are held in memory. */
+const limits = { maxEntries: 20_000, maxBytes: 1024 * 1024 * 1024 };
+/** Only two parts are held in memory. */
 const maxPartBytes = 4 * 1024 * 1024;
 
 const contentTypesPart = '[Content_Types].xml';
@@ -25,62 +26,38 @@ export async function copyPresentation(
   source: string,
   target: string,
 ): Promise<Record<string, string>> {
-  const [{ default: yauzl }, { default: yazl }] = await Promise.all([
-    import('yauzl'),
-    import('yazl'),
-  ]);
-  const refuse = (cause?: unknown): never => {
+  return copyParts(source, target).catch((cause: unknown) => {
     throw new CodedError('SLIDES_TEMPLATE_FILE_INVALID', { cause });
+  });
+}
+
+async function copyParts(source: string, target: string): Promise<Record<string, string>> {
+  const { size } = await stat(source);
+  if (size > maxFileBytes) throw new Error('The file is too large');
+  const archive = await Archive.open(source, limits);
+  const parts = archive.entries.filter(({ name }) => !name.endsWith('/'));
+  const readPart = async (part: string): Promise<string> => {
+    const entry = parts.find(({ name }) => name === part);
+    const isRead = entry && entry.size <= maxPartBytes;
+    return isRead ? (await archive.read(entry)).toString() : '';
   };
-  const zip = await yauzl.openPromise(source, { autoClose: false }).catch(refuse);
-  const copy = new yazl.ZipFile();
-  const abort = new AbortController();
-  const output = createWriteStream(target, { flags: 'wx', mode: 0o600 });
-  const writing = pipeline(copy.outputStream, output, { signal: abort.signal });
-  // A failure of the reading is reported instead.
-  writing.catch(() => {});
-  const failReading = (error: unknown): void => abort.abort(error);
-  copy.on('error', failReading);
-  let colors: Record<string, string> | undefined;
-  let isPresentation = false;
-  let total = 0;
-  try {
-    if (zip.fileSize > maxFileBytes || zip.entryCount > maxEntries) refuse();
-    for await (const entry of zip.eachEntry()) {
-      const { fileName: name, uncompressedSize: size } = entry;
-      total += size;
-      if (name.endsWith('/')) continue;
-      if (size > maxEntryBytes || total > maxTotalBytes) refuse();
-      const isRead = name === contentTypesPart || name === themePart;
-      if (!isRead || size > maxPartBytes) {
-        copy.addReadStreamLazy(name, { compressionLevel: 6 }, (callback) => {
-          zip.openReadStream(entry, (error, stream) => {
-            stream?.on('error', failReading);
-            callback(error, stream);
-          });
-        });
-        continue;
-      }
-      let content = await buffer(await zip.openReadStreamPromise(entry));
-      if (name === themePart) colors = readThemeColors(content.toString('utf8'));
-      else {
-        const types = content.toString('utf8').replaceAll(templateType, presentationType);
-        isPresentation = types.includes(presentationType) && !/macroEnabled|vbaProject/.test(types);
-        content = Buffer.from(types);
-      }
-      copy.addBuffer(content, name, { compressionLevel: 6 });
-    }
-    if (!isPresentation) refuse();
-    copy.end();
-    await writing;
-    return colors ?? {};
-  } catch (error) {
-    abort.abort();
-    if (error instanceof CodedError) throw error;
-    return refuse(error);
-  } finally {
-    zip.close();
+  const types = (await readPart(contentTypesPart)).replaceAll(templateType, presentationType);
+  if (!types.includes(presentationType) || /macroEnabled|vbaProject/.test(types)) {
+    throw new Error('The file is no presentation, or has macros');
   }
+  const { default: yazl } = await import('yazl');
+  await withTemporaryDirectory('presentation-', async (directory) => {
+    const files = parts.map((entry) => [entry, String(entry.index)] as const);
+    await archive.unpack(directory, files);
+    const copy = new yazl.ZipFile();
+    for (const [{ name }, file] of files) {
+      if (name === contentTypesPart) copy.addBuffer(Buffer.from(types), name);
+      else copy.addFile(path.join(directory, file), name);
+    }
+    copy.end();
+    await pipeline(copy.outputStream, createWriteStream(target, { flags: 'wx', mode: 0o600 }));
+  });
+  return readThemeColors(await readPart(themePart));
 }
 
 const colorNames = { background: 'lt1', text: 'dk1', primary: 'accent1', accent: 'accent2' };

@@ -1,73 +1,25 @@
-import { createWriteStream } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
-import path from 'node:path';
-import { pipeline } from 'node:stream/promises';
-import * as tar from 'tar';
-import { openPromise } from 'yauzl';
+import { Archive, kindOf } from '#platform/reader-process/archive.ts';
 import { isInstallationPath, type RuntimeRelease } from './installation.ts';
 
 type Release = Pick<RuntimeRelease, 'format' | 'archiveRoot'>;
 
-const invalidPath = '运行时归档包含无效路径';
-
-/** Extracts files and directories below the archive's root, and stops at the first entry of another kind. */
+/** Extracts the files and directories below the archive's root. Throws before if there are entries of another kind. */
 export async function writeHostRuntimeArchive(
-  archive: string,
+  file: string,
   destination: string,
   release: Release,
   stripRoot: boolean,
 ): Promise<void> {
-  await mkdir(destination, { recursive: true });
-  const write = release.format === 'zip' ? writeZip : writeTar;
-  await write(archive, destination, release.archiveRoot, stripRoot);
-}
-
-async function writeTar(
-  file: string,
-  cwd: string,
-  root: string,
-  stripRoot: boolean,
-): Promise<void> {
-  let failure: string | undefined;
-  await tar.extract({
-    file,
-    cwd,
-    strict: true,
-    preserveOwner: false,
-    strip: stripRoot ? 1 : 0,
-    filter: (name, entry) => {
-      if (!splitEntryName(name, root)) failure ??= invalidPath;
-      const isPlain = 'type' in entry && ['File', 'OldFile', 'Directory'].includes(entry.type);
-      if (!isPlain) failure ??= '运行时归档包含不支持的链接或条目';
-      return failure === undefined;
-    },
+  const archive = await Archive.open(file, { format: release.format === 'zip' ? 'zip' : 'tar' });
+  const files = archive.entries.map((entry) => {
+    const parts = splitEntryName(entry.name, release.archiveRoot);
+    if (!parts) throw new Error('运行时归档包含无效路径');
+    if (kindOf(entry) === 'other') throw new Error('运行时归档包含不支持的链接或条目');
+    return [entry, parts.slice(stripRoot ? 1 : 0).join('/')] as const;
   });
-  if (failure) throw new Error(failure);
-}
-
-async function writeZip(
-  file: string,
-  destination: string,
-  root: string,
-  stripRoot: boolean,
-): Promise<void> {
-  const zip = await openPromise(file);
-  try {
-    for await (const entry of zip.eachEntry()) {
-      const parts = splitEntryName(entry.fileName, root);
-      if (!parts) throw new Error(invalidPath);
-      const target = path.join(destination, ...parts.slice(stripRoot ? 1 : 0));
-      const isDirectory = entry.fileName.endsWith('/');
-      await mkdir(isDirectory ? target : path.dirname(target), { recursive: true });
-      if (isDirectory) continue;
-      await pipeline(
-        await zip.openReadStreamPromise(entry),
-        createWriteStream(target, { flags: 'wx' }),
-      );
-    }
-  } finally {
-    zip.close();
-  }
+  await mkdir(destination, { recursive: true });
+  await archive.unpack(destination, files);
 }
 
 function splitEntryName(name: string, root: string): string[] | undefined {

@@ -185,7 +185,7 @@ test("without a download, the user's own Python or an unlinked older copy is use
   );
 });
 
-test('archives stop at a link and never overwrite a file', async () => {
+test('archives with a link are refused, and never overwrite a file', async () => {
   const at = writeFiles(temporaryDirectory(), { 'root/a': 'a', 'root/c': 'c' });
   linkSync(at('root/a'), at('root/b'));
   tar.create({ file: at('a.tgz'), cwd: at('.'), sync: true }, ['root/a', 'root/b', 'root/c']);
@@ -197,7 +197,7 @@ test('archives stop at a link and never overwrite a file', async () => {
       true,
     ),
   ).rejects.toThrow('链接');
-  expect(readdirSync(at('tar'))).toEqual(['a']);
+  expect(existsSync(at('tar'))).toBe(false);
   const zip = new ZipFile();
   zip.addBuffer(Buffer.from('zipped'), 'root/x/a');
   zip.end();

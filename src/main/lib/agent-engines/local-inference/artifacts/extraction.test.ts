@@ -79,11 +79,9 @@ test('unpacks a tar archive with links that stay inside', async () => {
     'Archive symbolic link ./lib/secret leads out of the extraction directory',
   );
   writeFileSync(archive, 'no archive at all'.repeat(100));
-  await expect(
-    extractArtifactArchive(archive, path.join(root, 'bad'), 'tar'),
-  ).rejects.toMatchObject({
-    code: expect.stringMatching(/^TAR_|^Z_/),
-  });
+  await expect(extractArtifactArchive(archive, path.join(root, 'bad'), 'tar')).rejects.toThrow(
+    'ARCHIVE_REFUSED',
+  );
 });
 
 test('refuses links that lead out of the archive or replace something', async () => {

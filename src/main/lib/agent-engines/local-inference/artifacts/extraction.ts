@@ -1,11 +1,9 @@
-import { createReadStream, createWriteStream } from 'node:fs';
 import { link, mkdir, readdir, realpath, symlink } from 'node:fs/promises';
-import { once } from 'node:events';
 import path from 'node:path';
-import { pipeline } from 'node:stream/promises';
+import { Archive, kindOf } from '#platform/reader-process/archive.ts';
+import type { ArchiveEntry } from '#platform/reader-process/requests.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { renameWithRetry } from '#platform/system/rename-retry.ts';
-import { decodeEntryFileName } from '#main/lib/system/zip-entry-names.ts';
 import { assertNotAborted, refuse } from './failures.ts';
 import { joinInside, lstatIfPresent } from './verification.ts';
 import { isSafeWindowsSegment } from './windows-paths.ts';
@@ -26,29 +24,46 @@ export type ExtractArchive = (
 const aborted = 'Artifact extraction was aborted';
 const unixTypeMask = 0o170000;
 const unixLink = 0o120000;
-const unixExecutable = 0o111;
 
 /**
  * Unpacks a "zip" archive, or a tar archive of any other format. Nothing is written outside the destination. After a
  * failure the caller must remove what was written.
  */
-export const extractArtifactArchive: ExtractArchive = async (
-  archive,
-  destination,
-  format,
-  signal,
-) => {
+export const extractArtifactArchive: ExtractArchive = async (file, destination, format, signal) => {
   assertNotAborted(signal, aborted);
-  await mkdir(destination, { recursive: true });
+  const isZip = format === 'zip';
   try {
-    if (format === 'zip') await extractZip(archive, destination, signal);
-    else await materializeArchiveLinks(destination, await extractTar(archive, destination, signal));
+    const archive = await Archive.open(file, { format: isZip ? 'zip' : 'tar', signal });
+    const links: LinkEntry[] = [];
+    const files = archive.entries.flatMap((entry) => {
+      const { name } = entry;
+      if (isZip) resolveZipEntryPath(destination, name);
+      else assertWindowsPath(name);
+      if (kindOf(entry) !== 'other') return [[entry, name] as const];
+      links.push(toLink(entry));
+      return [];
+    });
+    await mkdir(destination, { recursive: true });
+    await archive.unpack(destination, files);
+    await materializeArchiveLinks(destination, links);
   } catch (error) {
     assertNotAborted(signal, aborted);
     throw error;
   }
   assertNotAborted(signal, aborted);
 };
+
+function assertWindowsPath(name: string): void {
+  const segments = name.split('/').filter((segment) => segment !== '' && segment !== '.');
+  if (segments.every(isSafeWindowsSegment)) return;
+  throw refuse(`Archive entry has an unsafe Windows path: ${name}`);
+}
+
+function toLink({ name, mode, linkTarget }: ArchiveEntry): LinkEntry {
+  if (!linkTarget) throw refuse(`Archive entry is a link without a target, or a device: ${name}`);
+  const isSymbolic = (mode & unixTypeMask) === unixLink;
+  return { entryPath: name, linkPath: linkTarget, type: isSymbolic ? 'SymbolicLink' : 'Link' };
+}
 
 /** Returns the absolute path of a ZIP entry. Throws if the name leaves the root or is no plain name on Windows. */
 export function resolveZipEntryPath(root: string, name: string): string {
@@ -120,82 +135,6 @@ export async function mergeDirectories(
       throw refuse(`Runtime archive path collision: ${entry.name}`);
     }
   }
-}
-
-async function extractZip(
-  archive: string,
-  destination: string,
-  signal: AbortSignal | undefined,
-): Promise<void> {
-  const { openPromise } = await import('yauzl');
-  // The library would change backslashes in the names, and refuse others with messages of its own.
-  const zip = await openPromise(archive, { decodeStrings: false });
-  try {
-    for await (const entry of zip.eachEntry()) {
-      assertNotAborted(signal, aborted);
-      const name = decodeEntryFileName(entry);
-      const target = resolveZipEntryPath(destination, name);
-      const unixMode = entry.externalFileAttributes >>> 16;
-      if ((unixMode & unixTypeMask) === unixLink) throw refuse(`ZIP entry is a link: ${name}`);
-      if (name.endsWith('/')) {
-        await mkdir(target, { recursive: true });
-        continue;
-      }
-      await mkdir(path.dirname(target), { recursive: true });
-      const mode = 0o644 | (unixMode & unixExecutable);
-      const content = await zip.openReadStreamPromise(entry);
-      await pipeline(content, createWriteStream(target, { flags: 'wx', mode }), { signal });
-    }
-  } finally {
-    zip.close();
-  }
-}
-
-/** Writes the files and directories of the archive. Returns its links, which are not written yet. */
-async function extractTar(
-  archive: string,
-  destination: string,
-  signal: AbortSignal | undefined,
-): Promise<LinkEntry[]> {
-  const tar = await import('tar');
-  const links: LinkEntry[] = [];
-  let failure: Error | undefined;
-  const reader = new tar.Unpack({
-    cwd: destination,
-    strict: true,
-    preservePaths: false,
-    preserveOwner: false,
-    filter(name, entry) {
-      if (failure || !('type' in entry)) return false;
-      const segments = name.split('/').filter((segment) => segment !== '' && segment !== '.');
-      if (!segments.every(isSafeWindowsSegment)) {
-        failure = refuse(`Archive entry has an unsafe Windows path: ${name}`);
-        return false;
-      }
-      if (entry.type !== 'SymbolicLink' && entry.type !== 'Link') return true;
-      const { linkpath } = entry;
-      if (linkpath) links.push({ entryPath: name, linkPath: linkpath, type: entry.type });
-      else failure = refuse(`Archive link is missing its target: ${name}`);
-      return false;
-    },
-  });
-  const written = new Promise<void>((resolve, reject) => {
-    reader.on('close', () => resolve());
-    reader.on('error', reject);
-  });
-  written.catch(() => {});
-  try {
-    for await (const chunk of createReadStream(archive, { signal, highWaterMark: 1024 * 1024 })) {
-      if (!reader.write(chunk as Buffer)) await Promise.race([once(reader, 'drain'), written]);
-    }
-  } finally {
-    // Also after a failure, so that no file stays open.
-    reader.end();
-    await written.catch(() => {});
-  }
-  await written;
-  if (failure) throw failure;
-  return links;
 }
 
 /** Creates the link's folder. Throws if something is at the link's place, or a link leads to it. */

@@ -1,49 +1,11 @@
 import { lstat } from 'node:fs/promises';
 import path from 'node:path';
-import { buffer } from 'node:stream/consumers';
-import type { Entry, ZipFile } from 'yauzl';
-import { errorMessage } from '#shared/errors.ts';
+import { Archive } from '#platform/reader-process/archive.ts';
+import type { ArchiveEntry } from '#platform/reader-process/requests.ts';
 import { defaultPackageLimits } from '../../constants.ts';
 import { AppPackageError } from '../errors.ts';
 import { limitExceeded } from './entry-paths.ts';
-import { archiveInvalid } from './read-archive.ts';
-
-/** What the ZIP reader says about a name or an encryption that is not accepted. */
-const unsafeMember =
-  /^(?:invalid characters in fileName|absolute path|invalid relative path|strong encryption)/i;
-const maxCauses = 5;
-
-/** Throws if the ZIP reader refused a member as unsafe. Returns for any other error, which the caller rethrows. */
-export function rethrowUnsafeZipError(error: unknown): void {
-  let level = error;
-  for (let depth = 0; depth < maxCauses && level instanceof Error; depth += 1) {
-    if (unsafeMember.test(errorMessage(level))) {
-      const message = '合集内包包含不安全的归档条目。';
-      throw new AppPackageError('APP_PACKAGE_UNSAFE_ENTRY', 'inspect', message, { cause: error });
-    }
-    level = level.cause;
-  }
-}
-
-const utf8Names = 0x800;
-
-/** Returns the name of an entry. Older tools on Chinese systems write names in GBK, without saying so. */
-export function decodeCompatibilityEntryFileName({
-  fileName,
-  fileNameRaw,
-  generalPurposeBitFlag,
-}: Pick<Entry, 'fileName' | 'generalPurposeBitFlag'> &
-  Partial<Pick<Entry, 'fileNameRaw'>>): string {
-  if (!fileNameRaw) return fileName;
-  const text = fileNameRaw.toString('utf8');
-  const isUtf8 = !text.includes('\uFFFD') && Buffer.from(text).equals(fileNameRaw);
-  if (isUtf8 || (generalPurposeBitFlag & utf8Names) !== 0) return text;
-  try {
-    return new TextDecoder('gbk', { fatal: true }).decode(fileNameRaw);
-  } catch {
-    return String(fileName);
-  }
-}
+import { archiveInvalid, readPackage } from './read-archive.ts';
 
 const probeRoot = path.posix.resolve('/', 'nuvikwork-legacy-probe-root');
 const archiveMetadata = /(?:^|\/)(?:__MACOSX|\.DS_Store|\._[^/]*|Thumbs\.db|desktop\.ini)(?:\/|$)/i;
@@ -61,9 +23,6 @@ export function resolveCompatibilityArchiveEntryPath(
   return { relativePath, isDirectory: portable.endsWith('/') };
 }
 
-// The names are decoded here, because the reader refuses those that it does not understand.
-const readOptions = { decodeStrings: false, autoClose: false, lazyEntries: true };
-
 /**
  * Returns the paths of the packages in a collection, which is an archive of packages. Returns undefined for a package and
  * for what cannot be read.
@@ -71,54 +30,34 @@ const readOptions = { decodeStrings: false, autoClose: false, lazyEntries: true 
 export async function listCollection(file: string): Promise<string[] | undefined> {
   const stats = await lstat(file).catch(() => undefined);
   if (!stats?.isFile()) return undefined;
-  const { openPromise } = await import('yauzl');
-  const zip = await openPromise(file, readOptions).catch(() => undefined);
-  if (!zip || zip.entryCount > defaultPackageLimits.maxEntries) {
-    zip?.close();
-    return undefined;
-  }
-  try {
-    const names: string[] = [];
-    for await (const { relativePath } of eachFile(zip)) {
-      if (path.posix.basename(relativePath) === 'manifest.json') return undefined;
-      if (isPackage(relativePath)) names.push(relativePath);
-    }
-    return names.length > 0 ? names.map((name) => path.join(file, name)) : undefined;
-  } catch {
-    return undefined;
-  } finally {
-    zip.close();
-  }
+  const { maxEntries } = defaultPackageLimits;
+  const archive = await Archive.open(file, { maxEntries }).catch(() => undefined);
+  const names = archive ? listFiles(archive).map(({ relativePath }) => relativePath) : [];
+  if (names.some((name) => path.posix.basename(name) === 'manifest.json')) return undefined;
+  const packages = names.filter(isPackage);
+  return packages.length > 0 ? packages.map((name) => path.join(file, name)) : undefined;
 }
 
 /** Returns a package of a collection. */
 export async function readCollectionMember(collection: Buffer, member: string): Promise<Buffer> {
-  const { maxArchiveBytes } = defaultPackageLimits;
+  const { maxArchiveBytes, maxEntries } = defaultPackageLimits;
   const wanted = member.replaceAll('\\', '/');
-  try {
-    const { fromBufferPromise } = await import('yauzl');
-    const zip = await fromBufferPromise(collection, readOptions);
-    for await (const { relativePath, entry } of eachFile(zip)) {
-      if (relativePath !== wanted) continue;
-      if (entry.uncompressedSize > maxArchiveBytes) throw limitExceeded('maxArchiveBytes', wanted);
-      // The reader fails if the data is longer than declared.
-      return await buffer(await zip.openReadStreamPromise(entry));
-    }
-  } catch (error) {
-    if (error instanceof AppPackageError) throw error;
-    rethrowUnsafeZipError(error);
-    throw archiveInvalid('读取 NKAPP 归档失败。', error);
+  const archive = await readPackage(Archive.open(collection, { maxEntries }));
+  const found = listFiles(archive).find(({ relativePath }) => relativePath === wanted);
+  if (!found) throw archiveInvalid('合集内容已变化');
+  if (found.entry.size > maxArchiveBytes) throw limitExceeded('maxArchiveBytes', wanted);
+  if (found.entry.isUnsupported) {
+    const message = '合集内包包含不安全的归档条目。';
+    throw new AppPackageError('APP_PACKAGE_UNSAFE_ENTRY', 'inspect', message);
   }
-  throw archiveInvalid('合集内容已变化');
+  return readPackage(archive.read(found.entry));
 }
 
-async function* eachFile(
-  zip: ZipFile,
-): AsyncGenerator<{ readonly relativePath: string; readonly entry: Entry }, void> {
-  for await (const entry of zip.eachEntry()) {
-    const place = resolveCompatibilityArchiveEntryPath(decodeCompatibilityEntryFileName(entry));
-    if (place && !place.isDirectory) yield { relativePath: place.relativePath, entry };
-  }
+function listFiles(archive: Archive): { relativePath: string; entry: ArchiveEntry }[] {
+  return archive.entries.flatMap((entry) => {
+    const place = resolveCompatibilityArchiveEntryPath(entry.name);
+    return place && !place.isDirectory ? [{ relativePath: place.relativePath, entry }] : [];
+  });
 }
 
 function isPackage(name: string): boolean {

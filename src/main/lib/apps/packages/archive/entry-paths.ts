@@ -1,4 +1,4 @@
-import type { Entry } from 'yauzl';
+import type { ArchiveEntry } from '#platform/reader-process/requests.ts';
 import type { AppPackageLimits } from '../../constants.ts';
 import { AppPackageError } from '../errors.ts';
 
@@ -13,27 +13,26 @@ export interface ArchiveEntryRecord {
 const maxSegmentLength = 255;
 const typeMask = 0o170000;
 const unixTypes = { regular: 0o100000, directory: 0o040000, link: 0o120000 } as const;
-const dosDirectory = 0x10;
-const encrypted = 0x1;
-const compressionMethods = [0, 8];
 
 // Windows also reserves these names with an extension, and takes the superscript digits for digits.
 const reservedDeviceName = /^(?:con|prn|aux|nul|conin\$|conout\$|(?:com|lpt)[\d¹²³])(?:\.|$)/i;
 // eslint-disable-next-line no-control-regex
 const forbiddenCharacters = /[<>:"|?*\\\u0000-\u001f\u007f]/;
 
-export function validateArchiveEntry(entry: Entry, limits: AppPackageLimits): ArchiveEntryRecord {
+export function validateArchiveEntry(
+  entry: ArchiveEntry,
+  limits: AppPackageLimits,
+): ArchiveEntryRecord {
   const kind = getEntryKind(entry);
-  const isEncrypted = (entry.generalPurposeBitFlag & encrypted) !== 0;
-  if (isEncrypted || !compressionMethods.includes(entry.compressionMethod)) {
-    throw unsafeEntry('NKAPP 归档包含加密或不受支持的压缩条目。', entry.fileName);
+  if (entry.isUnsupported) {
+    throw unsafeEntry('NKAPP 归档包含加密或不受支持的压缩条目。', entry.name);
   }
-  const canonicalPath = canonicalizeEntryPath(entry.fileName, limits);
-  return { canonicalPath, kind, uncompressedSize: entry.uncompressedSize };
+  const canonicalPath = canonicalizeEntryPath(entry.name, limits);
+  return { canonicalPath, kind, uncompressedSize: entry.size };
 }
 
-function getEntryKind({ fileName, externalFileAttributes }: Entry): ArchiveEntryRecord['kind'] {
-  const unixType = (externalFileAttributes >>> 16) & typeMask;
+function getEntryKind({ name: fileName, mode }: ArchiveEntry): ArchiveEntryRecord['kind'] {
+  const unixType = mode & typeMask;
   const isDirectoryName = fileName.endsWith('/');
   const { regular, directory, link } = unixTypes;
   if (unixType === link) throw unsafeEntry('NKAPP 归档不能包含符号链接。', fileName);
@@ -43,8 +42,7 @@ function getEntryKind({ fileName, externalFileAttributes }: Entry): ArchiveEntry
   if (unixType === regular && isDirectoryName) {
     throw unsafeEntry('NKAPP 归档的文件类型与路径不一致。', fileName);
   }
-  const isDirectory = unixType === directory || (externalFileAttributes & dosDirectory) !== 0;
-  if (isDirectory && !isDirectoryName) {
+  if (unixType === directory && !isDirectoryName) {
     throw unsafeEntry('NKAPP 归档的目录类型与路径不一致。', fileName);
   }
   return isDirectoryName ? 'directory' : 'file';

@@ -1,6 +1,5 @@
 import { createHash, verify as verifySignature } from 'node:crypto';
 import { type FileHandle, open } from 'node:fs/promises';
-import { fromRandomAccessReaderPromise, RandomAccessReader } from 'yauzl';
 import { archiveInvalid } from '../archive/read-archive.ts';
 import { type OpenArchiveSnapshot, readExactly } from '../archive/snapshots.ts';
 import type { OriginVerification } from './origin-verification.ts';
@@ -26,6 +25,7 @@ interface ArchiveSignature {
 const endRecordSignature = 0x06054b50;
 const endRecordBytes = 22;
 const commentLengthBytes = 2;
+const maxCommentBytes = 0xffff;
 const chunkBytes = 1024 ** 2;
 
 /** Reads the signature that a package carries in the comment of its archive. */
@@ -101,42 +101,18 @@ async function withHandle<Result>(
   }
 }
 
-/** Returns the bytes of the archive's comment. */
+/** Returns the bytes of the archive's comment, which the last record of the archive declares. */
 export async function readComment(source: OpenArchiveSnapshot): Promise<Buffer> {
-  const options = { decodeStrings: false, strictFileNames: true, lazyEntries: true };
-  const reader = new SnapshotReader(source);
-  const zip = await fromRandomAccessReaderPromise(reader, source.sizeBytes, options).catch(
-    (cause: unknown) => {
-      source.signal?.throwIfAborted();
-      throw archiveInvalid('无法读取 NKAPP ZIP 签名注释。', cause);
-    },
-  );
-  zip.close();
-  const comment: unknown = zip.comment;
-  if (Buffer.isBuffer(comment) && zip.fileSize === source.sizeBytes) return comment;
-  throw archiveInvalid('NKAPP ZIP 快照边界不一致。');
-}
-
-class SnapshotReader extends RandomAccessReader {
-  readonly #source: OpenArchiveSnapshot;
-
-  constructor(source: OpenArchiveSnapshot) {
-    super();
-    this.#source = source;
-  }
-
-  override read(
-    buffer: Buffer,
-    offset: number,
-    length: number,
-    position: number,
-    callback: (error: Error | null, bytesRead?: number) => void,
-  ): void {
-    readExactly(this.#source, buffer, offset, length, position).then(
-      () => callback(null, length),
-      callback,
-    );
-  }
+  const tail = Buffer.alloc(Math.min(source.sizeBytes, endRecordBytes + maxCommentBytes));
+  await readExactly(source, tail, 0, tail.length, source.sizeBytes - tail.length);
+  const signature = Buffer.alloc(4);
+  signature.writeUInt32LE(endRecordSignature);
+  const start = tail.lastIndexOf(signature, tail.length - endRecordBytes);
+  const comment = tail.subarray(start + endRecordBytes);
+  const declaredLength =
+    start < 0 ? -1 : tail.readUInt16LE(start + endRecordBytes - commentLengthBytes);
+  if (declaredLength !== comment.length) throw archiveInvalid('无法读取 NKAPP ZIP 签名注释。');
+  return comment;
 }
 
 /** Returns where the comment begins. Throws unless the end of the archive says the same. */

@@ -314,10 +314,8 @@ export class AppPackageManager {
   ): Promise<ManagedSkillsRecord | undefined> {
     await mkdir(target, { mode: 0o700 });
     const files = entries.filter(({ kind }) => kind === 'file');
-    const targets = new Map(
-      files.map((file) => [file.archivePath, path.join(target, file.packagePath)]),
-    );
-    await extractFiles(snapshot.path, this.#limits, targets, signal);
+    const targets = new Map(files.map((file) => [file.archivePath, file.packagePath]));
+    await extractFiles(snapshot.path, this.#limits, target, targets, signal);
     const managedSkills = await this.#writeSkills(target, files, releaseVersion);
     await syncTree(target);
     return managedSkills;

@@ -2,8 +2,7 @@ import { constants, createReadStream } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 import { buffer } from 'node:stream/consumers';
-import { fromBufferPromise, type ZipFile } from 'yauzl';
-import { decodeEntryFileName } from '#main/lib/system/zip-entry-names.ts';
+import { Archive } from '#platform/reader-process/archive.ts';
 
 export interface ZipEntryInfo {
   name: string;
@@ -27,26 +26,16 @@ const permissionBits = 0o777;
 
 /** Lists the entries of an archive, up to the limit. Throws "Invalid plugin ZIP" if it cannot be read. */
 export async function listEntries(zipBuffer: Buffer): Promise<ZipListing> {
-  const listing: ZipListing = { entries: [], hasNewManifest: false, tooManyEntries: false };
-  let zip: ZipFile | undefined;
-  try {
-    zip = await fromBufferPromise(zipBuffer, { decodeStrings: false, lazyEntries: true });
-    for await (const entry of zip.eachEntry()) {
-      const name = decodeEntryFileName(entry);
-      listing.hasNewManifest ||= NEW_MANIFEST_PATTERN.test(name.replaceAll('\\', '/'));
-      if (listing.entries.length >= MAX_NEW_PLUGIN_ZIP_ENTRIES) {
-        listing.tooManyEntries = true;
-        continue;
-      }
-      const { uncompressedSize: size, externalFileAttributes } = entry;
-      listing.entries.push({ name, size, mode: externalFileAttributes >>> 16 });
-    }
-    return listing;
-  } catch (error) {
-    throw new Error('Invalid plugin ZIP', { cause: error });
-  } finally {
-    zip?.close();
-  }
+  const { entries } = await Archive.open(zipBuffer).catch((cause: unknown) => {
+    throw new Error('Invalid plugin ZIP', { cause });
+  });
+  return {
+    entries: entries.slice(0, MAX_NEW_PLUGIN_ZIP_ENTRIES),
+    hasNewManifest: entries.some(({ name }) =>
+      NEW_MANIFEST_PATTERN.test(name.replaceAll('\\', '/')),
+    ),
+    tooManyEntries: entries.length > MAX_NEW_PLUGIN_ZIP_ENTRIES,
+  };
 }
 
 /** Packs the content of a directory. Files keep the permissions that `entries` records for them. */

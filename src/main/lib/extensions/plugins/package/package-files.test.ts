@@ -1,7 +1,6 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import { decodeEntryFileName } from '#main/lib/system/zip-entry-names.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { SkillPackageCache } from '../../skill-market/install/package-cache.ts';
@@ -25,14 +24,6 @@ test('a package has neither links, secrets nor what tools leave behind', async (
   expect(await digest()).toBe(before);
   writeFileSync(path.join(root, 'SKILL.md'), 'changed');
   expect(await digest()).not.toBe(before);
-});
-
-test.each([
-  ['GBK', Buffer.from('b1a8b8e6', 'hex'), 0, '报告'],
-  ['UTF-8 without its flag', Buffer.from('报告'), 0, '报告'],
-  ['UTF-8', Buffer.from('报告'), 0x0800, '报告'],
-])('a file name in %s', (_case, fileNameRaw, generalPurposeBitFlag, name) => {
-  expect(decodeEntryFileName({ fileName: '?', fileNameRaw, generalPurposeBitFlag })).toBe(name);
 });
 
 test('the package cache counts and clears its archives', async () => {

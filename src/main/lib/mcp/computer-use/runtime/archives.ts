@@ -1,11 +1,10 @@
-import { createWriteStream } from 'node:fs';
-import { copyFile, mkdir, readdir, readFile } from 'node:fs/promises';
+import { copyFile, mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import type { ResourceDownloadFailure } from '#main/lib/observability/resource-download-failure.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import { Archive } from '#platform/reader-process/archive.ts';
 import { backoffDelay } from '#shared/async/backoff.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -96,18 +95,11 @@ export async function extractZipEntry(
   entryName: string,
   destination: string,
 ): Promise<void> {
-  const { default: yauzl } = await import('yauzl');
-  const zip = await yauzl.fromBufferPromise(zipBytes);
-  try {
-    for await (const entry of zip.eachEntry()) {
-      if (entry.fileName !== entryName) continue;
-      await pipeline(await zip.openReadStreamPromise(entry), createWriteStream(destination));
-      return;
-    }
-    throw new Error(`zip 内未找到 entry "${entryName}"`);
-  } finally {
-    zip.close();
-  }
+  const archive = await Archive.open(zipBytes);
+  const entry = archive.entries.find(({ name }) => name === entryName);
+  if (!entry) throw new Error(`zip 内未找到 entry "${entryName}"`);
+  await rm(destination, { force: true });
+  await archive.unpack(path.dirname(destination), [[entry, path.basename(destination)]]);
 }
 
 /** Copies the regular files of a tree. Links and other entries are skipped. */
