@@ -14,7 +14,7 @@ export const common = {
   // Packages with native binaries or data files stay external. The rest is bundled, because reading hundreds of
   // small files would take half of the start-up time.
   external:
-    /^(better-sqlite3|@napi-rs\/(canvas|keyring)|@silurus\/ooxml|@vscode\/ripgrep|pdfjs-dist|sharp)(\/|$)/,
+    /^(better-sqlite3|@hyzyla\/pdfium|@napi-rs\/(canvas|keyring)|@silurus\/ooxml|@vscode\/ripgrep|pdfjs-dist|sharp)(\/|$)/,
   resolve: {
     alias: {
       // This package's default entry loads its files in a way that the bundler cannot follow.

@@ -1,3 +1,4 @@
+import { copyFile } from 'node:fs/promises';
 import { build } from 'rolldown';
 import { common, output } from './build-options.ts';
 
@@ -8,6 +9,7 @@ export async function buildReaders(): Promise<void> {
     input: { main: 'src/readers/main.ts' },
     output: { ...output, dir: 'dist/readers', cleanDir: true },
   });
+  await copyFile('src/readers/pdfium-licence.txt', 'dist/readers/pdfium-licence.txt');
 }
 
 export default buildReaders;

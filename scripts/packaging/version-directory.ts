@@ -27,6 +27,7 @@ const sources = [
 /** The packages that the build leaves out, because they have binaries or data files or are loaded in parts. */
 const externalPackages = [
   '@bokuweb/zstd-wasm',
+  '@hyzyla/pdfium',
   '@napi-rs/canvas',
   '@napi-rs/keyring',
   '@silurus/ooxml',
@@ -39,7 +40,7 @@ const externalPackages = [
 ];
 /** What only the compilation or the debugging of a package needs. */
 const unusedFiles =
-  /\.(map|d\.[cm]?ts|md)$|better-sqlite3\/(deps|src|build\/(?!Release$|Release\/better_sqlite3\.node$))|pdfjs-dist\/(web|image_decoders)\//;
+  /\.(map|d\.[cm]?ts|md)$|better-sqlite3\/(deps|src|build\/(?!Release$|Release\/better_sqlite3\.node$))|pdfjs-dist\/(web|image_decoders)\/|pdfium\/dist\/(worker|index\.(?!esm\.js$)|.*base64)/;
 
 export interface VersionOptions {
   version: string;

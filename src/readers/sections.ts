@@ -1,22 +1,10 @@
 import { readFile } from 'node:fs/promises';
-import { createRequire } from 'node:module';
-import path from 'node:path';
 import type { FileRequests } from '#platform/reader-process/requests.ts';
 import { decodeText } from '#shared/decode-text.ts';
-import { errorName } from '#shared/errors.ts';
 import { htmlToText } from '#shared/html-text.ts';
-import { importPdfReader } from '#shared/import-pdf-reader.ts';
 import type { Section, SourceFailure } from '#shared/knowledge-bases/records.ts';
 import { InputError } from '../office/common/input-error.ts';
-
-class UnreadableFile extends Error {
-  readonly reason: SourceFailure;
-
-  constructor(reason: SourceFailure) {
-    super(reason);
-    this.reason = reason;
-  }
-}
+import { UnreadableFile } from './unreadable-file.ts';
 
 const readers: Record<string, (file: string) => Section[] | Promise<Section[]>> = {
   '.md': readText,
@@ -94,31 +82,10 @@ export function splitAtHeadings(lines: readonly string[]): Section[] {
 }
 
 async function readPdf(file: string): Promise<Section[]> {
-  const { readPdfFile } = await import('../office/pdf/pdf-file.ts');
-  const { readText: readPage } = await import('../office/pdf/read.ts');
-  const { getDocument } = await importPdfReader();
-  const library = path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
-  const loading = getDocument({
-    data: readPdfFile(file),
-    isEvalSupported: false,
-    verbosity: 0,
-    // Chinese text needs the character maps.
-    cMapUrl: `${library}/cmaps/`,
-    standardFontDataUrl: `${library}/standard_fonts/`,
-  });
-  try {
-    const document = await loading.promise.catch((error: unknown) => {
-      const isLocked = errorName(error) === 'PasswordException';
-      throw new UnreadableFile(isLocked ? 'encrypted' : 'damaged');
-    });
-    const sections: Section[] = [];
-    for (let page = 1; page <= document.numPages; page++) {
-      sections.push({ page, text: await readPage(await document.getPage(page)) });
-    }
-    return sections;
-  } finally {
-    await loading.destroy();
-  }
+  const { readPageText, withPdf } = await import('./pdf.ts');
+  return withPdf(file, (document) =>
+    Array.from(document.pages(), (page) => ({ page: page.number + 1, text: readPageText(page) })),
+  );
 }
 
 async function readDocument(file: string): Promise<Section[]> {

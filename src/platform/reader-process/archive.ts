@@ -45,12 +45,7 @@ export class Archive {
 
   static async open(
     source: FileSource,
-    {
-      format = 'zip',
-      maxEntries = 200_000,
-      maxBytes = 4 * 1024 ** 3,
-      signal,
-    }: OpenOptions = {},
+    { format = 'zip', maxEntries = 200_000, maxBytes = 4 * 1024 ** 3, signal }: OpenOptions = {},
   ): Promise<Archive> {
     const from = { source, format, signal };
     // Only the whole of a compressed tar archive shows what it holds.
