@@ -27,12 +27,28 @@ export async function extractSections(
   try {
     const isScanned = isForSearch && /^\.(?:docx|xlsx|pptx)$/.test(extension);
     const sections = isScanned ? [await scan(file)] : ((await readers[extension]?.(file)) ?? []);
-    const filled = sections.filter(({ text }) => text.trim());
+    const filled = sections.filter(({ text }) => text.trim()).flatMap(cut);
     return filled.length > 0 ? filled : { failure: 'no-text' };
   } catch (error) {
     if (error instanceof UnreadableFile) return { failure: error.reason };
     return { failure: error instanceof InputError ? reasonOf(error) : 'damaged' };
   }
+}
+
+/** A message holds 8 MB, so longer sections come in parts. */
+const maxSectionLength = 1024 * 1024;
+
+function cut(section: Section): Section[] {
+  const { text } = section;
+  const parts: Section[] = [];
+  for (let start = 0; start < text.length;) {
+    const limit = start + maxSectionLength;
+    const lineEnd = limit < text.length ? text.lastIndexOf('\n', limit) + 1 : text.length;
+    const end = lineEnd > start ? lineEnd : limit;
+    parts.push({ ...section, text: text.slice(start, end) });
+    start = end;
+  }
+  return parts;
 }
 
 async function scan(file: string): Promise<Section> {

@@ -129,6 +129,7 @@ export class NotebookService {
       onNotebook('POST', '/links', addLink, writers),
       onNotebook('POST', '/delete-sources', deleteSources, writers),
       onNotebook('GET', '/sources/:sourceId', (request) => toSource(requireSource(request))),
+      onNotebook('POST', '/sources/:sourceId/retry', retry, writers),
       onNotebook('GET', '/sources/:sourceId/content', (request) => ({
         sections: request.store.readSections(requireSource(request).id),
       })),
@@ -290,6 +291,17 @@ function findFolder({ store, notebook }: NotebookCall, segments: readonly string
     parentId = folder.id;
   }
   return parentId;
+}
+
+/** Reads a source again that could not be read. */
+function retry(request: NotebookCall) {
+  const { store, reader, notebook, call } = request;
+  const { id, status } = requireSource(request);
+  if (status !== 'failed') throw refusal(409, 'SOURCE_NOT_FAILED');
+  store.markUnread(id);
+  const source = store.findSource(notebook.id, id)!;
+  reader.enqueue(source, call);
+  return toSource(source);
 }
 
 function addLink({ store, reader, notebook, call }: NotebookCall) {

@@ -229,6 +229,10 @@ export class NotebookStore {
     });
   }
 
+  markUnread(id: string): void {
+    this.#run("UPDATE sources SET status = 'processing', failure = NULL WHERE id = $id", { id });
+  }
+
   markFailed(id: string, failure: SourceFailure): void {
     this.#run("UPDATE sources SET status = 'failed', failure = $failure WHERE id = $id", {
       id,

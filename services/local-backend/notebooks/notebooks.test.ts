@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { PDFDocument } from '@cantoo/pdf-lib';
@@ -16,6 +17,7 @@ import {
   type SourcePage,
 } from '#shared/knowledge-bases/records.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
+import { hostilePage } from '#test/hostile-files.ts';
 import { startTestBackend } from '../test-backend.ts';
 
 async function createPdf(pages: string[], userPassword?: string): Promise<Uint8Array> {
@@ -162,6 +164,38 @@ test('says which files it could not read, and forgets what is deleted', async ()
   await call('POST', `${notebook.path}/delete-sources`, { ids: [sources[5]!.id] });
   expect(await notebook.ask('pine')).toBeUndefined();
   expect(await notebook.readSources()).toHaveLength(5);
+});
+
+test('goes on while a crafted file keeps its reader busy', async () => {
+  const { signIn } = await openBackend();
+  const call = signIn();
+  const notebook = await createNotebook(call);
+  await notebook.upload('rules.html', hostilePage());
+  const { data } = await call<{ sources: NotebookSource[] }>('GET', `${notebook.path}/sources`);
+  expect(data.sources).toMatchObject([{ name: 'rules.html', status: 'processing' }]);
+  expect((await call('GET', notebook.path)).status).toBe(200);
+});
+
+test('reads a source again when the user asks for it', async () => {
+  let isUp = false;
+  const site = createServer((_request, response) => {
+    response.statusCode = isUp ? 200 : 503;
+    response.setHeader('content-type', 'text/html').end('<p>Soup on Friday</p>');
+  }).listen(0, '127.0.0.1');
+  onTestFinished(() => void site.close());
+  await once(site, 'listening');
+  const { signIn } = await openBackend();
+  const call = signIn();
+  const notebook = await createNotebook(call);
+  const { port } = site.address() as AddressInfo;
+  await call('POST', `${notebook.path}/links`, { url: `http://127.0.0.1:${port}/menu` });
+  const [source] = await notebook.readSources();
+  expect(source).toMatchObject({ status: 'failed', errorMessage: 'unreachable' });
+  isUp = true;
+  const retry = () => call('POST', `${notebook.path}/sources/${source!.id}/retry`);
+  expect((await retry()).data).toMatchObject({ status: 'processing' });
+  expect(await notebook.readSources()).toMatchObject([{ status: 'ready' }]);
+  expect((await retry()).status).toBe(409);
 });
 
 test('forgets a long file that is deleted while it is read, and quotes copies once', async () => {

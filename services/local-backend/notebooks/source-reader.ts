@@ -1,6 +1,6 @@
 import path from 'node:path';
 import { getReaderPool } from '#platform/reader-process/reader-pool.ts';
-import { errorMessage } from '#shared/errors.ts';
+import { errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { Call } from '../core/call.ts';
 import { Connections } from '../core/connections.ts';
 import { isReadable, UnreadableSource } from './readable-files.ts';
@@ -61,15 +61,20 @@ export class SourceReader {
         source.url === null
           ? path.extname(source.name).toLowerCase()
           : await this.#download(source, fetch);
-      const sections = await getReaderPool().read('sections', files.pathOf(source.id), {
-        extension,
-      });
+      // A source is read when it is new, and again only if the user asks for it.
+      const sections = await getReaderPool().read(
+        'sections',
+        files.pathOf(source.id),
+        { extension },
+        { isRetry: true },
+      );
       if ('failure' in sections) throw new UnreadableSource(sections.failure);
       await store.saveText(source, sections);
     } catch (error) {
       const isExpected = error instanceof UnreadableSource;
       if (!isExpected) console.error('Local services: a source was not read.', errorMessage(error));
-      store.markFailed(source.id, isExpected ? error.reason : 'damaged');
+      const reason = hasErrorCode(error, 'MESSAGE_TOO_LARGE') ? 'too-large' : 'damaged';
+      store.markFailed(source.id, isExpected ? error.reason : reason);
     }
   }
 

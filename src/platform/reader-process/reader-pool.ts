@@ -17,6 +17,8 @@ export type FileSource = string | Uint8Array;
 interface ReadOptions {
   signal?: AbortSignal;
   timeoutMs?: number;
+  /** The user has asked for another try, so an earlier failure does not count. */
+  isRetry?: boolean;
 }
 
 interface ReaderProcess {
@@ -64,11 +66,12 @@ export class ReaderPool {
     name: Name,
     source: FileSource,
     input: FileRequests[Name]['input'],
-    { signal, timeoutMs = defaultTimeoutMs }: ReadOptions = {},
+    { signal, timeoutMs = defaultTimeoutMs, isRetry = false }: ReadOptions = {},
   ): Promise<FileRequests[Name]['output']> {
     await this.#slots.acquire(signal);
     try {
       const key = this.#refused.size > 0 ? await identify(name, source) : undefined;
+      if (key && isRetry) this.#refused.delete(key);
       if (key && this.#refused.has(key)) throw notReadable('it could not be read before');
       return await this.#call(name, source, input, timeoutMs, signal);
     } finally {

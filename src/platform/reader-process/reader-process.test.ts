@@ -1,7 +1,9 @@
-import { mkdirSync, statSync, utimesSync, writeFileSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { mkdirSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { strToU8, zipSync } from 'fflate';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { hostileDocuments, hostilePage } from '#test/hostile-files.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { DocumentTexts } from './document-texts.ts';
 import { ReaderPool } from './reader-pool.ts';
@@ -12,30 +14,12 @@ function openPool(options: ConstructorParameters<typeof ReaderPool>[0] = {}): Re
   return pool;
 }
 
-/** A PDF of 3 kB whose page draws a form ten times, which draws another one ten times, and so on. */
-function createNestedPdf(depth: number): Buffer {
-  const resources = (next: number): string => `<</Font<</F 3 0 R>>/XObject<</X ${next} 0 R>>>>`;
-  const stream = (entries: string, content: string): string =>
-    `<<${entries}/Length ${content.length}>>stream\n${content}\nendstream`;
-  const form = (index: number): string =>
-    stream(
-      `/Type/XObject/Subtype/Form/BBox[0 0 600 800]/Resources${resources(7 + index)}`,
-      index === depth - 1 ? 'BT /F 9 Tf 10 10 Td (Invoice) Tj ET' : '/X Do '.repeat(10),
-    );
-  const objects = [
-    '<</Type/Catalog/Pages 2 0 R>>',
-    '<</Type/Pages/Kids[4 0 R]/Count 1>>',
-    '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>',
-    `<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]/Contents 5 0 R/Resources${resources(6)}>>`,
-    stream('', '/X Do '.repeat(10)),
-    ...Array.from({ length: depth }, (_, index) => form(index)),
-  ].map((object, index) => `${index + 1} 0 obj\n${object}\nendobj\n`);
-  return Buffer.from(`%PDF-1.4\n${objects.join('')}trailer\n<</Root 1 0 R>>\n%%EOF`);
-}
+const crafted = { offset: 1, limit: 1, maxLength: 1000 };
+const [nestedForms] = hostileDocuments;
 
 test.each([
-  ['pdfPages', createNestedPdf(12), { offset: 1, limit: 1, maxLength: 1000 }],
-  ['pageText', Buffer.from('<b>'.repeat(1_600_000)), { url: 'https://a.example/' }],
+  ['pdfPages', nestedForms!.content(), crafted],
+  ['pageText', hostilePage(), { url: 'https://a.example/' }],
 ] as const)('a crafted file ends %s and nothing else, and is not tried again', async (...job) => {
   const [name, file, input] = job;
   const pool = openPool({ size: 1 });
@@ -44,6 +28,66 @@ test.each([
   await expect(read(600_000)).rejects.toThrow('could not be read before');
   const page = { url: 'https://a.example/' };
   expect(await pool.read('pageText', Buffer.from('<h1>Prices</h1>'), page)).toBe('# Prices');
+});
+
+test.each(hostileDocuments.slice(1))('finds no text in $name', async ({ name, content }) => {
+  const extension = path.extname(name);
+  const sections = await openPool().read('sections', content(), { extension });
+  expect(sections).toMatchObject({ failure: expect.any(String) });
+});
+
+test('returns texts that are larger than a message', async () => {
+  const text = 'Überweisung\n'.repeat(1_000_000);
+  const sections = await openPool().read('sections', Buffer.from(text), { extension: '.txt' });
+  expect('failure' in sections || sections.map((section) => section.text).join('')).toBe(
+    text.trim(),
+  );
+});
+
+/** Lists the reader processes whose temporary files lie in the directory, and those files. */
+function listTraces(directory: string): string[] {
+  const processes = readdirSync('/proc').filter((id) => {
+    try {
+      const command = readFileSync(`/proc/${id}/cmdline`, 'latin1');
+      return command.includes(`${directory}/reader-`);
+    } catch {
+      return false;
+    }
+  });
+  return [...processes, ...readdirSync(directory).filter((name) => name.startsWith('reader-'))];
+}
+
+const owner = `
+  import { ReaderPool } from '${path.join(import.meta.dirname, 'reader-pool.ts')}';
+  import { hostilePage } from '${path.join(import.meta.dirname, '../../test/hostile-files.ts')}';
+  new ReaderPool().read('pageText', hostilePage(), { url: 'https://a.example/' });
+  setInterval(() => {}, 1000);
+`;
+
+test('a reader process and its files do not outlive a killed owner', async () => {
+  const directory = temporaryDirectory();
+  const args = ['--import', 'tsx', '--input-type=module', '-e', owner];
+  const child = spawn(process.execPath, args, {
+    env: { ...process.env, TMPDIR: directory },
+    stdio: 'inherit',
+  });
+  onTestFinished(() => void child.kill('SIGKILL'));
+  await expect.poll(() => listTraces(directory)).toHaveLength(2);
+  child.kill('SIGKILL');
+  await expect.poll(() => listTraces(directory)).toEqual([]);
+});
+
+test('stopping ends the process and removes its files', async () => {
+  const directory = temporaryDirectory();
+  vi.stubEnv('TMPDIR', directory);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const stop = new AbortController();
+  const page = { url: 'https://a.example/' };
+  const reading = openPool().read('pageText', hostilePage(), page, { signal: stop.signal });
+  await expect.poll(() => listTraces(directory)).toHaveLength(2);
+  stop.abort(new Error('Stopped'));
+  await expect(reading).rejects.toThrow('Stopped');
+  await expect.poll(() => listTraces(directory)).toEqual([]);
 });
 
 test('a file that takes too much memory is given up', async () => {

@@ -38,7 +38,8 @@ function createProcedures(notebooks: object[]) {
         status: 'failed',
         errorMessage: 'no-text',
       };
-      return { sources: [file, scan], pagination: {} };
+      const torn = { ...scan, id: 'torn', title: 'torn.pdf', errorMessage: 'damaged' };
+      return { sources: [file, scan, torn], pagination: {} };
     }
     if (url.endsWith('/upload-config')) {
       const fileTypes = [
@@ -114,6 +115,13 @@ test('adds the files it can, says why others failed, and deletes after a questio
   screen.getByRole('button', { name: 'Too large (1)' });
   const uploads = requests.mock.calls.filter(([{ formData }]) => formData);
   expect(uploads.map(([{ url }]) => url)).toEqual(['/notebooks/n/sources']);
+
+  expect(screen.queryByRole('button', { name: 'Read “scan.pdf” again' })).toBeNull();
+  await user.click(screen.getByRole('button', { name: 'Read “torn.pdf” again' }));
+  const retry = { method: 'POST', url: '/notebooks/n/sources/torn/retry' };
+  await waitFor(() =>
+    expect(requests.mock.calls.map(([request]) => request)).toContainEqual(retry),
+  );
 
   await user.click(screen.getByRole('button', { name: 'Delete “rules.pdf”' }));
   await screen.findByText('“rules.pdf” will be deleted. This cannot be undone.');

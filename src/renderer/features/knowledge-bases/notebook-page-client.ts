@@ -68,6 +68,8 @@ export function createNotebookPageClient(send: Send) {
     /** Returns an address of the original file that expires soon. */
     getSourceLink: (notebookId: string, sourceId: string, featured?: boolean) =>
       get(linkSchema, `${sourcePath(notebookId, sourceId, featured)}/download`),
+    retrySource: (notebookId: string, sourceId: string) =>
+      send({ method: 'POST', url: `${sourcePath(notebookId, sourceId)}/retry` }),
     deleteSources: (notebookId: string, ids: readonly string[]) =>
       send({ method: 'POST', url: `${pathOf(notebookId)}/delete-sources`, params: { ids } }),
     addLink: (notebookId: string, url: string) =>

@@ -84,6 +84,7 @@ export const knowledgeBaseTexts = {
   'knowledgeBase.expand': { en: 'Show or hide the content of “{name}”', zh: '展开或收起“{name}”' },
 
   'knowledgeBase.status.processing': { en: 'Reading', zh: '正在读取' },
+  'knowledgeBase.retry': { en: 'Read “{name}” again', zh: '重新读取“{name}”' },
   'knowledgeBase.status.encrypted': {
     en: 'Protected by a password. Add a copy without one.',
     zh: '文件有密码保护。请添加没有密码的副本。',

@@ -47,6 +47,8 @@ export function NotebookContent(props: NotebookContentProps) {
     if (canEdit) void add(transfer);
   });
   const { selected, select, remove } = useDeletion(notebook.id);
+  const { client } = useKnowledgeBase();
+  const retry = useNotebookChange((id: string) => client.retrySource(notebook.id, id));
   const cardIds = cards.map(({ id }) => id).filter((id) => selected.has(id));
   const sourceIds = sources.map(({ id }) => id).filter((id) => selected.has(id));
   const count = cardIds.length + sourceIds.length;
@@ -91,6 +93,7 @@ export function NotebookContent(props: NotebookContentProps) {
               onSelect={select}
               onOpen={onOpen}
               onDelete={(source) => void remove({ source })}
+              onRetry={({ id }) => retry.mutate(id)}
             />
           )}
           {cards.length > 0 && (

@@ -5,6 +5,7 @@ import {
   Folder,
   Globe,
   type LucideIcon,
+  RotateCw,
   Trash2,
 } from 'lucide-react';
 import { memo, useState } from 'react';
@@ -27,6 +28,7 @@ interface SourceListProps {
   onSelect: (id: string, isSelected: boolean) => void;
   onOpen: (source: NotebookSource) => void;
   onDelete: (source: NotebookSource) => void;
+  onRetry: (source: NotebookSource) => void;
 }
 
 interface Row {
@@ -81,6 +83,9 @@ function listVisible(sources: readonly NotebookSource[], closed: ReadonlySet<str
   return listBelow(rootKey, 0);
 }
 
+/** The other failures would only repeat themselves. */
+const retriable = /^(?:damaged|unreachable)$/;
+
 interface SourceRowProps extends Row, Omit<SourceListProps, 'sources' | 'filter' | 'selected'> {
   isClosed: boolean;
   isSelected: boolean;
@@ -99,8 +104,8 @@ const SourceRow = memo(
 );
 
 function SourceRowContent(props: SourceRowProps) {
-  const { source, depth, isClosed, onToggle, canEdit, isSelected, onSelect, onOpen, onDelete } =
-    props;
+  const { source, depth, isClosed, onToggle, canEdit, isSelected, onSelect } = props;
+  const { onOpen, onDelete, onRetry } = props;
   const { id, isDir, sourceType } = source;
   const row = useRemovedRowFocus();
   const name = displayNameOf(source);
@@ -140,6 +145,13 @@ function SourceRowContent(props: SourceRowProps) {
           <SourceState source={source} />
         </span>
       </button>
+      {canEdit && retriable.test(source.errorMessage ?? '') && source.status === 'failed' && (
+        <IconButton
+          icon={RotateCw}
+          label={t('knowledgeBase.retry', { name })}
+          onClick={() => onRetry(source)}
+        />
+      )}
       {canEdit && (
         <IconButton
           icon={Trash2}
