@@ -27,6 +27,7 @@ test.each([
   ['src/main/lib/files/a.ts', 'sharp', true],
   ['services/local-backend/a.ts', 'pdfjs-dist/legacy/build/pdf.mjs', true],
   ['src/readers/a.ts', 'sharp', false],
+  ['src/main/lib/diagnostics/feedback/packages.ts', 'fflate', false],
   ['src/main/lib/files/a.ts', 'sharp-writer', false],
 ])('%s may not load the parser %s: %s', (importer, specifier, expected) => {
   expect(isParserOutOfPlace(importer, specifier)).toBe(expected);

@@ -366,13 +366,24 @@ export const folderOrder: Readonly<Record<string, readonly string[]>> = {
 
 /** Packages that read what comes from outside. A crafted file may keep them busy for ever, or fill the memory. */
 const parsers =
-  /^(?:@napi-rs\/canvas|@silurus\/ooxml|@xmldom\/xmldom|exceljs|fflate|file-type|fontkit|fzstd|html-to-text|image-size|pdfjs-dist|sharp|tar|yauzl)(?:\/|$)/;
+  /^(?:@napi-rs\/canvas|@silurus\/ooxml|@xmldom\/xmldom|exceljs|fflate|file-type|fontkit|fzstd|html-to-text|@hyzyla\/pdfium|image-size|pdfjs-dist|sharp|tar|yauzl)(?:\/|$)/;
 /** Reader processes may die. Skill scripts run as commands of the agent, and pages in processes of the browser. */
 const mayDie = /^src\/(?:readers|office|renderer|page-bridge)\//;
 
+/** What may load such a package although it must not die, and why. */
+export const trustedParserUses: Readonly<Record<string, string>> = {
+  'src/main/lib/diagnostics/archive/zip-archive.ts': 'only packs',
+  'src/main/lib/diagnostics/feedback/packages.ts': 'only packs',
+  'src/main/lib/host-tools/runtimes/downloads/zstd.ts':
+    'reads images whose digest the release states',
+  'src/platform/shell/native/dbus/tray.ts': 'draws our own icon',
+  'services/local-backend/extension-market/package-store.ts':
+    'reads what the owner of the services has placed, or a reader process has admitted',
+};
+
 /** Returns whether the file loads a parser into a process that must not die. `specifier` is what it imports. */
 export function isParserOutOfPlace(importer: string, specifier: string): boolean {
-  return parsers.test(specifier) && !mayDie.test(importer);
+  return parsers.test(specifier) && !mayDie.test(importer) && !(importer in trustedParserUses);
 }
 
 const mainRoot = 'src/main/';

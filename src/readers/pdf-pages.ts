@@ -2,7 +2,7 @@ import type { PDFiumDocument, PDFiumPage } from '@hyzyla/pdfium';
 import type { ImageBlock } from '#shared/model-api/messages.ts';
 import type { FileRequests, PageRange } from '#platform/reader-process/requests.ts';
 import { toModelImage } from './model-image.ts';
-import { readPageText, withPdf } from './pdf.ts';
+import { drawPage, readPageText, withPdf } from './pdf.ts';
 
 const maxScannedPages = 5;
 /** A page with less text, such as a scanner's stamp, is shown as a picture too. */
@@ -41,8 +41,5 @@ async function readRange(
 async function render(page: PDFiumPage): Promise<ImageBlock | undefined> {
   const { originalWidth, originalHeight } = page.getOriginalSize();
   const scale = renderedSide / Math.max(originalWidth, originalHeight);
-  const { data, width, height } = await page.render({ scale, renderFormFields: true });
-  const { default: sharp } = await import('sharp');
-  const image = sharp(data, { raw: { width, height, channels: 4 } });
-  return (await toModelImage(await image.png().toBuffer()))?.block;
+  return (await toModelImage(await drawPage(page, scale)))?.block;
 }

@@ -35,3 +35,12 @@ export function readPageText(page: PDFiumPage): string {
     .replaceAll(/[ \t]*\r?\n/g, '\n')
     .trim();
 }
+
+/** Returns a PNG picture of the page. At a scale of 1, a pixel is as large as a point. */
+export async function drawPage(page: PDFiumPage, scale: number): Promise<Buffer> {
+  const { data, width, height } = await page.render({ scale, renderFormFields: true });
+  const { default: sharp } = await import('sharp');
+  return sharp(data, { raw: { width, height, channels: 4 } })
+    .png()
+    .toBuffer();
+}

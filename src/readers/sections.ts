@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import type { FileRequests } from '#platform/reader-process/requests.ts';
 import { decodeText } from '#shared/decode-text.ts';
-import { htmlToText } from '#shared/html-text.ts';
+import { htmlToText } from './html-text.ts';
 import type { Section, SourceFailure } from '#shared/knowledge-bases/records.ts';
 import { InputError } from '../office/common/input-error.ts';
 import { UnreadableFile } from './unreadable-file.ts';

@@ -9,7 +9,7 @@ import { type Call, json, type Reply, type Route, zipArchive } from '../core/cal
 import { StateFile } from '../core/state-file.ts';
 import type { Access, Accounts } from '../sign-in/accounts.ts';
 import { digestOf, readFrontmatter, readPluginManifest, readText } from './package-files.ts';
-import { readZip } from './package-store.ts';
+import { readUploadedDocuments } from './uploaded-package.ts';
 import type { Uploads } from './uploads.ts';
 
 interface Options {
@@ -90,11 +90,11 @@ export class Shares {
     ];
   }
 
-  #create(kind: Share['kind'], access: Access, { body }: Call): Reply {
+  async #create(kind: Share['kind'], access: Access, { body }: Call): Promise<Reply> {
     const request = requestSchema.safeParse(parseJson(body.toString())).data;
     const zip = request && this.#options.uploads.take(request.upload_id, access);
     if (!request || !zip) return json({ code: 40_001, message: 'Invalid share' }, 400);
-    const files = readZip(zip);
+    const files = await readUploadedDocuments(zip);
     const data =
       kind === 'skill' ? readFrontmatter(readText(files, 'SKILL.md')) : readPluginManifest(files);
     if (typeof data.name !== 'string') {

@@ -10,7 +10,8 @@ import { StateFile } from '../core/state-file.ts';
 import type { Access, Accounts } from '../sign-in/accounts.ts';
 import { categories } from './hub-items.ts';
 import { readFrontmatter, readText } from './package-files.ts';
-import { type PackageStore, readZip } from './package-store.ts';
+import type { PackageStore } from './package-store.ts';
+import { readUploadedDocuments } from './uploaded-package.ts';
 import type { Uploads } from './uploads.ts';
 
 interface Options {
@@ -78,8 +79,8 @@ export class Submissions {
   get routes(): Route[] {
     const { accounts, uploads } = this.#options;
     const withOwn =
-      (respond: (submission: Submission, access: Access, call: Call) => Reply) =>
-      (access: Access, call: Call): Reply => {
+      (respond: (submission: Submission, access: Access, call: Call) => Reply | Promise<Reply>) =>
+      (access: Access, call: Call): Reply | Promise<Reply> => {
         const found = this.#listOwn(access).find((one) => one.submission_id === call.params.id);
         return found ? respond(found, access, call) : notFound;
       };
@@ -121,7 +122,7 @@ export class Submissions {
     });
   }
 
-  #submit(access: Access, { body }: Call, earlier?: Submission): Reply {
+  async #submit(access: Access, { body }: Call, earlier?: Submission): Promise<Reply> {
     const request = requestSchema.safeParse(parseJson(body.toString())).data;
     const zip = request && this.#options.uploads.take(request.upload_id, access);
     if (!request || !zip) return json({ code: 'INVALID_REQUEST' }, 400);
@@ -130,7 +131,7 @@ export class Submissions {
       return json({ code: 'INVALID_CATEGORY', message: 'The market has no such category' }, 400);
     }
     const sourceId = earlier?.client_source_id ?? request.client_source_id ?? '';
-    const problem = this.#findProblem(access, sourceId, zip);
+    const problem = await this.#findProblem(access, sourceId, zip);
     if (!problem) {
       const directory = path.join(this.#options.packageFolder, 'skills');
       mkdirSync(directory, { recursive: true, mode: 0o700 });
@@ -155,7 +156,7 @@ export class Submissions {
     return json(toRecord(submission));
   }
 
-  #findProblem({ identity }: Access, id: string, zip: Buffer): string | undefined {
+  async #findProblem({ identity }: Access, id: string, zip: Buffer): Promise<string | undefined> {
     if (!validateFolderName(id) || id.startsWith('.')) return 'The folder name is not valid.';
     const isOwn = this.#state
       .read()
@@ -164,7 +165,9 @@ export class Submissions {
       return 'The market already has a skill of this name.';
     }
     try {
-      const { name, description } = readFrontmatter(readText(readZip(zip), 'SKILL.md'));
+      const { name, description } = readFrontmatter(
+        readText(await readUploadedDocuments(zip), 'SKILL.md'),
+      );
       if (!name) return 'SKILL.md has no name.';
       if (!description) return 'SKILL.md has no description.';
     } catch {

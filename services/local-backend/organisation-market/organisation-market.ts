@@ -36,7 +36,7 @@ interface Organisation {
   store: PackageStore;
 }
 
-type Respond = (organisation: Organisation, call: Call, access: Access) => Reply;
+type Respond = (organisation: Organisation, call: Call, access: Access) => Reply | Promise<Reply>;
 
 const apiPath = '/api/v1/organizations/current';
 const categoriesPath = '/tovu/api/v1/organizations/current/plugins/category/effective';

@@ -10,7 +10,7 @@ import {
   readPluginManifest,
   readText,
 } from '../extension-market/package-files.ts';
-import { readZip } from '../extension-market/package-store.ts';
+import { readUploadedDocuments } from '../extension-market/uploaded-package.ts';
 import { Uploads } from '../extension-market/uploads.ts';
 import type { Access } from '../sign-in/accounts.ts';
 import { selectPage } from './listings.ts';
@@ -57,7 +57,7 @@ export class OrganisationSubmissions {
     return found ? json(found) : notFound;
   }
 
-  submit(organisationId: string, access: Access, { params, body }: Call): Reply {
+  async submit(organisationId: string, access: Access, { params, body }: Call): Promise<Reply> {
     const kind = (Object.keys(types) as (keyof typeof types)[]).find((one) => one === params.type);
     if (!kind) return notFound;
     const schema = kind === 'connectors' ? connectorSchema : packageSchema;
@@ -66,7 +66,12 @@ export class OrganisationSubmissions {
     const problem =
       kind === 'connectors'
         ? undefined
-        : this.#publish(organisationId, access, kind, request as z.infer<typeof packageSchema>);
+        : await this.#publish(
+            organisationId,
+            access,
+            kind,
+            request as z.infer<typeof packageSchema>,
+          );
     const now = Date.now();
     const submission: StoredSubmission = {
       ...request,
@@ -86,17 +91,17 @@ export class OrganisationSubmissions {
   }
 
   /** Returns why the package cannot be offered, if so. */
-  #publish(
+  async #publish(
     organisationId: string,
     access: Access,
     kind: 'skills' | 'plugins',
     { upload_id: uploadId, name }: z.infer<typeof packageSchema>,
-  ): string | undefined {
+  ): Promise<string | undefined> {
     const zip = this.uploads.take(uploadId, access);
     if (!zip) return 'The package was not uploaded.';
     if (!validateFolderName(name) || name.startsWith('.')) return 'The name is not valid.';
     try {
-      const files = readZip(zip);
+      const files = await readUploadedDocuments(zip);
       const document =
         kind === 'skills'
           ? readFrontmatter(readText(files, 'SKILL.md'))

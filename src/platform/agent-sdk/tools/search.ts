@@ -29,9 +29,9 @@ export function searchTools(files: FileAccess): Tool[] {
     isParallel: true,
     guard,
     run: async ({ pattern, path: place = '.' }, call) => {
-      const options = ['--files', '--hidden', '--sortr', 'modified', '--glob', '!.git', '--glob'];
+      const options = ['--files', '--hidden', '--sortr', 'modified', '--glob', '!.git'];
       const found = await tryGlob(pattern, (tried) =>
-        search([...options, tried], place, files, call),
+        search([...options, ...toGlobs(tried)], place, files, call),
       );
       return { content: firstOf(found, maxFiles) || 'No files found.' };
     },
@@ -86,7 +86,7 @@ export function searchTools(files: FileAccess): Tool[] {
       };
       let unread = '';
       const found = await (input.glob
-        ? tryGlob(input.glob, (tried) => find(['--glob', tried]))
+        ? tryGlob(input.glob, (tried) => find(toGlobs(tried)))
         : find([]));
       const shown = firstOf(found, input.head_limit ?? defaultLines) || 'No matches.';
       return { content: shown + unread };
@@ -110,6 +110,12 @@ function toPlace(glob: string, place?: string): { pattern: string; path?: string
     pattern: `/${pattern.slice(start.length) || '**'}`,
     path: start.startsWith('.') ? path.join(place ?? '.', start) : start,
   };
+}
+
+/** Programs on macOS store "Ü" as "U" and an accent. Models write one character. */
+function toGlobs(pattern: string): string[] {
+  const forms = new Set([pattern.normalize('NFC'), pattern.normalize('NFD')]);
+  return Array.from(forms).flatMap((form) => ['--glob', form]);
 }
 
 /**

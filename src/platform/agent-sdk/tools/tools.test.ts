@@ -22,7 +22,8 @@ import { OutputStore, maxResultLength } from '../session/output-store.ts';
 import { BackgroundTasks } from './background-tasks.ts';
 import { shellTools } from './bash.ts';
 import { FileAccess } from './file-access.ts';
-import { htmlToText } from '#shared/html-text.ts';
+import { htmlToText } from '#platform/reader-process/html-text.ts';
+import { hostileDocuments } from '#test/hostile-files.ts';
 import { createOutputDecoder } from './output-decoder.ts';
 import { readTool } from './read.ts';
 import { searchTools } from './search.ts';
@@ -75,6 +76,32 @@ test('finds text in documents, in the lines that Read shows, and names what it c
     `[Not searched (damaged): ${at('c.pdf')}]`,
   ]);
   expect(await run('Read', { file_path: at('a.docx') })).toContain('3\tThe tenant pays');
+});
+
+test('says which documents cannot be read, and reads the others', async () => {
+  const { cwd, run } = await openFiles();
+  // The first one costs the whole time limit.
+  const documents = hostileDocuments.slice(1);
+  for (const { name, content } of documents) writeFileSync(path.join(cwd, name), content());
+  writeFileSync(path.join(cwd, 'plan.md'), 'Invoice');
+  for (const { name } of documents) {
+    const reading = run('Read', { file_path: path.join(cwd, name) });
+    const answer = await reading.catch((error: Error) => error.message);
+    expect({ name, answer }).toEqual({
+      name,
+      answer: expect.stringMatching(/damaged|cannot be read|has no text|see picture/),
+    });
+  }
+  const found = await run('Grep', { pattern: 'Invoice' });
+  expect(found).toContain(`${path.join(cwd, 'plan.md')}\n[Not searched`);
+});
+
+test.each(['Übersicht.txt', '견적서.txt'])('finds %s as macOS stores its name', async (name) => {
+  const { cwd, run } = await openFiles();
+  writeFileSync(path.join(cwd, name.normalize('NFD')), 'Budget');
+  const pattern = `**/${name.slice(0, 2).normalize('NFC')}*`;
+  expect((await run('Glob', { pattern })).normalize('NFC')).toContain(name);
+  expect(await run('Grep', { pattern: 'Budget', glob: pattern })).not.toBe('No matches.');
 });
 
 test('changes only what has been read, and only where the passage is clear', async () => {

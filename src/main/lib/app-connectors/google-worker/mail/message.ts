@@ -1,6 +1,6 @@
 import type { gmail_v1 as Gmail } from '@googleapis/gmail';
 import { escapeHtml } from '#shared/escape-html.ts';
-import { htmlToText } from '#shared/html-text.ts';
+import { htmlToText } from '#platform/reader-process/html-text.ts';
 import { compactHtml } from './compact-html.ts';
 import { decodeAddresses, decodeHeaderText, decodeText } from './header-text.ts';
 

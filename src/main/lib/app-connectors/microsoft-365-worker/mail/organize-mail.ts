@@ -11,7 +11,7 @@ import { graphPath } from '../graph/graph-path.ts';
 import { field, lines, textToHtml } from '../tools/text.ts';
 import { formatTime, timeHint, toGraphTime } from '../tools/time.ts';
 import { createTool, rooted } from '../tools/tool.ts';
-import { htmlToText } from '#shared/html-text.ts';
+import { htmlToText } from '#platform/reader-process/html-text.ts';
 import { folderHint, isFolderName, toFolderId } from './find-mail.ts';
 
 const messageIds = z.array(z.string()).min(1).max(100);

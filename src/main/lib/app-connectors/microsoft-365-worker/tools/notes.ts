@@ -1,7 +1,7 @@
 import type { Notebook, OnenotePage, OnenoteSection } from '@microsoft/microsoft-graph-types';
 import * as z from 'zod';
 import { escapeHtml } from '#shared/escape-html.ts';
-import { htmlToText } from '#shared/html-text.ts';
+import { htmlToText } from '#platform/reader-process/html-text.ts';
 import { graphPath, quote } from '../graph/graph-path.ts';
 import { field, lines, sliceText, textToHtml } from './text.ts';
 import { formatTime } from './time.ts';

@@ -7,7 +7,7 @@ import type {
   Team,
 } from '@microsoft/microsoft-graph-types';
 import * as z from 'zod';
-import { htmlToText } from '#shared/html-text.ts';
+import { htmlToText } from '#platform/reader-process/html-text.ts';
 import type { GraphClient, GraphPage } from '../graph/graph-client.ts';
 import { graphPath, quote } from '../graph/graph-path.ts';
 import { field, lines, textToHtml } from './text.ts';
