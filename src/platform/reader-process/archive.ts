@@ -26,6 +26,7 @@ const filesPerMessage = 20_000;
 const minTimeoutMs = 20_000;
 /** A slow disk writes this much. */
 const bytesPerMs = 5000;
+const impossibleName = /^(?:EINVAL|EILSEQ|EISDIR|ENAMETOOLONG|ENOTDIR)$/;
 const unixTypeMask = 0o170000;
 const unixDirectory = 0o040000;
 const unixFile = 0o100000;
@@ -75,6 +76,8 @@ export class Archive {
       if (isPathInside(directory, path.resolve(directory, target))) return [index, size, target];
       throw refused(`${name} leads out of the archive`);
     });
+    const targets = all.map(([, , target]) => target).filter((target) => !target.endsWith('/'));
+    if (new Set(targets).size < targets.length) throw refused('two files have the same name');
     const bytes = sumSizes(this.entries);
     for (let start = 0; start < all.length; start += filesPerMessage) {
       const some = all.slice(start, start + filesPerMessage);
@@ -102,8 +105,9 @@ async function ask<Name extends keyof FileRequests>(
     return await getReaderPool().read(name, source, input, { signal, timeoutMs });
   } catch (error) {
     signal?.throwIfAborted();
-    // A full disk is no fault of the archive.
-    if (/^E[A-Z]+$/.test(errorCode(error) ?? '')) throw error;
+    // A full disk is no fault of the archive, but an impossible name is.
+    const code = errorCode(error) ?? '';
+    if (/^E[A-Z]+$/.test(code) && !impossibleName.test(code)) throw error;
     throw refused(errorMessage(error), { cause: error });
   }
 }

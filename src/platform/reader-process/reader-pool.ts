@@ -141,13 +141,14 @@ export class ReaderPool {
         windowsHide: true,
       },
     );
-    const removeScratch = (): void =>
-      void rm(scratch, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
-    child.on('exit', removeScratch).unref();
-    child.on('error', () => {
+    const forget = (): void => {
+      // The system may have ended it while it was idle. The next file has nothing to do with that.
+      const place = this.#idle.indexOf(reader);
+      if (place >= 0) this.#idle.splice(place, 1);
       channel.destroy();
-      removeScratch();
-    });
+      void rm(scratch, { recursive: true, force: true, maxRetries: 3 }).catch(() => {});
+    };
+    child.on('exit', forget).on('error', forget).unref();
     const [lifeline, , , channel] = child.stdio as unknown as [Socket, null, null, Socket];
     lifeline.on('error', () => {}).unref();
     channel.unref();
@@ -155,7 +156,9 @@ export class ReaderPool {
     const answer = (_method: string, part: unknown): void => {
       if (parts.push(part as unknown[]) > maxParts) throw new CodedError('MESSAGE_TOO_LARGE');
     };
-    return { child, scratch, parts, peer: new FramePeer(channel, { answer, isTrusted: true }) };
+    const peer = new FramePeer(channel, { answer, isTrusted: true });
+    const reader = { child, scratch, parts, peer };
+    return reader;
   }
 }
 

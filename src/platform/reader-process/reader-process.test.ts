@@ -77,6 +77,18 @@ test('a reader process and its files do not outlive a killed owner', async () =>
   await expect.poll(() => listTraces(directory)).toEqual([]);
 });
 
+test('a process that the system has ended while it was idle harms no later file', async () => {
+  const directory = temporaryDirectory();
+  vi.stubEnv('TMPDIR', directory);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const pool = openPool({ size: 1 });
+  const read = () => pool.read('pageText', Buffer.from('Prices'), { url: 'https://a.example/' });
+  await read();
+  process.kill(Number(listTraces(directory)[0]), 'SIGKILL');
+  await expect.poll(() => listTraces(directory)).toEqual([]);
+  expect(await read()).toBe('Prices');
+});
+
 test('stopping ends the process and removes its files', async () => {
   const directory = temporaryDirectory();
   vi.stubEnv('TMPDIR', directory);

@@ -3,6 +3,13 @@ import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { Archive } from '#platform/reader-process/archive.ts';
+import { defaultPackageLimits } from '../apps/constants.ts';
+import { inspectSnapshot } from '../apps/packages/inspect.ts';
+import { listEntries } from '../extensions/enterprise/submissions/zip-archive.ts';
+import { unpackSkill } from '../extensions/skill-market/install/staged-skill.ts';
+import { copyPresentation } from '../growth/slides-templates/presentation-file.ts';
+import { TaskPackageArchive } from '../growth/demo-tasks/package-archive.ts';
+import { extractKnowledgeBaseZipArchive } from '../knowledge-bases/zip-archive.ts';
 import { hostileArchives, hostileTarArchives } from '#test/hostile-files.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { buildZip } from './test/archives.ts';
@@ -21,6 +28,23 @@ test.each([
   await expect(unpack(archive, directory, limits)).rejects.toThrow('ARCHIVE_REFUSED');
   expect(readdirSync(root).filter((entry) => entry !== 'a')).toEqual([name]);
   expect(existsSync('/tmp/outside.txt')).toBe(false);
+});
+
+const damaged = hostileArchives.filter(({ name }) => /^(?:cut|no-)/.test(name));
+
+test.each([
+  ['knowledge base', (zipPath: string) => extractKnowledgeBaseZipArchive({ zipPath })],
+  ['application', (file: string) => inspectSnapshot(file, defaultPackageLimits)],
+  ['skill', (file: string) => unpackSkill(file, temporaryDirectory())],
+  ['plugin', (file: string) => listEntries(readFileSync(file))],
+  ['template', (file: string) => copyPresentation(file, `${file}.pptx`)],
+  ['task', (file: string) => TaskPackageArchive.open(file)],
+])('a damaged archive is refused as a %s', async (_kind, open) => {
+  for (const { name, content } of damaged) {
+    const file = path.join(temporaryDirectory(), name);
+    await writeFile(file, content());
+    await expect(open(file)).rejects.toThrow();
+  }
 });
 
 test('knows the encoding of names that older programs have written', async () => {
