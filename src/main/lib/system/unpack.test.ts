@@ -43,7 +43,7 @@ test.each([
   for (const { name, content } of damaged) {
     const file = path.join(temporaryDirectory(), name);
     await writeFile(file, content());
-    await expect(open(file)).rejects.toThrow();
+    await expect(open(file)).rejects.toThrow(/ARCHIVE_REFUSED|INVALID|Invalid|NKAPP|damaged/);
   }
 });
 

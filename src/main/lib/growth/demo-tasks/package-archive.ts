@@ -1,5 +1,4 @@
 import { createReadStream } from 'node:fs';
-import path from 'node:path';
 import type * as z from 'zod';
 import {
   assertNoArchivePathCollisions,
