@@ -81,7 +81,8 @@ export class ReaderPool {
 
   /** Ends the processes that have nothing to do. */
   stopIdle(): void {
-    for (const { child } of this.#idle.splice(0)) child.kill('SIGKILL');
+    // They remove their files first, because this process may be about to end.
+    for (const { child } of this.#idle.splice(0)) child.stdin?.destroy();
   }
 
   async #call<Output>(
