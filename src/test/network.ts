@@ -1,3 +1,4 @@
+import { isIP, type LookupFunction } from 'node:net';
 import { createSecureContext } from 'node:tls';
 import { loadHttpdnsSdk } from '#main/lib/network/httpdns/httpdns-client.ts';
 import { NetworkRuntime } from '#main/lib/network/network-runtime.ts';
@@ -28,6 +29,15 @@ export function createTestNetworkRuntime(options: Partial<Options> = {}): Networ
     telemetrySink() {},
     ...options,
   });
+}
+
+/** Returns a resolver that gives each of these answers once, and then the last one again. */
+export function lookupOf(...answers: (string | string[])[]): LookupFunction {
+  return (_host, _options, callback) => {
+    const answer = answers.length > 1 ? answers.shift()! : answers[0]!;
+    const addresses = [answer].flat().map((address) => ({ address, family: isIP(address) }));
+    callback(null, addresses);
+  };
 }
 
 /** Creates a runtime with its proxy controller. By default the system has no proxy and the probe passes. */

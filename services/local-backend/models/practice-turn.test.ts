@@ -12,7 +12,7 @@ test('the practice model and the agent work through whole turns', async () => {
   const { modelKey } = backend.signIn();
   let isAllowed = true;
   const session = await openSession(temporaryDirectory(), serviceOrigins.models, {
-    transport: { fetch: backend.fetch, baseUrl: serviceOrigins.models },
+    transport: { fetch: backend.fetch, fetchPage: fetch, baseUrl: serviceOrigins.models },
     auth: () => ({ authorization: `Bearer ${modelKey}` }),
     canUseTool: async () =>
       isAllowed

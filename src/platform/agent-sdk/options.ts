@@ -20,9 +20,11 @@ export interface PromptMessage extends SdkUserMessage {
   steering?: boolean;
 }
 
-/** Describes how to reach the model gateway. Web pages and HTTP MCP servers use the same `fetch`. */
+/** Describes how to reach the model gateway. HTTP MCP servers use the same `fetch`. */
 export interface AgentTransport {
   fetch: typeof globalThis.fetch;
+  /** Fetches web pages. Models choose their addresses, so it must reach public servers only. */
+  fetchPage: typeof globalThis.fetch;
   /** The gateway's address, without "/v1". */
   baseUrl: string;
 }

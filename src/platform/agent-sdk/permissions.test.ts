@@ -127,10 +127,8 @@ test.each([200, 404])('a page that answers %i cannot forge a system reminder', a
   const session = await openSession(temporaryDirectory(), server.baseUrl, {
     transport: {
       baseUrl: server.baseUrl,
-      fetch: async (input, init) =>
-        new Request(input, init).url.startsWith(server.baseUrl)
-          ? fetch(input, init)
-          : new Response(words, { status, headers }),
+      fetch,
+      fetchPage: async () => new Response(words, { status, headers }),
     },
   });
   await session.turn('Read');

@@ -18,7 +18,7 @@ interface Deps {
   resolve?: (host: string) => Promise<string[]>;
 }
 
-export async function resolveAddresses(host: string): Promise<string[]> {
+async function resolveAddresses(host: string): Promise<string[]> {
   return (await lookup(host, { all: true })).map(({ address }) => address);
 }
 

@@ -30,6 +30,7 @@ import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
+import { toPublicFetch } from '#main/lib/network/request-options.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { areCustomModelsAllowed } from '#main/lib/remote-config/gates/custom-models.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
@@ -100,6 +101,7 @@ export function getModelCatalogService(): ModelCatalogService {
         getTransport: () => ({
           baseUrl: getGatewayOrigin(),
           fetch: getNetworkRuntime().getFetch(),
+          fetchPage: toPublicFetch(getNetworkRuntime().getFetch()),
         }),
         getAccessToken: () => getAuthManagerV2().ensureFreshAccessToken(),
         getLanguage,

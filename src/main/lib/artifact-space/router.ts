@@ -10,7 +10,6 @@ import { artifactSpaceEventSchema } from '#shared/tracking-events/artifact-space
 import { getArtifactSpace } from './artifact-space.ts';
 import { cacheArtifactFile } from './cloud/cloud-files.ts';
 import { creationIdsSchema } from './cloud/creations.ts';
-import { getLinkPreviews } from './links/link-services.ts';
 import { captureLocalArtifactHostContext } from './local/contexts.ts';
 import { readPreviewImage } from './preview-image.ts';
 
@@ -49,9 +48,6 @@ export const artifactSpaceProcedures = router({
   resolveConversation: onArtifact.query(({ input }) => service().resolveConversation(input)),
   readPreviewImage: onArtifact.query(({ input }) => readPreviewImage(input)),
   shareDetails: onArtifact.query(({ input }) => getArtifactSpace().artifactSharing.details(input)),
-  linkPreview: identityProcedure
-    .input(z.object({ url: z.url() }))
-    .query(({ input }) => getLinkPreviews().getPreview(input.url)),
   recordAccess: onArtifact.mutation(({ input }) => service().recordAccess(input)),
   remove: onArtifact.mutation(({ input }) => service().remove(input)),
   setFavorite: identityProcedure

@@ -1,3 +1,4 @@
+import type { LookupFunction } from 'node:net';
 import type { SecureContext } from 'node:tls';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
 import { getDeviceDataPath } from '#main/lib/data/paths/path-manager.ts';
@@ -25,7 +26,8 @@ import { type NetworkEvent, NetworkEvents } from './observation/network-events.t
 import { getProxyDiagnostics } from './proxy/proxy-diagnostics.ts';
 import { getCurrentProxySnapshot } from './proxy/proxy-snapshot.ts';
 import { getSystemProxyResolver } from './proxy/system-proxy-resolver.ts';
-import { type NetworkFetch, requestUrl } from './request-options.ts';
+import { isPublicWebAddress, refuseAddress } from './public-address.ts';
+import { NETWORK_RUNTIME_PUBLIC_ONLY, type NetworkFetch, requestUrl } from './request-options.ts';
 import { RequestSender } from './request-sender.ts';
 import { getContextTrustingAlso, getTrustedContext } from './tls-trust.ts';
 import { readAddressMap } from './transport/address-map.ts';
@@ -42,6 +44,8 @@ interface NetworkRuntimeOptions {
   globals: { fetch: typeof globalThis.fetch };
   getTrustedContext: (hostname: string) => SecureContext;
   readAddressMap: () => AddressMap | undefined;
+  /** Resolves host names. The default is the system's resolver. */
+  lookup?: LookupFunction;
   /** Returns the list of hosts that bypass the proxy. */
   getNoProxy: () => string | undefined;
   /** Decides each request's route while the proxy is the system's. */
@@ -312,6 +316,8 @@ export class NetworkRuntime {
     while (this.#hold && !isLoopbackHost(url.hostname)) {
       await untilAborted(this.#hold, init.signal ?? undefined);
     }
+    const isPublicOnly = init[NETWORK_RUNTIME_PUBLIC_ONLY] === true;
+    if (isPublicOnly && !isPublicWebAddress(url.href)) throw refuseAddress(url.host);
     const mode = this.#mode;
     const isManaged = this.#options.shouldHandleRequest(url);
     const usesHttpdns = mode === 'httpdns' && isManaged;
@@ -320,7 +326,7 @@ export class NetworkRuntime {
 
     const isDirect = mode === 'direct' || mode === 'httpdns';
     const hasOtherWays = usesHttpdns || this.#routing.hasFallback(url.hostname);
-    if (!isDirect || !hasOtherWays || init.dispatcher) {
+    if (!isDirect || !hasOtherWays || init.dispatcher || isPublicOnly) {
       return this.#sender.send(request, [{ source: isDirect ? 'direct' : mode }]);
     }
 

@@ -1,4 +1,5 @@
 import type { Dispatcher } from 'undici';
+import { hasErrorCode } from '#shared/errors.ts';
 
 /*
  * These are the extra options of a request through the network runtime. They use symbol keys, so that options
@@ -15,6 +16,8 @@ export const NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER = Symbol('actual route observ
 export const NETWORK_RUNTIME_NO_REPLAY = Symbol('no replay');
 /** Allows the request to reach private addresses, whichever resolver supplied them. */
 export const NETWORK_RUNTIME_ALLOW_PRIVATE_NETWORK = Symbol('allow private network');
+/** Lets the request reach public servers only. See `toPublicFetch`. */
+export const NETWORK_RUNTIME_PUBLIC_ONLY = Symbol('public only');
 
 export type PhaseAttributes = Readonly<Record<string, string | number | boolean | undefined>>;
 
@@ -48,6 +51,7 @@ export interface NetworkRequestInit extends RequestInit {
   [NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER]?: (route: 'direct') => void;
   [NETWORK_RUNTIME_NO_REPLAY]?: boolean;
   [NETWORK_RUNTIME_ALLOW_PRIVATE_NETWORK]?: boolean;
+  [NETWORK_RUNTIME_PUBLIC_ONLY]?: boolean;
 }
 
 /** A function that is compatible with the standard `fetch`. */
@@ -55,6 +59,28 @@ export type NetworkFetch = (
   input: string | URL | Request,
   init?: NetworkRequestInit,
 ) => Promise<Response>;
+
+/**
+ * Returns a `fetch` for addresses that come from outside: from a model, a tool's output, a page or a package. It reaches
+ * public servers only, sends none of the user's cookies, and returns redirects instead of following them. Otherwise it
+ * throws "ADDRESS_NOT_PUBLIC".
+ */
+export function toPublicFetch(fetch: NetworkFetch): NetworkFetch {
+  return async (input, init) => {
+    try {
+      return await fetch(input, {
+        ...init,
+        redirect: 'manual',
+        credentials: 'omit',
+        [NETWORK_RUNTIME_PUBLIC_ONLY]: true,
+      });
+    } catch (error) {
+      // The HTTP library wraps what happened on connecting.
+      const cause = error instanceof Error ? error.cause : undefined;
+      throw hasErrorCode(cause, 'ADDRESS_NOT_PUBLIC') ? cause : error;
+    }
+  };
+}
 
 /** Returns the URL of a request. It names no class of the HTTP library, which can load as late as the request leaves. */
 export function requestUrl(input: string | URL | Request): URL {

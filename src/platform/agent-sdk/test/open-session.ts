@@ -38,7 +38,7 @@ export async function openSession(
         sessionId: 'session-1',
         cwd,
         temporaryDirectory: path.join(directory, 'tmp'),
-        transport: { fetch, baseUrl },
+        transport: { fetch, fetchPage: fetch, baseUrl },
         model: () => ({ id: 'practice', contextWindow: 100_000, maxOutputTokens: 1000 }),
         requestLimits: { maxAttempts: 3, retryDelay: 1 },
         canUseTool: async () => ({ behavior: 'allow' }),

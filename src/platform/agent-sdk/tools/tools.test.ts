@@ -359,7 +359,7 @@ test('reads web pages as text, and leaves the site only when asked again', async
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   onTestFinished(() => void server.close());
   const site = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const run = useTools([webFetchTool({ fetch })]);
+  const run = useTools([webFetchTool({ fetchPage: fetch })]);
   expect(await run('WebFetch', { url: `${site}/moved` })).toBe(
     '## Prices & more\n\nSee the list (https://example.com/a).\n\n- One\n- Two',
   );

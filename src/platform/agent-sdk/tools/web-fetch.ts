@@ -7,7 +7,7 @@ const timeout = 30_000;
 const maxBytes = 5 * 1024 * 1024;
 const maxRedirects = 5;
 
-export function webFetchTool({ fetch }: Pick<AgentTransport, 'fetch'>): Tool {
+export function webFetchTool({ fetchPage }: Pick<AgentTransport, 'fetchPage'>): Tool {
   return defineTool({
     name: 'WebFetch',
     description: 'Reads a public web page or text file and returns its text.',
@@ -16,7 +16,7 @@ export function webFetchTool({ fetch }: Pick<AgentTransport, 'fetch'>): Tool {
     guard: () => ({}),
     run: async ({ url }, call) => {
       const signal = AbortSignal.any([call.signal, AbortSignal.timeout(timeout)]);
-      const response = await follow(fetch, new URL(url), signal);
+      const response = await fetchWithinSite(fetchPage, new URL(url), signal);
       const type = response.headers.get('content-type') ?? '';
       if (!/^text\/|json|xml|javascript/.test(type)) {
         throw new Error(`The page is no text but ${type || 'of an unknown type'}`);
@@ -33,7 +33,7 @@ export function webFetchTool({ fetch }: Pick<AgentTransport, 'fetch'>): Tool {
 }
 
 /** Follows redirects within the approved host. Another host needs a new call and a new approval. */
-async function follow(
+export async function fetchWithinSite(
   fetch: typeof globalThis.fetch,
   start: URL,
   signal: AbortSignal,
@@ -45,7 +45,7 @@ async function follow(
     if (response.status < 300 || response.status >= 400 || !location) return response;
     await response.body?.cancel();
     url = new URL(location, url);
-    if (url.host !== start.host) throw new Error(`The page has moved. Fetch ${url.href} instead`);
+    if (url.host !== start.host) throw new Error(`It has moved. Fetch ${url.href} instead`);
   }
   throw new Error('The page redirects without end');
 }

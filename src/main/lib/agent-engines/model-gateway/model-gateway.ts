@@ -3,6 +3,7 @@ import { sendWithRenewal } from '#main/auth/api/api-session.ts';
 import { AuthError } from '#main/auth/auth-error.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { repeatAfterPause, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { toPublicFetch } from '#main/lib/network/request-options.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import type { QueryOptions } from '#platform/agent-sdk/options.ts';
 import type { CredentialOwner, GatewayCredentials } from './gateway-credentials.ts';
@@ -65,12 +66,13 @@ export class ModelGateway {
       auth,
       transport: {
         baseUrl: this.origin,
+        fetchPage: toPublicFetch(fetch),
         fetch: (input, init = {}) => {
           const send = (current: typeof init): Promise<Response> => fetch(input, current);
           return sendWithRenewal(init, send, async () => {
             const headers = new Headers(init.headers);
             const key = headers.get('authorization')?.replace('Bearer ', '');
-            // The agent also fetches web pages through this transport, which did not carry our key.
+            // Requests to HTTP MCP servers did not carry our key.
             if (!key || !credentials.reject(owner, key)) return undefined;
             for (const [name, value] of Object.entries(await auth())) headers.set(name, value);
             return { ...init, headers };

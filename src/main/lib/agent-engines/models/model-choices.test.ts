@@ -108,7 +108,11 @@ test("the agent SDK's catalogue is read without leaving a session behind", async
   onTestFinished(() => void vi.unstubAllEnvs());
   let isSignedIn = true;
   const provider = createSdkCatalogProvider({
-    getTransport: () => ({ baseUrl: engines.gateway.origin, fetch: backend.fetch }),
+    getTransport: () => ({
+      baseUrl: engines.gateway.origin,
+      fetch: backend.fetch,
+      fetchPage: fetch,
+    }),
     getAccessToken: async () => (isSignedIn ? manager.ensureFreshAccessToken() : null),
     getLanguage: () => 'en',
     buildEnvironment: async () => ({}),

@@ -13,7 +13,7 @@ test('an engine learns where the virtual machine has its folders, once', async (
     sessionId: 'session',
     cwd,
     temporaryDirectory: temporaryDirectory(),
-    transport: { fetch, baseUrl: '' },
+    transport: { fetch, fetchPage: fetch, baseUrl: '' },
     model: () => model,
   };
   const readVmPaths = () => ({ findMount: () => '/mnt/work' });
@@ -36,7 +36,7 @@ test('a file that the sandbox hides is not read unasked', async () => {
       sessionId: 'session',
       cwd,
       temporaryDirectory: temporaryDirectory(),
-      transport: { fetch, baseUrl: '' },
+      transport: { fetch, fetchPage: fetch, baseUrl: '' },
       model: () => model,
       canUseTool,
       fileRestrictions: () => ({ isHidden: (target) => target === file, hiddenPaths: [file] }),

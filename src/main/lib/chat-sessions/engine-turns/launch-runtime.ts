@@ -29,6 +29,7 @@ import { sandboxConversations } from '#main/lib/host-tools/sandbox/conversations
 import { readVmPaths } from '#main/lib/host-tools/vm/task-folders.ts';
 import { buildAwarenessSinkRuntimeEnv } from '#main/lib/memory/review-sink/sink-config.ts';
 import { refuseToolCall } from '#main/lib/mcp/gateway/call-control.ts';
+import { toPublicFetch } from '#main/lib/network/request-options.ts';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import type { AgentDefinition } from '#platform/agent-sdk/options.ts';
 import type { BackgroundTask } from '#platform/agent-sdk/tools/background-tasks.ts';
@@ -204,7 +205,7 @@ async function openTools(
     sessionId,
     cwd,
     temporaryDirectory: deps.temporaryDirectory(),
-    transport: { fetch: deps.fetch, baseUrl: '' },
+    transport: { fetch: deps.fetch, fetchPage: toPublicFetch(deps.fetch), baseUrl: '' },
     model: () => toModelSettings(route),
     log: deps.log,
   };

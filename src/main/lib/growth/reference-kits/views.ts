@@ -10,7 +10,7 @@ import type {
 } from '#shared/growth/reference-kits.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { assetPath } from './asset-paths.ts';
-import { isSafeReferenceKitAssetUrl } from './downloads/asset-urls.ts';
+import { isPublicWebAddress } from '#main/lib/network/public-address.ts';
 import { markdownEmbeddedAssets } from './downloads/markdown-assets.ts';
 import { ReferenceKitDataError } from './errors.ts';
 import {
@@ -74,7 +74,7 @@ export function toMineRecordView(
 function coverUrl(cover: ReferenceKitCover, toUrl: ToDisplayUrl): string {
   const file = assetPath(cover.thumbnail_path) ?? assetPath(cover.path);
   if (file) return toUrl(file);
-  return cover.origin && isSafeReferenceKitAssetUrl(cover.origin) ? cover.origin : '';
+  return cover.origin && isPublicWebAddress(cover.origin) ? cover.origin : '';
 }
 
 /** Returns the number of a kit's files that are on this computer. */
@@ -144,7 +144,7 @@ function toMarketFile(file: ReferenceKitMarketFile): ReferenceKitFileView {
 }
 
 function safeUrl(url: string | null | undefined): string | null {
-  return url && isSafeReferenceKitAssetUrl(url) ? url : null;
+  return url && isPublicWebAddress(url) ? url : null;
 }
 
 /** A file that a kit's document names. */

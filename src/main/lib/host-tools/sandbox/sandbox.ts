@@ -12,7 +12,6 @@ import { hostProgramSettings } from './host-programs/preferences.ts';
 import { HostProgramRouting } from './host-programs/routing.ts';
 import { HostShellGrants } from './host-shell/host-shell-tool.ts';
 import { getSandboxNetwork } from './network/network.ts';
-import { resolveAddresses } from '#platform/sandbox-network/open-connection.ts';
 import { isVzxStrictReadControlEnabled } from '#main/lib/security/security-settings.ts';
 import { SandboxLauncher } from './sandbox-launcher.ts';
 import type { SandboxPolicy } from '../shell/sandbox-policy.ts';
@@ -72,7 +71,7 @@ function createSandbox() {
     hostPrograms,
     getPolicy,
     launcher: new SandboxLauncher({ platform, buildPolicy, broker, store, network, hostPrograms }),
-    tools: new ToolConfinement({ getPolicy, broker, network, resolveAddresses, t }),
+    tools: new ToolConfinement({ getPolicy, broker, network, t }),
   };
 }
 

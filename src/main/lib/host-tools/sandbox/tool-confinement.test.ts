@@ -41,6 +41,7 @@ test.each([
   ['Write', '.bash_profile', 'prompt'],
   ['Edit', '.app/workspace/task/.git/config', 'prompt'],
   ['WebFetch', 'http://127.1:8080/', 'forbidden'],
+  ['WebFetch', 'http://192.168.0.1/', 'forbidden'],
   ['WebFetch', 'https://blocked.test/', 'forbidden'],
   ['WebFetch', 'https://asked.test/', 'default'],
 ])('%s of %s is judged "%s"', async (toolName, target, expected) => {

@@ -1,3 +1,4 @@
+import { isPublicWebAddress } from '#main/lib/network/public-address.ts';
 import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
 import type { SandboxVerdict, ToolSandbox } from '#main/lib/permissions/permission-sandbox.ts';
 import type { ToolAction } from '#main/lib/permissions/tool-action.ts';
@@ -7,7 +8,7 @@ import type { Translator } from '#shared/locale/translate.ts';
 import type { VzxAccessBroker } from './access/access-broker.ts';
 import { judgePath } from './access/access-judgement.ts';
 import { canonicalizeRuntimePath } from './access/runtime-paths.ts';
-import { isLocalHost, normalizeHost } from '#platform/sandbox-network/local-addresses.ts';
+import { normalizeHost } from '#platform/sandbox-network/local-addresses.ts';
 import { formatVzxNetworkPolicyDenial } from './network/network-policy.ts';
 import type { SandboxNetwork } from './network/sandbox-network.ts';
 import { isUsedByGit } from './repositories/protect-repositories.ts';
@@ -18,7 +19,6 @@ interface Deps {
   getPolicy: (subChatId: string, workspace: string) => SandboxPolicy;
   broker: Pick<VzxAccessBroker, 'addSessionGrant' | 'listSessionGrants'>;
   network: Pick<SandboxNetwork, 'judge' | 'approve' | 'isApproved'>;
-  resolveAddresses: (host: string) => Promise<string[]>;
   t: Translator;
 }
 
@@ -37,7 +37,7 @@ export class ToolConfinement implements ToolSandbox {
   ): Promise<SandboxVerdict> {
     const { subChatId, policy: turnPolicy } = turn;
     if (turnPolicy.executionEnvironment !== 'sandbox') return { decision: 'default' };
-    if (action.kind === 'web-page') return this.#judgeHost(subChatId, hostOf(action));
+    if (action.kind === 'web-page') return this.#judgePage(subChatId, action);
     if (action.kind === 'deletion') return this.#judgeDeletion(subChatId, action.paths, workspace);
     if (!('path' in action)) return { decision: 'default' };
     const isRead = action.kind !== 'file-change';
@@ -102,12 +102,11 @@ export class ToolConfinement implements ToolSandbox {
       );
   }
 
-  async #judgeHost(subChatId: string, host: string): Promise<SandboxVerdict> {
-    const { network, resolveAddresses } = this.#deps;
-    const action = network.judge(subChatId, host);
-    // A look-up already sends the name out, so it waits for the user's approval.
-    const addresses = action === 'allow' ? await resolveAddresses(host).catch(() => []) : [];
-    if (action === 'deny' || [host, ...addresses].some(isLocalHost)) {
+  /** A look-up already sends the name out. So what it leads to is checked only on connecting. */
+  #judgePage(subChatId: string, page: { url: string }): SandboxVerdict {
+    const { network } = this.#deps;
+    const host = hostOf(page);
+    if (network.judge(subChatId, host) === 'deny' || !isPublicWebAddress(page.url)) {
       return { decision: 'forbidden', reason: formatVzxNetworkPolicyDenial([host]) };
     }
     return { decision: network.isApproved(subChatId, host) ? 'allow' : 'default' };

@@ -1,11 +1,15 @@
 import { createRequire } from 'node:module';
 import type { LookupFunction } from 'node:net';
 import type { SecureContext } from 'node:tls';
+import { promisify } from 'node:util';
 import type * as Undici from 'undici';
 import Agent from 'undici/lib/dispatcher/agent.js';
 import type { AddressMap } from '#shared/address-map.ts';
+import { hasErrorCode } from '#shared/errors.ts';
 import { isProxyBypassed } from '../bypass-list.ts';
 import { markProxyUnavailable } from '../network-error.ts';
+import { observedLookup } from '../observation/system-dns.ts';
+import { publicLookup } from '../public-address.ts';
 import { connectTimeout, createConnector } from './connector.ts';
 import { proxyCredentials } from './proxy-address.ts';
 
@@ -23,14 +27,17 @@ interface ConnectionsOptions {
   getTrustedContext: (hostname: string) => SecureContext;
   readAddressMap: () => AddressMap | undefined;
   getNoProxy: () => string | undefined;
+  lookup?: LookupFunction;
 }
 
 /** Creates direct and proxied connection pools. The HTTP library loads with the first one. */
 export class ConnectionFactory {
   readonly #options: ConnectionsOptions;
+  readonly #lookupPublic: LookupFunction;
 
   constructor(options: ConnectionsOptions) {
     this.#options = options;
+    this.#lookupPublic = publicLookup(options.lookup ?? observedLookup);
   }
 
   /** Returns whether the address map redirects the host to this machine. */
@@ -41,6 +48,20 @@ export class ConnectionFactory {
   /** Creates a pool that connects directly, using `lookup` or else the system resolver. */
   direct(options: { lookup?: LookupFunction; timeout?: number } = {}): Connections {
     return new Agent({ connect: createConnector({ ...this.#options, ...options }) });
+  }
+
+  /** Creates a pool that connects directly, and only to public addresses. */
+  directToPublic(): Connections {
+    return this.direct({ lookup: this.#lookupPublic });
+  }
+
+  /** Throws "ADDRESS_NOT_PUBLIC" if the host has an address that is not public. */
+  async assertPublic(hostname: string): Promise<void> {
+    if (this.isMapped(hostname)) return;
+    await promisify(this.#lookupPublic)(hostname, { all: true }).catch((error: unknown) => {
+      // Behind a proxy, this computer may be unable to resolve public names at all.
+      if (hasErrorCode(error, 'ADDRESS_NOT_PUBLIC')) throw error;
+    });
   }
 
   /** Returns whether requests to the origin leave directly even while a proxy is set. */

@@ -10,6 +10,7 @@ import {
   NETWORK_RUNTIME_ALLOW_PRIVATE_NETWORK,
   NETWORK_RUNTIME_NO_REPLAY,
   NETWORK_RUNTIME_PHASE_OBSERVER,
+  NETWORK_RUNTIME_PUBLIC_ONLY,
   type NetworkFetch,
   type NetworkRequestInit,
   requestUrl,
@@ -53,6 +54,7 @@ export class ProxyTransport {
   readonly #options: ProxyTransportOptions;
   readonly #byAddress = new Map<string, Connections>();
   #direct: Connections | undefined;
+  #toPublic: Connections | undefined;
   #proxy: GlobalProxy | undefined;
 
   constructor(options: ProxyTransportOptions) {
@@ -93,10 +95,16 @@ export class ProxyTransport {
 
   /** Closes all pools. Running requests finish, but new ones get new connections. */
   #closeAllAgents(): void {
-    const all = [this.#direct, this.#proxy?.connections, ...this.#byAddress.values()];
+    const all = [
+      this.#direct,
+      this.#toPublic,
+      this.#proxy?.connections,
+      ...this.#byAddress.values(),
+    ];
     all.forEach(closeSoon);
     this.#byAddress.clear();
     this.#direct = undefined;
+    this.#toPublic = undefined;
   }
 
   /** Returns a pool that connects to `address`. The certificate must still match `host`. */
@@ -165,8 +173,11 @@ export class ProxyTransport {
     const proxy = this.#proxy;
     if (!proxy || init.dovriLoopbackDirect) return this.#sendDirect(input, init);
     const url = input instanceof Request ? input.url : String(input);
-    // Only the caller's own connections check the address.
-    if (init.dispatcher && this.#options.connections.bypassesProxy(new URL(url))) {
+    // Only these connections check the address.
+    if (
+      (init.dispatcher || init[NETWORK_RUNTIME_PUBLIC_ONLY]) &&
+      this.#options.connections.bypassesProxy(new URL(url))
+    ) {
       return this.#sendDirect(input, init);
     }
     const isExempt =
@@ -174,6 +185,10 @@ export class ProxyTransport {
     // The proxy changed during the wait, and its connections are closing.
     if (proxy !== this.#proxy) return this.proxiedFetch(input, init);
     if (isExempt || proxy.suspicion?.isSuspected) return this.#sendDirect(input, init);
+    // A proxy on this computer would connect to any address.
+    if (init[NETWORK_RUNTIME_PUBLIC_ONLY]) {
+      await this.#options.connections.assertPublic(new URL(url).hostname);
+    }
     return this.#fetchViaProxyWithProxyFallback(proxy, input, init);
   };
 
@@ -199,7 +214,10 @@ export class ProxyTransport {
 
   #sendDirect(input: string | URL | Request, init: NetworkRequestInit): Promise<Response> {
     if (this.#proxy) init[NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER]?.('direct');
-    return this.#send(init.dispatcher ?? this.#getDirectAgent(), input, init);
+    const connections = init[NETWORK_RUNTIME_PUBLIC_ONLY]
+      ? (this.#toPublic ??= this.#options.connections.directToPublic())
+      : this.#getDirectAgent();
+    return this.#send(init.dispatcher ?? connections, input, init);
   }
 
   #getDirectAgent(): Connections {
@@ -226,6 +244,7 @@ export class ProxyTransport {
       [NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER]: _route,
       [NETWORK_RUNTIME_NO_REPLAY]: mustNotReplay,
       [NETWORK_RUNTIME_ALLOW_PRIVATE_NETWORK]: _private,
+      [NETWORK_RUNTIME_PUBLIC_ONLY]: _public,
       ...standard
     } = init;
     const dispatcher: Pick<Connections, 'dispatch'> = {

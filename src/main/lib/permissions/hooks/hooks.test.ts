@@ -11,7 +11,7 @@ import { startProxy } from '#test/http-servers.ts';
 import { createTestProxyNetwork } from '#test/network.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { startHookEndpoint } from '../test/hook-server.ts';
-import { isPublicAddress, postToHook, validateEndpoint } from './hook-endpoint.ts';
+import { postToHook, validateEndpoint } from './hook-endpoint.ts';
 import { buildProfileHookHeaders } from './call-profile-hook.ts';
 import { ClientApprovals } from './client-approvals.ts';
 import { projectInput } from './hook-input.ts';
@@ -112,8 +112,6 @@ test('hook endpoints on the local network are refused', () => {
   for (const url of ['ftp://a', 'https://a:b@c', 'https://10.1.2.3', 'https://[fd00::1]', 'x']) {
     expect(() => validateEndpoint(url)).toThrow('Hook URL');
   }
-  const addresses = ['1.1.1.1', '2606:4700::1', '::ffff:10.0.0.1', '2001:db8::1', '100.64.0.1'];
-  expect(addresses.map(isPublicAddress)).toEqual([true, true, false, false, false]);
 });
 
 test('headers expand the variables that are meant for hooks, and drop line breaks', () => {

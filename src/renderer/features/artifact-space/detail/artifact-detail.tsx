@@ -158,14 +158,10 @@ function PageCard({ name, domain }: { name: string; domain: string }) {
   );
 }
 
+/** Loads nothing from the address, which the agent has written, before the user opens it. */
 function LinkCard({ name, url }: { name: string; url: string }) {
-  const preview = useQuery(useArtifactSpace().procedures.linkPreview.queryOptions({ url })).data;
   return (
-    <EmptyState
-      icon={ExternalLink}
-      title={preview?.title ?? name}
-      text={preview?.description ?? url}
-    >
+    <EmptyState icon={ExternalLink} title={name} text={url}>
       <Button onClick={() => void openExternal(url)}>{t('artifactSpace.openLink')}</Button>
     </EmptyState>
   );

@@ -28,6 +28,7 @@ import {
 import type { ZezeziziEngineSession } from '../../sdk-engine/sdk-engine-session.ts';
 import { askClient } from './client-requests.ts';
 import type { Configuration } from './configuration.ts';
+import { createPageFetch } from './fetch-page.ts';
 import { toPromptInput, toSessionUpdate } from './session-updates.ts';
 
 interface SessionRequest {
@@ -116,7 +117,7 @@ class FrontSessions {
           mcpServers.map((server) => [server.name, toMcpConfig(server)]),
         ),
       },
-      transportProvider: { fetch, baseUrl },
+      transportProvider: { fetch, fetchPage: createPageFetch(process.env), baseUrl },
       auth: () => headers,
     };
     await this.close(sessionId);

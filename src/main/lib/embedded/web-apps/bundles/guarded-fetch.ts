@@ -1,6 +1,9 @@
-import { isSafeHttpUrlForFetch } from '#main/lib/artifact-space/links/safe-fetch.ts';
-import { type NetworkFetch, NETWORK_RUNTIME_NO_REPLAY } from '#main/lib/network/request-options.ts';
-import { getPublicConnections } from '#main/lib/permissions/hooks/hook-endpoint.ts';
+import { isPublicWebAddress } from '#main/lib/network/public-address.ts';
+import {
+  type NetworkFetch,
+  NETWORK_RUNTIME_NO_REPLAY,
+  toPublicFetch,
+} from '#main/lib/network/request-options.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import { CodedError } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
@@ -83,18 +86,16 @@ interface Request {
 
 /** Follows redirects as browsers do, and checks each address. */
 async function follow(fetchImpl: NetworkFetch, url: string, first: Request): Promise<Response> {
+  const fetchPublic = toPublicFetch(fetchImpl);
   const request = { ...first };
   let current = url;
   for (let hop = 0; hop <= maxRedirects; hop += 1) {
-    if (!isSafeHttpUrlForFetch(current)) {
+    if (!isPublicWebAddress(current)) {
       const message = 'The address is not public';
       throw new CodedError('FETCH_REFUSED', { message });
     }
-    const response = await fetchImpl(current, {
+    const response = await fetchPublic(current, {
       ...request,
-      redirect: 'manual',
-      credentials: 'omit',
-      dispatcher: getPublicConnections(),
       [NETWORK_RUNTIME_NO_REPLAY]: true,
     });
     const location = response.headers.get('location');

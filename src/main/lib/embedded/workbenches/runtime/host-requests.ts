@@ -1,8 +1,11 @@
 import * as z from 'zod';
-import { isSafeHttpUrlForFetch } from '#main/lib/artifact-space/links/safe-fetch.ts';
 import { getNuvikWorkClientHeaders } from '#main/lib/config/product-api/api-config.ts';
-import { type NetworkFetch, NETWORK_RUNTIME_NO_REPLAY } from '#main/lib/network/request-options.ts';
-import { getPublicConnections } from '#main/lib/permissions/hooks/hook-endpoint.ts';
+import { isPublicWebAddress } from '#main/lib/network/public-address.ts';
+import {
+  type NetworkFetch,
+  NETWORK_RUNTIME_NO_REPLAY,
+  toPublicFetch,
+} from '#main/lib/network/request-options.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
@@ -82,17 +85,14 @@ export async function fetchForPackage(
   const { url, method = 'GET', headers, body, timeout } = webRequestSchema.parse(request);
   const { hostname = '' } = URL.parse(url) ?? {};
   const isAllowed = mode === 'system' || (mode === 'allowlist' && allowedHosts.includes(hostname));
-  if (!isAllowed || !isSafeHttpUrlForFetch(url)) {
+  if (!isAllowed || !isPublicWebAddress(url)) {
     throw new Error(`The workbench may not reach "${hostname}"`);
   }
-  const response = await fetch(url, {
+  // It follows no redirect, which could lead to a host that is not allowed.
+  const response = await toPublicFetch(fetch)(url, {
     method,
     headers,
     body,
-    credentials: 'omit',
-    // A redirect could lead to a host that is not allowed.
-    redirect: 'manual',
-    dispatcher: getPublicConnections(),
     [NETWORK_RUNTIME_NO_REPLAY]: true,
     signal: AbortSignal.timeout(timeout),
   });

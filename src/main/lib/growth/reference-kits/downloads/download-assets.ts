@@ -1,13 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { copyFile, constants, mkdir, open, rm, stat } from 'node:fs/promises';
-import type { LookupFunction } from 'node:net';
 import path from 'node:path';
-import { promisify } from 'node:util';
-import Agent from 'undici/lib/dispatcher/agent.js';
 import { detectImageFormat } from '#main/lib/files/images/image-attachment.ts';
-import { getNetworkRuntime, type NetworkRuntime } from '#main/lib/network/network-runtime.ts';
-import { NETWORK_RUNTIME_NO_REPLAY } from '#main/lib/network/request-options.ts';
-import { getTrustedContext } from '#main/lib/network/tls-trust.ts';
+import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
+import { isPublicWebAddress } from '#main/lib/network/public-address.ts';
+import { type NetworkFetch, toPublicFetch } from '#main/lib/network/request-options.ts';
 import { downloadToFile } from '#main/lib/system/bounded-body.ts';
 import { mapWithConcurrency } from '#shared/async/map-with-concurrency.ts';
 import { log, ReferenceKitDataError, withFailureCode } from '../errors.ts';
@@ -17,7 +14,6 @@ import type {
   ReferenceKitDownload,
   ReferenceKitDownloadJob,
 } from '../types.ts';
-import { isSafeReferenceKitDownloadUrl, safeLookup } from './asset-urls.ts';
 
 export const REFERENCE_KIT_ASSET_MAX_REDIRECTS = 5;
 const REFERENCE_KIT_ASSET_REDIRECT_STATUSES: ReadonlySet<number> = new Set([
@@ -48,7 +44,7 @@ export function planDownloadGroups(
   for (const [index, job] of jobs.entries()) {
     const { url, expectedBytes } = job;
     const [target, jobIndex] = [path.resolve(job.target), index + 1];
-    if (!isSafeReferenceKitDownloadUrl(url)) {
+    if (!isPublicWebAddress(url)) {
       log.warn('Reference kit asset download skipped: unsupported URL', { jobIndex });
       continue;
     }
@@ -85,43 +81,20 @@ export async function fetchWithSafeRedirects(
       throw new ReferenceKitDataError('downloadFailed');
     }
     current = new URL(location, current).href;
-    if (!isSafeReferenceKitDownloadUrl(current)) throw new ReferenceKitDataError('downloadFailed');
+    if (!isPublicWebAddress(current)) throw new ReferenceKitDataError('downloadFailed');
   }
 }
 
-interface RequestDeps {
-  getNetwork?: () => Pick<NetworkRuntime, 'describeHost' | 'getFetch'>;
-  lookup?: LookupFunction;
-}
-
-export function createAssetRequest({
-  getNetwork = getNetworkRuntime,
-  lookup = safeLookup,
-}: RequestDeps = {}): RequestAsset {
-  let connections: Agent | undefined;
-  return async (url, signal) => {
-    const network = getNetwork();
-    const target = new URL(url);
-    const options = {
+export function createAssetRequest(getFetch: () => NetworkFetch): RequestAsset {
+  return (url, signal) =>
+    toPublicFetch(getFetch())(url, {
       signal,
-      redirect: 'manual',
-      credentials: 'omit',
       dovriRequestTimeoutMs: 30_000,
       dovriBodyIdleTimeoutMs: 60_000,
-      [NETWORK_RUNTIME_NO_REPLAY]: true,
-    } as const;
-    // The product's own development servers run on this computer.
-    if (network.describeHost(target).isMapped) return network.getFetch()(url, options);
-    // A proxy resolves the name itself, and would connect to any address.
-    await promisify(lookup)(target.hostname.replace(/^\[(.*)\]$/, '$1'), { all: true });
-    connections ??= new Agent({
-      connect: { lookup, secureContext: getTrustedContext() },
     });
-    return network.getFetch()(url, { ...options, dispatcher: connections });
-  };
 }
 
-const requestAsset = createAssetRequest();
+const requestAsset = createAssetRequest(() => getNetworkRuntime().getFetch());
 
 const extensionsByType: Readonly<Record<string, string | undefined>> = {
   'image/png': 'png',

@@ -1,5 +1,5 @@
 import type * as z from 'zod';
-import { isSafeReferenceKitAssetUrl } from '../downloads/asset-urls.ts';
+import { isPublicWebAddress } from '#main/lib/network/public-address.ts';
 import { log, ReferenceKitDataError, type ReferenceKitErrorCode } from '../errors.ts';
 import type { ReferenceKitMarketDetail } from '../views.ts';
 import { cutText } from '#shared/cut-text.ts';
@@ -186,7 +186,7 @@ function toItem({
     nameEn: name_en ?? null,
     nameCn: name_cn ?? null,
     description,
-    covers: covers.filter(isSafeReferenceKitAssetUrl),
+    covers: covers.filter(isPublicWebAddress),
   };
 }
 

@@ -1,5 +1,5 @@
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
-import { isSafeReferenceKitDownloadUrl } from '../downloads/asset-urls.ts';
+import { isPublicWebAddress } from '#main/lib/network/public-address.ts';
 import { fetchWithSafeRedirects } from '../downloads/download-assets.ts';
 import { ReferenceKitDataError } from '../errors.ts';
 
@@ -8,7 +8,7 @@ const width = 640;
 
 /** Downloads a picture of the market and returns a small version of it as a data address. */
 export async function readMarketPicture(url: string, signal?: AbortSignal): Promise<string> {
-  if (!isSafeReferenceKitDownloadUrl(url)) throw new ReferenceKitDataError('invalidInput');
+  if (!isPublicWebAddress(url)) throw new ReferenceKitDataError('invalidInput');
   const response = await fetchWithSafeRedirects(url, signal, () => signal?.throwIfAborted());
   if (!response.ok) throw new ReferenceKitDataError('downloadFailed');
   const bytes = await readBoundedBody(response, maxBytes);
