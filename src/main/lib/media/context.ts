@@ -6,7 +6,7 @@ import { ToolInvocationError } from './errors.ts';
 /** Binds a media call to its conversation and turn. */
 export interface MediaGenerationContext extends Pick<
   HostToolCall,
-  'subChatId' | 'turnId' | 'cwd' | 'signal'
+  'subChatId' | 'turnId' | 'cwd' | 'signal' | 'admitAddress'
 > {
   toolCallId: string;
   sessionId: string;
@@ -21,7 +21,7 @@ interface Deps {
 }
 
 export function mediaContext(call: HostToolCall, deps: Deps): MediaGenerationContext {
-  const { chatId, subChatId, turnId, cwd, signal, headers, forwardedHeaders } = call;
+  const { chatId, subChatId, turnId, cwd, signal, admitAddress, headers, forwardedHeaders } = call;
   const sessionId =
     call.sessionId?.trim() ||
     headers.get('x-internal-session-id') ||
@@ -37,6 +37,7 @@ export function mediaContext(call: HostToolCall, deps: Deps): MediaGenerationCon
     turnId,
     cwd,
     signal,
+    admitAddress,
     toolCallId: call.callId,
     sessionId: sessionId || subChatId,
     traceId: /^[\w-]{1,128}$/.exec(headers.get('x-mm-client-trace-id') ?? '')?.[0],

@@ -49,8 +49,8 @@ export class MediaGenerationService {
     this.#deps = deps;
   }
 
-  accessFor({ subChatId, cwd, assertActive }: Context): FileAccess {
-    return { cwd, assertActive, authorize: (path) => this.#deps.authorize({ subChatId, path }) };
+  accessFor({ subChatId, ...context }: Context): FileAccess {
+    return { ...context, authorize: (path) => this.#deps.authorize({ subChatId, path }) };
   }
 
   /** Submits one task and returns at once. `prepare` checks the arguments, so that its failures are tracked too. */

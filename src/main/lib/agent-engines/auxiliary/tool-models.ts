@@ -45,6 +45,7 @@ export function getMediaReadService(): MediaReadService {
       const isOwnKey = modelKey !== undefined && getByokCustomModel(modelKey) !== undefined;
       return isOwnKey ? undefined : connect(defaultOmniRoute, call);
     },
+    fetch: (input, init) => getNetworkRuntime().getFetch()(input, init),
     log: createCategoryLogger('MediaRead'),
   });
   return mediaReadService;

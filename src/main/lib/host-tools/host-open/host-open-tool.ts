@@ -44,7 +44,8 @@ export function createHostOpenTool(deps: Deps): BuiltinTool {
     icon: 'open',
     subject: ({ target }) => (isRecord(target) ? (target.path ?? target.url) : undefined),
     audience: notGuests,
-    needsApproval: true,
+    // A web address is admitted when it is opened.
+    needsApproval: ({ target }) => !isRecord(target) || target.url === undefined,
     description:
       "Opens a file of this task or a web page on the user's screen. Use it only when the user asks for that.",
     inputSchema: toInputSchema(offeredSchema),
@@ -55,18 +56,15 @@ export function createHostOpenTool(deps: Deps): BuiltinTool {
 /** Never throws. */
 async function handleOpenInNuvikwork(
   input: Record<string, unknown>,
-  { chatId, subChatId }: HostToolCall,
+  call: HostToolCall,
   deps: Deps,
 ): Promise<CallToolResult> {
   let result: HostOpenResult;
   try {
-    if (getSubChatById(subChatId)?.chatId !== chatId)
+    if (getSubChatById(call.subChatId)?.chatId !== call.chatId)
       throw new Error('A trusted task session is required');
-    result = await requestHostOpen(
-      toHostOpenIntent(parseArguments(requestSchema, input)),
-      subChatId,
-      deps,
-    );
+    const intent = toHostOpenIntent(parseArguments(requestSchema, input));
+    result = await requestHostOpen(intent, call, deps);
   } catch (error) {
     result = { type: 'failed', error: errorMessage(error) };
   }
@@ -84,12 +82,15 @@ function toHostOpenIntent({ target }: z.infer<typeof requestSchema>): HostOpenIn
 
 async function requestHostOpen(
   intent: HostOpenIntent,
-  subChatId: string,
+  { subChatId, admitAddress }: HostToolCall,
   deps: Deps,
 ): Promise<HostOpenResult> {
   if (intent.type === 'resource') return { type: 'unknown' };
   if (intent.type === 'file') await deps.openFile({ subChatId, path: intent.path });
-  else if (isSafeArtifactLinkUrl(intent.url)) await deps.openUrl(intent.url);
-  else throw new Error('Only web addresses can be opened');
+  else {
+    if (!isSafeArtifactLinkUrl(intent.url)) throw new Error('Only web addresses can be opened');
+    await admitAddress(intent.url);
+    await deps.openUrl(intent.url);
+  }
   return { type: 'opened' };
 }

@@ -1,3 +1,4 @@
+import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
 import {
@@ -8,7 +9,10 @@ import {
 } from './model-requests.ts';
 import { type PreparedMedia, prepareLocalMedia, prepareRemoteMedia } from './prepare-media.ts';
 
-export type MediaCall = Pick<HostToolCall, 'chatId' | 'subChatId' | 'turnId' | 'signal'>;
+export type MediaCall = Pick<
+  HostToolCall,
+  'chatId' | 'subChatId' | 'turnId' | 'signal' | 'admitAddress'
+>;
 
 /** A model, together with the way to reach it. */
 export interface MediaModel {
@@ -22,6 +26,7 @@ interface Deps {
   resolveAudioVideoModel: (call: MediaCall) => Promise<MediaModel>;
   /** Returns undefined if the conversation uses the user's own server, because no other one may get its files. */
   getDefaultOmniModel: (call: MediaCall) => MediaModel | undefined;
+  fetch: NetworkFetch;
   log: CategoryLogger;
 }
 
@@ -57,12 +62,17 @@ export class MediaReadService {
     return truncated ? `${text}\n[The answer reached max_tokens]` : text;
   }
 
-  async #prepare(files: readonly string[], { chatId }: MediaCall): Promise<PreparedMedia[]> {
-    const roots = this.#deps.getWorkspaceRoots(chatId);
+  async #prepare(files: readonly string[], call: MediaCall): Promise<PreparedMedia[]> {
+    const { getWorkspaceRoots, fetch } = this.#deps;
+    const roots = getWorkspaceRoots(call.chatId);
     const media: PreparedMedia[] = [];
     for (const file of files) {
       const isUrl = /^[a-z]{2,}:\/\//i.test(file);
-      media.push(isUrl ? prepareRemoteMedia(file) : await prepareLocalMedia(file, roots));
+      media.push(
+        await (isUrl
+          ? prepareRemoteMedia(file, { ...call, fetch })
+          : prepareLocalMedia(file, roots)),
+      );
       if (media.reduce((sum, { byteLength }) => sum + byteLength, 0) > maxRequestBytes) {
         throw new Error('The files are too large together. Read them in several calls');
       }

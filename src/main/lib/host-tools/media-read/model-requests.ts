@@ -72,9 +72,7 @@ function findTokenLimitKey({ apiProtocol, requestOverrides = {} }: MediaRoute): 
 }
 
 function toImagePart({ url, mimeType }: PreparedMedia, protocol: ModelApiFormat): object {
-  const source = url.startsWith('data:')
-    ? ({ type: 'base64', mediaType: mimeType, data: base64Of(url) } as const)
-    : ({ type: 'url', url } as const);
+  const source = { type: 'base64', mediaType: mimeType, data: base64Of(url) } as const;
   return toContent({ type: 'image', source }, protocol);
 }
 

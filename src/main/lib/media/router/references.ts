@@ -6,7 +6,10 @@ import { isRecord } from '#shared/json.ts';
 import type { MediaGenerationContext } from '../context.ts';
 import { MediaGenerationInputError, MediaGenerationSecurityError } from '../errors.ts';
 
-export interface FileAccess extends Pick<MediaGenerationContext, 'cwd' | 'assertActive'> {
+export interface FileAccess extends Pick<
+  MediaGenerationContext,
+  'cwd' | 'assertActive' | 'admitAddress'
+> {
   /** Returns the real path of a file that the conversation may read, and throws for any other. */
   authorize: (file: string) => Promise<string>;
 }
@@ -32,7 +35,11 @@ const mimeTypes: Record<MaterialKind, Readonly<Record<string, string>>> = {
 export async function inlineReferences<Body>(body: Body, access: FileAccess): Promise<Body> {
   let budget = inlineBudgetBytes;
   const inline = async (reference: string, kind: MaterialKind): Promise<string> => {
-    if (/^https?:\/\//i.test(reference)) return requireSafeUrl(reference);
+    if (/^https?:\/\//i.test(reference)) {
+      const url = requireSafeUrl(reference);
+      await access.admitAddress(url);
+      return url;
+    }
     if (kind === 'video' && reference.startsWith('data:')) {
       throw new MediaGenerationInputError('Reference video requires an HTTPS URL');
     }
