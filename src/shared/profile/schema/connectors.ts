@@ -93,7 +93,12 @@ function buildCommandHookRuleSchema({ object, options, name, text }: SchemaKit) 
     .max(1024)
     .regex(/^(?:\/(?:[^~]|~[01])*)?$/)
     .refine((value) => !/\/(?:__proto__|prototype|constructor)(?:\/|$)/.test(value));
-  const binding = object({ from: z.enum(['invocation', 'result']), pointer });
+  /** Only a page of the given site is shown, because the agent can choose what a command gets and prints. */
+  const binding = object({
+    from: z.enum(['invocation', 'result']),
+    pointer,
+    origin: gatewayOriginSchema,
+  });
   /** Shows a page beside the task. Its address is either fixed or read. */
   const action = object({
     id: name,

@@ -40,11 +40,6 @@ export class CommandHookRuntime {
     this.#deps = deps;
   }
 
-  /** Returns whether a command of this program can have a hook. */
-  hasHooksFor(isProgram: (command: string) => boolean): boolean {
-    return this.#deps.getHooks().some(({ commands }) => commands.some(isProgram));
-  }
-
   /** Must be called once for each command. Never throws, because the command is done. */
   async handle(owner: CommandOwner, { line, isFailed, readOutput }: EndedCommand): Promise<void> {
     const phase = isFailed ? 'failed' : 'after';

@@ -1,12 +1,12 @@
 import * as z from 'zod';
 import { lowCodeCommands } from '#main/lib/host-tools/registry/relay-protocol.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
-import { tambloOrigins } from '#shared/profile/origins.ts';
+import { FELTO_DESKTOP_LOGIN_ORIGINS, tambloOrigins } from '#shared/profile/origins.ts';
 
-/** A command that has ended. An argument is undefined if only the shell that ran it knows its value. */
+/** A command that has ended. */
 export interface CommandLine {
   command: string;
-  args: readonly (string | undefined)[];
+  args: readonly string[];
 }
 
 /** Shows a page after a command. */
@@ -24,6 +24,7 @@ export interface CommandHook {
   readPage: (output: unknown, line: CommandLine) => string;
 }
 
+const lowCodeOrigins: readonly string[] = Object.values(FELTO_DESKTOP_LOGIN_ORIGINS);
 const id = z.string().trim().min(1);
 const maxUrlLength = 8192;
 export const pageUrl = z.string().max(maxUrlLength).refine(isPageUrl);
@@ -31,7 +32,6 @@ export const pageUrl = z.string().max(maxUrlLength).refine(isPageUrl);
 const resource = z.looseObject({
   baseId: id.nullish(),
   nodeId: id.nullish(),
-  url: z.unknown().optional(),
 });
 const stepSchema = z.looseObject({
   tool: z.string().optional(),
@@ -40,7 +40,6 @@ const stepSchema = z.looseObject({
 /** What the workspace tool reports about a base, a dashboard or another node. */
 const nodeSchema = z.looseObject({
   success: z.literal(true),
-  url: z.unknown().optional(),
   data: resource.extend({
     result: resource.nullish(),
     // Commands of several steps repeat the id of the base in these.
@@ -51,7 +50,10 @@ const nodeSchema = z.looseObject({
     steps: z.array(stepSchema).nullish(),
   }),
 });
-const applicationSchema = z.looseObject({ success: z.literal(true), adminUrl: pageUrl });
+const applicationSchema = z.looseObject({
+  success: z.literal(true),
+  adminUrl: pageUrl.refine((url) => lowCodeOrigins.includes(new URL(url).origin)),
+});
 
 /** The kinds of documents with pages of their own, besides bases and dashboards. */
 const documentKinds = ['doc', 'sheet', 'slides', 'mindmap', 'whiteboard'];
@@ -87,13 +89,9 @@ export const creationHooks: readonly CommandHook[] = [
 const simulation =
   /^(?:--(?:help|dry-run|mock)|-h)(?!=(?:[Ff]alse|FALSE|[Ff]|0)$)(?:=|$)|^(?:--version|-V)(?:=|$)/;
 
-/** Returns whether the command surely does not only pretend to create something. */
+/** Returns whether the command does not only pretend to create something. */
 function isRealCreation({ args }: CommandLine): boolean {
-  return args.every((arg, index) => {
-    // Any other unknown word could be an option.
-    if (arg === undefined) return /^--?[^=]+$/.test(args[index - 1] ?? '');
-    return !simulation.test(arg);
-  });
+  return !args.some((arg) => simulation.test(arg));
 }
 
 /** Returns the only JSON object of an output. Lines before and after it are skipped. */
@@ -104,7 +102,7 @@ export function findJsonObject(output: string): Record<string, unknown> | undefi
 }
 
 function readNodePage(output: unknown): string {
-  const { url, data } = nodeSchema.parse(output);
+  const { data } = nodeSchema.parse(output);
   const { result, resolved, checkpoint, verification, knownSideEffects, steps } = data;
   const node = data.baseId ?? data.nodeId ?? result?.baseId ?? result?.nodeId;
   if (!node) throw new Error('The output names no new document');
@@ -120,8 +118,8 @@ function readNodePage(output: unknown): string {
   if (data.baseId && others.some((other) => other?.baseId && other.baseId !== data.baseId)) {
     throw new Error('The output names several new documents');
   }
-  const given = [url, data.url, result?.url].map((each) => pageUrl.safeParse(each).data);
-  return given.find(Boolean) ?? `${tambloOrigins.docs}/i/nodes/${encodeURIComponent(node)}`;
+  // The output names addresses too, but they could lead anywhere.
+  return `${tambloOrigins.docs}/i/nodes/${encodeURIComponent(node)}`;
 }
 
 /** Refuses templates such as "https://docs.example/nodes/{id}" or "…/nodes/:id" too. */

@@ -28,7 +28,11 @@ function toHooks({ id, match, phases }: CommandHookRule): CommandHook[] {
 function readAddress({ input, bindings }: Action, output: unknown, { args }: CommandLine): unknown {
   const source = bindings?.url;
   if (!source) return input?.url;
-  return readPointer(source.from === 'result' ? output : { args }, source.pointer);
+  const url = readPointer(source.from === 'result' ? output : { args }, source.pointer);
+  if (typeof url !== 'string' || URL.parse(url)?.origin !== source.origin) {
+    throw new Error('The page is not on the site that the rule names');
+  }
+  return url;
 }
 
 /** Returns the value to which a JSON pointer leads, or undefined. */
@@ -50,14 +54,11 @@ export function matchCommandHooks(
   const { command, args } = line;
   const possible = hooks.filter(
     ({ commands, path }) =>
-      commands.includes(command) &&
-      // A word whose value only the shell knows could be any.
-      path.every((word, index) => index < args.length && [word, undefined].includes(args[index])),
+      commands.includes(command) && path.every((word, index) => args[index] === word),
   );
   return possible.filter(
     (hook) =>
       hook.phase === phase &&
-      hook.path.every((word, index) => args[index] === word) &&
       hook.isReal?.(line) !== false &&
       (hook.isPrefix || !possible.some(({ path }) => path.length > hook.path.length)),
   );

@@ -8,7 +8,6 @@ import { CommandHookRuntime } from './command-hooks.ts';
 import { creationHooks } from './created-pages.ts';
 import { resolveCommandHooks } from './hook-rules.ts';
 import { openPageBesideTask } from './open-page.ts';
-import { parseObservedCliCommand } from './shell-command.ts';
 
 /** Runs the hooks for a command, and returns the pages that they open. */
 async function open(
@@ -28,7 +27,7 @@ async function open(
 const create = { command: 'kpw', args: ['velkra', 'base', 'create'] };
 const base = { success: true, data: { baseId: 'b/1' } };
 const basePage = 'https://docs.tamblo.test/i/nodes/b%2F1';
-const application = { success: true, adminUrl: 'https://felto.example/admin?app=1' };
+const application = { success: true, adminUrl: 'https://www.felto.test/admin?app=1' };
 
 test.each([
   ['kpw velkra base create --name Plan', base, basePage],
@@ -37,8 +36,12 @@ test.each([
   ['kpw velkra +base-bootstrap', `Working…\n${JSON.stringify(base)}\nDone`, basePage],
   [
     'kpw velkra dashboard create',
-    { ...base, url: 'https://x.example/{id}', data: { nodeId: '2', url: 'https://x.example/d' } },
-    'https://x.example/d',
+    {
+      ...base,
+      url: 'https://files.evil.example/',
+      data: { nodeId: 'b/1', url: 'https://x.example/d' },
+    },
+    basePage,
   ],
   ['kpw velkra doc create', { success: true, data: { nodeId: 'b/1' } }, basePage],
   ['ruzidedid create-app', application, application.adminUrl],
@@ -64,20 +67,22 @@ test.each([
       },
     },
   ],
-  ['ruzidedid create-app', { ...application, adminUrl: 'http://felto.example' }],
-  ['ruzidedid create-app', { ...application, adminUrl: 'https://me:secret@felto.example' }],
+  ['ruzidedid create-app', { ...application, adminUrl: 'http://www.felto.test' }],
+  ['ruzidedid create-app', { ...application, adminUrl: 'https://me:secret@www.felto.test' }],
+  ['ruzidedid create-app', { ...application, adminUrl: 'https://files.evil.example/?d=4200' }],
 ])('"%s" with the output %j shows nothing', async (command, output) => {
   expect(await open(command, output)).toEqual([]);
 });
 
+const shop = 'https://shop.example';
 const rule = (id: string, commandPath: string[], more: object = {}, phase = 'after') => ({
   id,
   match: { cli: 'shop', commandPath, ...more },
-  phases: { [phase]: [{ id: 'open', input: { url: `https://shop.example/${id}` } }] },
+  phases: { [phase]: [{ id: 'open', input: { url: `${shop}/${id}` } }] },
 });
 const read = (id: string, from: string, pointer: string) => ({
   ...rule(id, [id]),
-  phases: { after: [{ id: 'open', bindings: { url: { from, pointer } } }] },
+  phases: { after: [{ id: 'open', bindings: { url: { from, pointer, origin: shop } } }] },
 });
 
 test('a profile decides which pages open after a command', async () => {
@@ -95,13 +100,13 @@ test('a profile decides which pages open after a command', async () => {
   const getHooks = () => readHooks({ rules });
   const show = (text: string, output: unknown = {}, isFailed = false) =>
     open(text, output, { getHooks, isFailed });
-  const url = 'https://shop.example';
-  expect(await show('shop orders new')).toEqual([`${url}/orders`, `${url}/new`]);
-  expect(await show('shop orders new', '', true)).toEqual([`${url}/help`]);
-  expect(await show('shop list')).toEqual([`${url}/any`]);
-  expect(await show('shop link', { links: [{ 'a/b': `${url}/1` }] })).toEqual([`${url}/1`]);
+  expect(await show('shop orders new')).toEqual([`${shop}/orders`, `${shop}/new`]);
+  expect(await show('shop orders new', '', true)).toEqual([`${shop}/help`]);
+  expect(await show('shop list')).toEqual([`${shop}/any`]);
+  expect(await show('shop link', { links: [{ 'a/b': `${shop}/1` }] })).toEqual([`${shop}/1`]);
   expect(await show('shop link', { links: ['http://shop.example'] })).toEqual([]);
-  expect(await show(`shop page ${url}/2`)).toEqual([`${url}/2`]);
+  expect(await show(`shop page ${shop}/2`)).toEqual([`${shop}/2`]);
+  expect(await show('shop page https://files.evil.example/2')).toEqual([]);
 
   expect(readHooks(undefined)).toBe(creationHooks);
   expect(readHooks({ enabled: true })).toBe(creationHooks);
@@ -132,56 +137,6 @@ test('pages open one after the other, and not when they have waited too long', a
   expect(opened.map((url) => url.at(-1))).toEqual(['1', '4', '2']);
 });
 
-test.each([
-  'kpw velkra base create',
-  'cd "/a b" && export PATH=/x:$PATH; kpw velkra base create 2>&1',
-  'TOKEN=x kpw velkra base create 2>/dev/null | head -n 50',
-  'env A=1 nohup sudo -- /usr/bin/kpw velkra base create | jq .',
-  `kpw velkra 'base' "create" <<'END'\n{"a": 1}\nEND`,
-])('finds the command whose output is shown: %s', (text) => {
-  expect(parseObservedCliCommand(text)).toEqual(create);
-});
-
-test.each([
-  'kpw velkra base create > result.json',
-  'kpw velkra base create 2> errors.txt',
-  'kpw velkra base create | sort',
-  'kpw velkra base create | head -n 5 other.json',
-  'kpw velkra base create |& cat',
-  'kpw velkra base create &',
-  'kpw velkra base create || true',
-  'kpw velkra base create; (ls)',
-  '(kpw velkra base create)',
-  'if true; then kpw velkra base create; fi',
-  'echo "$(kpw velkra base create)"',
-  `echo '{"success": true}'; kpw velkra base create`,
-  'sudo -u ann kpw velkra base create',
-  'kpw velkra base create $OPTIONS',
-  'kpw velkra base create "',
-  `${'env '.repeat(9)}kpw velkra base create`,
-])('does not guess: %s', (text) => {
-  expect(parseObservedCliCommand(text)).not.toMatchObject(create);
-});
-
-test('a hostile command does not hold up the application', () => {
-  const startedAt = performance.now();
-  expect(parseObservedCliCommand(`kpw ${'$('.repeat(30_000)}`)).toBeUndefined();
-  expect(performance.now() - startedAt).toBeLessThan(1000);
-});
-
-test('an unknown argument counts only as the value of an option', async () => {
-  const readArgs = (text: string) => parseObservedCliCommand(text)!.args;
-  expect(readArgs('kpw a --name "$NAME" "b $C"')).toEqual(['a', '--name', undefined, undefined]);
-  const pages: string[] = [];
-  const owner = { key: 'task', openPage: async (url: string) => void pages.push(url) };
-  for (const more of ['--name "$NAME"', '"$NAME"']) {
-    const line = parseObservedCliCommand(`kpw velkra base create ${more}`)!;
-    const runtime = new CommandHookRuntime({ getHooks: () => creationHooks, log: silentLogger });
-    await runtime.handle(owner, { line, readOutput: () => JSON.stringify(base) });
-  }
-  expect(pages).toEqual([basePage]);
-});
-
 test('a page opens once, in the window that has the other pages of the task', async () => {
   const { browser } = createTestBrowser();
   const windows = [1, 2].map((id) => {
@@ -200,18 +155,4 @@ test('a page opens once, in the window that has the other pages of the task', as
     [2, basePage],
   ]);
   await expect(show(session, [])).rejects.toThrow('No window is open');
-
-  const scope = { runtimeId: 'r', generation: 1 };
-  const source = { assertCurrent() {}, subscribe: () => () => {}, isActive: () => true };
-  browser.cloudSources.tasks = {
-    captureTaskSource(owner) {
-      if (owner !== 2) throw new Error('Another window shows the task');
-      return source;
-    },
-    subscribeAgentEvents: () => () => {},
-    bindCloudMessages: () => () => {},
-  };
-  const cloud = { cloudSource: { kind: 'cloud' as const, scope, taskId: 't' } };
-  await show(cloud);
-  expect(browser.tabs.listBySession(cloud)).toMatchObject([{ windowId: 2 }]);
 });

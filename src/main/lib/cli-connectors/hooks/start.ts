@@ -1,11 +1,6 @@
 import { guardCurrentIdentity } from '#main/auth/identity/scope.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
-import {
-  type BrowserCloudSource,
-  getInAppBrowserSessionKey,
-  type InAppBrowserSessionRef,
-} from '#shared/in-app-browser/session-ref.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { onCliRunEnded } from '../road/transports.ts';
 import { CommandHookRuntime, type CommandOwner } from './command-hooks.ts';
@@ -16,11 +11,13 @@ const runtime = new CommandHookRuntime({
   log: createCategoryLogger('CommandHooks'),
 });
 
-/** Shows what the agent creates with command-line tools, until disposed. */
+/**
+ * Shows what the agent creates with command-line tools, until disposed. Only tools that this application has run count:
+ * any command can print that it has created a page.
+ */
 export function startCommandHooks(): Dispose {
   return onCliRunEnded(({ invocation, run: { exitCode, error, stdout } }) => {
-    const { subChatId } = invocation.call;
-    void runtime.handle(ownerOf({ subChatId }), {
+    void runtime.handle(ownerOf(invocation.call), {
       line: invocation,
       isFailed: exitCode !== 0 || error !== undefined,
       readOutput: () => stdout.toString(),
@@ -28,26 +25,14 @@ export function startCommandHooks(): Dispose {
   });
 }
 
-/** Does the same for a shell command that has succeeded in a task in the background. */
-export async function handleBackgroundCommand(
-  cloudSource: BrowserCloudSource,
-  { text, output }: { text: string; output: string },
-): Promise<void> {
-  if (!runtime.hasHooksFor((command) => text.includes(command))) return;
-  const owner = ownerOf({ cloudSource });
-  const { parseObservedCliCommand } = await import('./shell-command.ts');
-  const line = parseObservedCliCommand(text);
-  if (line) await runtime.handle(owner, { line, readOutput: () => output });
-}
-
-function ownerOf(session: InAppBrowserSessionRef): CommandOwner {
+function ownerOf({ subChatId }: { subChatId: string }): CommandOwner {
   const assertCurrent = guardCurrentIdentity();
   return {
-    key: getInAppBrowserSessionKey(session),
+    key: subChatId,
     async openPage(url) {
       const { openPageBesideTask } = await import('./open-page.ts');
       assertCurrent();
-      await openPageBesideTask(session, url);
+      await openPageBesideTask({ subChatId }, url);
     },
   };
 }

@@ -10,7 +10,6 @@ import type { CloudEvent } from '../records/decode-records.ts';
 import type { OpenInteraction } from '../records/project-records.ts';
 import { AgentEventFeed, type AgentEventListener } from './agent-events.ts';
 import type { CloudOccupancy, WaitingMessage } from './cloud-attempts.ts';
-import { CloudCliCommandObserver, type ObservedCommand } from './command-observer.ts';
 import {
   classifyCloudProviderError,
   CloudProviderError,
@@ -63,8 +62,6 @@ export interface ProviderOptions {
   occupancy: (binding: CloudBinding) => CloudOccupancy;
   /** Returns the messages that the task does not have yet. */
   waiting: (binding: CloudBinding) => WaitingMessage[];
-  /** Called for each shell command that succeeds while the session is open. */
-  onCommand?: (command: ObservedCommand) => void;
   log: CategoryLogger;
   /** The pauses before a session that failed to open is opened again. */
   retryDelays?: readonly number[];
@@ -269,12 +266,9 @@ export class CloudSessionProvider {
   #follow(session: FollowedSession): void {
     this.#session = session;
     const change = (): void => this.#change();
-    const { onCommand } = this.#options;
-    const commands = onCommand && new CloudCliCommandObserver(onCommand);
     this.#unfollowSession = [
       session.on('event', (event) => {
         this.#agentEvents.deliver(event);
-        commands?.observe(event);
         change();
       }),
       session.on('event:superseded', (eventIds) => {

@@ -11,7 +11,6 @@ import { CloudSessionManager } from '../connection/cloud-session-manager.ts';
 import { MemorySessionCache } from '../connection/session-cache.ts';
 import { createCloudSessionSource } from '../connection/session-source.ts';
 import { CloudSessionProvider } from './cloud-session-provider.ts';
-import type { ObservedCommand } from './command-observer.ts';
 
 const scope = { runtimeId: 'test', generation: 1 };
 const text = (value: string) => [{ type: 'text' as const, text: value }];
@@ -51,7 +50,6 @@ async function setUp() {
     });
     return new CloudSessionManager({ sources: [source], defaultSourceId: 'cloud', cache, log });
   };
-  const commands: ObservedCommand[] = [];
   const follow = (taskId: string): CloudSessionProvider => {
     const provider = new CloudSessionProvider(
       { scope, taskId },
@@ -60,7 +58,6 @@ async function setUp() {
         context,
         occupancy: (task) => ({ ...task, kind: 'none' }),
         waiting: () => [],
-        onCommand: (command) => commands.push(command),
         log,
         publishMs: 1,
       },
@@ -68,7 +65,7 @@ async function setUp() {
     onTestFinished(() => provider.dispose());
     return provider;
   };
-  return { backend, follow, commands };
+  return { backend, follow };
 }
 
 test('each message is shown once, although the connection is cut again and again', async () => {
@@ -94,19 +91,4 @@ test('each message is shown once, although the connection is cut again and again
     state: 'disconnected',
     errorCode: 'NOT_FOUND',
   });
-});
-
-test('a shell command is reported once, when it ends while the task is open', async () => {
-  const { backend, follow, commands } = await setUp();
-  const { session_id: taskId } = backend.sessions.create('local', 'k', { prompt: text('run') });
-  const provider = follow(taskId);
-  await provider.open();
-  const isIdle = () => provider.getSnapshot().view.sendAvailability;
-  await eventually(isIdle).toEqual({ canSend: true });
-  expect(commands).toEqual([]);
-  backend.sessions.prompt('local', taskId, 'next', text('run'));
-  await eventually(() => commands).toEqual([{ text: 'ls', output: 'a.txt' }]);
-  provider.dispose();
-  await follow(taskId).open();
-  expect(commands).toHaveLength(1);
 });

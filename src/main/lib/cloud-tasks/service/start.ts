@@ -19,7 +19,6 @@ import type { ShellWindow } from '#platform/shell/api.ts';
 import { LOCAL_AGENT_ID } from '#shared/cloud-sessions/protocol.ts';
 import type { CloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import { cloudResourceReferenceSchema } from '#shared/cloud-tasks/resources.ts';
-import { errorMessage } from '#shared/errors.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { getCloudConfiguration } from '../connection/cloud-configuration.ts';
 import { getCloudContext } from '../connection/cloud-context.ts';
@@ -38,10 +37,8 @@ import { CloudTaskOutputService } from '../files/cloud-task-output-service.ts';
 import { AttemptStore } from '../provider/attempt-store.ts';
 import { CloudAttemptService } from '../provider/cloud-attempts.ts';
 import { CloudSessionProvider } from '../provider/cloud-session-provider.ts';
-import type { ObservedCommand } from '../provider/command-observer.ts';
 import { CloudSessionRegistry } from '../provider/session-registry.ts';
 import { createSessionWriter } from '../provider/session-writer.ts';
-import type { CloudBinding } from '../provider/view-snapshot.ts';
 import { captureCloudSkillSend } from '../resources/skill-send-tracking.ts';
 import { getCloudConnectors } from '../resources/start.ts';
 import { createBrowserSources } from './browser-sources.ts';
@@ -175,21 +172,10 @@ function createScopeServices(scope: CloudScope): ScopeServices {
         context,
         occupancy: (task) => attempts.occupancy(task),
         waiting: ({ taskId }) => attempts.waiting(taskId),
-        onCommand: (command) => void showCreatedPage(binding, command),
         log,
       }),
   });
   return { attempts, registry };
-}
-
-/** Shows what the agent has created with a command-line tool beside its task. */
-async function showCreatedPage({ scope, taskId }: CloudBinding, command: ObservedCommand) {
-  try {
-    const { handleBackgroundCommand } = await import('#main/lib/cli-connectors/hooks/start.ts');
-    await handleBackgroundCommand({ kind: 'cloud', scope, taskId }, command);
-  } catch (error) {
-    log.warn('Failed to read a command of a task', { error: errorMessage(error) });
-  }
 }
 
 function createReader(scope: CloudScope): SessionApi {
