@@ -2,11 +2,12 @@
  * What a call of a tool changes:
  * - `read`: nothing, apart from new files among the user's downloads
  * - `write`: something that only the user sees
+ * - `edit`: something that others may be able to read, which the worker finds out (`CallDescription.readers`)
  * - `send`: other people are told, for example by mail or an invitation
  * - `delete`: something is lost or moved to the trash
  * - `share`: other people gain or lose access
  */
-export type ToolEffect = 'read' | 'write' | 'send' | 'delete' | 'share';
+export type ToolEffect = 'read' | 'write' | 'edit' | 'send' | 'delete' | 'share';
 
 export interface ConnectorTool {
   effect: ToolEffect;
@@ -17,17 +18,14 @@ export interface ConnectorTool {
   localFiles?: readonly string[];
   /** The arguments that name files or folders to which the tool writes. The agent must be allowed to write there. */
   localTargets?: readonly string[];
-  /**
-   * Set for a tool with the effect `send` or `share` that reaches nobody if the call has no recipients, such as a new
-   * event or a copy in a folder of the user's own.
-   */
-  isPrivateWithoutRecipients?: boolean;
+  /** Set for a tool with the effect `send` that only edits if the call has no recipients, such as a new event. */
+  isEditWithoutRecipients?: boolean;
 }
 
 /** A connector's tools, by sub-connector and name. */
 export type SubConnectorTools = Readonly<Record<string, Readonly<Record<string, ConnectorTool>>>>;
 
-/** Other people notice these, or something is lost, so the user is asked before each call. */
+/** Other people may notice these, or something is lost, so the user is asked before each call. */
 export function needsConfirmation({ effect }: ConnectorTool): boolean {
-  return effect === 'send' || effect === 'delete' || effect === 'share';
+  return effect !== 'read' && effect !== 'write';
 }

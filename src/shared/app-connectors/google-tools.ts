@@ -3,11 +3,10 @@ import type { ConnectorTool, SubConnectorTools } from './connector-tools.ts';
 const read = { effect: 'read' } as const;
 const write = { effect: 'write' } as const;
 const send = { effect: 'send' } as const;
-const invite = { effect: 'send', isPrivateWithoutRecipients: true } as const;
+const invite = { effect: 'send', isEditWithoutRecipients: true } as const;
 const remove = { effect: 'delete' } as const;
 const share = { effect: 'share' } as const;
-/** Puts a file into a folder, which other people may be able to open. */
-const place = { effect: 'share', isPrivateWithoutRecipients: true } as const;
+const edit = { effect: 'edit' } as const;
 
 /** The sub-connectors of the Google connector in the order in which they are shown, with the tools of each. */
 export const googleSubConnectors = {
@@ -57,10 +56,10 @@ export const googleSubConnectors = {
     drive_list_comments: read,
     drive_list_access: read,
     drive_upload_file: { effect: 'write', localFiles: ['file_path'] },
-    drive_create_folder: write,
-    drive_copy_file: place,
-    drive_move_file: place,
-    drive_rename_file: write,
+    drive_create_folder: edit,
+    drive_copy_file: edit,
+    drive_move_file: edit,
+    drive_rename_file: edit,
     drive_trash_file: remove,
     drive_add_comment: send,
     drive_share_file: share,
@@ -73,19 +72,19 @@ export const googleSubConnectors = {
     docs_get_paragraph: read,
     docs_create: write,
     docs_import: { effect: 'write', localFiles: ['source_file'] },
-    docs_insert_text: write,
-    docs_replace_text: write,
+    docs_insert_text: edit,
+    docs_replace_text: edit,
   },
   google_sheets: {
     sheets_get_info: read,
     sheets_read: read,
     sheets_read_cells: read,
-    sheets_create: write,
+    sheets_create: edit,
     sheets_import: { effect: 'write', localFiles: ['source_file'] },
-    sheets_write: write,
-    sheets_append: write,
-    sheets_add_sheet: write,
-    sheets_duplicate_sheet: write,
+    sheets_write: edit,
+    sheets_append: edit,
+    sheets_add_sheet: edit,
+    sheets_duplicate_sheet: edit,
   },
   google_slides: {
     slides_read: read,
@@ -95,8 +94,8 @@ export const googleSubConnectors = {
     slides_get_thumbnail: read,
     slides_create: write,
     slides_import: { effect: 'write', localFiles: ['source_file'] },
-    slides_add_slide: write,
-    slides_replace_text: write,
+    slides_add_slide: edit,
+    slides_replace_text: edit,
   },
 } as const satisfies SubConnectorTools;
 

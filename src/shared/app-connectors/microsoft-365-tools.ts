@@ -3,11 +3,10 @@ import type { ConnectorTool, SubConnectorTools } from './connector-tools.ts';
 const read = { effect: 'read' } as const;
 const write = { effect: 'write' } as const;
 const send = { effect: 'send' } as const;
-const invite = { effect: 'send', isPrivateWithoutRecipients: true } as const;
+const invite = { effect: 'send', isEditWithoutRecipients: true } as const;
 const remove = { effect: 'delete' } as const;
 const share = { effect: 'share' } as const;
-/** Puts a file into a folder, which other people may be able to open. */
-const place = { effect: 'share', isPrivateWithoutRecipients: true } as const;
+const edit = { effect: 'edit' } as const;
 const writeWithAttachments = { effect: 'write', localFiles: ['attachments'] } as const;
 const sendWithAttachments = { effect: 'send', localFiles: ['attachments'] } as const;
 const saveAttachments = { effect: 'read', localTargets: ['output_dir'] } as const;
@@ -58,16 +57,16 @@ export const microsoft365SubConnectors = {
     ms_todo_list_lists: read,
     ms_todo_list_tasks: read,
     ms_todo_create_list: write,
-    ms_todo_create_task: write,
-    ms_todo_update_task: write,
+    ms_todo_create_task: edit,
+    ms_todo_update_task: edit,
     ms_todo_delete_task: remove,
   },
   ms_notes: {
     ms_notes_list_notebooks: read,
     ms_notes_list_pages: read,
     ms_notes_read_page: read,
-    ms_notes_create_page: write,
-    ms_notes_append_to_page: write,
+    ms_notes_create_page: edit,
+    ms_notes_append_to_page: edit,
     ms_notes_delete_page: remove,
   },
   ms_files: {
@@ -78,9 +77,9 @@ export const microsoft365SubConnectors = {
     ms_files_download: download,
     ms_files_list_access: read,
     ms_files_upload: upload,
-    ms_files_create_folder: write,
-    ms_files_move: place,
-    ms_files_copy: place,
+    ms_files_create_folder: edit,
+    ms_files_move: edit,
+    ms_files_copy: edit,
     ms_files_delete: remove,
     ms_files_share: share,
     ms_files_remove_access: share,
@@ -92,8 +91,8 @@ export const microsoft365SubConnectors = {
     ms_sharepoint_list_files: read,
     ms_sharepoint_read_file: read,
     ms_sharepoint_download_file: download,
-    ms_sharepoint_upload_file: { effect: 'share', localFiles: ['file_path'] },
-    ms_sharepoint_create_folder: write,
+    ms_sharepoint_upload_file: { effect: 'edit', localFiles: ['file_path'] },
+    ms_sharepoint_create_folder: edit,
     ms_sharepoint_delete_file: remove,
     ms_sharepoint_list_lists: read,
     ms_sharepoint_read_list: read,
@@ -104,7 +103,7 @@ export const microsoft365SubConnectors = {
     ms_shared_mailbox_read_conversation: read,
     ms_shared_mailbox_save_attachments: saveAttachments,
     ms_shared_mailbox_list_folders: read,
-    ms_shared_mailbox_draft_reply: writeWithAttachments,
+    ms_shared_mailbox_draft_reply: { effect: 'edit', localFiles: ['attachments'] },
     ms_shared_mailbox_send: sendWithAttachments,
     ms_shared_mailbox_reply: sendWithAttachments,
     ms_shared_mailbox_forward: sendWithAttachments,

@@ -28,6 +28,10 @@ export const workerTools = {
 export interface CallDescription {
   /** Everybody whom the call tells or gives access. */
   recipients?: string[];
+  /** Everybody else who can read what the call writes. It is missing if that could not be found out. */
+  readers?: string[];
+  /** Identifies the document, list or calendar that is edited. An approval for the task covers only this one. */
+  place?: string;
   /** The subject, or the names of the items that are sent, shared or deleted. */
   titles?: string[];
   /** The text that is sent. */

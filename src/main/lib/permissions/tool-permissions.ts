@@ -17,7 +17,10 @@ import type {
   DefaultRuntimeInteractionCoordinator,
   InteractionRequest,
 } from './interactions/interaction-coordinator.ts';
-import { createRuntimeInteractionDenial } from './interactions/interaction-settlement.ts';
+import {
+  createRuntimeInteractionDenial,
+  type SettledInteraction,
+} from './interactions/interaction-settlement.ts';
 import type { PendingApprovals } from './interactions/pending-approvals.ts';
 import { readQuestions } from './interactions/questions.ts';
 import type {
@@ -164,8 +167,12 @@ export class ToolPermissions {
 
   /** Asks for confirmation whatever the mode is. Returns the denial, if any. */
   async confirm(request: ConfirmationRequest): Promise<ToolDenial | undefined> {
+    return readInteractionDenial(await this.#askForConfirmation(request));
+  }
+
+  #askForConfirmation(request: ConfirmationRequest): Promise<SettledInteraction> {
     const { subChatId, toolName, input, toolUseId, payload, approvals, signal } = request;
-    const resolution = await this.#deps.interactions.ask(
+    return this.#deps.interactions.ask(
       {
         kind: 'confirmation',
         interactionId: toolUseId,
@@ -179,7 +186,6 @@ export class ToolPermissions {
       },
       signal,
     );
-    return readInteractionDenial(resolution);
   }
 
   /** Remembers what a sub-agent works on, so that its approvals can name it. */
@@ -392,11 +398,17 @@ export class ToolPermissions {
     const isWindowOnly = !isAnswerableInChat;
     const approvals = askOwner(turn.policy, isAnswerableInChat);
     let denial: ToolDenial | undefined;
-    const ask = async (presentation: ConfirmationPresentation): Promise<boolean> => {
+    const ask = async ({ coverage, ...shown }: ConfirmationPresentation): Promise<boolean> => {
+      if (this.#isAllowedForTask(turn, coverage)) return true;
       this.#budget.reset(turn);
       const { input } = guarded;
-      const request = { ...call, ...presentation, toolName, input, approvals, isWindowOnly };
-      denial = await this.confirm(request);
+      const request = { ...call, ...shown, toolName, input, approvals, isWindowOnly };
+      const resolution = await this.#askForConfirmation(request);
+      denial = readInteractionDenial(resolution);
+      if (!denial && resolution.scope === 'task' && coverage !== undefined) {
+        const { subChatId } = turn;
+        this.#deps.autoAllow.enable({ subChatId, turnId: grantedTurnOf(turn), coverage });
+      }
       return denial === undefined;
     };
     const replaceInput = (judged: Record<string, unknown>): void => void (guarded.input = judged);

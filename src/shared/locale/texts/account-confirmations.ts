@@ -8,6 +8,19 @@ export const accountConfirmationTexts = {
     en: 'Change who has access in {service}?',
     zh: '更改 {service} 中的访问权限？',
   },
+  'accounts.confirm.edit': {
+    en: 'Write this in {service}, where others can read it?',
+    zh: '写入 {service} 中其他人可以看到的位置？',
+  },
+  'accounts.confirm.editCoverage': {
+    en: 'Allows more changes there, for as long as nobody else can read it',
+    zh: '允许继续在该处修改，直到有其他人可以查看为止',
+  },
+  'accounts.confirm.readers': { en: 'Who can read it', zh: '可以看到的人' },
+  'accounts.confirm.unknownReaders': {
+    en: 'Others, as far as can be told',
+    zh: '可能有其他人（无法确认）',
+  },
   'accounts.confirm.write': {
     en: 'Save this file to {service}?',
     zh: '将此文件保存到 {service}？',

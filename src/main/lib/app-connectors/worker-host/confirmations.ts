@@ -65,7 +65,7 @@ function createHandler(
   { provider, label, t, authorizeFile }: ConfirmationDeps,
 ): ToolConfirmationHandler {
   return async (given, { subChatId, ask, signal, replaceInput }) => {
-    const { localTargets = [], localFiles = [] } = tool;
+    const { localTargets = [], localFiles = [], isEditWithoutRecipients: canEdit = false } = tool;
     const input = await withJudgedPaths(given, [...localTargets, ...localFiles]);
     // The worker opens the paths that are checked and shown here, not those that the agent has named.
     replaceInput(input);
@@ -95,27 +95,36 @@ function createHandler(
         { signal },
       );
       const { recipients = [], titles = [], content, attachments = [], success } = described;
-      // A worker that does not say whom the call reaches has not looked.
-      const isPrivate = tool.isPrivateWithoutRecipients && described.recipients?.length === 0;
+      const { readers, place } = described;
+      const isEdit = tool.effect === 'edit' || (canEdit && recipients.length === 0);
+      // A worker that does not say who can read the place could not find out.
+      const isPrivate = isEdit && readers?.length === 0 && files.length === 0;
+      const readerNames = readers?.join(', ') ?? (isEdit && t('accounts.confirm.unknownReaders'));
       const text = [...titles, content && `\n${content}`].filter(Boolean).join('\n').trim();
       const details = [
         { name: t('accounts.confirm.recipients'), value: recipients.join(', ') },
+        { name: t('accounts.confirm.readers'), value: readerNames || '' },
         { name: t('accounts.confirm.attachments'), value: attachments.join(', ') },
         { name: t('accounts.confirm.files'), value: files.join(', ') },
       ].filter(({ value }) => value !== '');
       const subject = text || (details.length > 0 ? '' : JSON.stringify(input, null, 2));
-      const shown = { subject, form: 'message' as const, details };
-      return { shown, isPrivate, failed: success === false };
+      const effect = isEdit ? 'edit' : tool.effect === 'read' ? 'write' : tool.effect;
+      const title = t(`accounts.confirm.${effect}`, { service: label });
+      const isRepeatable = isEdit && readers && place !== undefined && files.length === 0;
+      const coverage = isRepeatable
+        ? JSON.stringify([label, place, readers.toSorted()])
+        : undefined;
+      const taskCoverage = coverage && t('accounts.confirm.editCoverage');
+      const shown = { title, subject, form: 'message' as const, details, taskCoverage };
+      return { shown, coverage, isPrivate, failed: success === false };
     };
-    const effect = tool.effect === 'read' ? 'write' : tool.effect;
-    const title = t(`accounts.confirm.${effect}`, { service: label });
-    for (let { shown, isPrivate } = await describe(); ;) {
+    for (let { shown, coverage, isPrivate } = await describe(); ;) {
       if (isPrivate) return 'ordinary';
-      if (!(await ask({ surfaceDetails: { title, ...shown } }))) return false;
+      if (!(await ask({ surfaceDetails: shown, coverage }))) return false;
       // A draft or an event may have changed while the question was open.
       const current = await describe();
       if (current.failed || isDeepStrictEqual(current.shown, shown)) return true;
-      ({ shown, isPrivate } = current);
+      ({ shown, coverage, isPrivate } = current);
     }
   };
 }

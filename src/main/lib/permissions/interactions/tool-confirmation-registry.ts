@@ -4,6 +4,8 @@ import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 /** Describes how a confirmation is shown. The texts are in the language of the interface. */
 export interface ConfirmationPresentation {
   surfaceDetails: ApprovalDescription;
+  /** The key of the calls that an approval for the task covers, which `surfaceDetails.taskCoverage` describes. */
+  coverage?: string;
   payload?: Record<string, unknown>;
 }
 

@@ -66,6 +66,8 @@ test('books a meeting, finds it and deletes it', async () => {
   const question = { tool: 'calendar_update_event', arguments: update };
   expect(await control('DESCRIBE_CALL', question)).toEqual({
     recipients: ['b@x.y'],
+    readers: [],
+    place: 'calendar primary',
     titles: ['季度会议 (2026-12-28)', '月会'],
     content: '2026-12-29 09:00 – 2026-12-29 10:00\n\nRRULE:FREQ=WEEKLY',
   });

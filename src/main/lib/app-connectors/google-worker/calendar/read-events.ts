@@ -125,6 +125,30 @@ export async function getCalendarEventsBatch(
   return toReply({ count: events.length, events });
 }
 
+/** Names those who can read the events of a calendar, apart from the user. Returns undefined if that cannot be told. */
+export async function listCalendarReaders(
+  google: GoogleApi,
+  calendarId: string,
+): Promise<string[] | undefined> {
+  const calendar = `${google.endpoints.calendar}/calendars/${encodeURIComponent(calendarId)}`;
+  try {
+    const [{ id: ownId }, { items = [] }] = await Promise.all([
+      google.json<Calendar.Schema$Calendar>(
+        `${google.endpoints.calendar}/calendars/primary`,
+        'Calendar error',
+      ),
+      google.json<Calendar.Schema$Acl>(`${calendar}/acl`, 'Calendar access error'),
+    ]);
+    return items
+      .filter(({ role }) => role !== 'none' && role !== 'freeBusyReader')
+      .map(({ scope }) => scope?.value ?? 'Everybody')
+      .filter((reader) => reader !== ownId);
+  } catch {
+    // Google tells only its owners who can read a calendar.
+    return calendarId === 'primary' ? undefined : [calendarId];
+  }
+}
+
 export function eventsUrl(google: GoogleApi, calendarId = 'primary'): string {
   return `${google.endpoints.calendar}/calendars/${encodeURIComponent(calendarId)}/events`;
 }

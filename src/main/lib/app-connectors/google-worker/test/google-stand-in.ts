@@ -134,6 +134,12 @@ export class GoogleStandIn {
     }
     const answerer = this.#answers.get(`${method} ${path}`);
     if (answerer) return answerer(request);
+    // The emulator knows no access rights. Nobody else reads the user's calendar.
+    const ownCalendar = '/calendar/v3/calendars/primary';
+    if (path === ownCalendar) return { body: { id: standInAccount } };
+    if (path === `${ownCalendar}/acl`) {
+      return { body: { items: [{ role: 'owner', scope: { value: standInAccount } }] } };
+    }
     if (path === '/oauth2/v3/userinfo') return { body: { sub: '1', email: standInAccount } };
     return this.#askEmulator(request);
   }

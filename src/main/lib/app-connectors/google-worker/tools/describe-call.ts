@@ -1,9 +1,10 @@
 import type { gmail_v1 as Gmail } from '@googleapis/gmail';
 import type { CallDescription } from '#shared/app-connectors/worker-protocol.ts';
 import { mapWithConcurrency } from '#shared/async/map-with-concurrency.ts';
-import { fetchEvent } from '../calendar/read-events.ts';
+import { fetchEvent, listCalendarReaders } from '../calendar/read-events.ts';
 import { parseDriveFileId } from '../drive/drive-id.ts';
-import { describeFolderAudience } from '../drive/folder-audience.ts';
+import { describeAudience } from '../drive/audience.ts';
+import { type NativeKind, resolveFileId } from '../drive/file-types.ts';
 import { fetchFile } from '../drive/read-files.ts';
 import type { GoogleApi } from '../google-api.ts';
 import { splitAddresses } from '../mail/header-text.ts';
@@ -30,16 +31,34 @@ const lookups: Readonly<Record<string, Lookup>> = {
       return `${subject} (${from})`;
     }),
   }),
-  calendar_update_event: lookUpEvent,
+  calendar_create_event: lookUpCalendar,
+  calendar_update_event: async (google, input) => {
+    const [event, calendar] = await Promise.all([
+      lookUpEvent(google, input),
+      lookUpCalendar(google, input),
+    ]);
+    return { ...event, ...calendar };
+  },
   calendar_respond_event: lookUpEvent,
   calendar_delete_event: lookUpEvent,
   drive_upload_file: lookUpFolder,
+  drive_create_folder: (google, { parent }) => lookUpFolder(google, { folder: parent }),
+  drive_rename_file: (google, { file }) => lookUpAudience(google, parseDriveFileId(file)),
   drive_copy_file: lookUpMove,
   drive_move_file: lookUpMove,
   drive_trash_file: lookUpFile,
   drive_add_comment: lookUpFile,
   drive_share_file: lookUpFile,
   drive_remove_access: lookUpFile,
+  docs_insert_text: lookUpEdit('document'),
+  docs_replace_text: lookUpEdit('document'),
+  sheets_create: async (_google, { values }) => describeCells(values),
+  sheets_write: lookUpEdit('spreadsheet'),
+  sheets_append: lookUpEdit('spreadsheet'),
+  sheets_add_sheet: lookUpEdit('spreadsheet'),
+  sheets_duplicate_sheet: lookUpEdit('spreadsheet'),
+  slides_add_slide: lookUpEdit('presentation'),
+  slides_replace_text: lookUpEdit('presentation'),
 };
 
 /** Returns what the user must know to allow the call: whom it reaches, and what it sends, shares or deletes. */
@@ -56,6 +75,8 @@ export async function describeCall(
     titles: [...(found.titles ?? []), ...(given.titles ?? [])],
     content: [given.content, found.content].filter(Boolean).join('\n\n'),
     attachments: found.attachments,
+    readers: found.readers,
+    place: found.place,
   };
 }
 
@@ -73,7 +94,7 @@ function readArguments(input: Arguments): CallDescription {
       ...texts('to', 'cc', 'bcc').flatMap(splitAddresses),
       ...texts('attendees', 'addAttendees', 'share_with', 'remove_from'),
     ],
-    titles: texts('subject', 'summary', 'title'),
+    titles: texts('subject', 'summary', 'title', 'name'),
     content: [...facts, ...texts('body', 'comment', 'message', 'description')]
       .filter(Boolean)
       .join('\n'),
@@ -124,17 +145,55 @@ async function lookUpFile(google: GoogleApi, { file }: Arguments): Promise<CallD
 
 /** What is put into a folder gets the folder's audience. */
 async function lookUpFolder(google: GoogleApi, { folder }: Arguments): Promise<CallDescription> {
-  if (typeof folder !== 'string') return {};
-  const { folder: name, people } = await describeFolderAudience(google, folder);
-  return { recipients: people, titles: name ? [`→ ${name}`] : [] };
+  if (folder === undefined || folder === 'root') return { readers: [] };
+  const { titles = [], ...audience } = await lookUpAudience(google, parseDriveFileId(folder));
+  return { ...audience, titles: titles.map((name) => `→ ${name}`) };
+}
+
+async function lookUpAudience(google: GoogleApi, id: string): Promise<CallDescription> {
+  const { name, people } = await describeAudience(google, id);
+  return { readers: people, place: id, titles: [name] };
+}
+
+/** Describes a change of a document by what is written there. */
+function lookUpEdit(kind: NativeKind): Lookup {
+  return async (google, input) => {
+    const audience = await lookUpAudience(google, resolveFileId(input, kind, 'describe_call'));
+    const { text, find, replace_with: replacement, values } = input;
+    const change = find === undefined ? undefined : `${String(find)} → ${String(replacement)}`;
+    const cells = describeCells(values);
+    return {
+      ...audience,
+      readers: [...(audience.readers ?? []), ...cells.readers],
+      content: [text, change, cells.content].filter(Boolean).join('\n'),
+    };
+  };
+}
+
+/** Some formulas make Google load an address, whose owner learns what the cells hold. */
+function describeCells(values: unknown): { readers: string[]; content: string } {
+  const rows = Array.isArray(values) ? values.map((row) => [row].flat().map(String)) : [];
+  const loading = /^[=+-].*\b(?:image|import\w+)\s*\(/is;
+  return {
+    readers: rows.flat().filter((cell) => loading.test(cell)),
+    content: rows.map((row) => row.join('\t')).join('\n'),
+  };
+}
+
+async function lookUpCalendar(
+  google: GoogleApi,
+  { calendarId = 'primary' }: Arguments,
+): Promise<CallDescription> {
+  const id = String(calendarId);
+  return { readers: await listCalendarReaders(google, id), place: `calendar ${id}` };
 }
 
 async function lookUpMove(google: GoogleApi, input: Arguments): Promise<CallDescription> {
-  const [file, target] = await Promise.all([
-    lookUpFile(google, input),
-    lookUpFolder(google, input),
-  ]);
-  return { ...target, titles: [...(file.titles ?? []), ...(target.titles ?? [])] };
+  const id = parseDriveFileId(input.file);
+  const { name, parents } = await fetchFile(google, id, 'drive.get_file_metadata');
+  // By default, a copy lies beside the original.
+  const target = await lookUpFolder(google, { folder: input.folder ?? parents?.[0] });
+  return { ...target, titles: [name ?? id, ...(target.titles ?? [])] };
 }
 
 async function fetchMessages(google: GoogleApi, input: Arguments): Promise<Gmail.Schema$Message[]> {

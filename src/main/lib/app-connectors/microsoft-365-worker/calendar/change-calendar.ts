@@ -1,12 +1,19 @@
-import type { Attendee, Event, ItemBody } from '@microsoft/microsoft-graph-types';
+import type {
+  Attendee,
+  Calendar,
+  CalendarPermission,
+  Event,
+  ItemBody,
+} from '@microsoft/microsoft-graph-types';
 import * as z from 'zod';
+import type { CallDescription } from '#shared/app-connectors/worker-protocol.ts';
 import type { GraphClient } from '../graph/graph-client.ts';
 import { graphPath } from '../graph/graph-path.ts';
 import { formatRecipient } from '../mail/message-text.ts';
 import { field, lines, textToHtml } from '../tools/text.ts';
 import { isDateOnly, localTimeZone, parseTime, timeHint, toGraphTime } from '../tools/time.ts';
 import { describeContent } from '../tools/describe-call.ts';
-import { createTool } from '../tools/tool.ts';
+import { createTool, type ToolCall } from '../tools/tool.ts';
 import { formatRecurrence, formatSpan } from './event-text.ts';
 import { calendarPath } from './read-calendar.ts';
 import { repeatInput, toRecurrence } from './recurrence.ts';
@@ -61,7 +68,11 @@ export const changeCalendarTools = [
         field('id', event.id),
       );
     },
-    describe: async ({ attendees = [], optional_attendees: optional = [], repeat, ...event }) => ({
+    describe: async (
+      { attendees = [], optional_attendees: optional = [], repeat, calendar_id: id, ...event },
+      call,
+    ) => ({
+      ...(await describeCalendar(call, id ? graphPath`/me/calendars/${id}` : '/me/calendar')),
       recipients: [...attendees, ...optional],
       titles: [event.subject],
       content: lines(
@@ -102,12 +113,13 @@ export const changeCalendarTools = [
       const event = await graph.patch<Event>(path, change);
       return lines('The event was changed.', event.subject, formatSpan(event));
     },
-    describe: async (input, { graph }) => {
+    describe: async (input, call) => {
       const { event_id: id, add_attendees: added = [], remove_attendees: removed = [] } = input;
-      const event = await readEvent(graph, id);
+      const event = await readEvent(call.graph, id);
       const { titles, recipients } = describeEvent(event, added);
       const { subject } = input;
       return {
+        ...(await describeCalendar(call, `${graphPath`/me/events/${id}`}/calendar`)),
         recipients,
         titles: subject ? [...titles, `→ ${subject}`] : titles,
         content: lines(...removed.map((address) => `− ${address}`), describeContent(input)),
@@ -172,6 +184,26 @@ export const changeCalendarTools = [
     },
   }),
 ];
+
+/** Tells who else can read the events of a calendar, as far as the service says that. */
+async function describeCalendar(
+  { graph, runtime }: ToolCall,
+  path: string,
+): Promise<Pick<CallDescription, 'readers' | 'place'>> {
+  const calendar = await graph.get<Calendar>(path).catch(() => undefined);
+  const { id, owner } = calendar ?? {};
+  const isOwn = owner?.address?.toLowerCase() === runtime.auth.accountHint?.toLowerCase();
+  const others = owner && !isOwn ? [formatRecipient({ emailAddress: owner })] : [];
+  try {
+    const permissions = await graph.getAll<CalendarPermission>(`${path}/calendarPermissions`);
+    const readers = permissions
+      .filter(({ role }) => role !== 'none' && role !== 'freeBusyRead')
+      .map(formatRecipient);
+    return { readers: [...others, ...readers], place: id };
+  } catch {
+    return { readers: others.length > 0 ? others : undefined };
+  }
+}
 
 function readEvent(graph: GraphClient, id: string): Promise<Event> {
   return graph.get(graphPath`/me/events/${id}`, {

@@ -3,12 +3,13 @@ import path from 'node:path';
 import type { DriveItem, Permission, UploadSession } from '@microsoft/microsoft-graph-types';
 import * as z from 'zod';
 import { assertUnmoved, readJudgedFile } from '#platform/system/judged-path.ts';
+import type { CallDescription } from '#shared/app-connectors/worker-protocol.ts';
 import type { GraphClient } from '../graph/graph-client.ts';
 import { field, lines } from '../tools/text.ts';
 import { parseRangeEnd } from '../tools/time.ts';
 import { rooted, type ToolCall } from '../tools/tool.ts';
 import { buildDriveUploadPath, itemHint, resolveItem, toItemReference } from './drive-paths.ts';
-import { listFolderAudience } from './folder-audience.ts';
+import { listAudience } from './audience.ts';
 import { formatPermission, itemInput } from './read-files.ts';
 import { uploadOnce } from './upload-once.ts';
 import { drivePartSize, uploadInParts } from './upload-session.ts';
@@ -50,7 +51,7 @@ export const uploadFile = rooted({
     const parent = await graph.get<DriveItem>(resolveItem(folder, root));
     const fileName = name ?? path.basename(localPath);
     return {
-      recipients: await listFolderAudience(graph, parent),
+      readers: await listAudience(graph, parent),
       titles: [`${parent.name} › ${fileName}`],
       content: conflict === 'replace' ? 'Replaces a file of the same name' : undefined,
       attachments: [path.basename(localPath)],
@@ -94,6 +95,10 @@ export const createFolder = rooted({
     });
     return lines('The folder was created.', field('id', toItemReference(item)));
   },
+  describe: async ({ name, folder }, { graph }, root) => {
+    const parent = await graph.get<DriveItem>(resolveItem(folder, root));
+    return { ...(await describePlace(graph, parent)), titles: [`${parent.name} › ${name}`] };
+  },
 });
 
 export const moveFile = rooted({
@@ -125,19 +130,21 @@ export const copyFile = rooted({
   describe: describePlacing,
 });
 
-/** Names the recipients of a file that moves to another folder or is copied into one. */
+/** Tells who can read a file that gets another name, moves to another folder or is copied into one. */
 async function describePlacing(
   { item, folder, name }: { item: string; folder?: string; name?: string },
   { graph }: ToolCall,
   root: string,
 ) {
-  const title = [await readName(graph, item, root), name && `→ ${name}`].filter(Boolean).join(' ');
-  if (!folder) return { recipients: [], titles: [title] };
+  const file = await graph.get<DriveItem>(resolveItem(item, root));
+  const title = [file.name, name && `→ ${name}`].filter(Boolean).join(' ');
+  if (!folder) return { ...(await describePlace(graph, file)), titles: [title] };
   const target = await graph.get<DriveItem>(resolveItem(folder, root));
-  return {
-    recipients: await listFolderAudience(graph, target),
-    titles: [title, `→ ${target.name}`],
-  };
+  return { ...(await describePlace(graph, target)), titles: [title, `→ ${target.name}`] };
+}
+
+async function describePlace(graph: GraphClient, item: DriveItem): Promise<CallDescription> {
+  return { readers: await listAudience(graph, item), place: toItemReference(item) };
 }
 
 async function readPlace(graph: GraphClient, folder: string) {

@@ -49,6 +49,8 @@ export class GraphStandIn {
     this.#routes = [
       ['POST', /^\/\$batch$/, (_match, request) => this.#answerBatch(request)],
       ...this.#mailRoutes(),
+      ['GET', /^\/me\/calendar$/, () => ({ body: { id: 'calendar' } })],
+      ['GET', /^\/me\/calendar\/calendarPermissions$/, () => ({ body: { value: [] } })],
       ['GET', /^\/me\/calendarView$/, () => ({ body: { value: this.events } })],
       ['POST', /^\/me\/events$/, (_match, request) => this.#createEvent(request)],
       ...this.#driveRoutes(),

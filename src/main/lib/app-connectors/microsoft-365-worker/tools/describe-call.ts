@@ -15,6 +15,8 @@ export async function describeCall(
   );
   return {
     recipients,
+    // Everybody who works in a shared mailbox reads its drafts.
+    ...(tool.name === 'ms_shared_mailbox_draft_reply' && { readers: readTexts(valid.mailbox) }),
     titles: ['subject', 'title', 'name'].flatMap((name) => readTexts(valid[name])),
     content: describeContent(valid),
     attachments: readTexts(valid.attachments).map((file) => path.basename(file)),

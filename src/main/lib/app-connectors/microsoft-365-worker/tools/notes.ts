@@ -1,8 +1,11 @@
 import type { Notebook, OnenotePage, OnenoteSection } from '@microsoft/microsoft-graph-types';
 import * as z from 'zod';
-import { escapeHtml } from '#shared/escape-html.ts';
 import { htmlToText } from '#platform/reader-process/html-text.ts';
+import type { CallDescription } from '#shared/app-connectors/worker-protocol.ts';
+import { escapeHtml } from '#shared/escape-html.ts';
+import type { GraphClient } from '../graph/graph-client.ts';
 import { graphPath, quote } from '../graph/graph-path.ts';
+import { listLoadedSites } from './loaded-addresses.ts';
 import { field, lines, sliceText, textToHtml } from './text.ts';
 import { formatTime } from './time.ts';
 import { createTool, formatPage, limitInput, pageInput } from './tool.ts';
@@ -85,6 +88,12 @@ export const noteTools = [
         field('Link', links?.oneNoteWebUrl?.href),
       );
     },
+    describe: async ({ title, section_id: section, ...note }, { graph }) => {
+      const notebook = section
+        ? await readNotebook(graph, graphPath`/me/onenote/sections/${section}`)
+        : await findUsualNotebook(graph);
+      return { ...describeNote(notebook, note), titles: [title] };
+    },
   }),
 
   createTool('ms_notes_append_to_page', {
@@ -97,6 +106,8 @@ export const noteTools = [
       ]);
       return 'The text was added.';
     },
+    describe: async ({ page_id: id, ...note }, { graph }) =>
+      describeNote(await readNotebook(graph, graphPath`/me/onenote/pages/${id}`), note),
   }),
 
   createTool('ms_notes_delete_page', {
@@ -112,6 +123,33 @@ export const noteTools = [
     },
   }),
 ];
+
+function describeNote(
+  notebook: Notebook | null | undefined,
+  { text, is_html: isHtml }: { text: string; is_html: boolean },
+): CallDescription {
+  const { id, displayName, isShared } = notebook ?? {};
+  const readers = [
+    ...(isShared ? [`Everybody with the notebook “${displayName}”`] : []),
+    ...(isHtml ? listLoadedSites(text) : []),
+  ];
+  const isKnown = typeof isShared === 'boolean';
+  return { ...(isKnown && { readers }), place: id, content: text };
+}
+
+async function readNotebook(graph: GraphClient, place: string) {
+  const { parentNotebook } = await graph.get<OnenotePage>(place, {
+    $expand: 'parentNotebook($select=id,displayName,isShared)',
+  });
+  return parentNotebook;
+}
+
+async function findUsualNotebook(graph: GraphClient): Promise<Notebook | undefined> {
+  const notebooks = await graph.getAll<Notebook>('/me/onenote/notebooks', {
+    $select: 'id,displayName,isShared,isDefault',
+  });
+  return notebooks.find(({ isDefault }) => isDefault);
+}
 
 function formatSections(sections: OnenoteSection[] | null | undefined): string {
   return (sections ?? []).map(({ displayName, id }) => `- ${displayName} (id: ${id})`).join('\n');

@@ -1,5 +1,6 @@
 import type { TodoTask, TodoTaskList } from '@microsoft/microsoft-graph-types';
 import * as z from 'zod';
+import type { CallDescription } from '#shared/app-connectors/worker-protocol.ts';
 import type { GraphClient } from '../graph/graph-client.ts';
 import { graphPath } from '../graph/graph-path.ts';
 import { field, lines } from './text.ts';
@@ -78,6 +79,11 @@ export const todoTools = [
       const task = await graph.post<TodoTask>(`${list}/tasks`, toTask(values));
       return lines('The task was created.', field('id', task.id));
     },
+    describe: async ({ list_id: id, title, notes }, { graph }) => ({
+      ...(await describeList(graph, id)),
+      titles: [title],
+      content: notes,
+    }),
   }),
 
   createTool('ms_todo_update_task', {
@@ -97,6 +103,15 @@ export const todoTools = [
       });
       return 'The task was changed.';
     },
+    describe: async ({ task_id: task, list_id: id, title, notes }, { graph }) => {
+      const path = (await resolveList(graph, id)) + graphPath`/tasks/${task}`;
+      const { title: current } = await graph.get<TodoTask>(path);
+      return {
+        ...(await describeList(graph, id)),
+        titles: [current ?? '', ...(title === undefined ? [] : [`→ ${title}`])],
+        content: notes,
+      };
+    },
   }),
 
   createTool('ms_todo_delete_task', {
@@ -112,6 +127,15 @@ export const todoTools = [
     },
   }),
 ];
+
+async function describeList(
+  graph: GraphClient,
+  id: string | undefined,
+): Promise<Pick<CallDescription, 'readers' | 'place'>> {
+  const path = await resolveList(graph, id);
+  const { displayName, isShared } = await graph.get<TodoTaskList>(path);
+  return { readers: isShared ? [`Everybody with the list “${displayName}”`] : [], place: path };
+}
 
 /** Returns the path of the list, or of the default one. */
 async function resolveList(graph: GraphClient, id: string | undefined): Promise<string> {

@@ -3,14 +3,14 @@ import type { GraphClient } from '../graph/graph-client.ts';
 import { graphPath } from '../graph/graph-path.ts';
 import { nameGrantees } from './read-files.ts';
 
-/** Names those who can open what is put into a folder, apart from the user. */
-export async function listFolderAudience(graph: GraphClient, folder: DriveItem): Promise<string[]> {
+/** Names those who can open a file, or what is put into a folder, apart from the user. */
+export async function listAudience(graph: GraphClient, item: DriveItem): Promise<string[]> {
   // A folder of somebody else can have a shortcut in the user's drive.
-  const { id, parentReference } = folder.remoteItem ?? folder;
+  const { id, parentReference } = item.remoteItem ?? item;
   const driveId = parentReference?.driveId;
   const own = await graph.get<Drive>('/me/drive', { $select: 'id' });
   if (!driveId || driveId !== own.id) return [await nameDrive(graph, driveId)];
-  if (folder.root) return [];
+  if (item.root) return [];
   const path = `${graphPath`/drives/${driveId}/items/${id ?? ''}`}/permissions`;
   const permissions = await graph.getAll<Permission>(path);
   return permissions.filter(({ roles }) => !roles?.includes('owner')).map(nameGrantees);

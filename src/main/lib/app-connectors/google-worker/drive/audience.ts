@@ -1,34 +1,31 @@
 import type { drive_v3 as Drive } from '@googleapis/drive';
 import { type GoogleApi, withQuery } from '../google-api.ts';
 import { nameGrantee } from './change-files.ts';
-import { parseDriveFileId } from './drive-id.ts';
 import { failureOf } from './file-types.ts';
 import { fileUrl } from './read-files.ts';
 
-const label = 'drive.get_folder';
+const label = 'drive.get_file_metadata';
 const fields =
   'id,name,driveId,ownedByMe,shared,owners(emailAddress,displayName,me),permissions(type,role,emailAddress,displayName,domain)';
 
-export interface FolderAudience {
-  folder: string;
-  /** Empty if only the user can open the folder. */
+export interface Audience {
+  /** The name of the document or folder. */
+  name: string;
+  /** Empty if only the user can open it. */
   people: string[];
 }
 
-/** Tells who else can open what is put into a folder. */
-export async function describeFolderAudience(
-  google: GoogleApi,
-  folder: string,
-): Promise<FolderAudience> {
-  if (folder === 'root') return { folder: '', people: [] };
-  const url = withQuery(fileUrl(google, parseDriveFileId(folder)), {
+/** Tells who else can open a document, or what is put into a folder. */
+export async function describeAudience(google: GoogleApi, id: string): Promise<Audience> {
+  if (id === 'root') return { name: '', people: [] };
+  const url = withQuery(fileUrl(google, id), {
     fields,
     supportsAllDrives: true,
   });
   const found = await google.json<Drive.Schema$File>(url, failureOf(label));
   const { driveId, ownedByMe, shared, owners = [], permissions = [] } = found;
-  const name = found.name ?? folder;
-  if (ownedByMe && !shared && !driveId) return { folder: name, people: [] };
+  const name = found.name ?? id;
+  if (ownedByMe && !shared && !driveId) return { name, people: [] };
   const people = [
     ...(driveId ? [await readDriveName(google, driveId)] : []),
     ...owners.flatMap(({ me, emailAddress, displayName }) =>
@@ -37,7 +34,7 @@ export async function describeFolderAudience(
     // Google lists the permissions only to those who may change them.
     ...permissions.filter(({ role }) => role !== 'owner').map(nameGrantee),
   ];
-  return { folder: name, people: people.length > 0 ? people : [name] };
+  return { name, people: people.length > 0 ? people : [name] };
 }
 
 async function readDriveName(google: GoogleApi, driveId: string): Promise<string> {
