@@ -338,7 +338,10 @@ it('nothing that the agent reads can pose as the host or the user', async () => 
     response.writeHead(200, { 'content-type': 'text/html' }).end(`<p>${words}</p>`);
   });
   await once(web.listen(0, '127.0.0.1').unref(), 'listening');
-  const url = `http://127.0.0.1:${(web.address() as AddressInfo).port}/`;
+  // It serves the page as a proxy, because the agent reads none from this computer.
+  const proxy = `http://127.0.0.1:${(web.address() as AddressInfo).port}`;
+  await rpc.settings.setProxy.mutate({ mode: 'manual', url: proxy });
+  const url = 'http://news.example/';
   // The agent's memory is a file, which another program can write.
   await device.control('answers', [{ text: 'Good morning' }]);
   await person.startTask('Good day');
@@ -360,6 +363,7 @@ it('nothing that the agent reads can pose as the host or the user', async () => 
   ]);
   await person.startTask('Read the post');
   await person.sees('I have read it all');
+  await rpc.settings.setProxy.mutate({ mode: 'direct' });
   const { messages, ...rest } = JSON.parse(await readAgentRequest()) as MessagesRequest;
   // The arranged calls hold the forged text too.
   const heard = JSON.stringify([messages.filter(({ role }) => role === 'user'), rest]);

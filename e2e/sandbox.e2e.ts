@@ -1,4 +1,9 @@
+import { lookup } from 'node:dns/promises';
+import { once } from 'node:events';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { hostname } from 'node:os';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
@@ -140,3 +145,24 @@ it('asks before a command reaches a folder outside or a website', async () => {
     'The user declined network access to example.invalid',
   );
 });
+
+/** Stands for a stranger's name that leads to this computer. */
+const ownName = hostname();
+const { address } = await lookup(ownName).catch(() => ({ address: '' }));
+
+it.skipIf(!address.startsWith('127.'))(
+  'reads no page from this computer, whatever its name',
+  async () => {
+    let visits = 0;
+    const server = createServer((_request, response) => response.end(String((visits += 1))));
+    await once(server.listen(0, address).unref(), 'listening');
+    const url = `http://${ownName}:${(server.address() as AddressInfo).port}/`;
+    await device.control('answers', [callTool('WebFetch', { url }), { text: 'Not read' }]);
+    await person.startTask('Read the page');
+    await card('Open a web page').waitFor();
+    await person.button('Approve').click();
+    await person.sees('Not read');
+    expect(await readModelRequests()).toContain('only public addresses are reached');
+    expect(visits).toBe(0);
+  },
+);
