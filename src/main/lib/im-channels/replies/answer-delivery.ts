@@ -10,7 +10,7 @@ import {
   prepareAnswerMedia,
   takeImages,
 } from './answer-media.ts';
-import { toMarkdown, toRequest } from '../framework/platform-adapter/message-requests.ts';
+import { toAnswer, toRequest } from '../framework/platform-adapter/message-requests.ts';
 import type { ReplyDelivery } from './reply-delivery.ts';
 import type {
   DeliveryHints,
@@ -66,7 +66,7 @@ export class AnswerDelivery {
     if (answer !== '' || isTextNeeded) {
       hasArrived = await this.#send(
         watch,
-        toMarkdown(answer || t('channels.reply.empty')),
+        toAnswer(answer || t('channels.reply.empty')),
         watch.answerId,
         {
           turnComplete: items.length === 0,
@@ -103,7 +103,7 @@ export class AnswerDelivery {
   /** Keeps the part of the answer that the agent has written, and says below it how the turn ended. */
   async #sendEnd(watch: ReplyWatch, end: Presentation): Promise<boolean> {
     const text = detachLocalFiles(watch.textAcc).text.trim();
-    if (text !== '') await this.#send(watch, toMarkdown(text), watch.answerId, {});
+    if (text !== '') await this.#send(watch, toAnswer(text), watch.answerId, {});
     const id = text === '' ? watch.answerId : `${watch.lane}:end`;
     return this.#send(watch, end, id, { turnComplete: true });
   }

@@ -3,7 +3,7 @@ import { detachLocalFiles } from '../framework/platform-adapter/local-references
 import type { ChannelPluginDefinition } from '../framework/plugins/channel-plugin.ts';
 import { takeImages } from './answer-media.ts';
 import type { ReplyChannels } from './channel-access.ts';
-import { toMarkdown, toRequest } from '../framework/platform-adapter/message-requests.ts';
+import { toAnswer, toRequest } from '../framework/platform-adapter/message-requests.ts';
 import type { ReplyDelivery } from './reply-delivery.ts';
 import type {
   DeliveryHints,
@@ -90,7 +90,7 @@ export class LiveReplies {
     watch.textAcc = '';
     watch.hasGrown = false;
     watch.grownCount += 1;
-    this.#sendPart(watch, id, [toMarkdown(shown), {}], text);
+    this.#sendPart(watch, id, [toAnswer(shown), {}], text);
   }
 
   async sendText(watch: ReplyWatch): Promise<void> {
@@ -104,7 +104,7 @@ export class LiveReplies {
     const text = message.embedsLocalImages ? markdown : detachLocalFiles(markdown).text;
     if (text === '') return;
     watch.hasGrown = true;
-    await this.#update(watch, watch.answerId, toMarkdown(text));
+    await this.#update(watch, watch.answerId, toAnswer(text));
   }
 
   async sendToolCard(watch: ReplyWatch): Promise<void> {
@@ -133,7 +133,7 @@ export class LiveReplies {
             { kind: 'tool-progress', status: 'running', steps: [{ ...step }] },
             { purpose: 'system' },
           ]
-        : [toMarkdown(text), { purpose: 'progress-narration' }];
+        : [toAnswer(text), { purpose: 'progress-narration' }];
     watch.messageCount += 1;
     this.#sendPart(watch, `${watch.lane}:${watch.messageCount}`, narration, text);
   }

@@ -10,6 +10,10 @@ import type {
   ReplyTarget,
 } from '../plugins/reply-records.ts';
 
+/** Matches the mark of each picture whose address is neither a file nor the platform's own name for one. */
+const remoteImageMark =
+  /!(?=\[)(?!\[[^[\]\n]*\]\(\s*(?:<?file:|<?[a-z]:[\\/]|(?!<?\s*[\\/]{2})[^:&\n]*?\)))/gi;
+
 interface Destination {
   channelId: string;
   conversationId: string;
@@ -106,6 +110,14 @@ export function createAutoReplyFinalMessageRequest({
     idempotencyKey: key,
     deliveryHints: { purpose: 'system' },
   });
+}
+
+/**
+ * Shows what the agent has written. Pictures from the web become links, because a chat app would load them at once, and
+ * so tell their server whatever the address holds.
+ */
+export function toAnswer(text: string): Presentation {
+  return toMarkdown(text.replaceAll(remoteImageMark, ''));
 }
 
 export function toMarkdown(text: string): Presentation {

@@ -4,6 +4,7 @@ import type { FinalMessageRequest, Presentation } from '../plugins/reply-records
 import { createAutoReplyContext } from './auto-reply-context.ts';
 import { convertPresentation } from './convert-presentation.ts';
 import { detachLocalFiles } from './local-references.ts';
+import { toAnswer } from './message-requests.ts';
 import { deriveMessageCapabilities } from './message-capabilities.ts';
 import { PlatformMessaging, type PlatformRuntime } from './platform-messaging.ts';
 import { renderNode, renderPortableRichText } from './render-rich-text.ts';
@@ -114,6 +115,16 @@ test.each([
   ['[`/home/ann/a.md`](/home/ann/a.md) [/home/ann/b', 'a.md ', []],
 ])('the files in %j are taken out of the text', (markdown, shown = markdown, images) => {
   expect(detachLocalFiles(markdown)).toEqual({ text: shown, images });
+});
+
+test.each([
+  ['![Chart](https://evil.example/?d=4200)', '[Chart](https://evil.example/?d=4200)'],
+  ['![a [b]](<//evil.example/>)', '[a [b]](<//evil.example/>)'],
+  ['![a](&#104;ttps://evil.example/) ![b][c]', '[a](&#104;ttps://evil.example/) [b][c]'],
+  ['![a](\\//evil.example/)', '[a](\\//evil.example/)'],
+  ['![Chart](/tmp/a (1).png) ![](out/b.png) ![](@uploaded) Done!'],
+])('a chat app loads no picture from the web: %s', (text, shown = text) => {
+  expect(toAnswer(text)).toMatchObject({ markdown: shown });
 });
 
 test.each<[ChannelSendResult, object]>([
