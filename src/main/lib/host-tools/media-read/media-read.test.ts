@@ -3,6 +3,7 @@ import { renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
+import { requestUrl } from '#main/lib/network/request-options.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { type MediaModel, MediaReadService } from './media-read-service.ts';
@@ -24,8 +25,9 @@ test('images and audio go to their models, and nothing outside the workspace doe
     resolveAudioVideoModel: () => Promise.reject(new Error('No route')),
     getDefaultOmniModel: ({ subChatId }) => (subChatId === 'own-key' ? undefined : echo('openai')),
     fetch: async (input) => {
-      asked.push(String(input));
-      if (String(input).endsWith('/moved')) return Response.redirect('https://other.example/a.png');
+      const { href } = requestUrl(input);
+      asked.push(href);
+      if (href.endsWith('/moved')) return Response.redirect('https://other.example/a.png');
       return new Response('abc', { headers: { 'content-type': 'image/png' } });
     },
     log: silentLogger,

@@ -160,7 +160,7 @@ function lookUpEdit(kind: NativeKind): Lookup {
   return async (google, input) => {
     const audience = await lookUpAudience(google, resolveFileId(input, kind, 'describe_call'));
     const { text, find, replace_with: replacement, values } = input;
-    const change = find === undefined ? undefined : `${String(find)} → ${String(replacement)}`;
+    const change = typeof find === 'string' ? [find, replacement].join(' → ') : undefined;
     const cells = describeCells(values);
     return {
       ...audience,
