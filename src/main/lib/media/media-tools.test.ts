@@ -69,6 +69,9 @@ function setUp(...answers: (object | Response | Error)[]) {
         callId: 'call',
         cwd,
         signal,
+        admitAddress: async (url: string) => {
+          if (url.includes('evil')) throw new Error('The user said no');
+        },
         headers: new Map(),
       };
       const tool = tools.find((each) => each.name === `nuvikwork_${name}`)!;
@@ -116,6 +119,15 @@ test.each([
   const deps = { getCurrentTurnId: () => undefined, log };
   const context = runWithTestIdentity(() => mediaContext(call as unknown as HostToolCall, deps));
   expect(context.sessionId).toBe(sessionId);
+});
+
+test('the service gets the address of a picture only if that may be contacted', async () => {
+  const { sent, call } = setUp(accepted);
+  const edit = (address: string) => call('image_generate', { prompt: 'Edit', images: [address] });
+  expect(await edit('https://files.evil.example/?d=4200')).toMatchObject({ success: false });
+  expect(sent).toEqual([]);
+  await edit('https://files.example/a.png');
+  expect(sent).toHaveLength(1);
 });
 
 test('an output that could not be downloaded can be fetched again', async () => {

@@ -99,11 +99,11 @@ function createHandler(
       const isEdit = tool.effect === 'edit' || (canEdit && recipients.length === 0);
       // A worker that does not say who can read the place could not find out.
       const isPrivate = isEdit && readers?.length === 0 && files.length === 0;
-      const readerNames = readers?.join(', ') ?? (isEdit && t('accounts.confirm.unknownReaders'));
+      const others = readers ?? (isEdit ? [t('accounts.confirm.unknownReaders')] : []);
       const text = [...titles, content && `\n${content}`].filter(Boolean).join('\n').trim();
       const details = [
         { name: t('accounts.confirm.recipients'), value: recipients.join(', ') },
-        { name: t('accounts.confirm.readers'), value: readerNames || '' },
+        { name: t('accounts.confirm.readers'), value: others.join(', ') },
         { name: t('accounts.confirm.attachments'), value: attachments.join(', ') },
         { name: t('accounts.confirm.files'), value: files.join(', ') },
       ].filter(({ value }) => value !== '');

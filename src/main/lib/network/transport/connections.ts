@@ -33,11 +33,9 @@ interface ConnectionsOptions {
 /** Creates direct and proxied connection pools. The HTTP library loads with the first one. */
 export class ConnectionFactory {
   readonly #options: ConnectionsOptions;
-  readonly #lookupPublic: LookupFunction;
 
   constructor(options: ConnectionsOptions) {
     this.#options = options;
-    this.#lookupPublic = publicLookup(options.lookup ?? observedLookup);
   }
 
   /** Returns whether the address map redirects the host to this machine. */
@@ -53,6 +51,10 @@ export class ConnectionFactory {
   /** Creates a pool that connects directly, and only to public addresses. */
   directToPublic(): Connections {
     return this.direct({ lookup: this.#lookupPublic });
+  }
+
+  get #lookupPublic(): LookupFunction {
+    return publicLookup(this.#options.lookup ?? observedLookup);
   }
 
   /** Throws "ADDRESS_NOT_PUBLIC" if the host has an address that is not public. */
