@@ -7,7 +7,8 @@ const invite = { effect: 'send', isEditWithoutRecipients: true } as const;
 const remove = { effect: 'delete' } as const;
 const share = { effect: 'share' } as const;
 const edit = { effect: 'edit' } as const;
-const writeWithAttachments = { effect: 'write', localFiles: ['attachments'] } as const;
+/** The pictures of a letter in HTML tell their sites that it was opened, and what their addresses hold. */
+const draft = { effect: 'edit', localFiles: ['attachments'] } as const;
 const sendWithAttachments = { effect: 'send', localFiles: ['attachments'] } as const;
 const saveAttachments = { effect: 'read', localTargets: ['output_dir'] } as const;
 const download = { effect: 'read', localTargets: ['local_path', 'output_dir'] } as const;
@@ -21,10 +22,10 @@ export const microsoft365SubConnectors = {
     ms_mail_read_conversation: read,
     ms_mail_save_attachments: saveAttachments,
     ms_mail_list_folders: read,
-    ms_mail_create_draft: writeWithAttachments,
-    ms_mail_draft_reply: writeWithAttachments,
-    ms_mail_draft_forward: writeWithAttachments,
-    ms_mail_update_draft: writeWithAttachments,
+    ms_mail_create_draft: draft,
+    ms_mail_draft_reply: draft,
+    ms_mail_draft_forward: draft,
+    ms_mail_update_draft: draft,
     ms_mail_send_draft: send,
     ms_mail_send: sendWithAttachments,
     ms_mail_reply: sendWithAttachments,
@@ -103,7 +104,7 @@ export const microsoft365SubConnectors = {
     ms_shared_mailbox_read_conversation: read,
     ms_shared_mailbox_save_attachments: saveAttachments,
     ms_shared_mailbox_list_folders: read,
-    ms_shared_mailbox_draft_reply: { effect: 'edit', localFiles: ['attachments'] },
+    ms_shared_mailbox_draft_reply: draft,
     ms_shared_mailbox_send: sendWithAttachments,
     ms_shared_mailbox_reply: sendWithAttachments,
     ms_shared_mailbox_forward: sendWithAttachments,

@@ -108,7 +108,8 @@ function createHandler(
         { name: t('accounts.confirm.files'), value: files.join(', ') },
       ].filter(({ value }) => value !== '');
       const subject = text || (details.length > 0 ? '' : JSON.stringify(input, null, 2));
-      const effect = isEdit ? 'edit' : tool.effect === 'read' ? 'write' : tool.effect;
+      const isSeen = isEdit && others.length > 0;
+      const effect = isSeen ? 'edit' : isEdit || tool.effect === 'read' ? 'write' : tool.effect;
       const title = t(`accounts.confirm.${effect}`, { service: label });
       const isRepeatable = isEdit && readers && place !== undefined && files.length === 0;
       const coverage = isRepeatable

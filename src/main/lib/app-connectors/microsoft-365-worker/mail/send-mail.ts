@@ -3,6 +3,8 @@ import type { Attachment, Message, Recipient } from '@microsoft/microsoft-graph-
 import * as z from 'zod';
 import type { CallDescription } from '#shared/app-connectors/worker-protocol.ts';
 import { graphPath } from '../graph/graph-path.ts';
+import { describeInput } from '../tools/describe-call.ts';
+import { listLoadedSites } from '../tools/loaded-sites.ts';
 import { rooted, type ToolCall } from '../tools/tool.ts';
 import { attachFiles, attachmentsInput, checkAttachments } from './attachments.ts';
 import {
@@ -20,22 +22,36 @@ import { formatRecipient, headerFields, textBodies } from './message-text.ts';
 const draftCreated = ({ id }: Draft): string =>
   `The draft is saved and has not been sent.\nid: ${id}`;
 
+/** Everybody who works in a shared mailbox reads its drafts. */
+async function describeDraft(input: {
+  body?: string;
+  is_html?: boolean;
+  mailbox?: string;
+}): Promise<CallDescription> {
+  const { body = '', is_html: isHtml, mailbox } = input;
+  const readers = [...(mailbox ? [mailbox] : []), ...(isHtml ? listLoadedSites(body) : [])];
+  return { ...describeInput(input), readers };
+}
+
 export const createMailDraft = rooted({
   description: 'Write an e-mail and save it as a draft, without sending it.',
   shape: { ...messageInput, to: messageInput.to.optional() },
   run: async (input, { graph }, root) => draftCreated(await draftMessage(graph, root, input)),
+  describe: describeDraft,
 });
 
 export const createReplyDraft = rooted({
   description: 'Write a reply and save it as a draft, without sending it.',
   shape: replyInput,
   run: async (input, { graph }, root) => draftCreated(await draftReply(graph, root, input)),
+  describe: describeDraft,
 });
 
 export const createForwardDraft = rooted({
   description: 'Prepare the forwarding of an e-mail as a draft, without sending it.',
   shape: forwardInput,
   run: async (input, { graph }, root) => draftCreated(await draftForward(graph, root, input)),
+  describe: describeDraft,
 });
 
 export const updateDraft = rooted({
@@ -60,6 +76,7 @@ export const updateDraft = rooted({
     await attachFiles(graph, draft, attachments);
     return 'The draft is changed and has not been sent.';
   },
+  describe: describeDraft,
 });
 
 export const sendDraft = rooted({

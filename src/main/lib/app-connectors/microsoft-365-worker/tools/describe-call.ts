@@ -9,14 +9,16 @@ export async function describeCall(
   call: ToolCall,
 ): Promise<CallDescription> {
   const valid = tool.input.parse(input) as Record<string, unknown>;
-  if (tool.describe) return tool.describe(valid, call);
+  return tool.describe ? tool.describe(valid, call) : describeInput(valid);
+}
+
+/** Describes a call by its input alone. */
+export function describeInput(valid: Record<string, unknown>): CallDescription {
   const recipients = ['to', 'cc', 'bcc', 'attendees', 'optional_attendees'].flatMap((name) =>
     readTexts(valid[name]),
   );
   return {
     recipients,
-    // Everybody who works in a shared mailbox reads its drafts.
-    ...(tool.name === 'ms_shared_mailbox_draft_reply' && { readers: readTexts(valid.mailbox) }),
     titles: ['subject', 'title', 'name'].flatMap((name) => readTexts(valid[name])),
     content: describeContent(valid),
     attachments: readTexts(valid.attachments).map((file) => path.basename(file)),

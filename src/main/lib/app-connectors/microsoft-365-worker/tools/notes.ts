@@ -5,7 +5,7 @@ import type { CallDescription } from '#shared/app-connectors/worker-protocol.ts'
 import { escapeHtml } from '#shared/escape-html.ts';
 import type { GraphClient } from '../graph/graph-client.ts';
 import { graphPath, quote } from '../graph/graph-path.ts';
-import { listLoadedSites } from './loaded-addresses.ts';
+import { listLoadedSites } from './loaded-sites.ts';
 import { field, lines, sliceText, textToHtml } from './text.ts';
 import { formatTime } from './time.ts';
 import { createTool, formatPage, limitInput, pageInput } from './tool.ts';
