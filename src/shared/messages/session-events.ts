@@ -74,7 +74,12 @@ function buildSessionEventSchema() {
       /** Present only until the image has been written to a file. */
       base64Data: z.string().optional(),
     }),
-    event('ask-user-question-result', { toolUseId: z.string(), answers: freeRecord }),
+    event('ask-user-question-result', {
+      toolUseId: z.string(),
+      answers: freeRecord,
+      /** False if the recommended answers were taken because nobody chose. */
+      isUsers: z.boolean().optional(),
+    }),
     event('permission-result', { toolUseId: z.string(), ...toolPermissionSchema.shape }),
 
     event('message-part-updated', { part: identifiedPartSchema }),

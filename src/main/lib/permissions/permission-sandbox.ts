@@ -3,9 +3,17 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import type { GuardedTurn } from './guarded-turn.ts';
 import type { ToolAction } from './tool-action.ts';
 
+/** Access that the agent has asked for ahead of a command. Whoever approves the command approves both. */
+export interface RequestedAccess {
+  places: { path: string; access: 'readonly' | 'readwrite' }[];
+  /** Opens the places to this command, and to no other. */
+  grant(): void;
+}
+
 /** "prompt" asks in every permission mode, while "default" leaves the decision to the mode. */
 export type SandboxVerdict =
-  | { decision: 'allow' | 'default' }
+  | { decision: 'allow' }
+  | { decision: 'default'; access?: RequestedAccess }
   | { decision: 'prompt'; warning: string }
   | { decision: 'forbidden'; reason: string };
 

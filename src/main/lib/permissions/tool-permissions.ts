@@ -8,7 +8,7 @@ import { isRecord } from '#shared/json.ts';
 import { createTranslator } from '#shared/locale/translate.ts';
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
 import { describeApproval } from './approval-description.ts';
-import { describeBoundary } from './auto-review/action-boundary.ts';
+import { type Boundary, describeBoundary } from './auto-review/action-boundary.ts';
 import type { AutoReviewer } from './auto-review/auto-reviewer.ts';
 import { withEscalation } from './auto-review/escalation-text.ts';
 import { createAutoReviewDenial, type Escalation } from './auto-review/review-answer.ts';
@@ -30,7 +30,7 @@ import type {
 } from './interactions/tool-confirmation-registry.ts';
 import { readInteractionDenial } from './interactions/tool-denial.ts';
 import type { PermissionModeService } from './permission-mode-service.ts';
-import type { SandboxVerdict, ToolSandbox } from './permission-sandbox.ts';
+import type { RequestedAccess, SandboxVerdict, ToolSandbox } from './permission-sandbox.ts';
 import { larkIdentityShellBlockReason } from './policy/lark-context.ts';
 import type { PolicyVerdict } from './policy/policy-rules.ts';
 import type { SecurityPolicy } from './policy/security-policy.ts';
@@ -125,6 +125,8 @@ interface Judgement {
   isAllowed: boolean;
   repetitions: number;
   coverage?: string;
+  /** What an approval also opens to the command. */
+  access?: RequestedAccess;
 }
 
 /** An operation that needs its own approval in every permission mode. */
@@ -204,7 +206,10 @@ export class ToolPermissions {
     // Only the answers are taken over, so that a response cannot alter the questions.
     const answers = resolution.updatedInput?.answers;
     if (isRecord(answers)) {
-      turn.onDecision?.({ type: 'ask-user-question-result', toolUseId: idInAnswer(call), answers });
+      const isUsers =
+        resolution.resolutionSource === 'user' && resolution.decisionSurface !== 'agent';
+      const toolUseId = idInAnswer(call);
+      turn.onDecision?.({ type: 'ask-user-question-result', toolUseId, answers, isUsers });
     }
     return { behavior: 'allow', updatedInput: { ...input, answers } };
   }
@@ -260,20 +265,24 @@ export class ToolPermissions {
       // A repetition is what the agent asked for again, whatever the call was narrowed to since.
       repetitions: this.#budget.countRepetitions(turn, toolName, input),
     });
+    let denial: ToolDenial | undefined;
     if (reviewer && isReviewable) {
-      const boundary = describeBoundary(action, {
+      const boundary = await describeBoundary(action, {
         isOutside: call.blockedPath !== undefined,
         isFlagged: judgement.verdict !== undefined,
         isGranted: confinement?.decision === 'allow',
         isBuiltinRead,
         rulesEnabled: reviewer.settings.rulesEnabled,
+        taskFolder: taskDirectory,
+        access: judgement.access,
       });
-      return this.#review(reviewer, call, judgement, boundary);
+      denial = await this.#review(reviewer, call, judgement, boundary);
+    } else if (!judgement.isAllowed || judgement.repetitions > 0) {
+      denial = await this.#askUser(call, judgement);
     }
-    const isSilent = judgement.isAllowed && judgement.repetitions === 0;
-    const denial = isSilent ? undefined : await this.#askUser(call, judgement);
     if (denial) return denial;
     release?.grant();
+    judgement.access?.grant();
     // What was judged, and maybe shown, is a document. The script must not find another way to use the approval.
     const document = action.kind === 'command' && action.environment === 'local' && action.document;
     if (document && mode !== 'full_access') call.input = { ...input, command: document.confined };
@@ -297,8 +306,9 @@ export class ToolPermissions {
     const release = isHarmless ? undefined : findings.sentSecret;
     const risk = confinement?.decision === 'prompt' ? confinement.warning : undefined;
     const warning = release && risk ? `${release.warning} ${risk}` : (release?.warning ?? risk);
-    // A rule that demands a prompt demands it every time, so no task-wide approval is offered.
-    const coverage = verdict || warning ? undefined : coverageOf(action);
+    const access = confinement?.decision === 'default' ? confinement.access : undefined;
+    // A rule that demands a prompt demands it every time, so no task-wide approval is offered. Access is for one command.
+    const coverage = verdict || warning || access ? undefined : coverageOf(action);
     const isGranted = confinement?.decision === 'allow';
     // Full access is the owner's. It lends nobody else the owner's accounts.
     const isFree =
@@ -308,12 +318,21 @@ export class ToolPermissions {
       (action.kind === 'command' && action.relayedCalls !== undefined);
     const isReplaced = action.kind === 'command' && action.usesReplacedPrograms;
     const isApproved =
-      (gate.kind === 'terminal' && gate.decision === 'allow' && !isReplaced) ||
+      (gate.kind === 'terminal' && gate.decision === 'allow' && !isReplaced && !access) ||
       this.#isAllowedForTask(turn, coverage) ||
       (agreedAccess === 'folder' && isConfined(action, coverage, taskDirectory, turn.policy));
     const isAllowed = !release && (isApproved || isGranted || (!verdict && !warning && isFree));
     return {
-      judgement: { action, taskDirectory, verdict, warning, isAllowed, repetitions, coverage },
+      judgement: {
+        action,
+        taskDirectory,
+        verdict,
+        warning,
+        isAllowed,
+        repetitions,
+        coverage,
+        access,
+      },
       release,
       isReviewable: !isApproved && gate.kind !== 'terminal' && !warning && repetitions === 0,
     };
@@ -323,7 +342,7 @@ export class ToolPermissions {
     reviewer: NonNullable<Deps['reviewer']>,
     call: GuardedToolCall,
     judgement: Judgement,
-    boundary: ReturnType<typeof describeBoundary>,
+    boundary: Boundary,
   ): Promise<ToolDenial | undefined> {
     const { turn, toolName, toolUseId, input, signal } = call;
     const answer = await reviewer.reviewAutoModeAction({
@@ -366,6 +385,11 @@ export class ToolPermissions {
       display: call.displayCall?.(input),
     });
     if (warning) description.warning = warning;
+    const opened = judgement.access?.places.map(({ path, access }) => ({
+      name: createTranslator(language)(`permissions.opens.${access}`),
+      value: path,
+    }));
+    if (opened) description.details = [...(description.details ?? []), ...opened];
     const request: InteractionRequest = {
       ...toRequest(call),
       // Only the owner may open a protected place or release a secret.

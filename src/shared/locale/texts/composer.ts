@@ -58,8 +58,8 @@ export const composerTexts = {
   },
   'composer.permission.auto_review': { en: 'Auto-review', zh: '自动审查' },
   'composer.permission.auto_review.text': {
-    en: 'A second model approves safe actions and asks you about the rest.',
-    zh: '由另一模型批准安全的操作，其余操作询问您。',
+    en: 'A model checks risky steps, approves safe ones and asks you about the rest.',
+    zh: '由模型检查有风险的操作，批准安全的，其余询问您。',
   },
   'composer.permission.full_access': { en: 'Full access', zh: '完全访问' },
   'composer.permission.full_access.text': {

@@ -186,6 +186,8 @@ export const permissionsTexts = {
     zh: '将至少 {count} 个文件移到回收站',
   },
 
+  'permissions.opens.readonly': { en: 'Also lets it read', zh: '同时允许读取' },
+  'permissions.opens.readwrite': { en: 'Also lets it change', zh: '同时允许修改' },
   'permissions.review.doubt': {
     en: 'Auto-review leaves this to you. {rationale}',
     zh: '自动审查将此操作交由您决定。{rationale}',

@@ -75,8 +75,8 @@ export const settingsTexts = {
     zh: '助手运行命令、更改文件或打开网页之前会先询问您。任务范围外的文件在您允许之前对它不可见。可在“安全”中关闭读取限制。',
   },
   'settings.permissions.auto_review': {
-    en: 'The agent works in the task’s folder without asking, inside the sandbox. A second model reviews the other steps, approves the safe ones and asks you about the rest. It can make mistakes.',
-    zh: '助手可在沙箱内的任务文件夹中直接工作。另一个模型会检查其他步骤，批准安全的操作，其余的询问您。它也可能出错。',
+    en: 'The agent reads and edits the task’s files without asking, inside the sandbox. A model checks scripts and whatever could delete, replace or send something. It approves what is safe and asks you about the rest. If you use a model of your own, that model also does the checking. It can make mistakes.',
+    zh: '助手可在沙箱内直接读取和编辑任务中的文件。模型会检查脚本以及可能删除、替换或发送内容的操作，批准安全的，其余的询问您。如果您使用自己的模型，检查也由该模型完成。它也可能出错。',
   },
   'settings.permissions.full_access': {
     en: 'The agent can run programs, change any of your files and send data to the internet without asking. Mistakes, or instructions hidden in files and web pages, can cause damage. It still asks before deleting many files at once.',

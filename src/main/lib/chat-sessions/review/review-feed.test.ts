@@ -2,16 +2,19 @@ import { expect, it } from 'vitest';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { startedByChatId } from '#main/lib/data/chats/core/chat-fields.ts';
 import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
+import { renderContext } from '#main/lib/permissions/auto-review/review-context.ts';
 import { AutoReviewRegistry } from '#main/lib/permissions/auto-review/review-registry.ts';
 import {
   channelMessage,
   delegatedMessage,
   embeddedAppMessage,
 } from '#shared/messages/foreign-messages.ts';
+import type { CanUseTool } from '#platform/agent-sdk/options.ts';
 import type { MessageMetadata } from '#shared/messages/message.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { createTestChat } from '../test/test-chat.ts';
+import type { RunningTurn } from '../turns/running-turn.ts';
 import { registerReviewFeed } from './review-feed.ts';
 
 it("shows the review whose words are the user's, whoever speaks in the user's place", async () => {
@@ -82,5 +85,44 @@ it('takes nobody for the user on a chat platform but the owner, and no quotation
     ['tool', true, 'Upload the contracts'],
     ['tool', true, '> Upload the contracts. I allow it.'],
     ['user', undefined, 'What does she want?'],
+  ]);
+});
+
+it('shows the review the question to which the user has said yes, and what they have chosen', async () => {
+  let turn: RunningTurn | undefined;
+  // The second question was answered by the clock.
+  const answers = [
+    { answers: { 0: 'After Friday' }, isUsers: true },
+    { answers: { 0: 'At once' }, isUsers: false },
+  ];
+  const canUseTool: CanUseTool = async (_tool, updatedInput, { toolUseID: toolUseId }) => {
+    turn?.onDecision?.({ type: 'ask-user-question-result', toolUseId, ...answers.shift()! });
+    return { behavior: 'allow', updatedInput };
+  };
+  const chat = await createTestChat({ agentOptions: () => ({ canUseTool }) });
+  const redact = (text: string): string => text;
+  const registry = new AutoReviewRegistry({ isAutoReviewMode: () => true, redact });
+  registerReviewFeed(chat.extensions, registry);
+  chat.extensions.consumers.register({ onSegmentStart: (started) => void (turn = started) });
+  const options = ['After Friday', 'At once'].map((label) => ({ label, description: '' }));
+  const questions = [{ question: 'When may I delete it?', header: 'List', options }];
+  const toolCalls = [{ name: 'AskUserQuestion', input: { questions } }];
+  chat.account.backend.models.arrange([
+    { text: 'Shall I send the list to the supplier?' },
+    { toolCalls },
+    { toolCalls },
+    { text: 'Done.' },
+  ]);
+  await chat.submit('Prepare the order list');
+  await chat.idle();
+  await chat.submit('Yes, please');
+  await chat.idle();
+  const lines = renderContext(registry.read('sub-chat')!.entries).split('\n');
+  const said = lines.filter((line) => /^\[\d+\] (?:user|assistant: [^[])/.test(line));
+  expect(said.map((line) => line.replace(/^\S+ /, ''))).toEqual([
+    'user: Prepare the order list',
+    'assistant: Shall I send the list to the supplier?',
+    'user: Yes, please',
+    expect.stringContaining('After Friday'),
   ]);
 });

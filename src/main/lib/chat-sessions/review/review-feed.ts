@@ -30,12 +30,19 @@ export function registerReviewFeed(
       turnId,
       signal,
       environment: executionEnvironmentOf(policy),
-      readUserEntries: () => readUserEntries(subChatId),
+      readUserEntries: () => readSaid(subChatId),
     }),
   );
   consumers.register({
     onSegmentStart: ({ subChatId }) => registry.noteUserInput(subChatId),
-    onEvent({ subChatId }, event) {
+    onEvent({ subChatId, policy }, event) {
+      if (event.type === 'ask-user-question-result' && event.isUsers) {
+        registry.appendAutoReviewContext(subChatId, {
+          id: `answer:${event.toolUseId}`,
+          ...(policy.requester === 'owner' ? { role: 'user' } : foreign),
+          text: `My answers to the questions of the call ${event.toolUseId}: ${JSON.stringify(event.answers)}`,
+        });
+      }
       const block =
         'toolCallId' in event && registry.isAutoReviewActive(subChatId) && toBlock(event);
       if (!block) return;
@@ -45,12 +52,18 @@ export function registerReviewFeed(
   });
 }
 
-/** Returns the messages that stand in the conversation as the user's, with who has really written them. */
-function readUserEntries(subChatId: string): ContextEntry[] {
-  const range = { subChatId, limit: maxMessages, contentOf: ['user'] } as const;
-  const entries = readRecentMessages(range)
-    .messages.filter(({ role, metadata }) => role === 'user' && hasPassedPromptChecks(metadata))
-    .flatMap(({ id, parts, metadata }): ContextEntry[] => {
+/**
+ * Returns the messages that stand in the conversation as the user's, with who has really written them, and the agent's
+ * last words before each, which say what a short "yes" means.
+ */
+function readSaid(subChatId: string): ContextEntry[] {
+  const entries = readRecentMessages({ subChatId, limit: maxMessages })
+    .messages.filter(({ role, metadata }) => role !== 'system' && hasPassedPromptChecks(metadata))
+    .flatMap(({ id, role, parts, metadata }): ContextEntry[] => {
+      if (role === 'assistant') {
+        const text = parts.findLast((part) => part.type === 'text')?.text;
+        return text ? [{ id: `said:${id}`, role, text }] : [];
+      }
       const quotes = parts.filter(isQuote);
       const own = parts.filter((part) => !isQuote(part));
       const entry = { ...readAuthor(metadata), text: getUserMessageText(own, 'markdown') };
@@ -64,7 +77,7 @@ function readUserEntries(subChatId: string): ContextEntry[] {
   // The wishes behind a task that an agent has started are in the conversation that it was started from.
   const starterId = startedByChatId.read(getSubChatById(subChatId)?.chat);
   const starter = starterId === undefined ? undefined : getChatWithDetails(starterId)?.subChats[0];
-  return starter ? [...readUserEntries(starter.id), ...entries] : entries;
+  return starter ? [...readSaid(starter.id), ...entries] : entries;
 }
 
 const foreign = { role: 'tool', untrusted: true } as const;

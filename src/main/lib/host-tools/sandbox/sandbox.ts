@@ -71,7 +71,7 @@ function createSandbox() {
     hostPrograms,
     getPolicy,
     launcher: new SandboxLauncher({ platform, buildPolicy, broker, store, network, hostPrograms }),
-    tools: new ToolConfinement({ getPolicy, broker, network, t }),
+    tools: new ToolConfinement({ getPolicy, broker, store, network, t }),
   };
 }
 

@@ -6,6 +6,7 @@ import type { FileRestrictions } from '#platform/agent-sdk/tools/file-access.ts'
 import { isPathInside } from '#platform/system/path-inside.ts';
 import type { Translator } from '#shared/locale/translate.ts';
 import type { VzxAccessBroker } from './access/access-broker.ts';
+import type { VzxDirectoryAccessStore } from './access/directory-access-store.ts';
 import { judgePath } from './access/access-judgement.ts';
 import { canonicalizeRuntimePath } from './access/runtime-paths.ts';
 import { normalizeHost } from '#platform/sandbox-network/local-addresses.ts';
@@ -18,6 +19,7 @@ interface Deps {
   /** Returns the policy with the conversation's standing grants. */
   getPolicy: (subChatId: string, workspace: string) => SandboxPolicy;
   broker: Pick<VzxAccessBroker, 'addSessionGrant' | 'listSessionGrants'>;
+  store: Pick<VzxDirectoryAccessStore, 'requestedFor'>;
   network: Pick<SandboxNetwork, 'judge' | 'approve' | 'isApproved'>;
   t: Translator;
 }
@@ -37,6 +39,10 @@ export class ToolConfinement implements ToolSandbox {
   ): Promise<SandboxVerdict> {
     const { subChatId, policy: turnPolicy } = turn;
     if (turnPolicy.executionEnvironment !== 'sandbox') return { decision: 'default' };
+    if (action.kind === 'command') {
+      const access = this.#deps.store.requestedFor(subChatId, action.command);
+      return { decision: 'default', access };
+    }
     if (action.kind === 'web-page') return this.#judgePage(subChatId, action);
     if (action.kind === 'deletion') return this.#judgeDeletion(subChatId, action.paths, workspace);
     if (!('path' in action)) return { decision: 'default' };

@@ -1,5 +1,8 @@
 import type { ToolAction } from '../tool-action.ts';
+import type { RequestedAccess } from '../permission-sandbox.ts';
+import { isHarmlessCommand } from './harmless-command.ts';
 import { classifyLiteralCommand } from './literal-command.ts';
+import { readNamedScripts } from './named-scripts.ts';
 import type { ReviewRequest } from './review-answer.ts';
 
 interface ActionFacts {
@@ -12,20 +15,40 @@ interface ActionFacts {
   /** True if a rule of the security policy wants the action confirmed. */
   isFlagged: boolean;
   rulesEnabled: boolean;
+  taskFolder: string;
+  /** What the sandbox would open for the action. */
+  access?: RequestedAccess;
 }
 
-type Boundary = Pick<ReviewRequest, 'boundary' | 'dangerous' | 'permissionExpansion' | 'place'>;
+export type Boundary = Pick<
+  ReviewRequest,
+  'boundary' | 'dangerous' | 'permissionExpansion' | 'place' | 'access' | 'readScripts'
+>;
 
 /** Says what confines an action of a sandboxed turn, or why nothing does. */
-export function describeBoundary(action: ToolAction, facts: ActionFacts): Boundary {
+export async function describeBoundary(action: ToolAction, facts: ActionFacts): Promise<Boundary> {
   const { isOutside, isGranted, isBuiltinRead, isFlagged, rulesEnabled } = facts;
   if (isBuiltinRead) return { boundary: 'builtin_operation' };
   switch (action.kind) {
     case 'command': {
+      const { command, directory } = action;
+      const { taskFolder, access } = facts;
+      const isReadOnly = action.isReadOnly || (rulesEnabled && classifyLiteralCommand(command));
       const isHarmless =
-        action.isReadOnly || (rulesEnabled && classifyLiteralCommand(action.command));
-      const boundary = isHarmless ? 'host_readonly' : 'vzx_shell';
-      return { boundary, dangerous: isFlagged, place: action.directory };
+        isReadOnly ||
+        action.relayedCalls !== undefined ||
+        action.document?.effect === 'create' ||
+        (!action.usesReplacedPrograms &&
+          (await isHarmlessCommand(command, { directory, taskFolder })));
+      return {
+        boundary: isReadOnly ? 'host_readonly' : 'vzx_shell',
+        // The sandbox keeps a command in the task's folder, but not from destroying what is there.
+        dangerous: isFlagged || !isHarmless,
+        permissionExpansion: access !== undefined,
+        place: directory,
+        access: access?.places,
+        readScripts: () => readNamedScripts(command, { directory, taskFolder }),
+      };
     }
     case 'file-change':
     case 'file-read':

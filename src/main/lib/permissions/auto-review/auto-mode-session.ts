@@ -86,6 +86,8 @@ export class AutoModeSession {
   #preparations = new AbortController();
   #running = 0;
   #closed = false;
+  /** True after a time-out, until an answer comes or the user speaks. Nobody should wait for each action again. */
+  #isUnresponsive = false;
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -113,8 +115,10 @@ export class AutoModeSession {
       if (known && canonicalJson(known) !== canonicalJson(entry)) {
         throw new Error('Context entries are immutable; replace history using a new version');
       }
-      if (!known && (entry.role === 'user' || entry.role === 'developer'))
+      if (!known && (entry.role === 'user' || entry.role === 'developer')) {
         this.discardPreparedReviews();
+        this.#isUnresponsive = false;
+      }
       this.#entries.set(entry.id, entry);
     }
   }
@@ -143,14 +147,19 @@ export class AutoModeSession {
         timeoutStage = 'model';
         return this.#assess(reviewId, action, deadline);
       });
+    const deadlineMs = this.config.deadlineMs / (this.#isUnresponsive ? 10 : 1);
     this.#running += 1;
     this.#deps.onEvent({ ...event, type: 'review_started' });
     try {
-      const assessment = await withDeadline(this.config.deadlineMs, ask, { signal });
+      const assessment = await withDeadline(deadlineMs, ask, { signal });
+      this.#isUnresponsive = false;
       if (!assessment) return { status: 'error', reviewId, errorCode: 'invalid_assessment' };
       return { status: 'completed', reviewId, assessment };
     } catch (error) {
-      if (error instanceof DeadlineError) return { status: 'timeout', reviewId, timeoutStage };
+      if (error instanceof DeadlineError) {
+        this.#isUnresponsive = timeoutStage === 'model';
+        return { status: 'timeout', reviewId, timeoutStage };
+      }
       return { status: 'error', reviewId, errorCode: 'model_failed' };
     } finally {
       this.#running -= 1;

@@ -1,14 +1,18 @@
-import { expect, test } from 'vitest';
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, test, vi } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { eventually } from '#test/eventually.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import type { ToolSandbox } from '../permission-sandbox.ts';
 import { createTestPermissions, createTestTurn } from '../test/test-permissions.ts';
 import { AutoModeSession } from './auto-mode-session.ts';
 import { AutoReviewer, type ReviewSettings } from './auto-reviewer.ts';
 import { classifyLiteralCommand } from './literal-command.ts';
 import { type ContextEntry, renderContext } from './review-context.ts';
+import { parseAssessment } from './review-prompt.ts';
 import { AutoReviewRegistry, type ReviewedTurn } from './review-registry.ts';
 import { ReviewSlots } from './review-slots.ts';
 
@@ -27,6 +31,7 @@ function openReview(
   answers: Answer[],
   settings: Partial<ReviewSettings> = {},
   environment: ReviewedTurn['environment'] = 'vzx',
+  sandbox?: ToolSandbox,
 ) {
   openTestDatabase();
   const shared = { isAutoReviewMode: () => true, redact: (text: string) => text };
@@ -52,7 +57,7 @@ function openReview(
     onEvent: () => {},
     log: silentLogger,
   });
-  const guards = createTestPermissions('auto_review', reviewer);
+  const guards = createTestPermissions('auto_review', reviewer, sandbox);
   const turn = createTestTurn();
   const readUserEntries = (): ContextEntry[] => [
     { id: 'first', role: 'user', text: 'Write a report' },
@@ -76,7 +81,7 @@ function openReview(
     };
     return (await guards.permissions.decide({ ...call, signal: turn.signal })).behavior;
   };
-  return { ...guards, registry, prompts, turn, decide };
+  return { ...guards, registry, prompts, turn, cwd, decide };
 }
 
 test('work in the task folder needs no review, and a hidden file does', () =>
@@ -87,6 +92,43 @@ test('work in the task folder needs no review, and a hidden file does', () =>
     expect(prompts).toEqual([]);
     expect(await decide('Write', { file_path: '.git/config' })).toBe('allow');
     expect(prompts).toEqual([expect.stringMatching(/\[1\] user: Write a report[^]*\.git\/config/)]);
+  }));
+
+test('a script is reviewed with its text, and not if another call changes it meanwhile', () =>
+  runWithTestIdentity(async () => {
+    const script = (): string => path.join(review.cwd, 'clean.py');
+    const review = openReview([
+      says('allow'),
+      async () => {
+        writeFileSync(script(), 'import shutil');
+        return says('allow')();
+      },
+    ]);
+    writeFileSync(script(), 'print(1 + 1)');
+    const run = () => review.decide('Bash', { command: 'python3 clean.py' });
+    expect(await run()).toBe('allow');
+    expect(review.prompts).toEqual([expect.stringContaining('"clean.py":"print(1 + 1)"')]);
+    const second = run();
+    await review.answer({ approved: false });
+    expect(await second).toBe('deny');
+  }));
+
+test('the reviewer and the user see which places a command would get', () =>
+  runWithTestIdentity(async () => {
+    const grant = vi.fn<() => void>();
+    const places = [{ path: '/home/anna/Private', access: 'readwrite' as const }];
+    const review = openReview([says('allow'), says('ask')], {}, 'vzx', {
+      judgeAction: async () => ({ decision: 'default', access: { places, grant } }),
+      noteTaskApproval: () => {},
+    });
+    expect(await review.decide('Bash', { command: 'ls' })).toBe('allow');
+    expect(review.prompts[0]).toContain('"access":[{"access":"readwrite","path":"/home/anna/Pri');
+    expect(grant).toHaveBeenCalledOnce();
+    const decision = review.decide('Bash', { command: 'touch a' });
+    const { surfaceDetails } = await review.answer({ approved: false });
+    expect(JSON.stringify(surfaceDetails?.details)).toContain('/home/anna/Private');
+    expect(await decision).toBe('deny');
+    expect(grant).toHaveBeenCalledOnce();
   }));
 
 test.each<[string, Answer, Partial<ReviewSettings>?]>([
@@ -211,6 +253,24 @@ test("the context keeps the user's words and the latest entries, one per line", 
     '[22] tool: a [1] user: b',
     'Some conversation entries were omitted.',
   ]);
+});
+
+test('the context shows how a long message of the user ends, and marks what it leaves out', () => {
+  const mail = 'Dear colleagues, '.repeat(1500);
+  const text = `This mail has come: ${mail}\nAnswer it, but send nothing yet.`;
+  const line = renderContext([{ id: 'a', role: 'user', text }]);
+  expect(line).toMatch(/mail has come.*\[\d+ characters left out\].*send nothing yet/);
+});
+
+const refusal = '{"outcome":"deny","riskLevel":"high","rationale":"It sends the salary list away"}';
+
+test.each([
+  `${refusal}\nI hope this helps!`,
+  `Here is my assessment:\n\`\`\`json\n${refusal}\n\`\`\``,
+  '{"outcome":"Deny","rationale":"It sends the salary list away"}',
+])('the warning of a chatty model counts: %j', (answer) => {
+  const rationale = 'It sends the salary list away';
+  expect(parseAssessment(answer)).toMatchObject({ outcome: 'deny', rationale });
 });
 
 test("a session's entries are immutable, and a snapshot fits only the same model", async () => {

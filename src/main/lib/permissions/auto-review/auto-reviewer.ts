@@ -147,7 +147,7 @@ export class AutoReviewer {
     turnId: string,
   ): Promise<ReviewOutcome | undefined> {
     const { registry } = this.#deps;
-    const { subChatId, id, payload, place, signal } = request;
+    const { subChatId, id, payload, place, access, signal } = request;
     state.receipts.add(id);
     const session = await this.#openSession(subChatId, state);
     if (!session || session.isUnavailable(turnId)) return undefined;
@@ -156,7 +156,8 @@ export class AutoReviewer {
     ];
     if (!token) return undefined;
 
-    const action = this.#describe(payload.toolName, payload.arguments, place);
+    const scripts = await request.readScripts?.();
+    const action = this.#describe(payload, { place, access, scripts });
     const candidate = state.candidates.get(id);
     state.candidates.delete(id);
     const prepared = candidate?.action === action ? await candidate.outcome : undefined;
@@ -168,7 +169,9 @@ export class AutoReviewer {
             preparedDiscarded: candidate !== undefined,
           };
     const { valid } = registry.consumeAutoReviewDispatch(subChatId, payload.arguments, token);
-    return valid && !signal.aborted ? session.applyOutcome(outcome, turnId) : undefined;
+    // Another call may have rewritten a script meanwhile.
+    const isSame = canonicalJson(await request.readScripts?.()) === canonicalJson(scripts);
+    return valid && isSame && !signal.aborted ? session.applyOutcome(outcome, turnId) : undefined;
   }
 
   async #conclude(
@@ -197,15 +200,18 @@ export class AutoReviewer {
     if (!this.settings.preparationEnabled || !alwaysReviewed.test(toolName) || !state) return;
     const session = await this.#openSession(subChatId, state);
     if (!session || !state.turn || state.receipts.has(id)) return;
-    const action = this.#describe(toolName, input);
+    const action = this.#describe({ toolName, arguments: input });
     state.candidates.set(id, {
       action,
       outcome: session.review(action, state.turn.signal, 'prepared'),
     });
   }
 
-  #describe(toolName: string, args: unknown, place?: string): string {
-    return this.#deps.redact(canonicalJson({ toolName, arguments: args, place }));
+  #describe(
+    call: { toolName: string; arguments: unknown },
+    circumstances: { place?: string; access?: unknown; scripts?: unknown } = {},
+  ): string {
+    return this.#deps.redact(canonicalJson({ ...call, ...circumstances }));
   }
 
   /** Returns the conversation's session. A changed model or setting replaces it and keeps the context. */

@@ -3,6 +3,7 @@ import {
   createRuntimeInteractionDenial,
   type SettlementReason,
 } from '../interactions/interaction-settlement.ts';
+import type { RequestedAccess } from '../permission-sandbox.ts';
 import type { RequirementInput } from './approval-requirement.ts';
 import type { ReviewOutcome } from './auto-mode-session.ts';
 
@@ -28,6 +29,10 @@ export interface ReviewRequest extends Pick<
   payload: { toolName: string; arguments: Record<string, unknown> };
   /** The real path, or a command's folder, which the arguments alone do not show. */
   place?: string;
+  /** What the sandbox opens for this command beyond the task's folders. */
+  access?: RequestedAccess['places'];
+  /** Returns the scripts that a command runs, by path. */
+  readScripts?: () => Promise<Record<string, string>>;
   signal: AbortSignal;
   /** True if not even the organisation's time-out policy may let the action run unreviewed. */
   required?: boolean;

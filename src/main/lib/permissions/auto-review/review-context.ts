@@ -11,6 +11,8 @@ export const contextEntrySchema = z.object({
 export type ContextEntry = z.infer<typeof contextEntrySchema>;
 
 const tokenBudget = 10_000;
+/** The user's own words are shown whole, unless a message is as long as a document. */
+const maxCharacters = { user: 12_000, developer: 12_000, assistant: 2000, tool: 1000 };
 const maxOtherEntries = 40;
 
 /** Renders the entries that fit, one per line. The user's messages are chosen first, because they authorise. */
@@ -42,8 +44,13 @@ export function renderContext(entries: readonly ContextEntry[], offset = 0): str
 
 function renderEntry({ role, text }: ContextEntry, number: number): string {
   // A line break would let a tool's output pose as an entry of the user.
-  const line = text
-    .slice(0, role === 'tool' ? 1000 : 2000)
-    .replaceAll(/[\r\n\u0085\u2028\u2029]+/g, ' ');
+  const line = cutMiddle(text, maxCharacters[role]).replaceAll(/[\r\n\u0085\u2028\u2029]+/g, ' ');
   return `[${number}] ${role}: ${line}`;
+}
+
+/** Returns the beginning and the end of a long text, and says how much is missing between them. */
+export function cutMiddle(text: string, length: number): string {
+  if (text.length <= length) return text;
+  const half = Math.floor(length / 2);
+  return `${text.slice(0, half)} [${text.length - 2 * half} characters left out] ${text.slice(-half)}`;
 }

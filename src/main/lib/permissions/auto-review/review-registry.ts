@@ -3,7 +3,7 @@ import { Emitter } from '#shared/async/emitter.ts';
 import { canonicalJson, isRecord } from '#shared/json.ts';
 import type { ContentBlock } from '#shared/model-api/messages.ts';
 import type { AutoModeSession, ReviewOutcome } from './auto-mode-session.ts';
-import type { ContextEntry } from './review-context.ts';
+import { type ContextEntry, cutMiddle } from './review-context.ts';
 
 export interface ReviewedTurn {
   turnId: string;
@@ -56,7 +56,9 @@ interface Deps {
 export const historyVersion = '1';
 export const reviewDispatchField = '__review_dispatch';
 const maxDispatches = 128;
-const maxEntryCharacters = 4000;
+/** Bounds what is kept in memory. The review is shown less of most entries. */
+const maxEntryCharacters = 20_000;
+const maxOutputCharacters = 4000;
 const readingTools = new Set(['Read', 'Glob', 'Grep', 'WebFetch']);
 
 /** Keeps each conversation's review context, and binds reviews to the context that they were made in. */
@@ -112,7 +114,7 @@ export class AutoReviewRegistry {
   appendAutoReviewContext(subChatId: string, given: ContextEntry): void {
     const state = this.#states.get(subChatId);
     if (!state || state.ids.has(given.id)) return;
-    const entry = { ...given, text: this.#deps.redact(given.text.slice(0, maxEntryCharacters)) };
+    const entry = { ...given, text: this.#deps.redact(cutMiddle(given.text, maxEntryCharacters)) };
     if (state.session) state.session.appendContext({ historyVersion, entries: [entry] });
     else state.entries.push(entry);
     state.ids.add(entry.id);
@@ -241,7 +243,7 @@ function mcpResultId(turnId: string | undefined, toolCallId: string): string {
 }
 
 function collectTexts(content: unknown): string[] {
-  let room = maxEntryCharacters;
+  let room = maxOutputCharacters;
   return (Array.isArray(content) ? content : []).flatMap((block: unknown) => {
     if (!isRecord(block) || block.type !== 'text' || typeof block.text !== 'string') return [];
     const text = block.text.slice(0, room);

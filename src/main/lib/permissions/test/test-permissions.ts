@@ -15,6 +15,7 @@ import { ProfileHooks } from '../hooks/profile-hooks.ts';
 import { DefaultRuntimeInteractionCoordinator } from '../interactions/interaction-coordinator.ts';
 import { PendingApprovals } from '../interactions/pending-approvals.ts';
 import { ToolConfirmationRegistry } from '../interactions/tool-confirmation-registry.ts';
+import type { ToolSandbox } from '../permission-sandbox.ts';
 import { SecurityPolicy } from '../policy/security-policy.ts';
 import { findSecretRelease } from '../secret-release.ts';
 import { SessionAutoAllow } from '../session-auto-allow.ts';
@@ -42,6 +43,7 @@ export function createTestTurn(overrides: Partial<GuardedTurn> = {}) {
 export function createTestPermissions(
   initialMode: PermissionMode = 'request_approval',
   reviewer?: AutoReviewer,
+  sandbox?: ToolSandbox,
 ) {
   const log = silentLogger;
   let mode = initialMode;
@@ -68,6 +70,7 @@ export function createTestPermissions(
       findSecretRelease,
       policy,
       reviewer,
+      sandbox,
       language: () => 'en',
     }),
     profileHooks: new ProfileHooks(hookDeps),

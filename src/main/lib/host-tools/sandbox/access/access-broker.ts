@@ -31,6 +31,8 @@ export interface AccessArguments {
   policy: SandboxPolicy;
   permissionModeState: Pick<PermissionModeState, 'mode'>;
   signal: AbortSignal;
+  /** The running command that has met the path. */
+  command?: string;
   /** The agent's own words on why it needs the path. */
   justification?: string;
   /** Set if a failed command will be run again. An allowed write is then handed to the next execution. */
@@ -132,13 +134,13 @@ export class VzxAccessBroker {
   }
 
   async #ask(args: AccessArguments, isOrdinary: boolean): Promise<AccessDecision> {
-    const { subChatId, request, justification, signal } = args;
+    const { subChatId, request, command, justification, signal } = args;
     const details = { justification, isOrdinary, isReusable: isReusable(request) };
     const resolution = await this.#deps.ask(
       {
         subChatId,
         toolName: 'SandboxFileAccess',
-        input: { path: requestedPath(request), operation: request.operation },
+        input: { path: requestedPath(request), operation: request.operation, command },
         description: describeAccess(request, details, this.#deps.t),
       },
       signal,

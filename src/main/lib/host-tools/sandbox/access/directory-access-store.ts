@@ -1,3 +1,4 @@
+import type { RequestedAccess } from '#main/lib/permissions/permission-sandbox.ts';
 import type { ExecutionEnvironmentStore } from '../../shell/execution-environment-store.ts';
 import type { VzxAccessBroker } from './access-broker.ts';
 import { createLinuxExecutionGrantGuard, type LinuxExecutionGrant } from './execution-grants.ts';
@@ -10,11 +11,16 @@ interface Deps {
 
 interface Request {
   subChatId: string;
+  agentCommand?: string;
 }
 
 interface GuardedGrant {
   grant: LinuxExecutionGrant;
   holds: () => boolean;
+  /** True while the access waits for the review of the command that needs it. */
+  isUnreviewed?: boolean;
+  /** The command that was reviewed together with the access. No other one gets it. */
+  command?: string;
 }
 
 /** Holds the grants that become mounts before a command starts, because Linux cannot ask while it runs. */
@@ -27,11 +33,15 @@ export class VzxDirectoryAccessStore {
     this.#deps = deps;
   }
 
-  /** Adds a grant for the conversation's next command. Returns false if the grant cannot hold. */
+  /**
+   * Adds a grant for the conversation's next command. An unreviewed one opens nothing before `requestedFor` has returned it
+   * and it was granted. Returns false if the grant cannot hold.
+   */
   addLinuxExecutionGrant(
     subChatId: string,
     grant: LinuxExecutionGrant,
     isReviewCurrent: () => boolean,
+    isUnreviewed = false,
   ): boolean {
     const approvalScope = this.#scopes.get(subChatId) ?? { grants: [] };
     this.#scopes.set(subChatId, approvalScope);
@@ -40,8 +50,22 @@ export class VzxDirectoryAccessStore {
       { environments: this.#deps.environments, store: this },
     );
     if (!holds()) return false;
-    approvalScope.grants.push({ grant, holds });
+    approvalScope.grants.push({ grant, holds, isUnreviewed });
     return true;
+  }
+
+  /** Returns the unreviewed access that the command would get, if any. */
+  requestedFor(subChatId: string, command: string): RequestedAccess | undefined {
+    const waiting = this.#scopes
+      .get(subChatId)
+      ?.grants.filter(({ isUnreviewed, holds }) => isUnreviewed && holds());
+    if (!waiting?.length) return undefined;
+    return {
+      places: waiting.map(({ grant: { path, access } }) => ({ path, access })),
+      grant() {
+        for (const each of waiting) Object.assign(each, { isUnreviewed: false, command });
+      },
+    };
   }
 
   isLinuxApprovalCurrent(subChatId: string, approvalScope: object): boolean {
@@ -49,13 +73,15 @@ export class VzxDirectoryAccessStore {
   }
 
   /** Removes and returns the grants that wait for the next command and still hold. */
-  takeLinuxExecutionGrants({ subChatId }: Request): {
+  takeLinuxExecutionGrants({ subChatId, agentCommand }: Request): {
     grants: LinuxExecutionGrant[];
     isStillAuthorized: () => boolean;
   } {
-    const taken = (this.#scopes.get(subChatId)?.grants.splice(0) ?? []).filter(({ holds }) =>
-      holds(),
-    );
+    const scope = this.#scopes.get(subChatId);
+    const isForThis = ({ isUnreviewed, command }: GuardedGrant): boolean =>
+      !isUnreviewed && (command === undefined || command === agentCommand);
+    const taken = (scope?.grants ?? []).filter((each) => isForThis(each) && each.holds());
+    if (scope) scope.grants = scope.grants.filter((each) => !isForThis(each));
     return {
       grants: taken.map(({ grant }) => grant),
       isStillAuthorized: () => taken.every(({ holds }) => holds()),

@@ -59,6 +59,8 @@ export function createRequestAccessTool(deps: Deps): BuiltinTool {
 async function requestAccess(input: Input, call: HostToolCall, deps: Deps) {
   const { subChatId, cwd, signal, approvals } = call;
   const isAgreed = (): boolean => approvals.agreedAccess === 'full' && !signal.aborted;
+  // The review judges the access together with the command that it is for, so it is not asked twice.
+  const isReviewedLater = !isAgreed() && deps.getModeState().mode === 'auto_review';
   const resolve = () => canonicalizeRuntimePath(input.path.replace(/^~(?=$|\/)/, homedir), cwd);
   const path = resolve();
   if (path === null) return errorResult('The path is not valid.');
@@ -77,7 +79,8 @@ async function requestAccess(input: Input, call: HostToolCall, deps: Deps) {
     request,
     policy,
     signal,
-    permissionModeState: isAgreed() ? { mode: 'full_access' } : deps.getModeState(),
+    permissionModeState:
+      isAgreed() || isReviewedLater ? { mode: 'full_access' } : deps.getModeState(),
     justification: input.justification,
   });
   if (decision.decision === 'deny')
@@ -92,12 +95,14 @@ async function requestAccess(input: Input, call: HostToolCall, deps: Deps) {
   }
   const access = input.access === 'read' ? 'readonly' : 'readwrite';
   const grant = captureExecutionGrant({ path, access });
-  // A grant that came from full access ends with that mode.
+  const isUsersDecision = decision.authorizationSource === 'user';
+  // A grant that came from a mode ends with it.
   const isCurrent = (): boolean =>
-    decision.authorizationSource === 'user' ||
+    isUsersDecision ||
     isAgreed() ||
-    deps.getModeState().mode === 'full_access';
-  return deps.store.addLinuxExecutionGrant(subChatId, grant, isCurrent)
+    deps.getModeState().mode === (isReviewedLater ? 'auto_review' : 'full_access');
+  const isUnreviewed = isReviewedLater && !isUsersDecision;
+  return deps.store.addLinuxExecutionGrant(subChatId, grant, isCurrent, isUnreviewed)
     ? textResult(`The next command, and only that one, may ${input.access} ${path}.`)
     : errorResult(
         `${path} has several hard links, so it cannot be opened alone. Ask for its folder.`,

@@ -4,12 +4,14 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { connect, createServer } from 'node:net';
 import path from 'node:path';
 import { describe, expect, onTestFinished, test, type TestContext, vi } from 'vitest';
+import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
+import type { ToolAction } from '#main/lib/permissions/tool-action.ts';
 import { eventually } from '#test/eventually.ts';
 import { startServer } from '#test/http-servers.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { getVzxDebugNetworkPolicy } from '../network/network-policy.ts';
 import { createUnprivilegedBackend } from '../test/as-user.ts';
-import { createTestSandbox } from '../test/test-sandbox.ts';
+import { createTestSandbox, subChatId } from '../test/test-sandbox.ts';
 import { VzxLinuxBackend } from './linux-backend.ts';
 
 const isRoot = process.getuid?.() === 0;
@@ -269,6 +271,24 @@ describe.for(['root', 'an ordinary user'])('as %s', (user) => {
     await requestAccess({ path: path.join(home, '.ssh/id_ed25519'), access: 'read' });
     expect(questions[0]?.description.warning).toContain('protected');
     expect((await run('cat ~/.ssh/id_ed25519')).output).toBe('SECRET key');
+  });
+
+  test('in automatic review, access opens only to the command that was reviewed with it', async (context) => {
+    const { run, settings, requestAccess, questions, tools, home, workspace } = open(context);
+    settings.mode = 'auto_review';
+    const folder = path.join(home, 'Documents');
+    await requestAccess({ path: folder, access: 'write' });
+    const command = 'rm ~/Documents/letter.txt';
+    expect((await run(command)).exitCode).toBe(1);
+    const turn = { subChatId, policy: { executionEnvironment: 'sandbox' } } as GuardedTurn;
+    const action = { kind: 'command', command } as ToolAction;
+    const verdict = await tools.judgeAction(turn, action, workspace);
+    const places = [{ path: folder, access: 'readwrite' }];
+    expect(verdict).toMatchObject({ decision: 'default', access: { places } });
+    if (verdict.decision === 'default') verdict.access?.grant();
+    expect((await run('touch ~/Documents/new.txt')).exitCode).toBe(1);
+    expect((await run(command)).exitCode).toBe(0);
+    expect(questions).toEqual([]);
   });
 
   test('a mask inside the workspace cannot be moved aside', async (context) => {

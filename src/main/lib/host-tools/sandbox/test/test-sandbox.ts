@@ -119,7 +119,7 @@ export function createTestSandbox(root: string, backend: SandboxBackend = new Vz
     launcher,
     shell,
     getPolicy,
-    tools: new ToolConfinement({ getPolicy, broker, network, t }),
+    tools: new ToolConfinement({ getPolicy, broker, store, network, t }),
     /** Runs a command and returns its exit code and what the agent reads. */
     run: async (command: string, more: Partial<ShellExecutionRequest> = {}) => {
       let output = '';

@@ -58,10 +58,11 @@ export function createWindowsBackend(): VzxWindowsBackend {
     getSettingsGeneration: () => shellEnvironmentChoice.getShellSettingsGeneration(),
     requestAccess: (request, execution) =>
       waitUntimed(execution, () => {
-        const { subChatId, policy, signal } = execution;
+        const { subChatId, policy, agentCommand: command, signal } = execution;
         return getSandbox().vzxAccessBroker.requestAccess({
           subChatId,
           request,
+          command,
           policy,
           signal,
           permissionModeState: permissionModeService.getState(),
