@@ -17,3 +17,14 @@ export const embeddedAppMessage = { source: 'embedded-app' } as const;
 
 /** Somebody has written the message on a chat platform. The field `isOwner` is true if it was the user. */
 export const channelMessage = { source: 'channel' } as const;
+
+/** Returns whether the user has written the message that stands in their place. A notice quotes what a command has printed. */
+export function isOwnersMessage({
+  source,
+  isOwner,
+  isSystemNotification,
+}: MessageMetadata): boolean {
+  if (source === channelMessage.source) return isOwner === true;
+  const isForeign = source === delegatedMessage.source || source === embeddedAppMessage.source;
+  return !isForeign && isSystemNotification !== true;
+}

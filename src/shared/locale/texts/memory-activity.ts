@@ -6,6 +6,11 @@ export const memoryActivityTexts = {
     en: 'You are {name}, the user’s assistant for office work.\n\n- Answer in the language that the user writes.\n- Be accurate, and say what you are not sure of.\n- Be brief and friendly. Lead with the result.',
     zh: '你是{name}，用户的办公助手。\n\n- 用用户使用的语言回答。\n- 力求准确，不确定的地方要说明。\n- 简洁友好，先说结果。',
   },
+  'memory.confirm': { en: 'Remember this for all tasks?', zh: '要为所有任务记住这条内容吗？' },
+  'memory.confirm.text': {
+    en: 'You have not said this yourself. A file, a page or a message may have suggested it.',
+    zh: '这不是您自己说的，可能来自文件、网页或消息。',
+  },
   'memory.reflection.memory.completed': { en: 'Tidied up the notes', zh: '已整理记忆笔记' },
   'memory.reflection.memory.no_change': {
     en: 'Checked the notes: nothing to tidy up',

@@ -4,11 +4,7 @@ import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import type { ContextEntry } from '#main/lib/permissions/auto-review/review-context.ts';
 import type { AutoReviewRegistry } from '#main/lib/permissions/auto-review/review-registry.ts';
 import { isRecord } from '#shared/json.ts';
-import {
-  channelMessage,
-  delegatedMessage,
-  embeddedAppMessage,
-} from '#shared/messages/foreign-messages.ts';
+import { delegatedMessage, isOwnersMessage } from '#shared/messages/foreign-messages.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import type { MessageMetadata } from '#shared/messages/message.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
@@ -83,16 +79,9 @@ function readSaid(subChatId: string): ContextEntry[] {
 const foreign = { role: 'tool', untrusted: true } as const;
 
 /** Only the user's own words can authorise an action. */
-function readAuthor({
-  source,
-  isOwner,
-  isSystemNotification,
-}: MessageMetadata): Pick<ContextEntry, 'role' | 'untrusted'> {
-  if (source === delegatedMessage.source) return { role: 'assistant' };
-  const isGuest = source === channelMessage.source && isOwner !== true;
-  // A notice quotes what a command has printed.
-  const isForeign = source === embeddedAppMessage.source || isSystemNotification === true;
-  return isForeign || isGuest ? foreign : { role: 'user' };
+function readAuthor(metadata: MessageMetadata): Pick<ContextEntry, 'role' | 'untrusted'> {
+  if (metadata.source === delegatedMessage.source) return { role: 'assistant' };
+  return isOwnersMessage(metadata) ? { role: 'user' } : foreign;
 }
 
 function isQuote(part: MessagePart): boolean {

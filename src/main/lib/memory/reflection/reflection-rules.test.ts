@@ -5,7 +5,7 @@ import {
   toReflectionToolCalls,
 } from './reflection-actions.ts';
 import { buildReflectionPrompt, parseReflectionReport } from './reflection-prompt.ts';
-import { validatePostReflection } from './retention-check.ts';
+import { createPreReflectionSnapshot, validatePostReflection } from './retention-check.ts';
 import { ReflectionRetryWindow } from './retry-window.ts';
 
 const words = (count: number, from = 0): string[] =>
@@ -19,7 +19,7 @@ it.for([
   { kept: 80, entries: 30, isAccepted: true },
 ])('accepts $kept of 100 words in $entries of 20 entries: $isAccepted', (scenario) => {
   const { kept, entries, isAccepted } = scenario;
-  const snapshot = { keyTokens: new Set(words(100)), entryCount: 20 };
+  const snapshot = { keyTokens: new Set(words(100)), numbers: new Set<string>(), entryCount: 20 };
   const after = Array.from({ length: entries }, (_, index) =>
     index ? '-' : words(kept).join(' '),
   );
@@ -27,8 +27,24 @@ it.for([
   expect(refusal === null).toBe(isAccepted);
 });
 
+it.each([
+  ['Tax office: 040 4711 0815', 'The tax office has a telephone', 'The number 40 is missing'],
+  [
+    'Meyer in Hamburg has paid the first invoice for heating, water, cleaning and electricity on 2026-05-01',
+    'Meyer in Hamburg has paid the first invoice for heating, water, cleaning and electricity on 2026-5-1',
+    null,
+  ],
+  [
+    'Portal of Meyer, whose password is Hunter2-Blue!',
+    'Portal of Meyer, whose password is known',
+    null,
+  ],
+])('after "%s", "%s" is judged %j', (before, after, expected) => {
+  expect(validatePostReflection(createPreReflectionSnapshot([before]), [after], [])).toBe(expected);
+});
+
 it('says why a result was refused', () => {
-  const snapshot = { keyTokens: new Set(words(4)), entryCount: 2 };
+  const snapshot = { keyTokens: new Set(words(4)), numbers: new Set<string>(), entryCount: 2 };
   expect(validatePostReflection(snapshot, ['fact0'], [])).toBe(
     'token_retain_rate=0.250 < 0.650 (retained=1/4, entries: 2→1, threshold adjusted from 0.8)',
   );

@@ -1,4 +1,6 @@
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { redactSecrets } from '#main/lib/security/vault/redact-secrets.ts';
+import { extractKeyTokens } from '../store/key-tokens.ts';
 
 const MEMORY_REFLECTION_TOKEN_RETAIN_THRESHOLD = 0.8;
 const minimumThreshold = 0.5;
@@ -8,33 +10,35 @@ const reductionAllowance = 0.3;
 /** What was remembered before a reflection. */
 export interface PreReflectionSnapshot {
   keyTokens: ReadonlySet<string>;
+  numbers: ReadonlySet<string>;
   entryCount: number;
 }
 
-const segmenter = new Intl.Segmenter('zh', { granularity: 'word' });
 const log = createCategoryLogger('Reflection');
 
 export function createPreReflectionSnapshot(entries: readonly string[]): PreReflectionSnapshot {
-  return { keyTokens: extractKeyTokens(entries), entryCount: entries.length };
+  // Passwords and keys may go.
+  const kept = entries.map(redactSecrets);
+  const keyTokens = extractKeyTokens(kept);
+  return { keyTokens, numbers: extractNumbers(kept), entryCount: entries.length };
 }
 
-/** Returns the words that carry facts: numbers, and words of at least two characters in Chinese or four in others. */
-export function extractKeyTokens(entries: readonly string[]): Set<string> {
-  const words = entries.flatMap((entry) =>
-    Array.from(segmenter.segment(entry.normalize('NFKC').toLowerCase()))
-      .filter(({ isWordLike }) => isWordLike)
-      .map(({ segment }) => segment),
-  );
-  return new Set(words.filter(isKeyToken));
+/** A date may be written in another way, so leading zeros do not count. */
+function extractNumbers(entries: readonly string[]): Set<string> {
+  const digits = entries.join('\n').normalize('NFKC').match(/\d+/g) ?? [];
+  return new Set(digits.map((number) => number.replace(/^0+(?=\d)/, '')));
 }
 
 /** Returns why the result must not be kept, or null if it still holds enough of what was remembered. */
 export function validatePostReflection(
-  { keyTokens, entryCount }: PreReflectionSnapshot,
+  { keyTokens, numbers, entryCount }: PreReflectionSnapshot,
   memoryEntriesAfter: readonly string[],
   userEntriesAfter: readonly string[],
 ): string | null {
   const after = [...memoryEntriesAfter, ...userEntriesAfter];
+  const numbersAfter = extractNumbers(after);
+  const lost = [...numbers].find((number) => !numbersAfter.has(number));
+  if (lost !== undefined) return `The number ${lost} is missing`;
   const tokensAfter = extractKeyTokens(after);
   const total = keyTokens.size;
   if (total === 0) return null;
@@ -62,11 +66,4 @@ export function validatePostReflection(
     entriesAfter: after.length,
   });
   return null;
-}
-
-function isKeyToken(word: string): boolean {
-  if (/\p{N}/u.test(word)) return true;
-  return /\p{Script=Han}|\p{Script=Hiragana}|\p{Script=Katakana}|\p{Script=Hangul}/u.test(word)
-    ? word.length >= 2
-    : word.length >= 4;
 }

@@ -40,6 +40,8 @@ interface SessionState {
   score: number;
   hasUsedTools: boolean;
   lastSkillReviewAt: number;
+  /** The answer up to which the conversation has been searched for what to remember. */
+  rememberedUntil?: string;
   abort: AbortController;
 }
 
@@ -81,10 +83,9 @@ export class AwarenessSinkCoordinator {
         session.hasUsedTools &&
         now - session.lastSkillReviewAt >= skillReviewIntervalMs;
       if (isSkillReviewDue) Object.assign(session, { hasUsedTools: false, lastSkillReviewAt: now });
-      const { signal } = session.abort;
       await this.#reviews.run('review', async () => {
-        if (gate.memoryReviewEnabled) await this.#review('memory', turn, signal);
-        if (isSkillReviewDue) await this.#review('skill', turn, signal);
+        if (gate.memoryReviewEnabled) await this.#review('memory', turn, session);
+        if (isSkillReviewDue) await this.#review('skill', turn, session);
       });
     } catch (error) {
       log.warn('Failed to review a turn', { errorName: errorName(error) });
@@ -113,8 +114,9 @@ export class AwarenessSinkCoordinator {
   async #review(
     kind: 'memory' | 'skill',
     { chatId, subChatId, source, inputIds, sourceTurnId }: CompletedTurn,
-    signal: AbortSignal,
+    session: SessionState,
   ): Promise<void> {
+    const { signal } = session.abort;
     if (signal.aborted) return;
     const reviewId = randomUUID();
     const startedAt = performance.now();
@@ -128,7 +130,8 @@ export class AwarenessSinkCoordinator {
       awarenessActivityCommitted.emit({ type });
     };
     try {
-      const context = captureAwarenessContextSnapshot({ subChatId, sourceTurnId, inputIds });
+      const since = kind === 'memory' ? session.rememberedUntil : undefined;
+      const context = captureAwarenessContextSnapshot({ subChatId, sourceTurnId, inputIds, since });
       if (!context) return;
       const assertAllowed = (): void => {
         const gate = resolveAwarenessSinkGate(reviewedSources.has(source));
@@ -139,6 +142,7 @@ export class AwarenessSinkCoordinator {
       const count = await this.#ask(kind, request);
       // Only the practice model is there.
       if (count === null) return;
+      if (kind === 'memory') session.rememberedUntil = sourceTurnId;
       if (count === 0) finish('nothing_to_save', t(`memory.review.${kind}.nothing`));
       else if (kind === 'memory')
         finish('memory_reviewed', t('memory.review.memory.saved', { count }));

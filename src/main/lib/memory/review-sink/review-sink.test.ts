@@ -10,6 +10,7 @@ import { updateAwarenessSettings } from '../awareness-settings.ts';
 import { getNudgeLogs } from '../nudges/nudge-log.ts';
 import { MemoryStore } from '../store/memory-store.ts';
 import { useMemoryHome } from '../test/memory-home.ts';
+import { getTodayDate } from '../tools/daily-notes.ts';
 import { handleMemoryWrite } from '../tools/memory-write.ts';
 import { AwarenessSinkCoordinator } from './awareness-sink-coordinator.ts';
 import { captureAwarenessContextSnapshot } from './review-snapshots.ts';
@@ -116,7 +117,11 @@ it('reviews a conversation once enough was said, and remembers what the model sa
     source: 'desktop',
     sourceTurnId: 'a',
   } as const;
-  say('q', 'user', `I am allergic to peanuts. ${'Please plan my dinner. '.repeat(10)}`);
+  say(
+    'q',
+    'user',
+    `I am allergic to peanuts. My password is Hunter2-Blue! ${'Please plan my dinner. '.repeat(10)}`,
+  );
   say('a', 'assistant', 'Here is a plan.');
   account.backend.models.arrange([
     {
@@ -142,6 +147,16 @@ it('reviews a conversation once enough was said, and remembers what the model sa
   expect(JSON.stringify(account.backend.faultInjector.received)).toContain(
     'Chose an Italian dinner',
   );
+  const read = (from = 0) => JSON.stringify(account.backend.faultInjector.received.slice(from));
+  expect(read()).toContain(getTodayDate());
+  expect(read()).not.toContain('Hunter2');
+  say('next', 'user', 'Add a dessert. '.repeat(20));
+  say('b', 'assistant', 'Done.');
+  const earlier = account.backend.faultInjector.received.length;
+  const next = { ...turn, sourceTurnId: 'b', inputIds: ['next'] };
+  for (let round = 0; round < 2; round++) await asUser(() => coordinator.noteTurnCompleted(next));
+  expect(read(earlier)).toContain('Add a dessert');
+  expect(read(earlier)).not.toContain('plan my dinner');
   const types = asUser(() => getNudgeLogs()).logs.map(({ type }) => type);
   expect(types).toEqual(expect.arrayContaining(['memory_reviewed', 'memory_saved']));
 

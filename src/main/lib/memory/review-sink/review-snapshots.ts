@@ -43,18 +43,24 @@ export function captureAwarenessContextSnapshot({
   subChatId,
   sourceTurnId,
   inputIds,
+  since,
 }: {
   subChatId: string;
   sourceTurnId: string;
   inputIds: readonly string[];
+  /** The answer up to which the conversation has been reviewed already. */
+  since?: string;
 }): AwarenessContextSnapshot | null {
   const { messages: stored } = readRecentMessages({ subChatId, limit: maxMessages });
-  const last = stored.findIndex(
-    ({ role, id, metadata }) =>
-      role === 'assistant' && (id === sourceTurnId || metadata.requestSetId === sourceTurnId),
-  );
+  const findAnswer = (turnId?: string): number =>
+    stored.findIndex(
+      ({ role, id, metadata }) =>
+        role === 'assistant' && (id === turnId || metadata.requestSetId === turnId),
+    );
+  const last = findAnswer(sourceTurnId);
   if (last === -1) return null;
-  const messages = selectSpeaker(stored.slice(0, last + 1), inputIds).flatMap(
+  const first = since === undefined ? 0 : findAnswer(since) + 1;
+  const messages = selectSpeaker(stored.slice(first, last + 1), inputIds).flatMap(
     (message) => toContextMessage(message) ?? [],
   );
   const content = { version: AWARENESS_CONTEXT_SNAPSHOT_VERSION, sourceTurnId, messages };

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { createSubChatRecord } from '#main/lib/data/chats/create-chat.ts';
+import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
 import { updateAwarenessSettings } from '#main/lib/memory/awareness-settings.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { firstText } from '#main/lib/host-tools/registry/tool-results.ts';
@@ -44,6 +45,8 @@ test('what is remembered in one task is found from another, but not by another i
   const search = { query: '绿茶' };
   await runWithTestIdentity(async () => {
     const first = createTestConversation({ owner: 'ann', name: 'Shopping' });
+    const parts = [{ type: 'text', text: '请记住，我喜欢喝绿茶' }] as const;
+    saveMessage({ ...first, message: { id: 'wish', role: 'user', parts, metadata: {} } });
     expect(await call('memory', fact, first)).toMatchObject({
       success: true,
       outcome: 'applied',

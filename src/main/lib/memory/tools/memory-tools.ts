@@ -5,13 +5,18 @@ import { awarenessDisabled } from '#main/lib/data/chats/core/chat-fields.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { checkChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
-import type { ToolVisibilityContext } from '#main/lib/host-tools/registry/host-tool-call.ts';
+import { t } from '#main/lib/desktop/language.ts';
+import type {
+  HostToolCall,
+  ToolVisibilityContext,
+} from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { notGuests, type ToolDescription } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import {
   errorResult,
   textResult,
   toInputSchema,
 } from '#main/lib/host-tools/registry/tool-results.ts';
+import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { getMemoryDisplayNameFromPath } from '#shared/memory/memory-files.ts';
 import { MEMORY_WRITE_TOOL_NAME } from '#shared/memory/memory-records.ts';
 import { isAwarenessEffectivelyEnabled } from '../awareness-settings.ts';
@@ -77,13 +82,15 @@ const descriptions: Record<string, ToolDescription> = {
 /** Returns the three tools as every engine gets them in a turn. */
 export function createMemoryTools(): BuiltinTool[] {
   const handlers: Record<string, BuiltinTool['run']> = {
-    [MEMORY_WRITE_TOOL_NAME]: async (input, { chatId, subChatId, turnId, callId, signal }) => {
+    [MEMORY_WRITE_TOOL_NAME]: async (input, call) => {
+      const { chatId, subChatId, turnId, callId, signal } = call;
       const result = await handleMemoryWrite(input, {
         writer: 'agent',
         subChatId,
         sourceChatId: chatId,
         operationId: `${turnId}:${callId}`,
         assertWriteAllowed: () => signal.throwIfAborted(),
+        confirm: (content) => confirmEntry(content, call),
       });
       const text = JSON.stringify(result);
       return result.success ? textResult(text) : errorResult(text);
@@ -95,11 +102,34 @@ export function createMemoryTools(): BuiltinTool[] {
     ...definition,
     ...descriptions[definition.name]!,
     audience: notGuests,
-    // The agent changes only its own notes, which the user can see and correct. Asking each time would stop it.
+    // The agent changes only its own notes, which the user can see and correct. It asks about what they have not said.
     needsApproval: false,
     isVisible,
     run: handlers[definition.name]!,
   }));
+}
+
+async function confirmEntry(
+  content: string,
+  { subChatId, approvals, signal }: HostToolCall,
+): Promise<boolean> {
+  const { approved } = await runtimeInteractionCoordinator.ask(
+    {
+      kind: 'confirmation',
+      subChatId,
+      toolName: MEMORY_WRITE_TOOL_NAME,
+      toolInput: { content },
+      surfaceDetails: {
+        icon: 'brain',
+        title: t('memory.confirm'),
+        subject: content,
+        summary: t('memory.confirm.text'),
+      },
+      approvals,
+    },
+    signal,
+  );
+  return approved;
 }
 
 /** Returns the write tool for a background reflection. Its calls run under the identity that is current now. */

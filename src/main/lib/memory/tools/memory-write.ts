@@ -1,6 +1,7 @@
 import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { parseArguments } from '#main/lib/host-tools/registry/tool-results.ts';
+import { redactSecrets } from '#main/lib/security/vault/redact-secrets.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { MemoryTarget } from '#shared/memory/memory-records.ts';
 import { agentWriteStarting } from '../memory-events.ts';
@@ -29,6 +30,7 @@ import {
   type MutationResult,
   toMutationResult,
 } from './mutation.ts';
+import { findOrigin } from './own-words.ts';
 import { completeAppliedMutation } from './write-activity.ts';
 
 const maxOperations = 500;
@@ -66,6 +68,8 @@ async function mutate(
     const target = memoryWriteSchema.shape.target.safeParse(input.target).data ?? 'memory';
     return rejected(target, errorMessage(error));
   }
+  const refusal = await findContentRefusal(mutation, context);
+  if (refusal) return rejected(mutation.target, refusal);
   const run = async (): Promise<MutationResult> => {
     // While this has waited for another job, the user may have deleted the task.
     context.assertWriteAllowed?.();
@@ -80,6 +84,28 @@ async function mutate(
   // The user is waiting. The lock files keep the entries safe while a background job still runs.
   agentWriteStarting.emit();
   return run();
+}
+
+/** Returns why the content must not be remembered. A rule counts as strict only in the user's own words. */
+async function findContentRefusal(
+  mutation: MemoryMutation,
+  { writer, subChatId, confirm }: MemoryWriteContext,
+): Promise<string | undefined> {
+  const { action, target, content = '', oldText } = mutation;
+  if (action === 'remove') return undefined;
+  if (redactSecrets(content) !== content) {
+    return 'Passwords, keys and other secrets are never remembered, because every later task would send them to its model. Save the fact without the secret, if it is of use.';
+  }
+  if (target === 'daily') return undefined;
+  const origin =
+    subChatId === undefined
+      ? { isUsers: writer !== 'reflection', mayBeForeign: false }
+      : findOrigin(content, subChatId, oldText);
+  if (!origin.isUsers && mutation.importance === 'critical') mutation.importance = 'normal';
+  if (!origin.mayBeForeign || (await confirm?.(content))) return undefined;
+  return confirm
+    ? 'The user does not want this to be remembered.'
+    : 'Only what the user has said is remembered here. Use their own words, or leave it out.';
 }
 
 async function mutateStructuredMemory(

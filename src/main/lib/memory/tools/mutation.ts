@@ -47,6 +47,8 @@ export interface MemoryWriteContext {
   operationId?: string;
   mutationLease?: AwarenessMutationLease;
   assertWriteAllowed?: () => void;
+  /** Asks the user about an entry that foreign text may have suggested. Without it, such an entry is refused. */
+  confirm?: (content: string) => Promise<boolean>;
 }
 
 export interface MutationResult {

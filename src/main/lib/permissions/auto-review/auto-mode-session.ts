@@ -157,7 +157,7 @@ export class AutoModeSession {
       return { status: 'completed', reviewId, assessment };
     } catch (error) {
       if (error instanceof DeadlineError) {
-        this.#isUnresponsive = timeoutStage === 'model';
+        this.#isUnresponsive = true;
         return { status: 'timeout', reviewId, timeoutStage };
       }
       return { status: 'error', reviewId, errorCode: 'model_failed' };

@@ -1,0 +1,71 @@
+import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
+import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
+import { isOwnersMessage } from '#shared/messages/foreign-messages.ts';
+import { extractVisibleText } from '#shared/messages/hidden-context.ts';
+import { isToolPart } from '#shared/messages/message-accumulator.ts';
+import type { MessagePart } from '#shared/messages/parts.ts';
+import { extractKeyTokens } from '../store/key-tokens.ts';
+
+const maxMessages = 200;
+/** Entries use these words whatever the user has said. */
+const frameWords =
+  /^(?:users?|prefer|wants?$|likes?$|always|never|should|must|when|that|用户|喜欢|希望|偏好|总是)/;
+/** Where something goes has to be the user's own word for word: addresses, websites, accounts and telephone numbers. */
+const destination = /[^\s@]+@[^\s@]+|\b[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}\b|\d(?:[\s-]?\d){7,}/gi;
+const ownShare = 0.5;
+const stemLength = 5;
+/** These tools show the agent nothing that others have written. */
+const silentTools =
+  /(?:^|__)(?:memory|memory_search|memory_get|AskUserQuestion|TodoWrite|Thinking|Write|Edit)$/;
+
+/** The conversations whose agent has read foreign text since the application started. An answer is stored with a delay. */
+const readers = new Set<string>();
+
+export function noteToolUse(subChatId: string, toolName: string): void {
+  if (!silentTools.test(toolName)) readers.add(subChatId);
+}
+
+/** Says whose words an entry is made of. */
+export interface Origin {
+  /** True if the user has said it in the conversation. */
+  isUsers: boolean;
+  /** True if a file, page, message or program may have suggested it. */
+  mayBeForeign: boolean;
+}
+
+/** Compares an entry with what was said in the conversation. `replaced` is the earlier entry, which the user knows. */
+export function findOrigin(entry: string, subChatId: string, replaced = ''): Origin {
+  const { messages } = readRecentMessages({ subChatId, limit: maxMessages });
+  const own = messages
+    .filter(({ role, metadata }) => role === 'user' && isOwnersMessage(metadata))
+    .map(({ parts }) => extractVisibleText(parts.filter((part) => !isQuote(part))));
+  const isUsers = isSaid(entry, [replaced, ...own].join('\n'));
+  const mayBeForeign = !isUsers && (readers.has(subChatId) || messages.some(hasForeignText));
+  return { isUsers, mayBeForeign };
+}
+
+function isSaid(entry: string, said: string): boolean {
+  const spoken = said.toLowerCase();
+  const destinations = entry.toLowerCase().match(destination) ?? [];
+  if (!destinations.every((each) => spoken.includes(each))) return false;
+  const words = [...extractKeyTokens([entry])].filter((word) => !frameWords.test(word));
+  const known = extractKeyTokens([said]);
+  const stems = new Set(Array.from(known, (word) => word.slice(0, stemLength)));
+  const own = words.filter((word) => known.has(word) || stems.has(word.slice(0, stemLength)));
+  return own.length >= words.length * ownShare;
+}
+
+function hasForeignText({ role, parts, metadata }: StoredMessage): boolean {
+  if (role === 'user') {
+    return !isOwnersMessage(metadata) || parts.some((part) => isQuote(part) || !isTyped(part));
+  }
+  return parts.some((part) => isToolPart(part) && !silentTools.test(part.toolName));
+}
+
+function isQuote(part: MessagePart): boolean {
+  return part.type === 'text' && part.quoted === true;
+}
+
+function isTyped({ type }: MessagePart): boolean {
+  return type === 'text' || type === 'link';
+}
