@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ContentBlock, ModelUsage } from '#shared/model-api/messages.ts';
 import type { SdkMessage, SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
-import { fullShare, splitUnanswered, summarise, summaryMessage } from './compaction.ts';
+import { fullShare, listSaid, splitUnanswered, summarise, summaryMessage } from './compaction.ts';
 import { type ContextMeter, estimateText } from './context-meter.ts';
 import type { HookRunner } from './hooks.ts';
 import { AnswerBuilder, type ModelAnswer } from './model/answer-builder.ts';
@@ -152,8 +152,12 @@ export class AgentLoop {
     const event = { hook_event_name: 'SessionStart', source: 'compact' } as const;
     const { context } = await this.#hooks.run(event, signal);
     const kept = unanswered ? textOf({ message: unanswered }) : '';
-    const requests = run.requests.filter((request) => !kept.includes(request));
-    await conversation.startOver(summaryMessage(summary, { parentToolUseId, requests, context }));
+    const said = new Set([...listSaid(history), ...run.requests]);
+    const requests = [...said].filter((request) => !kept.includes(request));
+    const isWorking = run.requests.some((request) => !kept.includes(request));
+    await conversation.startOver(
+      summaryMessage(summary, { parentToolUseId, requests, isWorking, context }),
+    );
     if (unanswered) await this.#appendSynthetic(run, unanswered.content);
     run.meter.reset();
     return summary;

@@ -3,7 +3,11 @@ import { AnswerBuilder } from './model/answer-builder.ts';
 import type { ModelClient, StreamOptions } from './model/model-client.ts';
 import { ModelFailure, cutAnswerFailure } from './model/model-failure.ts';
 
-/** Sends a request that asks for a summary and returns the summary. Throws if the model writes none. */
+const maxContinuations = 3;
+const goOn = 'The summary reached its greatest length. Go on exactly where it stopped.';
+const noTool = { type: 'none' } as const;
+
+/** Sends a request that asks for a summary and returns the whole summary. Throws if the model writes none. */
 export async function requestSummary(
   client: ModelClient,
   request: MessagesRequest,
@@ -17,10 +21,18 @@ export async function requestSummary(
   let reply = await send(request);
   // Setting `tool_choice` invalidates the server's prompt cache, so it is only the fallback.
   if (request.tools && reply.answer.content.some(({ type }) => type === 'tool_use')) {
-    reply = await send({ ...request, tool_choice: { type: 'none' } });
+    reply = await send({ ...request, tool_choice: noTool });
   }
   if (reply.answer.stop_reason === 'model_context_window_exceeded') throw cutAnswerFailure(true);
-  const text = reply.partialText.trim();
+  let text = reply.partialText;
+  for (let round = 0; round < maxContinuations; round++) {
+    if (reply.answer.stop_reason !== 'max_tokens' || text.trim() === '') break;
+    const begun = { role: 'assistant', content: [{ type: 'text', text: text.trimEnd() }] } as const;
+    const messages = [...request.messages, begun, { role: 'user', content: goOn } as const];
+    reply = await send({ ...request, messages, ...(request.tools && { tool_choice: noTool }) });
+    text += reply.partialText;
+  }
+  text = text.trim();
   if (text === '') throw new ModelFailure('server-error', 'The model wrote no summary');
   return text;
 }
