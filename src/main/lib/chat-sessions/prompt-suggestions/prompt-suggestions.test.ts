@@ -144,6 +144,29 @@ it('cancels the model request when the user types', async () => {
   expect(requests[0]?.signal?.aborted).toBe(true);
 });
 
+it('shows a suggestion that came in a code block, and none beside a plan', async () => {
+  const chat = await createTestChat();
+  const service = createWorld().open();
+  const query = vi.fn(async () => ({ text: '```json\n{"suggestion":"Make a chart"}\n```' }));
+  chat.extensions.scopes.register(
+    createSuggestionScope({
+      service,
+      models: { query },
+      isEnabled: () => true,
+      onDisabled: () => () => {},
+      signal: new AbortController().signal,
+      log: silentLogger,
+    }),
+  );
+  await chat.submit('Plan the report', { mode: 'plan' });
+  await chat.idle();
+  await chat.submit('Write the report', { mode: 'agent' });
+  await vi.waitFor(() => expect(chat.asUser(() => shown(service))).toBe('Make a chart'), {
+    timeout: 10_000,
+  });
+  expect(query).toHaveBeenCalledOnce();
+});
+
 it.each([
   ['1. “Add a chart”\n- Add a chart\n• B\nC\nD', ['Add a chart', 'B', 'C']],
   ['Done\n(silence)\nNote: x\n**Bold**\n## H\n| a |\n> q\nNext:\n标题 ：x\nNo suggestion.', []],

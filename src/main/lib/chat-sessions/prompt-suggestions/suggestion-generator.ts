@@ -8,6 +8,7 @@ import {
 import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import type { SuggestionToken } from '#shared/chat-session/prompt-suggestions.ts';
 import { errorName } from '#shared/errors.ts';
+import { cleanAnswer } from '#shared/model-api/clean-answer.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { describeRequest } from '../titles/title-context.ts';
 import type { TurnScope } from '../turns/turn-extensions.ts';
@@ -55,6 +56,8 @@ export function createSuggestionScope(deps: Deps): TurnScope {
     if (deps.isEnabled()) deps.service.invalidateInput({ chatId, subChatId }, 'turn-started');
     return () => {
       if (turn.detached || turn.finalStatus !== 'completed' || !deps.isEnabled()) return;
+      // Beside the buttons for a plan, "Go ahead" would only ask for another plan.
+      if (turn.mode === 'plan') return;
       // The next turn must not wait for the model.
       suggestNextPrompt(turn, deps).catch((error: unknown) => {
         const fields = { errorType: errorName(error) };
@@ -139,7 +142,7 @@ export async function suggestMessage(
           limits: { maxOutputTokens: 1024, timeoutMs: 20_000 },
         },
       });
-      return text;
+      return cleanAnswer(text);
     });
     return parsePromptSuggestions(output)[0];
   } finally {

@@ -2,6 +2,7 @@ import { redactDiagnosticText } from '#main/lib/diagnostics/redaction.ts';
 import { parseSkillReference } from '#main/lib/extensions/skill-references/skill-references.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
+import { toPlainAnswer } from '#shared/model-api/clean-answer.ts';
 import { findMentionTokens, parseSkillMentionReference } from '#shared/messages/mention-tokens.ts';
 import { stripProfileReferenceMentions } from '../prompt/reference-mentions.ts';
 
@@ -13,6 +14,7 @@ const maxSearchedForSecrets = 20_000;
 /** The command of a plugin, such as "/planner:plan", before the user's own words. */
 const pluginCommand = /^\/[^\s/:]+:\S+ (?=\S)/;
 
+const titleLabel = /^(?:title|titel|标题)\s*[:：]\s*/i;
 const internalMarker = /system-reminder|nk-agent-(?:content|image)|nuvikwork-\w+-context/i;
 
 /**
@@ -51,7 +53,12 @@ export function cleanMentionsForTitle(
 /** Returns the model's answer as a title, or null if it is empty or contains markup or hidden context. */
 export function normalizeGeneratedSessionTitle(answer: unknown): string | null {
   if (typeof answer !== 'string' || internalMarker.test(answer)) return null;
-  const title = oneLine(oneLine(answer).replace(/^["']/, '').replace(/["']$/, ''));
+  const [line = ''] = toPlainAnswer(answer).split('\n');
+  const title = oneLine(
+    oneLine(line.replace(titleLabel, ''))
+      .replace(/^["'“]/, '')
+      .replace(/["'”]$/, ''),
+  );
   if (title.includes('```') || /<\/?[a-z][^>]*>/i.test(title)) return null;
   if (title.length <= SESSION_TITLE_MAX_CHARS) return title || null;
   const start = cut(title, SESSION_TITLE_MAX_CHARS);

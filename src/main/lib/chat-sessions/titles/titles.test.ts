@@ -112,6 +112,15 @@ test('titles are short and plain', () => {
 });
 
 test.each([
+  'Title: Revenue in November',
+  '**Revenue in November**',
+  'Sure! Here is a title for your task:\n\n"Revenue in November"',
+  '```\nRevenue in November\n```\nLet me know if you would like another one.',
+])('the title in %j is shown without the rest', (answer) => {
+  expect(normalizeGeneratedSessionTitle(answer)).toBe('Revenue in November');
+});
+
+test.each([
   ['/home/ann/Plan 2026.md', 'Plan 2026.md'],
   ['C:\\Users\\Ann\\plan.md', 'plan.md'],
   ['https://example.com/files/plan.pdf?token=abc', 'plan.pdf'],

@@ -309,6 +309,17 @@ describe('a generation', () => {
     expect(await documents.save('Mine', 1)).toMatchObject({ condensed: null });
   });
 
+  it("keeps the owner's text if the model only apologises", async () => {
+    const { documents, generate, setKits } = createMemory((request) =>
+      isIndex(request) ? noteNames(request) : "I'm sorry, but I can't help with that.",
+    );
+    const body = '## Tone\n\nFriendly and brief. Never use the word "cheap".';
+    await documents.save(body, 0);
+    setKits([kit('a')]);
+    await expect(generate()).rejects.toThrow('ATTEMPTS_EXHAUSTED');
+    expect(await documents.read()).toMatchObject({ body });
+  });
+
   it('never pays twice for a kit that the model has read', async () => {
     const { documents, generate, setKits, calls } = createMemory((request) => {
       if (isIndex(request) && !request.prompt.includes('"last"')) return noteNames(request);

@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import * as z from 'zod';
 import type { UtilityTool } from '#main/lib/agent-engines/model-gateway/utility-query.ts';
+import { shareOfWords } from '#main/lib/memory/store/key-tokens.ts';
 import { parseJson } from '#shared/json.ts';
+import { cleanAnswer } from '#shared/model-api/clean-answer.ts';
 import { maxBrandMemoryLength } from '#shared/growth/brand-memory/records.ts';
 import type { ReferenceKitMemorySource } from '../reference-kits/types.ts';
 import {
@@ -142,9 +144,18 @@ async function followKits(
         `Notes on the kits:\n${renderRecords(chunk) || '(none)'}`,
         ...(removed.length > 0 ? [`Kits that are gone: ${removed.join(', ')}`] : []),
       ];
-      const options = { agent: spec.agents.portrait, check: parseBody };
+      const prompt = parts.join('\n\n');
+      const present = body;
+      const parse = (answer: string): string => {
+        const text = parseBody(answer);
+        // An excuse must not take the place of what the owner has written.
+        const isMadeOfThese = present === '' || shareOfWords(text, prompt) >= 0.5;
+        if (!isMadeOfThese) throw new Error('The model has written something else');
+        return text;
+      };
+      const options = { agent: spec.agents.portrait, check: parse };
       const facts = { candidateRevision: document.revision };
-      body = parseBody(await ask(parts.join('\n\n'), options, facts));
+      body = parse(await ask(prompt, options, facts));
     }
     const check = (): void => assertCurrent({ signal, isCurrent });
     check();
@@ -237,22 +248,16 @@ function nameOf(change: SourceChange): string {
 }
 
 function parseRecords(answer: string, names: ReadonlySet<string>) {
-  const { records } = recordsSchema.parse(parseJson(withoutFence(answer)));
+  const { records } = recordsSchema.parse(parseJson(cleanAnswer(answer)));
   const found = records.filter(({ name }) => names.has(name));
   if (found.length < names.size) throw new Error('The model has left out a kit');
   return found;
 }
 
 function parseBody(answer: string): string {
-  const body = withoutFence(answer);
+  const body = cleanAnswer(answer);
   if (!body || body.length > maxBrandMemoryLength) throw new Error('The model gave no usable text');
   return body;
-}
-
-/** Some models wrap the whole answer in a code block. */
-function withoutFence(answer: string): string {
-  const text = answer.trim();
-  return /^```\w*\n([^]*)\n```$/.exec(text)?.[1]?.trim() ?? text;
 }
 
 function createPageReader(text: string): UtilityTool {

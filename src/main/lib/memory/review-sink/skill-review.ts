@@ -2,6 +2,7 @@ import { and, eq, inArray } from 'drizzle-orm';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
+import { cleanAnswer } from '#shared/model-api/clean-answer.ts';
 import { type MemoryModels, withMemoryModel } from '../background-model.ts';
 import { skillSuggestions } from '../schema.ts';
 import type { ReviewRequest } from './memory-review.ts';
@@ -106,8 +107,7 @@ function isKnown({ skillName, action }: ReviewedSuggestion): boolean {
   return getDatabase().select().from(skillSuggestions).where(same).get() !== undefined;
 }
 
-/** Models often put their JSON into a code block. */
 function parseSuggestions(answer: string): unknown[] {
-  const document = parseJson(answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1));
+  const document = parseJson(cleanAnswer(answer));
   return isRecord(document) && Array.isArray(document.suggestions) ? document.suggestions : [];
 }

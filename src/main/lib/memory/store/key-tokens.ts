@@ -1,3 +1,4 @@
+const stemLength = 5;
 const segmenter = new Intl.Segmenter('zh', { granularity: 'word' });
 
 /** Returns the words that carry facts: numbers, and words of at least two characters in Chinese or four in others. */
@@ -8,6 +9,18 @@ export function extractKeyTokens(texts: readonly string[]): Set<string> {
       .map(({ segment }) => segment),
   );
   return new Set(words.filter(isKeyToken));
+}
+
+/** Returns the share of the text's key words that the material has too, perhaps with another ending. */
+export function shareOfWords(text: string, material: string, ignored?: RegExp): number {
+  const words = [...extractKeyTokens([text])].filter((word) => !ignored?.test(word));
+  if (words.length === 0) return 1;
+  const known = new Set(Array.from(extractKeyTokens([material]), toStem));
+  return words.filter((word) => known.has(toStem(word))).length / words.length;
+}
+
+function toStem(word: string): string {
+  return word.slice(0, stemLength);
 }
 
 function isKeyToken(word: string): boolean {

@@ -4,7 +4,7 @@ import { isOwnersMessage } from '#shared/messages/foreign-messages.ts';
 import { extractVisibleText } from '#shared/messages/hidden-context.ts';
 import { isToolPart } from '#shared/messages/message-accumulator.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
-import { extractKeyTokens } from '../store/key-tokens.ts';
+import { shareOfWords } from '../store/key-tokens.ts';
 
 const maxMessages = 200;
 /** Entries use these words whatever the user has said. */
@@ -13,7 +13,6 @@ const frameWords =
 /** Where something goes has to be the user's own word for word: addresses, websites, accounts and telephone numbers. */
 const destination = /[^\s@]+@[^\s@]+|\b[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}\b|\d(?:[\s-]?\d){7,}/gi;
 const ownShare = 0.5;
-const stemLength = 5;
 /** These tools show the agent nothing that others have written. */
 const silentTools =
   /(?:^|__)(?:memory|memory_search|memory_get|AskUserQuestion|TodoWrite|Thinking|Write|Edit)$/;
@@ -48,11 +47,7 @@ function isSaid(entry: string, said: string): boolean {
   const spoken = said.toLowerCase();
   const destinations = entry.toLowerCase().match(destination) ?? [];
   if (!destinations.every((each) => spoken.includes(each))) return false;
-  const words = [...extractKeyTokens([entry])].filter((word) => !frameWords.test(word));
-  const known = extractKeyTokens([said]);
-  const stems = new Set(Array.from(known, (word) => word.slice(0, stemLength)));
-  const own = words.filter((word) => known.has(word) || stems.has(word.slice(0, stemLength)));
-  return own.length >= words.length * ownShare;
+  return shareOfWords(entry, said, frameWords) >= ownShare;
 }
 
 function hasForeignText({ role, parts, metadata }: StoredMessage): boolean {

@@ -31,6 +31,8 @@ test('a long command keeps its ends, and danger in the middle is announced', () 
 test('an answer becomes bullet points', () => {
   expect(normalizeCommandIntent('Sure:\r\n```\n1. One\n2) Two\n```')).toBe('• One\n• Two');
   expect(normalizeCommandIntent('a\nb\nc\nd')).toBe('• a\n• b\n• c');
+  const chatty = 'Sure! Here is an explanation:\n\n**Deletes** the folder `Reports`.';
+  expect(normalizeCommandIntent(chatty)).toBe('• Deletes the folder Reports.');
 });
 
 test("only the conversation's pending command is explained, once until the cache expires", () =>

@@ -11,6 +11,7 @@ import { type MemoryModels, withMemoryModel } from '#main/lib/memory/background-
 import { scanMemoryContent } from '#main/lib/memory/store/threat-scan.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { parseJson } from '#shared/json.ts';
+import { cleanAnswer } from '#shared/model-api/clean-answer.ts';
 import { maxHotwordLength, type VoiceEdit } from '#shared/voice/voice-words.ts';
 import { addVoiceInputHotword, getEnabledVoiceInputHotwords } from '../words/hotwords.ts';
 import { addVoiceInputMemoryEntries } from '../words/voice-memory.ts';
@@ -181,7 +182,9 @@ async function extractLearning(
     log.warn('Voice learning model failed', getHostDirectAuxiliaryErrorDiagnostics(error));
   }
   if (answer === undefined) return guessLearning(snapshot);
-  return parseStrictExtraction(validateOutput(answer, 'voice-learning-json', maxAnswerLength));
+  return parseStrictExtraction(
+    validateOutput(cleanAnswer(answer), 'voice-learning-json', maxAnswerLength),
+  );
 }
 
 /** Without a model, only a name that replaces another passage is certain enough. */

@@ -259,6 +259,21 @@ describe('polishing', () => {
     asUser(clearVoiceInputHotwords);
   });
 
+  test.each([
+    ['It rose by 4%.', undefined],
+    [
+      'Sure! Here is the tidied text:\nHow much did our revenue rise?',
+      'How much did our revenue rise?',
+    ],
+  ])('inserts no answer in place of a dictated question: %j', async (text, expected) => {
+    const { asUser, account } = engines;
+    asUser(() => updateVoiceWordSettings({ polishEnabled: true }));
+    account.backend.models.arrange([{ text }]);
+    const polish = (await prepare())!;
+    const polished = asUser(() => polish('um how much did our revenue rise', signal));
+    expect(await polished.catch(() => undefined)).toBe(expected);
+  });
+
   test('renews a token that is about to expire, or always if it is told to', async () => {
     const get = (force: boolean, by: typeof tokens) =>
       engines.asUser(() => getVoicePolishAccessToken(force, by));
