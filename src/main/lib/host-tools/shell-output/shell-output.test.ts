@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
 import { boundShellOutputHeadTail, redactBasicShellSecrets } from './output-text.ts';
 import { projectNativeShellOutputSafety, summaryThreshold } from './prepare-summary.ts';
@@ -16,6 +16,17 @@ test('the bounded text has exactly the allowed length and counts what it omits',
     /^x{39}\n\.{3} \[9935 characters omitted] \.{3}\nx{26}$/,
   );
   expect(boundShellOutputHeadTail('x'.repeat(10_000), 20)).toHaveLength(20);
+});
+
+test('a long table keeps its first and last rows, and no model is asked about it', async () => {
+  const ask = vi.fn(async () => 'Nine hundred rows.');
+  const summaries = new ShellSummaries({ isEnabled: () => true, log: silentLogger, ask });
+  const rows = Array.from({ length: 3000 }, (_, row) => `C-${row},City ${row % 9},${row * 7}`);
+  const call = { command: 'cat orders.csv', exitCode: 0, toolUseId: 't' };
+  const { signal } = new AbortController();
+  const text = await summaries.condense('s', { ...call, output: rows.join('\n'), signal });
+  expect(text).toMatch(/C-1,City 1,7[^]*characters omitted[^]*C-2999,City 2,20993/);
+  expect(ask).not.toHaveBeenCalled();
 });
 
 test('long output is summarised once and without secrets; a failure and binary data fall back', async () => {

@@ -3,6 +3,7 @@ import type { CommandOutput } from '#platform/agent-sdk/tools/bash.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { errorName } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { looksTabular } from './output-text.ts';
 import {
   buildShellOutputSummaryPrompt,
   prepareShellOutputSummary,
@@ -46,6 +47,8 @@ export class ShellSummaries {
     const { evidence, structuredOutput, fallbackText } = prepared;
     if (evidence.binaryDetected) return fallbackText;
     if (structuredOutput) return structuredOutput;
+    // A model that does not know the question could only describe the columns.
+    if (looksTabular(output)) return fallbackText;
     const prompt = buildShellOutputSummaryPrompt(prepared, command);
     try {
       const query = { subChatId, toolUseId, systemPrompt, prompt, signal };
