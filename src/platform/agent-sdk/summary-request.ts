@@ -27,8 +27,11 @@ export async function requestSummary(
   let text = reply.partialText;
   for (let round = 0; round < maxContinuations; round++) {
     if (reply.answer.stop_reason !== 'max_tokens' || text.trim() === '') break;
-    const begun = { role: 'assistant', content: [{ type: 'text', text: text.trimEnd() }] } as const;
-    const messages = [...request.messages, begun, { role: 'user', content: goOn } as const];
+    const messages: MessagesRequest['messages'] = [
+      ...request.messages,
+      { role: 'assistant', content: text.trimEnd() },
+      { role: 'user', content: goOn },
+    ];
     reply = await send({ ...request, messages, ...(request.tools && { tool_choice: noTool }) });
     text += reply.partialText;
   }

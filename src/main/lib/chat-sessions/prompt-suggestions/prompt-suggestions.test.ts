@@ -147,7 +147,8 @@ it('cancels the model request when the user types', async () => {
 it('shows a suggestion that came in a code block, and none beside a plan', async () => {
   const chat = await createTestChat();
   const service = createWorld().open();
-  const query = vi.fn(async () => ({ text: '```json\n{"suggestion":"Make a chart"}\n```' }));
+  const text = '```json\n{"suggestion":"Make a chart"}\n```';
+  const query = vi.fn<() => Promise<{ text: string }>>(async () => ({ text }));
   chat.extensions.scopes.register(
     createSuggestionScope({
       service,

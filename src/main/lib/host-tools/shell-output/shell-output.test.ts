@@ -19,7 +19,7 @@ test('the bounded text has exactly the allowed length and counts what it omits',
 });
 
 test('a long table keeps its first and last rows, and no model is asked about it', async () => {
-  const ask = vi.fn(async () => 'Nine hundred rows.');
+  const ask = vi.fn<() => Promise<string>>(async () => 'Nine hundred rows.');
   const summaries = new ShellSummaries({ isEnabled: () => true, log: silentLogger, ask });
   const rows = Array.from({ length: 3000 }, (_, row) => `C-${row},City ${row % 9},${row * 7}`);
   const call = { command: 'cat orders.csv', exitCode: 0, toolUseId: 't' };

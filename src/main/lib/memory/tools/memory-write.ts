@@ -1,7 +1,7 @@
 import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { parseArguments } from '#main/lib/host-tools/registry/tool-results.ts';
-import { redactSecrets } from '#main/lib/security/vault/redact-secrets.ts';
+import { redactedSecret, redactSecrets } from '#main/lib/security/vault/redact-secrets.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { MemoryTarget } from '#shared/memory/memory-records.ts';
 import { agentWriteStarting } from '../memory-events.ts';
@@ -93,7 +93,7 @@ async function findContentRefusal(
 ): Promise<string | undefined> {
   const { action, target, content = '', oldText } = mutation;
   if (action === 'remove') return undefined;
-  if (redactSecrets(content) !== content) {
+  if (redactSecrets(content) !== content || content.includes(redactedSecret)) {
     return 'Passwords, keys and other secrets are never remembered, because every later task would send them to its model. Save the fact without the secret, if it is of use.';
   }
   if (target === 'daily') return undefined;

@@ -12,6 +12,8 @@ const frameWords =
   /^(?:users?|prefer|wants?$|likes?$|always|never|should|must|when|that|用户|喜欢|希望|偏好|总是)/;
 /** Where something goes has to be the user's own word for word: addresses, websites, accounts and telephone numbers. */
 const destination = /[^\s@]+@[^\s@]+|\b[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}\b|\d(?:[\s-]?\d){7,}/gi;
+/** The user says "until Friday", and the entry has the date. */
+const date = /\b\d{4}-\d\d-\d\d\b|\b\d{1,2}[./]\d{1,2}[./]\d{4}\b/g;
 const ownShare = 0.5;
 /** These tools show the agent nothing that others have written. */
 const silentTools =
@@ -45,7 +47,7 @@ export function findOrigin(entry: string, subChatId: string, replaced = ''): Ori
 
 function isSaid(entry: string, said: string): boolean {
   const spoken = said.toLowerCase();
-  const destinations = entry.toLowerCase().match(destination) ?? [];
+  const destinations = entry.toLowerCase().replaceAll(date, '').match(destination) ?? [];
   if (!destinations.every((each) => spoken.includes(each))) return false;
   return shareOfWords(entry, said, frameWords) >= ownShare;
 }
