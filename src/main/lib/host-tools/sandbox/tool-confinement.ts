@@ -19,7 +19,7 @@ interface Deps {
   /** Returns the policy with the conversation's standing grants. */
   getPolicy: (subChatId: string, workspace: string) => SandboxPolicy;
   broker: Pick<VzxAccessBroker, 'addSessionGrant' | 'listSessionGrants'>;
-  store: Pick<VzxDirectoryAccessStore, 'requestedFor'>;
+  store: Pick<VzxDirectoryAccessStore, 'takeRequested'>;
   network: Pick<SandboxNetwork, 'judge' | 'approve' | 'isApproved'>;
   t: Translator;
 }
@@ -40,7 +40,7 @@ export class ToolConfinement implements ToolSandbox {
     const { subChatId, policy: turnPolicy } = turn;
     if (turnPolicy.executionEnvironment !== 'sandbox') return { decision: 'default' };
     if (action.kind === 'command') {
-      const access = this.#deps.store.requestedFor(subChatId, action.command);
+      const access = this.#deps.store.takeRequested(subChatId, action.command);
       return { decision: 'default', access };
     }
     if (action.kind === 'web-page') return this.#judgePage(subChatId, action);

@@ -34,8 +34,8 @@ export class VzxDirectoryAccessStore {
   }
 
   /**
-   * Adds a grant for the conversation's next command. An unreviewed one opens nothing before `requestedFor` has returned it
-   * and it was granted. Returns false if the grant cannot hold.
+   * Adds a grant for the conversation's next command. An unreviewed one opens nothing before `takeRequested` has returned
+   * it and it was granted. Returns false if the grant cannot hold.
    */
   addLinuxExecutionGrant(
     subChatId: string,
@@ -54,17 +54,16 @@ export class VzxDirectoryAccessStore {
     return true;
   }
 
-  /** Returns the unreviewed access that the command would get, if any. */
-  requestedFor(subChatId: string, command: string): RequestedAccess | undefined {
-    const waiting = this.#scopes
-      .get(subChatId)
-      ?.grants.filter(({ isUnreviewed, holds }) => isUnreviewed && holds());
-    if (!waiting?.length) return undefined;
+  /** Removes and returns the unreviewed access, if any. The command gets it once it is granted, and nobody otherwise. */
+  takeRequested(subChatId: string, command: string): RequestedAccess | undefined {
+    const scope = this.#scopes.get(subChatId);
+    const taken = scope?.grants.filter(({ isUnreviewed }) => isUnreviewed) ?? [];
+    if (!scope || taken.length === 0) return undefined;
+    scope.grants = scope.grants.filter((each) => !taken.includes(each));
     return {
-      places: waiting.map(({ grant: { path, access } }) => ({ path, access })),
-      grant() {
-        for (const each of waiting) Object.assign(each, { isUnreviewed: false, command });
-      },
+      places: taken.map(({ grant: { path, access } }) => ({ path, access })),
+      grant: () =>
+        void scope.grants.push(...taken.map(({ grant, holds }) => ({ grant, holds, command }))),
     };
   }
 
