@@ -5,7 +5,7 @@ import { startModelServer } from '#platform/agent-sdk/test/model-server.ts';
 import { expectAccessible } from '../accessibility.ts';
 import { meetPerson } from '../meet-person.ts';
 
-// A user who lets a second model approve the agent's steps, and guards them with a hook of their own.
+// A user who lets a model approve the agent's steps, and guards them with a hook of their own.
 
 const person = meetPerson();
 const { device } = person;
@@ -39,6 +39,8 @@ it('offers automatic review once the sandbox is on', async () => {
 
 it('makes a report from three files without any approval', async () => {
   await device.control('answers', [
+    review({ outcome: 'allow', riskLevel: 'low' }),
+    review({ outcome: 'allow', riskLevel: 'low' }),
     bash('for month in jan feb mar; do echo "$month,$((20 + 1))" > $month.csv; done'),
     callTool('Read', { file_path: 'jan.csv' }),
     bash(
@@ -53,7 +55,8 @@ it('makes a report from three files without any approval', async () => {
   const requests = await readModelRequests();
   expect(requests).toContain('Total 63');
   expect(requests).toContain('saved 9 bytes');
-  expect(requests).not.toContain('# Action to review');
+  // Only what a script does cannot be read from its command.
+  expect(requests.match(/# Action to review/g)).toHaveLength(2);
 });
 
 it('asks about a risky command and explains it', async () => {

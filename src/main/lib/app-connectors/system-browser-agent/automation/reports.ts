@@ -1,4 +1,5 @@
 import { isRecord, parseJson } from '#shared/json.ts';
+import { cleanAnswer } from '#shared/model-api/clean-answer.ts';
 
 const SCREENSHOT_KINDS = ['step', 'final', 'error'] as const;
 const MAX_SCREENSHOT_CAPTION_CHARS = 500;
@@ -43,11 +44,7 @@ export function normalizeScreenshotPayload(
 /** Returns a summary for the user. Raw JSON never becomes one. */
 export function normalizePartialSummary(value: unknown, fallback = ''): string {
   if (typeof value !== 'string') return fallback;
-  const text = value
-    .trim()
-    .replace(/^```(?:json)?/i, '')
-    .replace(/```$/, '')
-    .trim();
+  const text = cleanAnswer(value);
   if (!text) return fallback;
   if (!looksLikeJson(text)) return text;
   const parsed = parseJson(text);
