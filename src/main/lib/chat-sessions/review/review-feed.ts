@@ -53,8 +53,11 @@ export function registerReviewFeed(
  * last words before each, which say what a short "yes" means.
  */
 function readSaid(subChatId: string): ContextEntry[] {
-  const entries = readRecentMessages({ subChatId, limit: maxMessages })
-    .messages.filter(({ role, metadata }) => role !== 'system' && hasPassedPromptChecks(metadata))
+  const { messages } = readRecentMessages({ subChatId, limit: maxMessages });
+  const entries = messages
+    // The answer to the last question is still being written.
+    .slice(0, messages.findLastIndex(({ role }) => role === 'user') + 1)
+    .filter(({ role, metadata }) => role !== 'system' && hasPassedPromptChecks(metadata))
     .flatMap(({ id, role, parts, metadata }): ContextEntry[] => {
       if (role === 'assistant') {
         const text = parts.findLast((part) => part.type === 'text')?.text;
