@@ -20,6 +20,16 @@ const readers: Readers = {
   pdfPages: async ({ file, ...range }) => (await import('./pdf-pages.ts')).readPages(file, range),
   modelImage: async ({ file }) => (await import('./model-image.ts')).toModelImage(file),
   pictureSize: async ({ file }) => (await import('./picture-size.ts')).readPictureSize(file),
+  drawPicture: async ({ file, ...shape }) =>
+    (await import('./pictures.ts')).drawPicture(file, shape),
+  drawVector: async ({ file }) => (await import('./pictures.ts')).drawVector(file),
+  checkPicture: async ({ file, ...limits }) =>
+    (await import('./pictures.ts')).checkPicture(file, limits),
+  watermarkPicture: async ({ file, ...marks }) =>
+    (await import('./pictures.ts')).watermarkPicture(file, marks),
+  firstPage: async ({ file, extension }) =>
+    (await import('./first-page.ts')).drawFirstPage(file, extension),
+  mediaType: async ({ file }) => (await import('./media-type.ts')).readMediaType(file),
   pageText: async ({ file, url }) => (await import('./page-text.ts')).readPageText(file, url),
   archiveEntries: async (request) => (await import('./archives.ts')).listEntries(request),
   archiveFile: async (request) => (await import('./archives.ts')).readEntry(request),

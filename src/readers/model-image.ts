@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { imageSize } from 'image-size';
-import type { ModelImage } from '#platform/reader-process/requests.ts';
+import type { ModelImage } from '#platform/reader-process/picture-requests.ts';
 import { readImageType } from '#shared/files/image-type.ts';
 import type { ImageBlock } from '#shared/model-api/messages.ts';
 

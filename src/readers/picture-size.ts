@@ -1,9 +1,7 @@
 import { imageSizeFromFile } from 'image-size/fromFile';
-import type { FileRequests } from '#platform/reader-process/requests.ts';
+import type { PictureFacts } from '#platform/reader-process/picture-requests.ts';
 
-export async function readPictureSize(
-  file: string,
-): Promise<FileRequests['pictureSize']['output']> {
+export async function readPictureSize(file: string): Promise<PictureFacts | null> {
   const size = await imageSizeFromFile(file).catch(() => undefined);
-  return size ? { width: size.width, height: size.height } : null;
+  return size?.type ? { type: size.type, width: size.width, height: size.height } : null;
 }

@@ -3,6 +3,7 @@ import { createReadStream } from 'node:fs';
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { pipeline } from 'node:stream/promises';
 import * as z from 'zod';
+import { readPicture } from '#platform/reader-process/read-picture.ts';
 import { fromDuxoArtifact } from '#shared/artifact-space/items.ts';
 import { compareArtifacts, matchesArtifactRequest } from '#shared/artifact-space/list-rules.ts';
 import {
@@ -273,15 +274,13 @@ async function createThumbnail(
   file: StoredFile,
 ): Promise<Buffer | undefined> {
   if (!/^image\/(?:png|jpeg|gif|webp|avif|tiff)$/.test(file.mime_type)) return undefined;
-  const { default: sharp } = await import('sharp');
-  const image = await sharp(catalogue.pathOfBlob(file.blob), {
-    limitInputPixels: maxThumbnailPixels,
-  })
-    .rotate()
-    .resize(320, 320, { fit: 'inside', withoutEnlargement: true })
-    .webp()
-    .toBuffer()
-    .catch(() => undefined);
+  const drawn = await readPicture('drawPicture', catalogue.pathOfBlob(file.blob), {
+    format: 'webp',
+    width: 320,
+    height: 320,
+    maxPixels: maxThumbnailPixels,
+  });
+  const image = drawn && Buffer.from(drawn.data, 'base64');
   if (image) await writeFile(thumbnailPath(catalogue, file), image, { mode: 0o600 });
   return image;
 }

@@ -1,4 +1,5 @@
 import type * as z from 'zod/mini';
+import { readPicture } from '#platform/reader-process/read-picture.ts';
 import { translate } from '#shared/locale/translate.ts';
 import {
   changeDigitalEmployeeSchema,
@@ -227,13 +228,13 @@ async function readIcon({ body, headers }: Call): Promise<Buffer> {
   const file = form?.get('file');
   if (!(file instanceof File) || file.size === 0 || file.size > MAX_SPACE_ICON_BYTES)
     throw refuse(400, 'invalid_argument');
-  const { default: sharp } = await import('sharp');
-  return sharp(await file.arrayBuffer(), { limitInputPixels: maxIconPixels })
-    .rotate()
-    .resize(iconPixels, iconPixels, { fit: 'cover' })
-    .webp()
-    .toBuffer()
-    .catch(() => {
-      throw refuse(400, 'invalid_argument');
-    });
+  const icon = await readPicture('drawPicture', new Uint8Array(await file.arrayBuffer()), {
+    format: 'webp',
+    width: iconPixels,
+    height: iconPixels,
+    fit: 'cover',
+    maxPixels: maxIconPixels,
+  });
+  if (!icon) throw refuse(400, 'invalid_argument');
+  return Buffer.from(icon.data, 'base64');
 }

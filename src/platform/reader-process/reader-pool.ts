@@ -14,7 +14,7 @@ import type { FileRequests } from './requests.ts';
 /** An absolute path, or the bytes. */
 export type FileSource = string | Uint8Array;
 
-interface ReadOptions {
+export interface ReadOptions {
   signal?: AbortSignal;
   timeoutMs?: number;
   /** The user has asked for another try, so an earlier failure does not count. */

@@ -4,7 +4,6 @@ declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {
     files:
       | 'ARTIFACT_PREVIEW_FAILED'
-      | 'ARTIFACT_PREVIEW_TOO_LARGE'
       | 'ATTACHMENT_UNAVAILABLE'
       | 'CHAT_NOT_FOUND'
       | 'FILE_ACCESS_DENIED'

@@ -1,6 +1,5 @@
-import { getReaderPool } from '#platform/reader-process/reader-pool.ts';
-import type { ModelImage } from '#platform/reader-process/requests.ts';
-import { hasErrorCode } from '#shared/errors.ts';
+import type { ModelImage } from '#platform/reader-process/picture-requests.ts';
+import { readPicture } from '#platform/reader-process/read-picture.ts';
 
 const maxSourceBytes = 64 * 1024 * 1024;
 
@@ -14,12 +13,7 @@ export async function toModelImage(
   signal?: AbortSignal,
 ): Promise<ModelImage | undefined> {
   if (typeof source !== 'string' && isImageTooLarge(source.length)) return undefined;
-  try {
-    return (await getReaderPool().read('modelImage', source, {}, { signal })) ?? undefined;
-  } catch (error) {
-    if (hasErrorCode(error, 'FILE_NOT_READABLE')) return undefined;
-    throw error;
-  }
+  return readPicture('modelImage', source, {}, { signal });
 }
 
 /** Returns whether a file is too large to be read into memory for scaling. */

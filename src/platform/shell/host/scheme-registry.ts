@@ -5,6 +5,7 @@ import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
+import { withHarmlessVector } from '../../reader-process/shown-pictures.ts';
 import type { PrivilegedScheme, Schemes } from '../api.ts';
 import { createSchemeAddresses } from '../page/scheme-addresses.ts';
 import type { Site } from './server.ts';
@@ -73,7 +74,7 @@ export class SchemeRegistry implements Schemes {
     { address, handle }: { address: string; handle: Handle },
   ): Promise<void> {
     const hasBody = request.method !== 'GET' && request.method !== 'HEAD';
-    const reply = await handle(
+    const answer = await handle(
       new Request(address + request.url, {
         method: request.method,
         headers: Object.entries(request.headers) as [string, string][],
@@ -81,6 +82,7 @@ export class SchemeRegistry implements Schemes {
         duplex: 'half',
       } as RequestInit),
     );
+    const reply = isForeignPicture(request) ? await withHarmlessVector(answer) : answer;
     const headers = new Headers(reply.headers);
     // The page that encloses this one.
     const enclosing = this.toPageAddress(address.replace('://', '://frame.'));
@@ -104,4 +106,10 @@ export class SchemeRegistry implements Schemes {
       if (errorCode(error) !== 'ERR_STREAM_PREMATURE_CLOSE') throw error;
     }
   }
+}
+
+/** Returns whether a page of another site will draw the answer. Only the documents of a scheme draw its own SVG files. */
+function isForeignPicture({ headers }: IncomingMessage): boolean {
+  const { 'sec-fetch-dest': use = 'image', 'sec-fetch-site': site = 'cross-site' } = headers;
+  return use === 'image' && site === 'cross-site';
 }

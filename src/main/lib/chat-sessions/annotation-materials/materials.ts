@@ -1,5 +1,6 @@
 import { constants } from 'node:buffer';
 import { realpath } from 'node:fs/promises';
+import { detectImageFormat } from '#main/lib/files/images/image-attachment.ts';
 import type { AnnotationInput } from '#shared/messages/annotations/input.ts';
 import {
   freezeWorkspaceInputResource,
@@ -59,7 +60,7 @@ export async function loadAnnotationMaterialImages(
     }
     const bytes = await readFileVersion(material);
     context.assertActive();
-    if ((await detectMediaType(bytes)) !== mediaType) {
+    if (detectImageFormat(bytes).mediaType !== mediaType) {
       throw new Error('Annotation image format changed');
     }
     const base64Data = bytes.toString('base64');
@@ -91,14 +92,4 @@ async function freeze(
     copy.sizeBytes === material.sizeBytes;
   if (!isSame) throw new Error('Annotation execution material changed');
   return { ...material, ...copy };
-}
-
-async function detectMediaType(bytes: Buffer): Promise<string | undefined> {
-  const { default: sharp } = await import('sharp');
-  return sharp(bytes)
-    .metadata()
-    .then(
-      ({ format }) => `image/${format}`,
-      () => undefined,
-    );
 }

@@ -1,9 +1,8 @@
 import path from 'node:path';
-import { imageSize } from 'image-size';
-import { readImageType } from '#shared/files/image-type.ts';
 import type { EnginePromptInput } from '#main/lib/agent-engines/events/engine-session.ts';
 import { toBlocks } from '#platform/agent-sdk/model/request.ts';
 import { asReminder } from '#platform/agent-sdk/reminder.ts';
+import { readPicture } from '#platform/reader-process/read-picture.ts';
 import type { SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
 
 const OPENCODE_NATIVE_IMAGE_LIMITS = {
@@ -77,7 +76,7 @@ export async function prepareEngineModeTurnInput(
   images: readonly InlineImage[],
   { supportsImages, storeImage }: ImageOptions,
 ): Promise<EngineImageInput> {
-  const native = nativeImageInput(supportsImages ? images : []);
+  const native = await nativeImageInput(supportsImages ? images : []);
   if (native.images.length === images.length) {
     return { ...native, imageLocations: images.map((_, imageIndex) => ({ imageIndex })) };
   }
@@ -89,9 +88,9 @@ export async function prepareEngineModeTurnInput(
   return { ...managed, imageLocations };
 }
 
-function nativeImageInput(images: readonly InlineImage[]) {
-  const accepted = images.flatMap((image) => inspectNativeImage(image) ?? []);
-  return { images: accepted.map(({ data, mimeType }) => ({ data, mimeType })), resourceLinks: [] };
+async function nativeImageInput(images: readonly InlineImage[]) {
+  const accepted = await Promise.all(images.map(toNativeImage));
+  return { images: accepted.filter((image) => image !== undefined), resourceLinks: [] };
 }
 
 async function managedImageInput(
@@ -111,26 +110,18 @@ async function managedImageInput(
   return { promptText: `${text}\n\n${reminder}`, images: [], resourceLinks };
 }
 
-/** Returns the image with its real type and size, or undefined if an engine would refuse it. */
-export function inspectNativeImage({
-  data,
-}: InlineImage): (InlineImage & { byteCount: number }) | undefined {
+/** Returns the image with its real type, or undefined if an engine would refuse it. */
+async function toNativeImage({ data }: InlineImage): Promise<InlineImage | undefined> {
   const { maxImageBytes, maxDimension, maxPixels } = OPENCODE_NATIVE_IMAGE_LIMITS;
   if (data.length > Math.ceil(maxImageBytes / 3) * 4 || data.length % 4 !== 0) return undefined;
   if (/[^A-Za-z0-9+/]/.test(data.replace(/==?$/, ''))) return undefined;
   const bytes = Buffer.from(data, 'base64');
-  // Measuring other formats may never end.
-  if (!readImageType(bytes)) return undefined;
-  try {
-    const { type = '', width, height } = imageSize(bytes);
-    const mimeType = nativeMimeTypes[type];
-    const fits =
-      bytes.length <= maxImageBytes &&
-      Math.min(width, height) > 0 &&
-      Math.max(width, height) <= maxDimension &&
-      width * height <= maxPixels;
-    return mimeType && fits ? { data, mimeType, byteCount: bytes.length } : undefined;
-  } catch {
-    return undefined;
-  }
+  if (bytes.length > maxImageBytes) return undefined;
+  const { type = '', width = 0, height = 0 } = (await readPicture('pictureSize', bytes, {})) ?? {};
+  const mimeType = nativeMimeTypes[type];
+  const fits =
+    Math.min(width, height) > 0 &&
+    Math.max(width, height) <= maxDimension &&
+    width * height <= maxPixels;
+  return mimeType && fits ? { data, mimeType } : undefined;
 }

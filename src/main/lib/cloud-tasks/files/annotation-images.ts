@@ -1,6 +1,5 @@
-import { imageSize } from 'image-size';
 import * as z from 'zod';
-import { readImageType } from '#shared/files/image-type.ts';
+import { readPicture } from '#platform/reader-process/read-picture.ts';
 import { isRecord } from '#shared/json.ts';
 import { CloudTaskError } from '../connection/cloud-task-error.ts';
 
@@ -15,25 +14,17 @@ const imageTypes: Partial<Record<string, string>> = {
 };
 
 /** Reads type and size from the bytes. Throws `INVALID_ATTACHMENT` unless the image can be shown. */
-export function inspectCloudAnnotationImage(bytes: Uint8Array): {
-  mediaType: string;
-  width: number;
-  height: number;
-} {
-  // Measuring other formats may never end.
-  if (!readImageType(bytes)) throw new CloudTaskError('INVALID_ATTACHMENT');
-  try {
-    const { type = '', width, height } = imageSize(bytes);
-    const mediaType = imageTypes[type];
-    const hasBearableSize =
-      Math.min(width, height) > 0 &&
-      Math.max(width, height) <= maxImageSide &&
-      width * height <= maxImagePixels;
-    if (mediaType && hasBearableSize) return { mediaType, width, height };
-  } catch {
-    // The library throws for every format that it does not know.
-  }
-  throw new CloudTaskError('INVALID_ATTACHMENT');
+export async function inspectCloudAnnotationImage(
+  bytes: Uint8Array,
+): Promise<{ mediaType: string; width: number; height: number }> {
+  const { type = '', width = 0, height = 0 } = (await readPicture('pictureSize', bytes, {})) ?? {};
+  const mediaType = imageTypes[type];
+  const hasBearableSize =
+    Math.min(width, height) > 0 &&
+    Math.max(width, height) <= maxImageSide &&
+    width * height <= maxImagePixels;
+  if (!mediaType || !hasBearableSize) throw new CloudTaskError('INVALID_ATTACHMENT');
+  return { mediaType, width, height };
 }
 
 const rectangleSchema = z.object({

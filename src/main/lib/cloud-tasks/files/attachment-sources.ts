@@ -82,8 +82,11 @@ export async function openAttachmentFile(file: string): Promise<AttachmentSource
 }
 
 /** Holds a pasted or annotated image in memory. Throws `INVALID_ATTACHMENT` if it cannot be shown. */
-export function createImageSource(name: string, bytes: Uint8Array): AttachmentSource {
-  const { mediaType } = inspectCloudAnnotationImage(bytes);
+export async function createImageSource(
+  name: string,
+  bytes: Uint8Array,
+): Promise<AttachmentSource> {
+  const { mediaType } = await inspectCloudAnnotationImage(bytes);
   assertName(name);
   assertContent(true, bytes.length);
   const content = Uint8Array.from(bytes);

@@ -170,7 +170,7 @@ export class CloudTaskFileService {
     this.#assertRoom(owner, scope, context, images.length + files.length);
     const opened: AttachmentSource[] = [];
     try {
-      for (const { name, bytes } of images) opened.push(createImageSource(name, bytes));
+      for (const { name, bytes } of images) opened.push(await createImageSource(name, bytes));
       for (const file of files) {
         await this.#deps.authorize(file);
         opened.push(await openAttachmentFile(file));

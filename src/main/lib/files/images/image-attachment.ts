@@ -1,5 +1,5 @@
+import { readPicture } from '#platform/reader-process/read-picture.ts';
 import { readImageType } from '#shared/files/image-type.ts';
-import { getImageRuntime, type ImageRuntime } from './image-runtime.ts';
 import { validatePngIntegrity } from './png-integrity.ts';
 
 interface ImageFormat {
@@ -27,12 +27,10 @@ export function detectImageFormat(bytes: Uint8Array, declared?: string): ImageFo
 }
 
 /** Returns the image's format. Throws for a PNG or GIF whose header is sound but whose data is damaged. */
-export async function inspectImageAttachment(
-  bytes: Buffer,
-  runtime: Pick<ImageRuntime, 'validateAnimatedGif'> = getImageRuntime(),
-): Promise<ImageFormat> {
+export async function inspectImageAttachment(bytes: Buffer): Promise<ImageFormat> {
   const format = detectImageFormat(bytes);
   validatePngIntegrity(bytes);
-  if (format.extension === 'gif') await runtime.validateAnimatedGif(bytes);
+  const isSound = format.extension !== 'gif' || (await readPicture('checkPicture', bytes, {}));
+  if (!isSound) throw new Error('The GIF image is damaged');
   return format;
 }

@@ -1,22 +1,21 @@
-import { readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { PDFDocument } from '@cantoo/pdf-lib';
 import { Document, Packer, Paragraph, TextRun } from 'docx';
-import { build } from 'esbuild';
 import ExcelJS from 'exceljs';
 import { zipSync } from 'fflate';
 import PptxGenJS from 'pptxgenjs';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
-import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
+import { readPicture } from '#platform/reader-process/read-picture.ts';
 import { findBrowser } from '#platform/shell/browser/find.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { FileSaver } from '../saving/file-saver.ts';
 import { DocumentPreviews } from '../thumbnails/document-previews.ts';
 import { SystemThumbnails } from '../thumbnails/system-thumbnails.ts';
 import { encodeCloudArtifactFilePreview } from './cloud-artifact-preview.ts';
-import { ImageRuntime } from './image-runtime.ts';
+import { inspectImageAttachment } from './image-attachment.ts';
 import { validatePngIntegrity } from './png-integrity.ts';
 import { Slots } from '#shared/async/slots.ts';
 import { createWatermarkedXmp } from './watermarked-xmp.ts';
@@ -25,76 +24,53 @@ const browser = findBrowser(process.env);
 const picture = (background: string) =>
   sharp({ create: { width: 8, height: 4, channels: 3, background } });
 
-async function setUp() {
+function setUp() {
   const folder = temporaryDirectory();
-  const workerPath = path.join(folder, 'worker.mjs');
-  symlinkSync(path.join(applicationDirectory(), 'node_modules'), path.join(folder, 'node_modules'));
-  await build({
-    entryPoints: [path.join(import.meta.dirname, 'image-runtime-worker.ts')],
-    outfile: workerPath,
-    bundle: true,
-    format: 'esm',
-    platform: 'node',
-    packages: 'external',
-  });
-  const images = new ImageRuntime({
-    paths: { runtimeRoot: folder, executable: process.execPath, workerPath },
-  });
   const system = new SystemThumbnails({ platform: 'linux', runProgram, browser });
   const put = (name: string, content: string | Uint8Array): string => {
     writeFileSync(path.join(folder, name), content);
     return path.join(folder, name);
   };
-  return { folder, images, put, previews: new DocumentPreviews({ images, system }) };
+  return { folder, put, previews: new DocumentPreviews({ system }) };
 }
 
-test(
-  'converts and watermarks images, and refuses a billion pixels',
-  { timeout: 60_000 },
-  async () => {
-    const { images } = await setUp();
-    const preview = await encodeCloudArtifactFilePreview(
-      'a.TIF',
-      await picture('red').tiff().toBuffer(),
-      'image/tiff',
-      images,
-    );
-    expect((await sharp(Buffer.from(preview.base64, 'base64')).metadata()).format).toBe('png');
-    const svg = (size: number) =>
-      `<svg xmlns="http://www.w3.org/2000/svg" width="${size}" height="${size}"/>`;
-    await expect(images.convertImageFileToPng(Buffer.from(svg(32_000)))).rejects.toThrow(
-      'pixel limit',
-    );
+test('converts and watermarks images, and refuses a billion pixels', async () => {
+  const preview = await encodeCloudArtifactFilePreview(
+    'a.TIF',
+    await picture('red').tiff().toBuffer(),
+    'image/tiff',
+  );
+  expect((await sharp(Buffer.from(preview.base64, 'base64')).metadata()).format).toBe('png');
+  const svg = (size: number) =>
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${size}" height="${size}"/>`;
+  const billion = Buffer.from(svg(32_000));
+  await expect(encodeCloudArtifactFilePreview('b.tiff', billion, '')).rejects.toMatchObject({
+    code: 'ARTIFACT_PREVIEW_FAILED',
+  });
 
-    const turned = await picture('red').withMetadata({ orientation: 6 }).jpeg().toBuffer();
-    const marked = await images.compositeWatermarkImage(
-      turned,
-      svg(2),
-      createWatermarkedXmp({ aigc: '"<a>' }),
-    );
-    const { xmp, ...facts } = await images.inspectWatermarkImage(marked);
-    expect(facts).toMatchObject({ format: 'jpeg', width: 4, height: 8 });
-    expect(xmp?.toString()).toContain('tc260:AIGC="&quot;&lt;a&gt;"');
-  },
-);
+  const turned = await picture('red').withMetadata({ orientation: 6 }).jpeg().toBuffer();
+  const xmp = createWatermarkedXmp({ aigc: '"<a>' });
+  const marked = await readPicture('watermarkPicture', turned, { watermark: svg(2), xmp });
+  const facts = await sharp(Buffer.from(marked!.data, 'base64')).metadata();
+  expect(facts).toMatchObject({ format: 'jpeg', width: 4, height: 8 });
+  expect(facts.xmp?.toString()).toContain('tc260:AIGC="&quot;&lt;a&gt;"');
+});
 
-test('accepts a long screen recording, but no damaged one', { timeout: 60_000 }, async () => {
-  const { images } = await setUp();
+test('accepts a long screen recording, but no damaged one', async () => {
   const create = { width: 1280, height: 720, channels: 3, background: 'red' } as const;
   const still = await sharp({ create }).gif().toBuffer();
   const framesStart = 13 + 3 * 2 ** ((still[10]! & 7) + 1);
   const frames = Array<Buffer>(140).fill(still.subarray(framesStart, -1));
   const recording = Buffer.concat([still.subarray(0, framesStart), ...frames, still.subarray(-1)]);
   expect((await sharp(recording).metadata()).pages).toBe(140);
-  await images.validateImageDecodable(recording);
-  await images.validateAnimatedGif(recording);
+  expect((await inspectImageAttachment(recording)).mediaType).toBe('image/gif');
   const middle = recording.length / 2;
   const damaged = Buffer.from(recording).fill(255, middle, middle + still.length);
-  await expect(images.validateAnimatedGif(damaged)).rejects.toThrow('Invalid frame data');
+  await expect(inspectImageAttachment(damaged)).rejects.toThrow('damaged');
 });
 
 test('makes previews of PDF files and presentations', { timeout: 60_000 }, async () => {
-  const { previews, put } = await setUp();
+  const { previews, put } = setUp();
   const pdf = await PDFDocument.create();
   pdf.addPage([200, 100]).drawText('Hello', { x: 10, y: 40 });
   const page = await previews.extractPdfPreview(put('a.pdf', await pdf.save()));
@@ -123,7 +99,7 @@ test('makes previews of PDF files and presentations', { timeout: 60_000 }, async
 });
 
 test('makes previews of Word, Excel and PowerPoint files', { timeout: 60_000 }, async () => {
-  const { previews, put } = await setUp();
+  const { previews, put } = setUp();
   const readColours = async (name: string, content: Buffer) => {
     const preview = await previews.extractPreview(put(name, content));
     const png = Buffer.from(preview.type === 'thumbnail' ? preview.data : '', 'base64');
@@ -153,7 +129,7 @@ test.skipIf(!browser)(
   'renders a web page as on a small screen, without running its script',
   { timeout: 60_000 },
   async () => {
-    const { previews, put } = await setUp();
+    const { previews, put } = setUp();
     const html =
       '<style>@media (max-width: 500px) { body { background: blue } }</style>' +
       '<body><script>document.body.style.background="red"</script>';
@@ -166,11 +142,10 @@ test.skipIf(!browser)(
 );
 
 test('saves only a sound image, and reports a failed write', { timeout: 60_000 }, async () => {
-  const { images, folder } = await setUp();
+  const { folder } = setUp();
   const png = await picture('red').png().toBuffer();
   const save = (source: string, downloadsDirectory = folder) =>
     new FileSaver({
-      images,
       downloadsDirectory,
       dialogs: { save: async (_window, { start, name }) => `${start}/${name}` },
     }).saveImageAs({ source, fileName: '../x/a.png' }, null);

@@ -9,24 +9,23 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
 import type { Dialogs, ShellWindow } from '#platform/shell/api.ts';
+import { readPicture } from '#platform/reader-process/read-picture.ts';
 import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { SaveResult } from '#shared/files/file-actions.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import type { FileAccessScope } from '../access/file-access-scope.ts';
 import { withSystemFileAccess } from '../access/system-file-access.ts';
-import { getImageRuntime, type ImageRuntime } from '../images/image-runtime.ts';
 import { validatePngIntegrity } from '../images/png-integrity.ts';
 import { suggestTextDocumentCopyPath } from './text-documents.ts';
 
 interface Deps {
   dialogs: Pick<Dialogs, 'save'>;
-  images: Pick<ImageRuntime, 'validateImageDecodable' | 'validateAnimatedGif'>;
   downloadsDirectory: string;
 }
 
 const maxImageBytes = 16 * 1024 * 1024;
-const imagePrefix = /^data:image\/(png|jpeg|webp|gif);base64,/;
+const imagePrefix = /^data:image\/(?:png|jpeg|webp|gif);base64,/;
 const log = createCategoryLogger('FileSaver');
 
 /** Saves files where the user chooses. */
@@ -62,27 +61,11 @@ export class FileSaver {
     window: ShellWindow | null,
     scope?: FileAccessScope,
   ): Promise<SaveResult> {
-    const bytes = await this.#decodeImage(source).catch(() => undefined);
+    const bytes = await decodeImage(source).catch(() => undefined);
     if (!bytes) return { state: 'failed', reason: 'invalid-image' };
     const filePath = await this.#choose(window, fileNameOf(fileName), title, scope);
     if (filePath === null) return { state: 'cancelled' };
     return write(filePath, () => writeFileAtomic(filePath, bytes, { mode: 0o644 }));
-  }
-
-  async #decodeImage(source: string): Promise<Buffer | undefined> {
-    const [prefix, type] = imagePrefix.exec(source) ?? [];
-    if (!prefix || source.length - prefix.length > Math.ceil(maxImageBytes / 3) * 4)
-      return undefined;
-    const base64 = source.slice(prefix.length);
-    if (/[^A-Za-z\d+/]/.test(base64.replace(/==?$/, ''))) return undefined;
-    const bytes = Buffer.from(base64, 'base64');
-    if (bytes.length === 0 || bytes.length > maxImageBytes) return undefined;
-    validatePngIntegrity(bytes);
-    const { images } = this.#deps;
-    await (type === 'gif'
-      ? images.validateAnimatedGif(bytes)
-      : images.validateImageDecodable(bytes));
-    return bytes;
   }
 
   async #choose(
@@ -98,6 +81,18 @@ export class FileSaver {
     scope?.assertPath(existsSync(file) ? file : path.dirname(file));
     return file;
   }
+}
+
+/** Returns the content of a data URL, or undefined unless it is a sound image. */
+async function decodeImage(source: string): Promise<Buffer | undefined> {
+  const [prefix] = imagePrefix.exec(source) ?? [];
+  if (!prefix || source.length - prefix.length > Math.ceil(maxImageBytes / 3) * 4) return undefined;
+  const base64 = source.slice(prefix.length);
+  if (/[^A-Za-z\d+/]/.test(base64.replace(/==?$/, ''))) return undefined;
+  const bytes = Buffer.from(base64, 'base64');
+  if (bytes.length === 0 || bytes.length > maxImageBytes) return undefined;
+  validatePngIntegrity(bytes);
+  return (await readPicture('checkPicture', bytes, {})) && bytes;
 }
 
 async function write(filePath: string, work: () => Promise<void>): Promise<SaveResult> {
@@ -125,10 +120,8 @@ async function copyAtomically(source: string, target: string): Promise<void> {
 }
 
 export function createFileSaver(): FileSaver {
-  const downloadsDirectory = getDownloadsDirectory();
   return new FileSaver({
     dialogs: getShell().dialogs,
-    images: getImageRuntime(),
-    downloadsDirectory,
+    downloadsDirectory: getDownloadsDirectory(),
   });
 }

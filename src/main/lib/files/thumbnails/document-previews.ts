@@ -1,13 +1,11 @@
 import { lstat, stat } from 'node:fs/promises';
 import path from 'node:path';
-import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import { findBrowser } from '#platform/shell/browser/find.ts';
+import { readPicture } from '#platform/reader-process/read-picture.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { cutText } from '#shared/cut-text.ts';
-import { errorMessage } from '#shared/errors.ts';
-import { getImageRuntime, type ImageRuntime } from '../images/image-runtime.ts';
 import { readSlideText, scanPptxArchive } from './pptx-archive.ts';
 import { PreviewCache } from './preview-cache.ts';
 import { SystemThumbnails, type Thumbnail } from './system-thumbnails.ts';
@@ -19,7 +17,7 @@ type PreviewResult =
 
 interface TiffPreview {
   dataUrl: string;
-  mimeType: 'image/png';
+  mimeType: string;
   watermarkApplicable: false;
 }
 
@@ -30,20 +28,17 @@ const fileTypes = {
   Office: ['.docx', '.xlsx'],
 };
 const maxTitleLength = 200;
-const sampledPixels = 2000;
-const log = createCategoryLogger('FileThumbnails');
+const sampledSide = 128;
 
 /** Makes small pictures of documents. The caller authorises the paths. With `bypass`, no cache is used. */
 export class DocumentPreviews {
-  readonly #images: ImageRuntime;
   readonly #system: SystemThumbnails;
   readonly #previews = new PreviewCache<PreviewResult>(300);
   readonly #tiffPreviews = new PreviewCache<TiffPreview>(4);
   readonly #pagesInFlight = new SingleFlight<string, PreviewResult>();
   readonly #browser = new KeyedMutex();
 
-  constructor(deps: { images: ImageRuntime; system: SystemThumbnails }) {
-    this.#images = deps.images;
+  constructor(deps: { system: SystemThumbnails }) {
     this.#system = deps.system;
   }
 
@@ -70,15 +65,16 @@ export class DocumentPreviews {
 
   extractPdfPreview(filePath: string, bypass = false): Promise<PreviewResult> {
     return this.#extract('PDF', filePath, bypass, async (file) => {
-      const png = await this.#images.renderPdfThumbnail(file);
-      return { type: 'thumbnail', data: png.toString('base64'), mimeType: 'image/png' };
+      const page = await drawFirstPage(file);
+      if (!page) throw new Error('The document is damaged');
+      return { type: 'thumbnail', ...page };
     });
   }
 
   /** Shows the first page of a document or the first cells of a workbook. */
   extractOfficePreview(filePath: string, bypass = false): Promise<PreviewResult> {
     return this.#extract('Office', filePath, bypass, async (file) => {
-      const thumbnail = await this.#drawOfficeFile(file);
+      const thumbnail = await this.#unlessBlank(await drawFirstPage(file));
       return thumbnail ? { type: 'thumbnail', ...thumbnail } : { type: 'empty' };
     });
   }
@@ -89,12 +85,11 @@ export class DocumentPreviews {
     if (!stats.isFile() || (strict && stats.nlink > 1))
       throw new Error('Preview image source is not a file');
     return this.#tiffPreviews.get(filePath, async () => {
-      const png = await this.#images.convertImageFileToPng(filePath).catch((cause: unknown) => {
-        log.warn('TIFF preview conversion failed', { filePath, error: errorMessage(cause) });
-        throw new Error('Failed to convert TIFF image for preview', { cause });
-      });
-      const dataUrl = `data:image/png;base64,${png.toString('base64')}`;
-      return { dataUrl, mimeType: 'image/png', watermarkApplicable: false };
+      const drawn = await readPicture('drawPicture', filePath, { format: 'png' });
+      if (!drawn) throw new Error('Failed to convert TIFF image for preview');
+      const { data, mediaType } = drawn;
+      const dataUrl = `data:${mediaType};base64,${data}`;
+      return { dataUrl, mimeType: mediaType, watermarkApplicable: false };
     });
   }
 
@@ -128,7 +123,7 @@ export class DocumentPreviews {
       (await this.#unlessBlank(
         jpeg && { data: jpeg.toString('base64'), mimeType: 'image/jpeg' },
       )) ??
-      (await this.#drawOfficeFile(file));
+      (await this.#unlessBlank(await drawFirstPage(file)));
     if (thumbnail) return { type: 'thumbnail', ...thumbnail };
     const title = cutText(readSlideText(slideXml), maxTitleLength);
     return title ? { type: 'title', title } : { type: 'empty' };
@@ -141,16 +136,6 @@ export class DocumentPreviews {
     return thumbnail ? { type: 'thumbnail', ...thumbnail } : { type: 'empty' };
   }
 
-  async #drawOfficeFile(file: string): Promise<Thumbnail | undefined> {
-    try {
-      const png = await this.#images.renderOfficeThumbnail(file);
-      return await this.#unlessBlank({ data: png.toString('base64'), mimeType: 'image/png' });
-    } catch (error) {
-      log.debug('Failed to draw an office file', { filePath: file, error: errorMessage(error) });
-      return undefined;
-    }
-  }
-
   async #unlessBlank(thumbnail: Thumbnail | undefined): Promise<Thumbnail | undefined> {
     const isBlank =
       thumbnail &&
@@ -161,16 +146,28 @@ export class DocumentPreviews {
   /** Returns whether the image shows only a blank page. Never throws. */
   async isNearWhitePlaceholderThumbnail(imageBytes: Uint8Array): Promise<boolean> {
     if (imageBytes.length === 0) return true;
-    const bitmap = await this.#images.decodeBitmap(imageBytes).catch(() => Buffer.alloc(0));
-    const step = 4 * Math.max(1, Math.floor(bitmap.length / 4 / sampledPixels));
+    const bitmap = await drawSample(imageBytes).catch(() => Buffer.alloc(0));
     const samples: number[] = [];
-    for (let at = 0; at + 4 <= bitmap.length; at += step) {
+    for (let at = 0; at + 4 <= bitmap.length; at += 4) {
       samples.push((bitmap[at]! + bitmap[at + 1]! + bitmap[at + 2]!) / 3);
     }
     if (samples.length === 0) return false;
     const mean = samples.reduce((sum, value) => sum + value) / samples.length;
     return mean > 250 && Math.max(...samples) - Math.min(...samples) < 4;
   }
+}
+
+async function drawFirstPage(file: string): Promise<Thumbnail | undefined> {
+  const extension = path.extname(file).toLowerCase();
+  const page = await readPicture('firstPage', file, { extension });
+  return page && { data: page.data, mimeType: page.mediaType };
+}
+
+/** Returns four bytes for each pixel. */
+async function drawSample(image: Uint8Array): Promise<Buffer> {
+  const size = { width: sampledSide, height: sampledSide };
+  const drawn = await readPicture('drawPicture', image, { format: 'pixels', ...size });
+  return Buffer.from(drawn?.data ?? '', 'base64');
 }
 
 function isOfType(file: string, kind: keyof typeof fileTypes): boolean {
@@ -181,7 +178,6 @@ let previews: DocumentPreviews | undefined;
 
 export function getDocumentPreviews(): DocumentPreviews {
   previews ??= new DocumentPreviews({
-    images: getImageRuntime(),
     system: new SystemThumbnails({
       platform: process.platform,
       runProgram,

@@ -7,6 +7,7 @@ import {
   readContainedFile,
   readRegularFile,
 } from '#main/lib/system/contained-files.ts';
+import { readPicture } from '#platform/reader-process/read-picture.ts';
 import { errorCode } from '#shared/errors.ts';
 import { MAX_EVIDENCE_BYTES } from '#shared/growth/shops/records.ts';
 import { MerchantError } from './errors.ts';
@@ -78,15 +79,9 @@ export class EvidenceCache {
 
   /** Returns what `read` will return. A picture that cannot be decoded has no small version. */
   async add(evidenceId: string, bytes: Buffer, assertCurrent: () => void): Promise<string | null> {
-    const { default: sharp } = await import('sharp');
-    const preview = await sharp(bytes)
-      .autoOrient()
-      .resize({ width: previewWidth, withoutEnlargement: true })
-      .flatten({ background: 'white' })
-      .jpeg()
-      .toBuffer()
-      .catch(() => null);
-    if (!preview) return null;
+    const drawn = await readPicture('drawPicture', bytes, { format: 'jpeg', width: previewWidth });
+    if (!drawn) return null;
+    const preview = Buffer.from(drawn.data, 'base64');
     assertCurrent();
     await mkdir(this.#directory, { recursive: true, mode: 0o700 });
     await writeFileAtomic(path.join(this.#directory, nameOf(evidenceId)), preview, {

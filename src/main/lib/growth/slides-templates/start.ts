@@ -1,9 +1,9 @@
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
-import { getImageRuntime } from '#main/lib/files/images/image-runtime.ts';
 import { getDocumentPreviews } from '#main/lib/files/thumbnails/document-previews.ts';
 import { registerCapabilityFamily } from '#main/lib/capabilities/capability-families.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { readPicture } from '#platform/reader-process/read-picture.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { SlidesTemplateCapabilities } from './template-capabilities.ts';
@@ -19,9 +19,9 @@ export function getTemplateService(): TemplateService {
       const preview = await getDocumentPreviews().extractPptxPreview(file, true);
       if (preview.type !== 'thumbnail') return undefined;
       const image = Buffer.from(preview.data, 'base64');
-      return preview.mimeType === 'image/png'
-        ? image
-        : getImageRuntime().convertImageFileToPng(image);
+      if (preview.mimeType === 'image/png') return image;
+      const drawn = await readPicture('drawPicture', image, { format: 'png' });
+      return drawn && Buffer.from(drawn.data, 'base64');
     },
   }));
 }

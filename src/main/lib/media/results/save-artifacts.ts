@@ -5,6 +5,7 @@ import * as z from 'zod';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { placeNewFile } from '#main/lib/system/place-new-file.ts';
+import { readPicture } from '#platform/reader-process/read-picture.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorCode } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
@@ -129,11 +130,9 @@ function isPlainFile(file: string): Promise<boolean> {
 /** Takes the extension from the content, so that a service cannot make us write a program. */
 async function findExtension(file: string, record: MediaTaskRecord): Promise<string> {
   if (readOutputSettings(record)?.format === 'pcm') return '.pcm';
-  const { fileTypeFromFile } = await import('file-type');
-  const type = await fileTypeFromFile(file);
-  if (!type || !/^(?:image|video|audio)\//.test(type.mime))
-    throw new Error('The media service returned no media file');
-  return `.${type.ext}`;
+  const type = await readPicture('mediaType', file, {});
+  if (!type) throw new Error('The media service returned no media file');
+  return `.${type.extension}`;
 }
 
 function toBaseName({ outputName, mediaType }: MediaTaskRecord): string {

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import { type MaterialKind, materialKinds } from '#platform/media-router/endpoint.ts';
+import { readPicture } from '#platform/reader-process/read-picture.ts';
 import { assertUnmoved, readJudgedFile } from '#platform/system/judged-path.ts';
 import { isRecord } from '#shared/json.ts';
 import type { MediaGenerationContext } from '../context.ts';
@@ -103,20 +104,14 @@ async function readRouterMaterial(
     ? Buffer.from(reference.slice(reference.indexOf(',') + 1), 'base64')
     : await readAuthorizedFile(reference, maxBytes, access);
   if (bytes.length > maxBytes) throw new MediaGenerationInputError('Reference media is too large');
-  const { fileTypeFromBuffer } = await import('file-type');
-  const mimeType = mimeTypes[kind][(await fileTypeFromBuffer(bytes))?.ext ?? ''];
+  const type = await readPicture('mediaType', bytes, {});
+  const mimeType = mimeTypes[kind][type?.extension ?? ''];
   if (!mimeType) throw new MediaGenerationInputError('Unsupported reference media format');
-  if (kind === 'image') await assertDecodable(bytes);
+  const isSound =
+    kind !== 'image' || (await readPicture('checkPicture', bytes, { maxPixels: maxImagePixels }));
+  if (!isSound)
+    throw new MediaGenerationInputError('Reference image is damaged or has too many pixels');
   return { bytes, mimeType };
-}
-
-async function assertDecodable(image: Buffer): Promise<void> {
-  const { default: sharp } = await import('sharp');
-  await sharp(image, { limitInputPixels: maxImagePixels })
-    .stats()
-    .catch(() => {
-      throw new MediaGenerationInputError('Reference image is damaged or has too many pixels');
-    });
 }
 
 function requireSafeUrl(address: string): string {

@@ -1,5 +1,6 @@
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import { isPublicWebAddress } from '#main/lib/network/public-address.ts';
+import { readPicture } from '#platform/reader-process/read-picture.ts';
 import { fetchWithSafeRedirects } from '../downloads/download-assets.ts';
 import { ReferenceKitDataError } from '../errors.ts';
 
@@ -12,12 +13,7 @@ export async function readMarketPicture(url: string, signal?: AbortSignal): Prom
   const response = await fetchWithSafeRedirects(url, signal, () => signal?.throwIfAborted());
   if (!response.ok) throw new ReferenceKitDataError('downloadFailed');
   const bytes = await readBoundedBody(response, maxBytes);
-  const { default: sharp } = await import('sharp');
-  const picture = await sharp(bytes)
-    .autoOrient()
-    .resize({ width, withoutEnlargement: true })
-    .flatten({ background: 'white' })
-    .jpeg()
-    .toBuffer();
-  return `data:image/jpeg;base64,${picture.toString('base64')}`;
+  const picture = await readPicture('drawPicture', bytes, { format: 'jpeg', width }, { signal });
+  if (!picture) throw new ReferenceKitDataError('downloadFailed');
+  return `data:image/jpeg;base64,${picture.data}`;
 }

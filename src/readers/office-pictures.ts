@@ -20,11 +20,11 @@ const factory = {
   loadImage: (data) => loadImage(Buffer.from(data as Uint8Array)),
 } as NodeCanvasFactory;
 
-/** Draws the first page, slide or sheet of an office file as a PNG image. The name's ending tells the format. */
-export async function drawOfficeFile(file: string): Promise<Buffer> {
+/** Draws the first page, slide or sheet of an office file as a PNG image. */
+export async function drawOfficeFile(file: string, extension: string): Promise<Buffer> {
   const bytes = await readFile(file);
-  if (/\.docx$/i.test(file)) return drawDocument(bytes);
-  return /\.pptx$/i.test(file) ? drawPresentation(bytes) : drawWorkbook(bytes);
+  if (extension === '.docx') return drawDocument(bytes);
+  return extension === '.pptx' ? drawPresentation(bytes) : drawWorkbook(bytes);
 }
 
 async function drawDocument(bytes: Buffer): Promise<Buffer> {
