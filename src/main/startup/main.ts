@@ -106,6 +106,9 @@ function servePages(core: CoreServices): void {
       .getSkillMarket()
       .icons.getCachedIconFilePathById(skillId),
   );
+  shell.schemes.register('picture', async (request) =>
+    (await import('#main/lib/artifact-space/links/page-pictures.ts')).servePagePicture(request),
+  );
   shell.schemes.register('space-file', async (request) =>
     (await import('#main/lib/spaces/drive/space-drives.ts'))
       .getSpaceDrives()

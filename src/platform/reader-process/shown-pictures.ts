@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { bitmapAddress } from '#shared/files/image-type.ts';
 import { readPicture } from './read-picture.ts';
 
 const maxKept = 100;
@@ -28,6 +29,15 @@ export async function toHarmlessVector(svg: Uint8Array): Promise<string | undefi
     drawings.delete(key);
     throw error;
   }
+}
+
+/** Returns a data address that a page may draw. One of a bitmap stays as it is. */
+export async function toHarmlessAddress(address: string): Promise<string | undefined> {
+  if (bitmapAddress.test(address)) return address;
+  const [, isBase64, data = ''] = /^data:[^,]*?(;\s*base64)?,(.*)$/is.exec(address) ?? [];
+  const content = Buffer.from(decodeURIComponent(data), isBase64 ? 'base64' : 'utf8');
+  const drawing = await toHarmlessVector(content);
+  return drawing && `data:image/svg+xml,${encodeURIComponent(drawing)}`;
 }
 
 /** Returns the response as a page may draw it: an SVG file becomes a harmless one. */

@@ -8,6 +8,10 @@ const signatures = {
   svg: /^(?:\xef\xbb\xbf)?\s*(?:<\?xml|<!--|<!DOCTYPE svg|<svg)[^]*?<svg[\s>]|^\s*<svg[\s>]/i,
 };
 
+/** Data addresses that browsers draw in bounded time. A crafted SVG file freezes them. */
+export const bitmapAddress =
+  /^data:image\/(?:png|jpe?g|gif|webp|avif|bmp|x-icon|vnd\.microsoft\.icon)[;,]/i;
+
 export type ImageType = keyof typeof signatures;
 
 /** Returns the type that the first bytes state. Whether the rest is an image is for a reader process to find out. */

@@ -16,19 +16,17 @@ const ALLOWED_PRIVILEGE_KEYS = new Set([
   'stream',
 ]);
 
-const builtInSchemes: PrivilegedScheme[] = [
-  {
-    scheme: 'local-file',
-    privileges: {
-      standard: false,
-      secure: true,
-      supportFetchAPI: true,
-      bypassCSP: true,
-      corsEnabled: true,
-      stream: true,
-    },
+const builtInSchemes = ['local-file', 'picture'].map((scheme): PrivilegedScheme => ({
+  scheme,
+  privileges: {
+    standard: false,
+    secure: true,
+    supportFetchAPI: true,
+    bypassCSP: true,
+    corsEnabled: true,
+    stream: true,
   },
-];
+}));
 
 /** Declares the built-in schemes and those of the profile. Throws, declaring none, if one is invalid. */
 export function registerPrivilegedSchemes(

@@ -1,3 +1,4 @@
+import { toHarmlessAddress } from '#platform/reader-process/shown-pictures.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { GuestState } from './guest-state.ts';
 import type { GuestTarget } from './target.ts';
@@ -47,7 +48,8 @@ export class GuestIcon {
 
   async #draw(url: string): Promise<string | null> {
     const target = this.#deps.getTarget();
-    const source = url.startsWith('data:') ? url : target && (await download(target, url));
+    const found = url.startsWith('data:') ? url : target && (await download(target, url));
+    const source = found && (await toHarmlessAddress(found));
     if (!source) return null;
     const script = `(${String(drawPicture)})(${JSON.stringify(source)}, ${size})`;
     return (await this.#deps.runTool(script)) as string;

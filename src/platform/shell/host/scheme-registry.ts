@@ -5,7 +5,7 @@ import { pipeline } from 'node:stream/promises';
 import type { ReadableStream } from 'node:stream/web';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
-import { withHarmlessVector } from '../../reader-process/shown-pictures.ts';
+import { withHarmlessVector } from '#platform/reader-process/shown-pictures.ts';
 import type { PrivilegedScheme, Schemes } from '../api.ts';
 import { createSchemeAddresses } from '../page/scheme-addresses.ts';
 import type { Site } from './server.ts';

@@ -5,6 +5,7 @@ import * as z from 'zod/mini';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { TextArea, TextField } from '#renderer/platform/design/field.tsx';
+import { Picture } from '#renderer/platform/design/picture.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
@@ -183,7 +184,7 @@ function LogoField({ logo, onChange }: LogoFieldProps) {
   return (
     <div className="flex flex-wrap items-center gap-3">
       {logo && (
-        <img
+        <Picture
           src={logo}
           alt={t('brandMemory.logo')}
           className="size-16 rounded-control border border-line bg-raised object-contain"

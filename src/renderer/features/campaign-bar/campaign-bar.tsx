@@ -6,6 +6,7 @@ import { Button } from '#renderer/platform/design/button.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { openExternal } from '#renderer/platform/design/open-external.ts';
+import { Picture } from '#renderer/platform/design/picture.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
@@ -83,7 +84,7 @@ function Bar({ bar }: { bar: CampaignBar }) {
       )}
     >
       {bar.imageSrc && (
-        <img src={bar.imageSrc} alt="" className="size-10 rounded-control object-cover" />
+        <Picture src={bar.imageSrc} alt="" className="size-10 rounded-control object-cover" />
       )}
       <div className="min-w-40 flex-1 wrap-anywhere">
         <p className="font-medium">{title}</p>

@@ -3,6 +3,7 @@ import { ChartColumn } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { cardFrame } from '#renderer/platform/design/card.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
+import { Picture } from '#renderer/platform/design/picture.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
@@ -58,7 +59,7 @@ export function DashboardCard({ dashboard }: { dashboard: DashboardView }) {
       >
         <span className="flex aspect-8/5 w-full items-center justify-center border-b border-line bg-sunken text-faint">
           {cover ? (
-            <img
+            <Picture
               src={cover}
               alt=""
               className="size-full object-cover object-top [[data-theme=dark]_&]:brightness-80"

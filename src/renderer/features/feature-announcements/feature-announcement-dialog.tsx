@@ -1,6 +1,7 @@
 import type { Ref } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Dialog } from '#renderer/platform/design/dialog.tsx';
+import { Picture } from '#renderer/platform/design/picture.tsx';
 
 export interface FeatureAnnouncement {
   title: string;
@@ -46,7 +47,7 @@ export function FeatureAnnouncementDialog(props: FeatureAnnouncementDialogProps)
           {labels.highlightTitle}
         </p>
         {imageSrc ? (
-          <img src={imageSrc} alt={labels.imageFallback} className="w-full rounded-card" />
+          <Picture src={imageSrc} alt={labels.imageFallback} className="w-full rounded-card" />
         ) : (
           <div className="rounded-card bg-sunken px-4 py-10 text-center text-muted">
             {labels.imageFallback}

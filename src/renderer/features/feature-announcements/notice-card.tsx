@@ -3,6 +3,7 @@ import { Button } from '#renderer/platform/design/button.tsx';
 import { Card } from '#renderer/platform/design/card.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { openExternal } from '#renderer/platform/design/open-external.ts';
+import { Picture } from '#renderer/platform/design/picture.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import type { OperationalNotice } from '#shared/growth/home/content.ts';
@@ -25,7 +26,9 @@ export function NoticeCard({ notice, onClose }: NoticeCardProps) {
   const { id, title, text, imageSrc, actions } = notice;
   return (
     <Card className="mb-3 flex items-start gap-3 py-2.5 pr-2 pl-3.5">
-      {imageSrc && <img src={imageSrc} alt="" className="size-10 rounded-control object-cover" />}
+      {imageSrc && (
+        <Picture src={imageSrc} alt="" className="size-10 rounded-control object-cover" />
+      )}
       <div className="min-w-0 flex-1 py-0.5">
         <p className="font-medium wrap-anywhere">{title}</p>
         {text && <p className="text-small wrap-anywhere text-muted">{text}</p>}

@@ -2,6 +2,7 @@ import { ImagePlus, X } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { Dialog } from '#renderer/platform/design/dialog.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { Picture } from '#renderer/platform/design/picture.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import {
@@ -43,7 +44,7 @@ export function ScreenshotPicker({ pictures, onChange }: ScreenshotPickerProps) 
               className="block h-18 w-28 overflow-hidden rounded-control border border-line-strong bg-sunken"
               onClick={() => setOpened(picture)}
             >
-              <img src={picture} alt="" className="size-full object-cover" />
+              <Picture src={picture} alt="" className="size-full object-cover" />
             </button>
             <IconButton
               icon={X}
@@ -89,7 +90,11 @@ export function ScreenshotPicker({ pictures, onChange }: ScreenshotPickerProps) 
           title={t('feedback.screenshots')}
           width="wide"
         >
-          <img src={opened} alt={t('feedback.screenshots')} className="w-full rounded-control" />
+          <Picture
+            src={opened}
+            alt={t('feedback.screenshots')}
+            className="w-full rounded-control"
+          />
         </Dialog>
       )}
     </section>

@@ -4,6 +4,7 @@ import { Palette, RotateCw } from 'lucide-react';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { useFeatureFlag } from '#renderer/platform/configuration/feature-flags.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { Picture } from '#renderer/platform/design/picture.tsx';
 import { EmptyState } from '#renderer/platform/design/states.tsx';
 import { GuestView } from '#renderer/platform/guests/guest-view.tsx';
 import { usePageServices, usePageSession } from '#renderer/platform/identity/page-context.ts';
@@ -137,7 +138,7 @@ function Workspace() {
 /** Stands in for the guest until it is drawn again. */
 function StillPicture({ snapshot }: { snapshot: CanvasSnapshot | undefined }) {
   return snapshot?.layers.map(({ id, src }) => (
-    <img key={id} src={src} alt="" className="absolute inset-0 size-full object-cover" />
+    <Picture key={id} src={src} alt="" className="absolute inset-0 size-full object-cover" />
   ));
 }
 

@@ -3,6 +3,7 @@ import { Images } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { cardFrame } from '#renderer/platform/design/card.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
+import { Picture } from '#renderer/platform/design/picture.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 
 /** The signs that only matter in a formatted text, and pictures. */
@@ -85,7 +86,7 @@ export function KitPicture({ address, className, label = '' }: KitPictureProps) 
     );
   }
   return (
-    <img
+    <Picture
       src={source}
       alt={label}
       className={classNames('w-full bg-sunken object-cover', className)}

@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { Picture } from '#renderer/platform/design/picture.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { ScheduleTemplate } from '#shared/growth/home/content.ts';
@@ -36,7 +37,7 @@ export function ScheduleTemplates({ chosenId, onChoose }: ScheduleTemplatesProps
             className="flex min-h-7 items-center gap-1.5 rounded-full border border-line px-3 text-small transition-colors hover:border-line-strong aria-pressed:border-accent aria-pressed:bg-accent-soft"
             onClick={() => onChoose(template)}
           >
-            {template.iconUrl && <img src={template.iconUrl} alt="" className="size-4" />}
+            {template.iconUrl && <Picture src={template.iconUrl} alt="" className="size-4" />}
             {template.title}
           </button>
         ))}

@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { Store } from 'lucide-react';
+import { Picture } from '#renderer/platform/design/picture.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 
@@ -15,7 +16,7 @@ export function EvidencePicture({ shopId, evidence }: Props) {
   const { data } = useQuery(shops.getEvidencePreview.queryOptions(input));
   if (!data) return <Store size={20} className="shrink-0 text-muted" aria-hidden />;
   return (
-    <img
+    <Picture
       src={data}
       alt={t('shops.evidence')}
       className="size-10 shrink-0 rounded-control border border-line object-cover"

@@ -6,6 +6,7 @@ import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
 import { openExternal } from '#renderer/platform/design/open-external.ts';
+import { Picture } from '#renderer/platform/design/picture.tsx';
 import { Select } from '#renderer/platform/design/select.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -120,7 +121,7 @@ function EvidenceField({ evidence, isReplaced, onPick }: EvidenceFieldProps) {
     <div role="group" aria-label={t('shops.evidence')} className="flex flex-col items-start gap-2">
       <p className="text-small text-muted">{t('shops.evidence.hint')}</p>
       {evidence?.preview && (
-        <img
+        <Picture
           src={evidence.preview}
           alt={evidence.name}
           className="max-h-40 max-w-full rounded-control border border-line"

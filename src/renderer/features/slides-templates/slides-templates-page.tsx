@@ -13,6 +13,7 @@ import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Menu, type MenuEntry } from '#renderer/platform/design/menu.tsx';
 import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
+import { Picture } from '#renderer/platform/design/picture.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
@@ -143,7 +144,7 @@ function TemplateCard({ template, onShow, onRename }: TemplateCardProps) {
         onClick={onShow}
       >
         {preview.imageUrl ? (
-          <img src={preview.imageUrl} alt="" className="size-full object-cover" />
+          <Picture src={preview.imageUrl} alt="" className="size-full object-cover" />
         ) : (
           <TemplateColors colors={preview.swatches} />
         )}

@@ -1,4 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
+import { Picture } from '#renderer/platform/design/picture.tsx';
 import { staticPage } from '#renderer/platform/design/static-page.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -11,7 +12,7 @@ const slideFrame = 'aspect-video w-full rounded-control border border-line bg-[w
 export function TemplateSlides({ template }: { template: SlidesTemplate }) {
   const { htmlPreviewPaths, imageUrl } = template.preview;
   if (htmlPreviewPaths.length === 0) {
-    return imageUrl && <img src={imageUrl} alt={titleOf(template)} className={slideFrame} />;
+    return imageUrl && <Picture src={imageUrl} alt={titleOf(template)} className={slideFrame} />;
   }
   return (
     <ol className="flex flex-col gap-3">

@@ -1,5 +1,6 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
+import { Picture } from '#renderer/platform/design/picture.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
@@ -39,7 +40,7 @@ function AppleRow({ connector: { id, enabled, failure } }: { connector: AppleCon
   const isWaiting = change.isPending && change.variables.isEnabled;
   return (
     <SettingsRow title={title} text={t(`appleConnectors.${id}.text`)}>
-      {icon && <img src={icon} alt="" className="size-6" />}
+      {icon && <Picture src={icon} alt="" className="size-6" />}
       {isWaiting && (
         <span role="status" className="text-small text-muted">
           {t('appleConnectors.waiting')}

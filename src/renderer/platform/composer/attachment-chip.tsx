@@ -1,5 +1,6 @@
 import { ClipboardType, X } from 'lucide-react';
 import { useMemo, useState } from 'react';
+import { Picture } from '../design/picture.tsx';
 import { localFileAddress } from '../desktop/local-file.ts';
 import { Dialog } from '../design/dialog.tsx';
 import { FileIcon } from '../design/file-icon.tsx';
@@ -78,7 +79,7 @@ function Preview({
   const address = picture ?? (isLocalPicture ? localFileAddress(path, subChatId) : undefined);
   if (address && !isBroken) {
     return (
-      <img
+      <Picture
         src={address}
         alt=""
         className="size-9 shrink-0 rounded-[5px] bg-sunken object-cover outline outline-line"

@@ -11,6 +11,7 @@ import {
   Presentation,
 } from 'lucide-react';
 import { createElement, forwardRef } from 'react';
+import { Picture } from './picture.tsx';
 
 /** People know the kinds of office files by these colours. */
 const kinds: [LucideIcon, string | undefined, string][] = [
@@ -59,7 +60,7 @@ interface FilePictureProps {
 export function FilePicture({ name, src, onError }: FilePictureProps) {
   return src ? (
     <span className="relative size-full">
-      <img
+      <Picture
         src={src}
         alt=""
         decoding="async"

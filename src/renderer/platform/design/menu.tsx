@@ -3,6 +3,7 @@ import { DropdownMenu as Primitive } from 'radix-ui';
 import type { ReactElement, RefObject } from 'react';
 import { classNames } from './class-names.ts';
 import { KeyHint } from './key-hint.tsx';
+import { Picture } from './picture.tsx';
 
 export interface MenuItem {
   label: string;
@@ -177,7 +178,7 @@ function MenuRowContent({ item }: { item: MenuItem }) {
   const { icon: Icon, label, description, shortcut } = item;
   return (
     <>
-      {item.image && <img src={item.image} alt="" className="size-4" />}
+      {item.image && <Picture src={item.image} alt="" className="size-4" />}
       {Icon && (
         <Icon
           size={16}

@@ -1,6 +1,7 @@
 import type { LucideIcon } from 'lucide-react';
 import { useState } from 'react';
 import { classNames } from '../design/class-names.ts';
+import { Picture } from '../design/picture.tsx';
 
 interface MarketIconProps {
   url?: string;
@@ -32,11 +33,10 @@ export function MarketIcon({ url, fallback: Fallback, name, mark = {} }: MarketI
       )}
     >
       {isShown ? (
-        <img
+        <Picture
           src={url}
           alt=""
           className="size-6 object-contain"
-          referrerPolicy="no-referrer"
           onError={() => setFailedUrl(url)}
         />
       ) : Symbol ? (

@@ -1,4 +1,5 @@
 import { useQuery } from '@tanstack/react-query';
+import { Picture } from '#renderer/platform/design/picture.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -80,7 +81,7 @@ function PartRow({ service, part, icon, isShown, isUsable }: PartRowProps) {
   const title = t(`accountConnectors.part.${id}`);
   return (
     <SettingsRow title={title} text={t(`accountConnectors.part.${id}.text`)}>
-      {icon && <img src={icon} alt="" className="size-6" />}
+      {icon && <Picture src={icon} alt="" className="size-6" />}
       {isShown && (
         <Switch
           label={title}

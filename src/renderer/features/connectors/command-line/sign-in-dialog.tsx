@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Dialog } from '#renderer/platform/design/dialog.tsx';
 import { openExternal } from '#renderer/platform/design/open-external.ts';
+import { Picture } from '#renderer/platform/design/picture.tsx';
 import { Spinner } from '#renderer/platform/design/spinner.tsx';
 import { CopiedValue } from '#renderer/platform/design/steps.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
@@ -74,7 +75,7 @@ function SignInStep({ tool: { name, signIn = {} } }: { tool: CommandLineTool }) 
   if (qrCode !== undefined) {
     return (
       <div className="flex flex-col items-center gap-3 text-center">
-        <img
+        <Picture
           src={qrCode}
           alt={t('commandTools.signIn.code', { name })}
           className="size-64 rounded-card border border-line bg-white object-contain p-2"

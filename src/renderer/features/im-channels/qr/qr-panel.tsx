@@ -1,6 +1,7 @@
 import { CircleAlert, CircleCheck, RotateCw } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { Picture } from '#renderer/platform/design/picture.tsx';
 import { QrCode } from '#renderer/platform/design/qr-code.tsx';
 import { Spinner } from '#renderer/platform/design/spinner.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -50,7 +51,7 @@ export function QrPanel({ state, text, code, appName, onRenew, children }: QrPan
         {picture === 'failure' && <CircleAlert size={40} className="text-faint" aria-hidden />}
         {picture === 'code' && code && 'text' in code && <QrCode text={code.text} label={label} />}
         {picture === 'code' && code && 'image' in code && (
-          <img src={code.image} alt={label} className="size-full object-contain" />
+          <Picture src={code.image} alt={label} className="size-full object-contain" />
         )}
       </div>
       <p role="status" className="max-w-xs text-balance">

@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { useEffect, useRef, useState, type MouseEvent } from 'react';
 import type { AnnotationTarget } from '#renderer/platform/annotations/reference.ts';
+import { Picture } from '#renderer/platform/design/picture.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { useToolbarZoom, type Zoom } from '#renderer/platform/viewers/toolbar/use-toolbar-zoom.ts';
 import { ViewerLoading, ViewerProblem } from '#renderer/platform/viewers/viewer-states.tsx';
@@ -29,10 +30,12 @@ export default function PictureViewer(props: FileViewerProps) {
   if (failedVersion === file.version || tiff.isError)
     return <ViewerProblem file={file} reason="viewer.problem.damaged" />;
   if (!address) return <ViewerLoading />;
-  return <Picture {...props} address={address} onError={() => setFailedVersion(file.version)} />;
+  return (
+    <MarkedPicture {...props} address={address} onError={() => setFailedVersion(file.version)} />
+  );
 }
 
-function Picture({
+function MarkedPicture({
   file,
   toolbar,
   focused,
@@ -64,7 +67,7 @@ function Picture({
       className="flex min-h-0 flex-1 overflow-auto bg-sunken p-4 -outline-offset-2"
     >
       <div className="relative m-auto shrink-0">
-        <img
+        <Picture
           src={address}
           alt={file.name}
           draggable={false}

@@ -21,6 +21,7 @@ import { Card } from '#renderer/platform/design/card.tsx';
 import { Dialog } from '#renderer/platform/design/dialog.tsx';
 import { Markdown } from '#renderer/platform/design/markdown/markdown.tsx';
 import { RemoteImage } from '#renderer/platform/design/markdown/remote-image.tsx';
+import { Picture } from '#renderer/platform/design/picture.tsx';
 import { Tabs } from '#renderer/platform/design/tabs.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { openLink } from '#renderer/platform/workbench/open-link.ts';
@@ -76,7 +77,7 @@ const FormImage = implement(ImageApi, ({ props }) => {
   return (
     <div style={style} className={`[&_img]:object-(--fit) ${pictureSizes[variant]}`}>
       {url.startsWith('data:image/') ? (
-        <img src={url} alt={alt} />
+        <Picture src={url} alt={alt} />
       ) : (
         <RemoteImage src={url} alt={alt} />
       )}

@@ -186,7 +186,7 @@ test('contacts other servers only after a click', async () => {
   await waitFor(() => expect(opened).toEqual([url]));
   expect(container.querySelector('img, video')).toBeNull();
   await user.click(screen.getByRole('button', { name: /Map/ }));
-  expect(container.querySelector('img')?.src).toBe(`${url}map.png`);
+  expect(container.querySelector('img')?.src).toContain(encodeURIComponent(`${url}map.png`));
 });
 
 test('a picture does not tell its server what is typed', async () => {
@@ -196,7 +196,7 @@ test('a picture does not tell its server what is typed', async () => {
     { id: 'map', component: 'Image', url: { ...url, returnType: 'string' }, description: 'Map' },
   ]);
   await user.click(await screen.findByRole('button', { name: /Map/ }));
-  expect(container.querySelector('img')?.src).toBe('https://trips.example/');
+  expect(container.querySelector('img')?.src).toMatch(/https%3A%2F%2Ftrips.example%2F$/);
   await user.type(screen.getByLabelText('Name'), 'Ann');
   expect(container.querySelector('img')).toBeNull();
 });

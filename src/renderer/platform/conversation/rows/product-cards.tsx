@@ -5,6 +5,7 @@ import { Button } from '#renderer/platform/design/button.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { FileIcon } from '#renderer/platform/design/file-icon.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
+import { Picture } from '#renderer/platform/design/picture.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { localFileAddress } from '#renderer/platform/desktop/local-file.ts';
 import { openExternal } from '#renderer/platform/design/open-external.ts';
@@ -75,7 +76,7 @@ function ProductCard({ product, answer }: ProductCardProps) {
   };
   return (
     <div className="group relative rounded-card border border-line bg-raised transition-colors hover:border-line-strong">
-      {file && !isGone && <Picture file={file} />}
+      {file && !isGone && <FilePreview file={file} />}
       <div className="flex h-16 items-center gap-3 pr-2 pl-2">
         <span
           className={classNames(
@@ -141,11 +142,11 @@ function ProductCard({ product, answer }: ProductCardProps) {
 }
 
 /** Shows the file if it is a picture. */
-function Picture({ file: { path, subChatId } }: { file: ConversationFile }) {
+function FilePreview({ file: { path, subChatId } }: { file: ConversationFile }) {
   const [isBroken, setIsBroken] = useState(false);
   if (isBroken || !/\.(?:png|jpe?g|gif|webp|svg)$/i.test(path)) return null;
   return (
-    <img
+    <Picture
       src={localFileAddress(path, subChatId)}
       alt=""
       className="h-56 w-full rounded-t-card border-b border-line bg-sunken object-contain"

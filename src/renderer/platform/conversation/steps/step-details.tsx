@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
 import { Markdown } from '#renderer/platform/design/markdown/markdown.tsx';
+import { Picture } from '#renderer/platform/design/picture.tsx';
 import { localFileAddress } from '#renderer/platform/desktop/local-file.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
@@ -55,7 +56,7 @@ function ToolDetails({ part }: { part: ToolPart }) {
           )}
       {imagePaths.map(({ path, url }, index) =>
         path && source.isLocal ? (
-          <img
+          <Picture
             key={index}
             src={localFileAddress(path, subChat.id)}
             alt=""

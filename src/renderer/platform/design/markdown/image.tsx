@@ -6,6 +6,7 @@ import { localFileAddress } from '../../desktop/local-file.ts';
 import { useRpc } from '../../identity/page-context.ts';
 import { t } from '../../locale/t.ts';
 import { useSubscription } from '../../rpc/use-subscription.ts';
+import { Picture } from '../picture.tsx';
 import { FileLinksContext, filePathOf } from './file-links.tsx';
 import { RemoteImage } from './remote-image.tsx';
 
@@ -46,7 +47,7 @@ function LocalImage({ address, file, alt, name }: LocalImageProps) {
   if (version !== failedVersion) {
     // The browser loads an address once for the whole window, whatever its headers say.
     const source = `${address}&version=${version}`;
-    return <img src={source} alt={alt} onError={() => setFailedVersion(version)} />;
+    return <Picture src={source} alt={alt} onError={() => setFailedVersion(version)} />;
   }
   return (
     <span className="inline-flex items-center gap-1.5 text-muted">

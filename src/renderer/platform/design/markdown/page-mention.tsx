@@ -4,6 +4,7 @@ import type {
   PageMentionTarget,
 } from '#shared/artifact-space/page-mentions.ts';
 import { PageSessionContext } from '../../identity/page-context.ts';
+import { Picture } from '../picture.tsx';
 
 /** Shows the title and icon of an application's page, or its address while they are unknown. */
 export function PageMention({ target: { href, appId } }: { target: PageMentionTarget }) {
@@ -22,12 +23,7 @@ export function PageMention({ target: { href, appId } }: { target: PageMentionTa
   return (
     <>
       {page.iconUrl && (
-        <img
-          src={page.iconUrl}
-          alt=""
-          referrerPolicy="no-referrer"
-          className="mr-1 inline size-4 align-text-bottom"
-        />
+        <Picture src={page.iconUrl} alt="" className="mr-1 inline size-4 align-text-bottom" />
       )}
       {page.title}
     </>

@@ -14,6 +14,7 @@ import { classNames } from '../../design/class-names.ts';
 import { Button } from '../../design/button.tsx';
 import { IconButton } from '../../design/icon-button.tsx';
 import { Menu } from '../../design/menu.tsx';
+import { Picture } from '../../design/picture.tsx';
 import { t } from '../../locale/t.ts';
 import { ErrorBoundary } from '../error-boundary.tsx';
 import { keyOfTab, listTabTypes, usePanelLayout, useTaskPanel } from './panel-state.ts';
@@ -211,13 +212,7 @@ function TabButton({ value, title, icon: Icon, image, isActive, onClose }: TabBu
       )}
     >
       {image && image !== broken ? (
-        <img
-          src={image}
-          alt=""
-          referrerPolicy="no-referrer"
-          className="size-4 shrink-0"
-          onError={() => setBroken(image)}
-        />
+        <Picture src={image} alt="" className="size-4 shrink-0" onError={() => setBroken(image)} />
       ) : (
         <Icon size={15} aria-hidden />
       )}
