@@ -24,6 +24,7 @@ const parts = [
   'sidebar',
   'metadata-sync',
   'viewers',
+  'pictures',
   'guests',
   'artifact-space',
   'dashboards',

@@ -10,16 +10,11 @@ import { toDrawn } from './pictures.ts';
 
 const width = 640;
 
-/** Returns null for a damaged document. */
-export async function drawFirstPage(file: string, extension: string): Promise<DrawnPicture | null> {
-  try {
-    if (extension === '.pdf') return toDrawn(await drawPdf(file), 'png');
-    // Pages are transparent where the document draws nothing.
-    const page = sharp(await drawOfficeFile(file, extension)).flatten({ background: 'white' });
-    return toDrawn(await page.png().toBuffer(), 'png');
-  } catch {
-    return null;
-  }
+export async function drawFirstPage(file: string, extension: string): Promise<DrawnPicture> {
+  if (extension === '.pdf') return toDrawn(await drawPdf(file), 'png');
+  // Pages are transparent where the document draws nothing.
+  const page = sharp(await drawOfficeFile(file, extension)).flatten({ background: 'white' });
+  return toDrawn(await page.png().toBuffer(), 'png');
 }
 
 type Canvas = Parameters<PDFPageProxy['render']>[0]['canvas'];

@@ -3,6 +3,7 @@ import type { PictureRequests } from '#platform/reader-process/picture-requests.
 
 export async function readMediaType(file: string): Promise<PictureRequests['mediaType']['output']> {
   const type = await fileTypeFromFile(file);
-  const isMedia = type && /^(?:image|video|audio)\//.test(type.mime);
-  return isMedia ? { extension: type.ext, mediaType: type.mime } : null;
+  if (!type || !/^(?:image|video|audio)\//.test(type.mime))
+    throw new Error('This is no media file');
+  return { extension: type.ext, mediaType: type.mime };
 }

@@ -35,22 +35,22 @@ export interface PictureFacts {
   height: number;
 }
 
-/** What a reader process can do with pictures. Each answer is null for a damaged file, or one with too many pixels. */
+/** What a reader process can do with pictures. Each request fails for a damaged file, and for one with too many pixels. */
 export interface PictureRequests {
   /** Reads only the header. */
-  pictureSize: { input: object; output: PictureFacts | null };
-  /** Returns the picture in a form that model servers accept. */
+  pictureSize: { input: object; output: PictureFacts };
+  /** Returns the picture in a form that model servers accept, or null for an unknown format. */
   modelImage: { input: object; output: ModelImage | null };
   /** Draws the picture upright, in another size and format. */
-  drawPicture: { input: PictureShape; output: DrawnPicture | null };
+  drawPicture: { input: PictureShape; output: DrawnPicture };
   /** Returns an SVG file that looks like the given one and holds nothing but a bitmap. */
-  drawVector: { input: object; output: string | null };
+  drawVector: { input: object; output: string };
   /** Decodes every frame. */
-  checkPicture: { input: { maxPixels?: number }; output: true | null };
+  checkPicture: { input: { maxPixels?: number }; output: true };
   /** Puts a drawing over the picture and an XMP packet into it. The format stays. */
-  watermarkPicture: { input: { watermark: string; xmp: string }; output: DrawnPicture | null };
+  watermarkPicture: { input: { watermark: string; xmp: string }; output: DrawnPicture };
   /** Draws the first page, slide or sheet of a document as a PNG picture. */
-  firstPage: { input: { extension: string }; output: DrawnPicture | null };
+  firstPage: { input: { extension: string }; output: DrawnPicture };
   /** Tells by the content what kind of sound, film or picture a file is. */
-  mediaType: { input: object; output: { extension: string; mediaType: string } | null };
+  mediaType: { input: object; output: { extension: string; mediaType: string } };
 }

@@ -1,4 +1,3 @@
-import { hasErrorCode } from '#shared/errors.ts';
 import type { PictureRequests } from './picture-requests.ts';
 import { type FileSource, getReaderPool, type ReadOptions } from './reader-pool.ts';
 
@@ -7,12 +6,12 @@ export async function readPicture<Name extends keyof PictureRequests>(
   name: Name,
   source: FileSource,
   input: PictureRequests[Name]['input'],
-  options?: ReadOptions,
+  options: ReadOptions = {},
 ): Promise<NonNullable<PictureRequests[Name]['output']> | undefined> {
   try {
     return (await getReaderPool().read(name, source, input, options)) ?? undefined;
-  } catch (error) {
-    if (hasErrorCode(error, 'FILE_NOT_READABLE')) return undefined;
-    throw error;
+  } catch {
+    options.signal?.throwIfAborted();
+    return undefined;
   }
 }

@@ -21,14 +21,9 @@ export async function toHarmlessVector(svg: Uint8Array): Promise<string | undefi
   drawings.delete(key);
   drawings.set(key, drawing);
   if (drawings.size > maxKept) drawings.delete(drawings.keys().next().value!);
-  try {
-    const drawn = await drawing;
-    if (drawn && drawn.length > maxKeptLength) drawings.delete(key);
-    return drawn;
-  } catch (error) {
-    drawings.delete(key);
-    throw error;
-  }
+  const drawn = await drawing;
+  if (drawn && drawn.length > maxKeptLength) drawings.delete(key);
+  return drawn;
 }
 
 /** Returns a data address that a page may draw. One of a bitmap stays as it is. */

@@ -1,0 +1,72 @@
+import { afterAll, expect, it } from 'vitest';
+import { readSamplePackage } from '#main/lib/apps/test/packages.ts';
+import { SlackStandIn } from '#main/lib/im-channels/slack/test/slack-stand-in.ts';
+import { endlessDrawing, endlessIcon } from '#test/hostile-pictures.ts';
+import { meetPerson } from './meet-person.ts';
+import { TaskFiles } from './task-files.ts';
+
+// Pictures that would freeze the window or the application. Each ends in a sentence or a symbol, and work goes on.
+
+const slack = await SlackStandIn.start();
+const person = meetPerson();
+const { device } = person;
+Object.assign(device.variables, { NUVIKWORK_SLACK_ORIGIN: slack.origin });
+afterAll(() => slack.close());
+const { 'manifest.json': manifest, ...rest } = await readSamplePackage('com.example.clock');
+device.writeServiceFiles('apps/clock', {
+  ...rest,
+  'manifest.json': String(manifest).replaceAll('Follow-ups', 'Clock'),
+  'icon.svg': endlessDrawing,
+});
+
+it('an answer and the viewer say that a drawing cannot be shown', async () => {
+  await device.control('answers', [
+    { text: 'Hello' },
+    { text: '![Sales](sales.svg) ![Plan](plan.svg)' },
+  ]);
+  await person.startTask('Good morning');
+  await person.sees('Hello');
+  const files = new TaskFiles(person);
+  await files.write('sales.svg', endlessDrawing);
+  await files.write(
+    'plan.svg',
+    '<svg xmlns="http://www.w3.org/2000/svg" width="120" height="80"><rect width="9" height="9"/></svg>',
+  );
+  await person.say('Show me the sales');
+  await person.sees('The picture “Sales” cannot be shown.');
+  const plan = person.page.getByRole('img', { name: 'Plan' });
+  expect(
+    await plan.evaluate((image: HTMLImageElement) => image.decode().then(() => image.naturalWidth)),
+  ).toBe(120);
+  const fetchText = (image: HTMLImageElement): Promise<string> =>
+    fetch(image.src).then((answer) => answer.text());
+  expect(await plan.evaluate(fetchText)).toContain('<rect');
+
+  await files.open('sales.svg');
+  await person.sees('This file cannot be shown here');
+});
+
+it('the market shows its own symbol in place of a crafted icon', async () => {
+  await person.openView('Apps');
+  const app = person.page.getByRole('listitem').filter({ hasText: 'Clock' });
+  await app.waitFor();
+  await expect.poll(() => app.locator('img').count()).toBe(0);
+});
+
+it('a colleague’s picture without end gets an answer like any other', async () => {
+  await person.openSettings('Chat apps');
+  await person.button('Set up Slack').click();
+  await person.page.getByLabel('Bot User OAuth Token').fill(slack.botToken);
+  await person.page.getByLabel('App-Level Token').fill(slack.appToken);
+  await person.button('Connect').click();
+  await person.sees('Connected to Office');
+  await expect.poll(() => slack.connections).toBe(1);
+  await slack.say('ann', 'hello');
+  await device.control('answers', [{ text: 'Good morning' }, { text: 'I cannot see it' }]);
+  await person.button('Approve ann').click();
+  const lastAnswer = () => slack.shown().at(-1)?.text;
+  await expect.poll(lastAnswer).toContain('Good morning');
+  const content = endlessIcon.toString('latin1');
+  await slack.say('ann', 'Who is this?', { files: [{ name: 'photo.png', content }] });
+  await expect.poll(lastAnswer).toContain('I cannot see it');
+});
