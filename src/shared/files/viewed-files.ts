@@ -6,6 +6,9 @@ export type WatchedFile =
 /** The page that renders office files and PDFs. It has an origin of its own and no bridge. */
 export const documentFrameAddress = 'document-viewer://frame/document-frame.html';
 
+/** The page that draws diagrams. The host gives it a process of its own. */
+export const diagramFrameAddress = 'document-viewer://diagrams/diagram-frame.html';
+
 /** The document frame may run its own code, and may contact nobody. */
 export const documentFramePolicy = [
   "default-src 'self'",

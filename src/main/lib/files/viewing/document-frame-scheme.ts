@@ -5,11 +5,11 @@ import { applicationDirectory } from '#main/lib/system/application-directory.ts'
 import { errorCode } from '#shared/errors.ts';
 import { documentFramePolicy } from '#shared/files/viewed-files.ts';
 
-const builtFile = /^\/(document-frame\.html|assets\/\w[\w.-]*)$/;
+const builtFile = /^\/((?:document|diagram)-frame\.html|assets\/\w[\w.-]*)$/;
 /** The character maps, fonts and picture decoders that PDF.js fetches when a file needs them. */
 const pdfResource = /^\/pdfjs\/((?:cmaps|standard_fonts|wasm|iccs)\/\w[\w.-]*)$/;
 
-/** Serves the document frame and its code. It serves no user files: the window posts those to the frame. */
+/** Serves the frames for documents and diagrams, and their code. It serves no user files: the window posts those. */
 export async function serveDocumentFrame(request: Request): Promise<Response> {
   const file = findFile(new URL(request.url).pathname);
   if (!file) return new Response(null, { status: 404 });

@@ -1,13 +1,13 @@
 import { useQuery } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
 import { Code, Workflow } from 'lucide-react';
-import mermaid from 'mermaid';
 import { useState, type ReactNode } from 'react';
 import { t } from '../../locale/t.ts';
 import { resolvedThemeAtom } from '../../theme/theme.ts';
 import { CopyButton } from '../copy-button.tsx';
 import { readOwnFont } from '../fonts/own-font.ts';
 import { IconButton } from '../icon-button.tsx';
+import { drawInFrame } from './diagram-frame/draw-in-frame.ts';
 
 /** A wide diagram scrolls instead of shrinking below this width. */
 const smallestWidth = 560;
@@ -93,7 +93,12 @@ function toPalette(colour: (name: string) => string) {
 async function draw(code: string): Promise<{ url: string; width: number; height: number }> {
   const colour = (name: string): string =>
     getComputedStyle(document.documentElement).getPropertyValue(name);
-  const { svg, width, height } = await mermaid.render(`diagram-${crypto.randomUUID()}`, code, {
+  const fontFile = await readOwnFont();
+  const { fontFamily } = getComputedStyle(document.body);
+  const { svg, width, height } = await drawInFrame({
+    code,
+    font: fontFile,
+    fontFamily,
     config: {
       securityLevel: 'strict',
       theme: 'base',
@@ -109,8 +114,7 @@ async function draw(code: string): Promise<{ url: string; width: number; height:
       },
     },
   });
-  const font = await readAsAddress(await readOwnFont());
-  const { fontFamily } = getComputedStyle(document.body);
+  const font = await readAsAddress(fontFile);
   const style = `@font-face{font-family:Inter;font-weight:100 900;src:url(${font})}
     :root{--mermaid-fontFamily:${fontFamily}}`;
   const drawing = svg.replace(/<svg[^>]*>/, (start) => `${start}<style>${style}</style>`);
