@@ -1,11 +1,10 @@
 // Fails when a file imports from an area or folder above its own, or from another renderer feature. Type imports
 // count. Fails too when another file asks whether each identity has its own data than those in `identity-mode.json`,
-// when another one loads a parser for outside files than those in `parsers-to-move.json`, and when a class of errors
-// that other files can catch has no code.
+// when one loads a parser for outside files in a process that must not die, and when a class of errors that other files
+// can catch has no code.
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import identityModeFiles from './identity-mode.json' with { type: 'json' };
-import parsersToMove from './parsers-to-move.json' with { type: 'json' };
 import { findLayerViolation, folderOrder, isParserOutOfPlace } from './layers.ts';
 
 const importSpecifier = /\b(?:from|import)\s*\(?\s*'([.#][^']+)'/g;
@@ -62,14 +61,9 @@ for (const file of identityModeFiles) {
   violations.push(`Remove ${file} from scripts/identity-mode.json: it no longer reads the mode`);
 }
 for (const file of parserFiles) {
-  if (parsersToMove.includes(file)) continue;
   violations.push(
     `${file}: loads a parser for outside files: add a request to src/readers instead`,
   );
-}
-for (const file of parsersToMove) {
-  if (parserFiles.has(file)) continue;
-  violations.push(`Remove ${file} from scripts/parsers-to-move.json: it loads no parser any more`);
 }
 for (const [area, folders] of Object.entries(folderOrder)) {
   const missing = folders.filter((folder) => !existsSync(path.join(area, folder)));
