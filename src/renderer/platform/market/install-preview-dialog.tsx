@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { escapeHidden } from '#shared/hidden-characters.ts';
 import { Button } from '../design/button.tsx';
 import { Dialog } from '../design/dialog.tsx';
 import { Notice } from '../design/notice.tsx';
@@ -22,7 +23,7 @@ interface InstallPreviewDialogProps {
   children?: ReactNode;
 }
 
-/** Shows what a package from outside the markets contains, before anything is installed. */
+/** Shows what a package contains, before anything is installed. Its own texts hide nothing here. */
 export function InstallPreviewDialog(props: InstallPreviewDialogProps) {
   const { title, description, facts, warning, replaces, isBusy, error, children } = props;
   const { action = t('market.install') } = props;
@@ -30,8 +31,8 @@ export function InstallPreviewDialog(props: InstallPreviewDialogProps) {
     <Dialog
       isOpen
       onClose={props.onClose}
-      title={title}
-      description={description}
+      title={escapeHidden(title)}
+      description={description && escapeHidden(description)}
       footer={
         <>
           <Button onClick={props.onClose}>{t('common.cancel')}</Button>
@@ -41,7 +42,9 @@ export function InstallPreviewDialog(props: InstallPreviewDialogProps) {
         </>
       }
     >
-      <p className="mb-3 text-small text-muted empty:hidden">{facts.filter(Boolean).join(' · ')}</p>
+      <p className="mb-3 text-small text-muted empty:hidden">
+        {escapeHidden(facts.filter(Boolean).join(' · '))}
+      </p>
       {children}
       {replaces && <Notice tone="info">{replaces}</Notice>}
       {warning && <Notice tone="warning">{warning}</Notice>}
