@@ -114,7 +114,9 @@ async function describeCommand(
   if (document && document.effect !== 'none') {
     return describeDocument(document, document.effect, facts, t);
   }
-  const reason = (typeof input.description === 'string' && input.description.trim()) || undefined;
+  const [reason] = [input.justification, input.description].flatMap((words) =>
+    typeof words === 'string' && words.trim() !== '' ? words.trim() : [],
+  );
   const details = {
     subject: command,
     details: [...listFolder(directory, taskDirectory, t), ...listAddresses(command, t)],

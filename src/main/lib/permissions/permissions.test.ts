@@ -151,11 +151,17 @@ test('a task-wide approval covers only the same kind of call in the same folder'
   ]);
 });
 
-test('only commands that list or print files inside the task folder run without approval', async () => {
+test('only commands that tell the time and the like, or print files of the task, run without approval', async () => {
   const agent = await createGuardedAgent();
   const cwd = agent.work;
-  const isAsked = async (command: string, directory = cwd): Promise<boolean> =>
-    isChange(await readToolAction({ toolName: 'Bash', input: { command }, cwd, directory }));
+  const isAttached = (file: string) => path.basename(file) === 'attached.md';
+  const isAsked = async (
+    command: string,
+    { directory = cwd, exported }: { directory?: string; exported?: [string, string][] } = {},
+  ): Promise<boolean> => {
+    const call = { toolName: 'Bash', input: { command }, cwd, directory, isAttached };
+    return isChange(await readToolAction({ ...call, exported: new Map(exported) }));
+  };
   const free = [
     'pwd',
     'ls -la',
@@ -163,6 +169,10 @@ test('only commands that list or print files inside the task folder run without 
     'ls a.md b_c',
     `cd ${cwd} && cat ${cwd}/a.md "b c.md"`,
     'head -n 20 a.md; tail -5 a.md; wc -l a.md',
+    'cat a.md | grep -i total | head -3',
+    `cat ${agent.directory}/attached.md`,
+    'date && date -u "+%F %T"; date --date="next monday" +%A',
+    'whoami; uname -a; python3 --version',
   ];
   const guarded = [
     'cat /etc/passwd',
@@ -186,11 +196,25 @@ test('only commands that list or print files inside the task folder run without 
     'cd missing; ls home/',
     'cd home',
     'ls -LR',
+    'ls > a | cat',
+    'grep -r key .',
+    'grep -fhome/key a.md',
+    'date 010100002030',
+    'date --set=tomorrow',
+    'date -f home/key',
+    'hostname mine',
+    'python3 a.py --version',
   ];
   symlinkSync(agent.directory, path.join(cwd, 'home'));
   const answers = await Promise.all([...free, ...guarded].map((command) => isAsked(command)));
   expect([...free, ...guarded].filter((_command, index) => answers[index])).toEqual(guarded);
-  expect(await isAsked('ls', '/')).toBe(true);
+  expect(await isAsked('ls', { directory: '/' })).toBe(true);
+  // With the others, bash or "ls" itself would load a file, whatever the command is.
+  const harmless = { OLDPWD: '/', LC_ALL: 'de_DE.UTF-8', TZ: 'Europe/Berlin', VIRTUAL_ENV: cwd };
+  expect(await isAsked('ls', { exported: Object.entries(harmless) })).toBe(false);
+  for (const name of ['GCONV_PATH', 'LOCPATH', 'BASH_ENV', 'LD_PRELOAD', 'HOME', 'TZ', 'A']) {
+    expect(await isAsked('pwd', { exported: [[name, path.join(cwd, 'x')]] })).toBe(true);
+  }
   expect(await agent.call([bash('cd reports; pwd')]).results).toHaveLength(1);
 });
 

@@ -5,21 +5,51 @@ import { hasParentSegment } from './shell-commands/plain-command.ts';
 import { readLiteralWords, readShellScript } from './shell-commands/read-script.ts';
 import type { SimpleCommand } from './shell-commands/shell-command.ts';
 
+interface Place {
+  directory: string;
+  taskFolder: string;
+  files: FileAccess;
+  /** Returns whether the user has attached the file with this real path, and so lets the agent read it. */
+  isAttached?: (file: string) => boolean;
+}
+
 const maxFolders = 20;
 
-/** The options with which these programs neither follow links nor wait for more to read. */
-const harmlessOptions: Record<string, RegExp> = {
-  ls: /^-[a-zA-KM-Z]+$/,
-  cat: /^-[a-zA-Z]+$/,
-  head: /^-[a-zA-Z\d]+$/,
-  tail: /^-[a-eg-zA-EG-Z\d]+$/,
-  wc: /^-[a-zA-Z]+$/,
-};
+/** These programs print what their operands, which are files, hold. With these options, they neither follow links nor wait for more. */
+const readers = new Map([
+  ['ls', /^-[a-zA-KM-Z]+$/],
+  ['cat', /^-[a-zA-Z]+$/],
+  ['head', /^-[a-zA-Z\d]+$/],
+  ['tail', /^-[a-eg-zA-EG-Z\d]+$/],
+  ['wc', /^-[a-zA-Z]+$/],
+  ['grep', /^-[a-eg-qs-zA-QS-Z\d]+$/],
+]);
 
-/** Returns whether a command such as "cd reports && cat june.md" only lists or prints files inside the task's folder. */
+const noArguments = /^$/;
+const shortOptions = /^(?:-[a-zA-Z]+ )?$/;
+const version = /^(?:--version|-V) $/;
+/** With such arguments, each followed by a blank, these programs only tell the time or what the computer is like. */
+const informers = new Map([
+  ['date', /^(?:(?:\+|--date=|--iso-8601|--rfc-3339=|-I).* |--utc |-[uR] )*$/],
+  ['hostname', noArguments],
+  ['id', shortOptions],
+  ['nproc', noArguments],
+  ['pwd', shortOptions],
+  ['uname', shortOptions],
+  ['uptime', noArguments],
+  ['whoami', noArguments],
+  ['git', version],
+  ['node', version],
+  ['python3', version],
+]);
+
+/**
+ * Returns whether a command such as "date; cd reports && head june.md | wc -l" only tells the time and the like, or lists
+ * and prints files inside the task's folder and those that the user has attached.
+ */
 export async function isReadOnly(
   command: string,
-  { directory, taskFolder, files }: { directory: string; taskFolder: string; files: FileAccess },
+  { directory, taskFolder, files, isAttached = () => false }: Place,
 ): Promise<boolean> {
   const script = readShellScript(command);
   if (!script?.isPlainList || script.commands.length === 0) return false;
@@ -33,7 +63,8 @@ export async function isReadOnly(
       const targets = await Promise.all(
         Array.from(folders, (place) => files.resolve(path.resolve(place, word)).catch(() => '/')),
       );
-      if (!targets.every((target) => isPathInside(taskFolder, target))) return false;
+      const isOpen = (target: string) => isPathInside(taskFolder, target) || isAttached(target);
+      if (!targets.every(isOpen)) return false;
       if (program === 'cd') for (const target of targets) folders.add(target);
       if (folders.size > maxFolders) return false;
     }
@@ -41,15 +72,16 @@ export async function isReadOnly(
   return isPathInside(taskFolder, directory);
 }
 
-/** Returns the program and its operands if it can do nothing but list or print them. */
+/** Returns the program and the files that it reads, if it can do nothing but print. */
 function readCall(command: SimpleCommand): string[] | undefined {
   const [program = '', ...args] = readLiteralWords(command.words) ?? [];
   if (command.assignments.length + command.redirections.length > 0) return undefined;
+  if (informers.get(program)?.test(args.map((arg) => `${arg} `).join(''))) return [program];
   const operands = args.filter((arg) => !arg.startsWith('-'));
   if (operands.some(hasParentSegment)) return undefined;
-  const options = Object.hasOwn(harmlessOptions, program) ? harmlessOptions[program] : undefined;
+  const options = readers.get(program);
   const isHarmless = options
     ? args.every((arg) => !arg.startsWith('-') || options.test(arg))
-    : operands.length === args.length && args.length === { pwd: 0, cd: 1 }[program];
+    : program === 'cd' && operands.length === 1 && args.length === 1;
   return isHarmless ? [program, ...operands] : undefined;
 }

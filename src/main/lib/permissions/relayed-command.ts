@@ -1,7 +1,7 @@
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import { isReadOnly } from './read-only-calls.ts';
-import type { ExportedVariables } from './replaced-programs.ts';
+import { changesPrograms, type ExportedVariables } from './replaced-programs.ts';
 import { quoteForBash } from './shell-commands/quote-for-bash.ts';
 import { readLiteralWords, readShellScript } from './shell-commands/read-script.ts';
 
@@ -33,8 +33,8 @@ export async function readRelayedCalls(
   { policy, exported, place }: Shell,
 ): Promise<string | undefined> {
   if (!listDispatchers || policy?.executionEnvironment !== 'sandbox') return undefined;
-  // Other programs could run in place of those that the tools' scripts need. Every "cd" exports OLDPWD.
-  if (Array.from(exported.keys()).some((name) => name !== 'OLDPWD')) return undefined;
+  // Other programs could run in place of those that the tools' scripts need.
+  if (exported.has('PATH') || changesPrograms(exported)) return undefined;
   const script = readShellScript(command);
   if (!script?.isPlainList) return undefined;
   const dispatchers = await listDispatchers(policy);

@@ -5,12 +5,26 @@ import { findExecutables } from './policy/executables.ts';
 /** The variables that an agent's earlier commands have exported. Its next ones start with them. */
 export type ExportedVariables = ReadonlyMap<string, string>;
 
-/** With these, the same command loads other files, or goes to another folder. */
-const redirectingVariable = /^(?:BASH_ENV|CDPATH|RIPGREP_CONFIG_PATH|(?:LD|DYLD)_\w+)$/;
+/** Programs only show these, or do not read them at all. */
+const shownVariable = /^(?:OLDPWD|PS1|VIRTUAL_ENV|VIRTUAL_ENV_PROMPT)$/;
+/** These change how programs write their output, unless the value names a file. */
+const formatVariable =
+  /^(?:CI|CLICOLOR|COLUMNS|FORCE_COLOR|LANG|LANGUAGE|LC_[A-Z]+|LINES|NODE_ENV|NO_COLOR|PYTHONUNBUFFERED|PYTHONUTF8|TZ)$/;
+const plainValue = /^(?:[\w.@:+-]*|[A-Z]\w+(?:\/[\w+-]+)+)$/;
 
-/** Returns whether shells and programs may load other files, whatever the command. */
-export function loadsOtherFiles(exported: ExportedVariables): boolean {
-  return Array.from(exported.keys()).some((name) => redirectingVariable.test(name));
+/**
+ * Returns whether every program does the same with the variable as without it. Most others can make one load a file: bash
+ * itself loads a library that GCONV_PATH names, whatever the command is.
+ */
+export function isHarmlessVariable(name: string, value: string): boolean {
+  return shownVariable.test(name) || (formatVariable.test(name) && plainValue.test(value));
+}
+
+/** Returns whether shells and programs may do something else than usual, wherever they are found. */
+export function changesPrograms(exported: ExportedVariables): boolean {
+  return Array.from(exported).some(
+    ([name, value]) => name !== 'PATH' && !isHarmlessVariable(name, value),
+  );
 }
 
 /**
@@ -22,7 +36,7 @@ export function usesReplacedPrograms(
   exported: ExportedVariables,
   environment: NodeJS.ProcessEnv = process.env,
 ): boolean {
-  if (loadsOtherFiles(exported)) return true;
+  if (changesPrograms(exported)) return true;
   const searchPath = exported.get('PATH');
   if (searchPath === undefined) return false;
   const usual = new Set(environment.PATH?.split(path.delimiter));

@@ -6,6 +6,7 @@ import { withGatewayEnvironment } from '#main/lib/agent-engines/gateway-environm
 import type { MainSessionStart } from '#main/lib/agent-engines/main-session/open-runtime.ts';
 import { listAgentExtensions } from '#main/lib/agent-engines/profile-runtime/agent-extension.ts';
 import { pathManager } from '#main/lib/data/paths/path-manager.ts';
+import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import { hasCommittedLocalFileAttachmentPath } from '#main/lib/files/attachments/local-file-attachments.ts';
 import { getAgentToolOptions } from '#main/lib/host-tools/host-tools.ts';
@@ -40,7 +41,10 @@ export function buildAgentOptions(session: AgentSession): AgentOptions {
       listAgentExtensions().some((each) => each.canReadFile?.(filePath, { chatId, subChatId }));
     return runWithChatIdentityScope(
       identityScope,
-      () => hasCommittedLocalFileAttachmentPath({ subChatId, filePath }) || isOffered(),
+      () =>
+        chatWorkspaces.resolveManagedAttachmentSource(filePath)?.chatId === chatId ||
+        hasCommittedLocalFileAttachmentPath({ subChatId, filePath }) ||
+        isOffered(),
     );
   };
   return {

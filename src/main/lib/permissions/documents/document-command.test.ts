@@ -67,6 +67,7 @@ test.each([
   ['PATH', '/work/tools:/usr/bin', 'none'],
   ['BASH_ENV', 'start.sh', undefined],
   ['LD_PRELOAD', './a.so', undefined],
+  ['OPENSSL_CONF', './a.cnf', undefined],
 ])('after an export of %s=%s, reading has the effect "%s"', async (name, value, effect) => {
   const { read } = setUp();
   const document = await read('node XLSX read a.xlsx', new Map([[name, value]]));

@@ -6,7 +6,7 @@ import { resolveJudgedPath } from '#platform/system/judged-path.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { checkFolderName, isCheckFile } from '#shared/files/check-folder.ts';
 import { readReplacedFile } from '../replaced-file.ts';
-import { type ExportedVariables, loadsOtherFiles } from '../replaced-programs.ts';
+import { changesPrograms, type ExportedVariables } from '../replaced-programs.ts';
 import { hasParentSegment } from '../shell-commands/plain-command.ts';
 import { quoteForBash } from '../shell-commands/quote-for-bash.ts';
 import { readLiteralWords, readShellScript } from '../shell-commands/read-script.ts';
@@ -51,16 +51,6 @@ const officeScript = /[/\\](docx|xlsx|pptx|pdf)\.mjs$/;
 /** The files that a script's input names: pictures in Markdown, and pictures and tables in JSON. */
 const fileInInput = /!\[[^\]]*\]\(\s*<?([^)>\s]+)|"(?:file|csv)"\s*:\s*"([^"]+)"/g;
 const pageList = /:[\d,-]+$/;
-/** Earlier commands may have set these, and they make Node load other files. */
-const codeVariables = [
-  'NODE_OPTIONS',
-  'NODE_PATH',
-  'NAPI_RS_NATIVE_LIBRARY_PATH',
-  'LD_PRELOAD',
-  'LD_LIBRARY_PATH',
-  'DYLD_INSERT_LIBRARIES',
-  'DYLD_LIBRARY_PATH',
-];
 
 /**
  * Reads a command that runs the unmodified script of a built-in office skill, and nothing else. Returns undefined for
@@ -71,8 +61,7 @@ export async function readDocumentCommand(
   place: Place,
   getSkillDirectories: () => SkillDirectories = getDefaultSkillDirectories,
 ): Promise<DocumentCommand | undefined> {
-  // The shell itself would run those files, before it gets to the script.
-  if (place.exported && loadsOtherFiles(place.exported)) return undefined;
+  if (place.exported && changesPrograms(place.exported)) return undefined;
   try {
     const { words, input } = (await readCall(command, place)) ?? { words: [] };
     const [program, script = '', action = '', document = '', ...args] = words;
@@ -184,7 +173,6 @@ function confine(
   attached: string[],
 ): string {
   const call = [
-    ...codeVariables.map((name) => `${name}=`),
     // The packaged application is itself the interpreter.
     'NUVIKWORK_RUN_AS_SCRIPT=1',
     `NUVIKWORK_ONLY_FOLDER=${quoteForBash(taskFolder)}`,

@@ -52,7 +52,7 @@ export interface ShellScript {
   /** Every simple command, in the order in which the shell starts them. */
   commands: readonly SimpleCommand[];
   statements: readonly Statement[];
-  /** True if the script is nothing but simple commands joined by ";", "&&", "||" and line breaks. */
+  /** True if the script is nothing but simple commands joined by ";", "&&", "||", "|" and line breaks. */
   isPlainList: boolean;
   /**
    * True if the shell may assign variables or run quoted text, although no command says so. Loops, arithmetic and some

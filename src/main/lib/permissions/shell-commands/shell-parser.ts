@@ -115,7 +115,10 @@ export class ShellParser {
     const isBackground = this.#skip(/&/y) !== '';
     // Without a separator, only a reserved word may follow, as in "if (a) then".
     if (!isBackground) this.#skip(/;(?![;&])/y);
-    else this.#fork(first);
+    else {
+      this.#isPlainList = false;
+      this.#fork(first);
+    }
     this.#statements.push({
       start: start + this.#offset,
       end: end + this.#offset,
@@ -142,7 +145,6 @@ export class ShellParser {
 
   /** Moves the commands from `first` on into a process of their own. */
   #fork(first: number): void {
-    this.#isPlainList = false;
     const child: ShellProcess = { parent: this.#process };
     for (let index = first; index < this.#commands.length; index++) {
       const command = this.#commands[index]!;
@@ -306,6 +308,7 @@ export class ShellParser {
   }
 
   #readFunctionBody(): void {
+    this.#isPlainList = false;
     this.#skipLines();
     const first = this.#commands.length;
     this.#readCommand([]);
