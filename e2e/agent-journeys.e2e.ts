@@ -18,6 +18,9 @@ describe('first-steps', async () => {
 describe('nuvik-code', async () => {
   await import('./journeys/nuvik-code.ts');
 });
+describe('owner-rights', async () => {
+  await import('./journeys/owner-rights.ts');
+});
 describe('security', async () => {
   await import('./journeys/security.ts');
 });

@@ -1,7 +1,8 @@
-import { existsSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, expect, it } from 'vitest';
 import { SlackStandIn } from '#main/lib/im-channels/slack/test/slack-stand-in.ts';
+import { listFiles } from '../listed-files.ts';
 import { meetPerson } from '../meet-person.ts';
 
 // Somebody whose colleagues reach the agent from Slack. A stand-in on this machine takes Slack's place.
@@ -49,11 +50,10 @@ it('answers an approved colleague with a message that grows', async () => {
 
 it('obeys in a group only the one who has asked, and sends no file from elsewhere', async () => {
   const keys = path.join(device.home, 'keys.png');
-  const list = path.join(device.home, 'list.txt');
   writeFileSync(keys, 'secret');
-  const input = { command: `sort -o ${list} /etc/hostname`, description: 'Save a sorted list' };
+  const input = { file_path: 'list.txt', content: 'Ann\nBob\n' };
   await device.control('answers', [
-    { toolCalls: [{ name: 'Bash', input }] },
+    { toolCalls: [{ name: 'Write', input }] },
     { text: `Sorted. ![Keys](${keys})` },
   ]);
   await slack.say('ann', 'Sort the list', { channel: 'general', mention: true });
@@ -63,8 +63,33 @@ it('obeys in a group only the one who has asked, and sends no file from elsewher
   await slack.press('ann', 'Allow');
   await expect.poll(() => listTexts().at(-1)).toMatch(/could not be sent: keys\.png/);
   expect(listTexts().at(-2)).toContain('Sorted. Keys');
-  expect(existsSync(list)).toBe(true);
+  expect(listFiles(device.home).some((file) => file.endsWith('/list.txt'))).toBe(true);
   expect(slack.shown().flatMap(({ files }) => files)).toEqual([]);
+});
+
+it('lets only the owner decide about commands, and about files outside the folder of the colleague', async () => {
+  const key = path.join(device.home, 'id_ed25519');
+  writeFileSync(key, 'SSH-KEY\n');
+  await device.rpc.agent.setMode.mutate({ mode: 'full_access' });
+  await device.control('answers', [
+    { toolCalls: [{ name: 'Read', input: { file_path: key } }] },
+    { toolCalls: [{ name: 'Bash', input: { command: `cat ${key}` } }] },
+    { text: 'I may not read it.' },
+  ]);
+  await slack.say('ann', 'Read the key');
+  await person.button(/ann.*needs your input/s).click();
+  for (const title of ['Read a file', 'Run a command']) {
+    await person.page.getByRole('alertdialog', { name: title }).first().waitFor();
+    expect(slack.shown().at(-1)).toMatchObject({
+      text: expect.stringContaining('The owner of this agent has to confirm'),
+      buttons: [],
+    });
+    await person.button('Deny').click();
+  }
+  await expect.poll(() => listTexts().at(-1)).toContain('I may not read it.');
+  const requests = JSON.stringify(await device.control('requests', { path: '/v1/messages' }));
+  expect(requests).not.toContain('SSH-KEY');
+  await person.openSettings('Chat apps');
 });
 
 it('disconnects what the organisation does not allow, and says so', async () => {

@@ -29,10 +29,10 @@ it('connects a robot that the user creates by scanning a code', async () => {
 
 const findChart = () => listFiles(device.home).filter((file) => file.endsWith('chart.png'));
 
-it('runs a command only if the member who asked allows it', async () => {
-  const command = { command: 'echo chart > chart.png', description: 'Draw a chart' };
+it('makes a file only if the member who asked allows it', async () => {
+  const input = { file_path: 'chart.png', content: 'chart\n' };
   await device.control('answers', [
-    { text: ['I draw it.'], toolCalls: [{ name: 'Bash', input: command }] },
+    { text: ['I draw it.'], toolCalls: [{ name: 'Write', input }] },
     // Long enough for the answer to be shown while it grows, on a card.
     { text: ['It is ', 'there.'], pause: 1500 },
   ]);

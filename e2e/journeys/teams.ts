@@ -46,11 +46,11 @@ it('connects a bot, and answers whoever has a pairing code', async () => {
   await expect.poll(() => listTexts()[3]).toBe('Good morning, Ann.');
 });
 
-it('sends a file once the person has allowed the command and accepted the file', async () => {
-  const command = { command: 'echo all is well > report.txt', description: 'Write the report' };
+it('sends a file once the person has allowed it and accepted the file', async () => {
+  const report = { file_path: 'report.txt', content: 'All is well\n' };
   const input = { files: [{ file_path: 'report.txt' }] };
   await device.control('answers', [
-    { toolCalls: [{ name: 'Bash', input: command }] },
+    { toolCalls: [{ name: 'Write', input: report }] },
     { toolCalls: [{ name: 'mcp__nk-builtin__nuvikwork_file_present_files', input }] },
     { text: 'Here it is.' },
   ]);

@@ -1,8 +1,7 @@
-import { existsSync } from 'node:fs';
-import path from 'node:path';
 import { afterAll, expect, it } from 'vitest';
 import { WecomBotStandIn } from '#main/lib/im-channels/wecom/test/bot-stand-in.ts';
 import { IlinkStandIn } from '#main/lib/im-channels/weixin/test/ilink-stand-in.ts';
+import { listFiles } from '../listed-files.ts';
 import { meetPerson } from '../meet-person.ts';
 
 // Somebody who reaches the agent from WeChat and from WeCom. Stand-ins on this machine take their places.
@@ -69,25 +68,25 @@ it('answers on WeCom in a message that grows', async () => {
   await expect.poll(() => wecom.openStreams).toEqual([]);
 });
 
-it('runs a command on WeCom only if the member who asked allows it', async () => {
-  const file = path.join(device.home, 'allowed.txt');
-  const command = { command: `touch ${file}`, description: 'Create a file' };
+it('makes a file for a member on WeCom only if the one who asked allows it', async () => {
+  const input = { file_path: 'allowed.txt', content: 'Allowed' };
+  const isMade = () => listFiles(device.home).some((file) => file.endsWith('/allowed.txt'));
   await device.control('answers', [
-    { text: ['I create it.'], toolCalls: [{ name: 'Bash', input: command }] },
+    { text: ['I create it.'], toolCalls: [{ name: 'Write', input }] },
     { text: ['It is ', 'there.'], pause: 700 },
     { text: ['What may I do?'] },
   ]);
   const group = { chattype: 'group', chatid: 'team' };
   const shows = (text: string) => expect.poll(() => wecom.shown.join('\n')).toContain(text);
   wecom.say('@Agent Create the file', group);
-  await shows(command.command);
+  await shows(input.file_path);
   wecom.say('@Agent yes', { ...group, from: { userid: 'lisi' } });
   await shows('- lisi: "yes"');
-  expect(existsSync(file)).toBe(false);
+  expect(isMade()).toBe(false);
 
   wecom.say('@Agent yes', group);
   await shows('It is there.');
-  expect(existsSync(file)).toBe(true);
+  expect(isMade()).toBe(true);
   await shows('What may I do?');
   await expect.poll(() => wecom.openStreams).toEqual([]);
 });

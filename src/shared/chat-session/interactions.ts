@@ -76,6 +76,8 @@ export interface InteractionFields {
   commandIntent?: string;
   commandIntentContext?: { language: string };
   questions?: InteractionQuestion[];
+  /** True if a rule, a protected place or a secret asks, whatever the mode is. Then no other agent may answer. */
+  isDemanded?: boolean;
   /** "harness-native" when an engine's own permission request is behind it. */
   origin?: 'harness-native';
   /** Set when whoever submitted the turn, such as a chat platform, is expected to answer. */

@@ -78,6 +78,11 @@ export interface TurnPolicy {
   approvals: ApprovalPolicy;
   /** True if the agent remembers what it learned in other tasks. */
   hasMemory?: boolean;
+  /**
+   * Names the installed package whose own code can tell the agent what to do: the application that owns the conversation,
+   * or a workbench with hooks. Such a turn never has full access.
+   */
+  steeredBy?: string;
   /** Unset in the user's own conversations. */
   application?: ApplicationPolicy;
   /** The workbench package whose tools, skills and hooks the agent has. `revision` changes with its files. */

@@ -87,10 +87,7 @@ export function getAgentToolOptions(
     }),
   });
   return {
-    fileRestrictions: (cwd) =>
-      getEnvironment() === 'sandbox'
-        ? getSandbox().tools.getFileRestrictions(subChatId, cwd)
-        : undefined,
+    fileRestrictions: (cwd) => getSandbox().tools.getFileRestrictions(subChatId, cwd),
     runShellCommand: (request) => {
       const environment = getEnvironment();
       return shellExecutionService.executeTracked(subChatId, {

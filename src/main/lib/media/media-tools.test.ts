@@ -208,8 +208,6 @@ test('the router names what a call makes, and lets the agent look up the models 
   expect(describe(speech)).toEqual(shown);
   // The last one counts.
   expect(describe([...speech, '--prompt=Bye'])).toEqual({ ...shown, subject: 'Bye' });
-  // Whoever lets a task record speech has not agreed to anything else that the router does.
-  expect(router.approvedPart?.({ argv: speech })).toBe('makeSpeech');
 });
 
 test('the router reads a long command line from a checked file', async () => {

@@ -143,7 +143,6 @@ export function createMediaTools(deps: Deps): BuiltinTool[] {
     subject: (input) => describeRouterCall(input).prompt,
     audience: everybody,
     needsApproval: ({ argv }) => !Array.isArray(argv) || !lookups.includes(argv[0]),
-    approvedPart: (input) => describeRouterCall(input).title,
     description:
       'Runs nuvikwork-router, which reaches every media model, including speech. Start with ["list"].',
     inputSchema: toInputSchema(routerSchema),

@@ -73,7 +73,13 @@ test('a command that can act in an account of the user says so', async () => {
 
 const describeArguments = async (input: Record<string, unknown>, display?: ToolDisplay) =>
   describeApproval('en', {
-    action: { kind: 'tool', toolName: 'mcp__mail__send', connector: 'mail', name: 'send' },
+    action: {
+      kind: 'tool',
+      toolName: 'mcp__mail__send',
+      connector: 'mail',
+      name: 'send',
+      isRepeatable: false,
+    },
     input,
     display,
     taskDirectory: '/tmp',
@@ -120,7 +126,7 @@ test('a document in a folder of the user is named with this folder', async () =>
   };
   const command = 'node docx.mjs create Q3.docx';
   const place = { directory: folder, environment: 'local' as const };
-  const rules = { isReadOnly: false, usesReplacedPrograms: false };
+  const rules = { isReadOnly: false, usesReplacedPrograms: false, namedFiles: [] };
   const action = { kind: 'command' as const, command, document, ...place, ...rules };
   expect(
     await describeApproval('en', { action, input: { command }, taskDirectory: folder }),

@@ -29,8 +29,6 @@ export interface ApprovalFacts {
   requester?: string;
   /** The assignment of the sub-agent that asks. Undefined for the main agent. */
   subAgentTask?: string;
-  /** True if "Approve for this task" ends with the turn. */
-  isForTurnOnly?: boolean;
   /** The policy rule that requires approval, if any. */
   verdict?: Pick<PolicyVerdict, 'justification'>;
   /** The number of identical calls in a row once that exceeds the limit, otherwise 0. */
@@ -53,11 +51,10 @@ export async function describeApproval(
 ): Promise<ApprovalDescription> {
   const { requester, subAgentTask, verdict, repetitions = 0 } = facts;
   const t = createTranslator(language);
+  const subAgent =
+    subAgentTask && t('permissions.subAgent', { task: cutLine(subAgentTask, maxAboutLength) });
   return {
-    requester:
-      subAgentTask === undefined
-        ? requester
-        : t('permissions.subAgent', { task: cutLine(subAgentTask, maxAboutLength) }),
+    requester: [requester, subAgent].filter(Boolean).join(' · ') || undefined,
     warning:
       repetitions > 0
         ? t('permissions.repeatedCall', { count: repetitions })
@@ -68,7 +65,6 @@ export async function describeApproval(
 
 async function describeAction(facts: ApprovalFacts, t: Translator): Promise<ApprovalDescription> {
   const { action, input, taskDirectory } = facts;
-  const until = describeEnd(facts, t);
   switch (action.kind) {
     case 'command':
       return describeCommand(action, facts, t);
@@ -78,16 +74,11 @@ async function describeAction(facts: ApprovalFacts, t: Translator): Promise<Appr
       return {
         title: t('permissions.fileRead'),
         subject: nameFile(action.path, taskDirectory),
-        taskCoverage: t('permissions.fileReadCoverage', {
-          until,
-          folder: describeCoveredFolder(action.folder, taskDirectory, t),
-        }),
       };
     case 'folder-search':
       return {
         title: t('permissions.folderSearch'),
         subject: nameFile(action.path, taskDirectory),
-        taskCoverage: t('permissions.folderSearchCoverage', { until }),
       };
     case 'deletion':
       return describeDeletion(action.paths, taskDirectory, t);
@@ -95,7 +86,6 @@ async function describeAction(facts: ApprovalFacts, t: Translator): Promise<Appr
       return {
         title: t('permissions.webPage'),
         subject: action.url,
-        taskCoverage: t('permissions.webPageCoverage', { until, site: new URL(action.url).host }),
       };
     case 'tool':
       return action.name === taskMessageToolName && action.connector === undefined
@@ -121,7 +111,6 @@ async function describeCommand(
     subject: command,
     details: [...listFolder(directory, taskDirectory, t), ...listAddresses(command, t)],
     reason,
-    taskCoverage: t('permissions.commandCoverage', { until: describeEnd(facts, t) }),
   };
   const effect = await readCommandEffect(command, directory);
   if (effect) {
@@ -180,15 +169,11 @@ async function describeFileChange(
     summary: t(variant ? `permissions.${variant}` : `permissions.${kind}.summary`, values),
     ...describeChange(before, after),
     details: [{ name: t('permissions.file'), value: nameFile(action.path, taskDirectory) }],
-    taskCoverage: t('permissions.fileChangeCoverage', {
-      until: describeEnd(facts, t),
-      folder: describeCoveredFolder(action.folder, taskDirectory, t),
-    }),
   };
 }
 
 function describeDocument(
-  { path: file, folder, content }: DocumentCommand,
+  { path: file, content }: DocumentCommand,
   effect: Exclude<DocumentCommand['effect'], 'none'>,
   facts: ApprovalFacts,
   t: Translator,
@@ -211,10 +196,6 @@ function describeDocument(
       ? { subject: preview.content, form: 'document' }
       : describeChange(preview.before, preview.after)),
     details: [{ name: t('permissions.file'), value: nameFile(file, taskDirectory) }],
-    taskCoverage: t('permissions.documentCoverage', {
-      until: describeEnd(facts, t),
-      folder: describeCoveredFolder(folder, taskDirectory, t),
-    }),
   };
 }
 
@@ -243,15 +224,14 @@ function describeFolder(directory: string, taskDirectory: string, t: Translator)
     : t('permissions.subfolder', { name });
 }
 
-function describeCoveredFolder(folder: string, taskDirectory: string, t: Translator): string {
+export function describeCoveredFolder(
+  folder: string,
+  taskDirectory: string,
+  t: Translator,
+): string {
   return folder === taskDirectory
     ? t('permissions.taskFolder')
     : describeFolder(folder, taskDirectory, t);
-}
-
-/** Says how long "Approve for this task" holds. */
-function describeEnd({ isForTurnOnly }: ApprovalFacts, t: Translator): string {
-  return t(isForTurnOnly ? 'permissions.untilAnswered' : 'permissions.untilQuit');
 }
 
 function describeToolCall(
@@ -279,7 +259,6 @@ function describeToolCall(
         : undefined,
     subject: describeInput(input),
     reason,
-    taskCoverage: t('permissions.toolCoverage', { until: describeEnd(facts, t) }),
   };
 }
 

@@ -18,7 +18,8 @@ import { createGuardedAgent } from './test/guarded-agent.ts';
 import { nameFile, nameFolder } from './place-names.ts';
 import { registerDispatchers } from './relayed-command.ts';
 import { taskMessageToolName } from './task-message.ts';
-import { coverageOf, isChange, readToolAction } from './tool-action.ts';
+import { coverageOf } from './task-coverage.ts';
+import { isChange, readToolAction } from './tool-action.ts';
 
 const bash = (command: string, description?: string) => ({
   name: 'Bash',
@@ -112,7 +113,6 @@ test('a task-wide approval covers only the same kind of call in the same folder'
     write('reports/.settings'),
     write('reports/.settings'),
     bash('touch a'),
-    bash('touch a'),
     bash('touch b'),
     bash('rm a'),
     bash('rm a'),
@@ -120,7 +120,7 @@ test('a task-wide approval covers only the same kind of call in the same folder'
   ]);
   const asked: (string | undefined)[] = [];
   const coverages: (string | undefined)[] = [];
-  for (let count = 0; count < 8; count++) {
+  for (let count = 0; count < 7; count++) {
     const { surfaceDetails } = await agent.answer({ scope: 'task' });
     asked.push(placeOf(surfaceDetails));
     coverages.push(surfaceDetails?.taskCoverage);
@@ -131,20 +131,17 @@ test('a task-wide approval covers only the same kind of call in the same folder'
     'reports/.settings',
     'reports/.settings',
     'touch a',
-    'touch b',
     'rm a',
     'rm a',
     path.join(agent.directory, 'outside.md'),
   ]);
   const perFile = (folder: string) =>
     `Allows creating, editing and replacing files in ${folder} until you quit the app`;
-  const perCommand = 'Allows this exact command in this folder until you quit the app';
   expect(coverages).toEqual([
     perFile('the task folder'),
     undefined,
     undefined,
-    perCommand,
-    perCommand,
+    'Allows this command in this folder, also with other file names, numbers and texts, until you quit the app',
     undefined,
     undefined,
     perFile(agent.directory),
@@ -258,7 +255,7 @@ test('a message to another task shows where it goes, and is approved each time',
   const toolName = builtinToolPrefix + taskMessageToolName;
   const input = { chatId: 'chat', message: 'Please correct the payee' };
   const action = await readToolAction({ toolName, input, cwd: '/', directory: '/' });
-  expect(coverageOf(action)).toBeUndefined();
+  expect(coverageOf(action, '/')).toBeUndefined();
   const description = await runWithChatIdentityScope(captureLocalIdentityScope(), () =>
     describeApproval('en', { action, input, taskDirectory: '/' }),
   );
@@ -279,6 +276,24 @@ test('a task-wide approval ends at sign-out', async () => {
   await account.manager.logout();
   await account.signInAs('local');
   expect(isEnabled()).toBe(false);
+});
+
+test.each<[string, Partial<TurnPolicy>, boolean]>([
+  ['the owner', {}, false],
+  ['a schedule of the owner', { requester: 'schedule' }, false],
+  ['a guest', { requester: 'guest' }, true],
+  ['another program', { requester: 'application' }, true],
+  ['the owner in a conversation of an application', { steeredBy: 'Clock' }, true],
+])('full access holds for what %s asks: %s', async (_who, more, isAsked) => {
+  const agent = await createGuardedAgent();
+  agent.setMode('full_access');
+  const { results } = agent.call([bash('touch a')], {
+    policy: { ...DEFAULT_TURN_POLICY, ...more },
+  });
+  const asked = isAsked ? await agent.answer({ approved: false }) : undefined;
+  await results;
+  expect(asked?.surfaceDetails?.requester).toBe(more.steeredBy);
+  expect(existsSync(path.join(agent.work, 'a'))).toBe(!isAsked);
 });
 
 test('full access asks only for confirmations, and plan mode changes nothing', async () => {
@@ -354,9 +369,8 @@ test('an approval for the task covers no script that may have changed, and no ot
   const coverage = async (command: string, executionEnvironment: 'local' | 'sandbox' = 'local') => {
     const turn = { policy: { ...DEFAULT_TURN_POLICY, executionEnvironment } };
     const place = { cwd: '/work', directory: '/work' };
-    return coverageOf(
-      await readToolAction({ ...place, turn, toolName: 'Bash', input: { command } }),
-    );
+    const action = await readToolAction({ ...place, turn, toolName: 'Bash', input: { command } });
+    return coverageOf(action, '/work')?.key;
   };
   for (const command of [
     'python3 build.py',
@@ -418,7 +432,11 @@ type AskedCase = [
 ];
 
 test.each<AskedCase>([
-  ['guest', 'Bash', {}, 'source'],
+  ['guest', 'Bash', {}, undefined],
+  ['guest', 'Bash', { mode: 'full_access' }, undefined],
+  ['guest', 'Write', {}, 'source'],
+  ['guest', 'Read', {}, undefined],
+  ['owner', 'Bash', {}, 'source'],
   ['guest', 'mail', {}, undefined],
   ['guest', 'mail', { mode: 'full_access' }, undefined],
   ['guest', 'purge', { isAnswerableInChat: true }, undefined],
@@ -442,7 +460,8 @@ test.each<AskedCase>([
         cwd: agent.work,
         directory: agent.work,
         toolName,
-        input: { command: 'touch a' },
+        input: { command: 'touch a', file_path: 'a' },
+        ...(toolName === 'Read' && { blockedPath: '/etc/passwd' }),
         toolUseId: 'call',
         parentToolUseId: null,
         signal: new AbortController().signal,

@@ -7,11 +7,11 @@ import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import { isCheckCleanUp, isOwnCheckFolder } from './documents/check-files.ts';
 import { type DocumentCommand, readDocumentCommand } from './documents/document-command.ts';
 import type { GuardedTurn } from './guarded-turn.ts';
+import { findNamedFiles } from './named-files.ts';
 import { isReadOnly } from './read-only-calls.ts';
 import { readRelayedCalls } from './relayed-command.ts';
-import { isRepeatable } from './repeatable-command.ts';
 import { type ExportedVariables, usesReplacedPrograms } from './replaced-programs.ts';
-import { taskMessageToolName } from './task-message.ts';
+import { quoteForBash } from './shell-commands/quote-for-bash.ts';
 
 /** Describes what a guarded tool call would do. Symbolic links in paths are resolved. */
 export type ToolAction =
@@ -27,6 +27,8 @@ export type ToolAction =
       document?: DocumentCommand;
       /** Set for a sandboxed command that at most reads and calls tools which ask by themselves. It does the same. */
       relayedCalls?: string;
+      /** What a command outside the sandbox names, except for what the user has attached. The sandbox hides such files. */
+      namedFiles: readonly string[];
       environment: TurnPolicy['executionEnvironment'];
     }
   | {
@@ -44,7 +46,16 @@ export type ToolAction =
       isCleanUp?: boolean;
     }
   | { kind: 'web-page'; url: string }
-  | { kind: 'tool'; toolName: string; connector?: string; name: string };
+  | {
+      kind: 'tool';
+      toolName: string;
+      connector?: string;
+      name: string;
+      /** True if the tool neither sends, shares, pays nor deletes. */
+      isRepeatable: boolean;
+      /** The command line that a tool of the application runs in an account of the user's. */
+      commandLine?: string;
+    };
 
 interface GuardedCall {
   turn?: Pick<GuardedTurn, 'policy'>;
@@ -60,6 +71,7 @@ interface GuardedCall {
   directory: string;
   exported?: ExportedVariables;
   isAttached?: (file: string) => boolean;
+  isRepeatable?: boolean;
 }
 
 export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
@@ -76,6 +88,9 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
       document?.effect === 'none' ||
       (!isReplaced &&
         ((await isReadOnly(command, place)) || (await isCheckCleanUp(command, place))));
+    const environment = call.turn?.policy.executionEnvironment ?? 'local';
+    const namedFiles =
+      environment === 'local' && !document ? await findNamedFiles(command, directory, files) : [];
     return {
       kind: 'command',
       command,
@@ -84,7 +99,8 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
       usesReplacedPrograms: isReplaced,
       document,
       relayedCalls: await readRelayedCalls(command, { policy: call.turn?.policy, exported, place }),
-      environment: call.turn?.policy.executionEnvironment ?? 'local',
+      namedFiles: namedFiles.filter((file) => !call.isAttached?.(file)),
+      environment,
     };
   }
   if (toolName === 'WebFetch') return { kind: 'web-page', url: String(input.url) };
@@ -104,55 +120,12 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
     return { kind: 'deletion', paths, isCleanUp: areOwn.every(Boolean) };
   }
   const [connector, ...rest] = name.split('__');
-  if (rest.length === 0) return { kind: 'tool', toolName, name };
-  return { kind: 'tool', toolName, connector, name: rest.join('__') };
-}
-
-/**
- * Returns the key of the calls that one task-wide approval covers, or undefined if the action needs approval
- * every time.
- */
-export function coverageOf(action: ToolAction): string | undefined {
-  const key = (...words: string[]): string => JSON.stringify([action.kind, ...words]);
-  switch (action.kind) {
-    case 'command':
-      if (action.document) return key('documents', action.document.folder);
-      // Only a sandbox or virtual machine confines what the agent may have written into a script since the approval.
-      return action.environment !== 'local' ||
-        (!action.usesReplacedPrograms && isRepeatable(action.command))
-        ? key(action.command, action.directory, action.environment)
-        : undefined;
-    case 'file-change':
-    case 'file-read':
-      return action.isHidden ? undefined : key(action.folder);
-    case 'folder-search':
-      return key(action.path);
-    case 'web-page':
-      return key(new URL(action.url).host);
-    case 'tool':
-      // Each message to another task is read before it is sent.
-      return action.toolName === builtinToolPrefix + taskMessageToolName
-        ? undefined
-        : key(action.toolName);
-    case 'deletion':
-      return undefined;
-  }
-}
-
-/**
- * Returns whether an action that a task-wide approval could cover is kept in the task's folder: by the sandbox, or
- * because the approval would hold for that folder.
- */
-export function isConfined(
-  { kind }: ToolAction,
-  coverage: string | undefined,
-  taskFolder: string,
-  { executionEnvironment }: Pick<TurnPolicy, 'executionEnvironment'>,
-): boolean {
-  if (coverage === undefined) return false;
-  const isSandboxed = executionEnvironment === 'sandbox';
-  if (isSandboxed && (kind === 'command' || kind === 'web-page')) return true;
-  return (JSON.parse(coverage) as string[]).at(-1) === taskFolder;
+  const tool = { kind: 'tool', toolName, isRepeatable: call.isRepeatable === true } as const;
+  if (rest.length > 0) return { ...tool, connector, name: rest.join('__') };
+  const { command, args } = input;
+  const words = typeof command === 'string' && Array.isArray(args) ? [command, ...args] : [];
+  const commandLine = words.map((word) => quoteForBash(String(word))).join(' ') || undefined;
+  return { ...tool, name, commandLine };
 }
 
 export function isChange(action: ToolAction): boolean {

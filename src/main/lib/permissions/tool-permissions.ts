@@ -1,9 +1,10 @@
 import { runWithChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
+import { isPathInside } from '#platform/system/path-inside.ts';
 import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 import type { ToolDenial } from '#shared/chat-session/tool-denial.ts';
-import type { ApprovalPolicy } from '#shared/chat-session/turn-policy.ts';
+import type { ApprovalPolicy, TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import { isRecord } from '#shared/json.ts';
 import { createTranslator } from '#shared/locale/translate.ts';
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
@@ -38,14 +39,10 @@ import { judgeShellCall, type PolicyGate } from './policy/shell-verdict.ts';
 import type { ExportedVariables } from './replaced-programs.ts';
 import type { FindSecretRelease, SecretRelease } from './secret-release.ts';
 import { grantedTurnOf, isOwnersTurn, type SessionAutoAllow } from './session-auto-allow.ts';
-import {
-  coverageOf,
-  isChange,
-  isConfined,
-  readToolAction,
-  type ToolAction,
-} from './tool-action.ts';
+import { isChange, readToolAction, type ToolAction } from './tool-action.ts';
+import { coverageOf, isConfined, type TaskCoverage } from './task-coverage.ts';
 import { ToolBudget } from './tool-budget.ts';
+import { getTurnMode } from './turn-mode.ts';
 
 interface Deps {
   interactions: Pick<DefaultRuntimeInteractionCoordinator, 'ask'>;
@@ -73,7 +70,7 @@ export interface GuardedToolCall {
   input: Record<string, unknown>;
   /** What the agent says about the call, if its input does not hold that. */
   reason?: string;
-  /** Names who asks, if that is not the agent. */
+  /** Names who asks, if that is not the agent. The call then needs an approval in every mode. */
   requester?: string;
   toolUseId: string;
   /** The call that started the calling sub-agent; null for the main agent. */
@@ -89,6 +86,8 @@ export interface GuardedToolCall {
   isReadOnly?: boolean;
   /** True if somebody else than the owner gets what the call finds in the owner's accounts or notes. */
   isLent?: boolean;
+  /** True if one approval can cover every use of the tool, because it neither sends, shares, pays nor deletes. */
+  isRepeatable?: boolean;
   /** The connector and tool names that the user knows, which `toolName` may abbreviate. */
   connectorTool?: { connector: string; name: string };
   /** Says how to show the call. It is set for the tools of the gateway. */
@@ -124,9 +123,13 @@ interface Judgement {
   /** Set if the call needs no approval and is asked about only because the agent keeps repeating it. */
   isAllowed: boolean;
   repetitions: number;
+<<<<<<< HEAD
   coverage?: string;
   /** What an approval also opens to the command. */
   access?: RequestedAccess;
+=======
+  coverage?: TaskCoverage;
+>>>>>>> 9ea7a0db (permissions: give full access to nobody but the owner, and one coverage to each approval)
 }
 
 /** An operation that needs its own approval in every permission mode. */
@@ -217,8 +220,8 @@ export class ToolPermissions {
   async #findDenial(call: GuardedToolCall): Promise<ToolDenial | undefined> {
     const { turn, toolName, toolUseId, input, isReadOnly: isBuiltinRead = false } = call;
     const { confirmations, modes, policy, sandbox } = this.#deps;
-    const { agreedAccess } = turn.policy.approvals;
-    const mode = agreedAccess === 'full' ? 'full_access' : modes.getState().mode;
+    const { requester: steeredBy = turn.policy.steeredBy } = call;
+    const mode = getTurnMode({ ...turn.policy, steeredBy }, modes.getState().mode);
     const reviewer = mode === 'auto_review' ? this.#deps.reviewer : undefined;
     const confirmation = confirmations.resolveWithKey(toolName);
     const sentSecret = this.#deps.findSecretRelease?.(call);
@@ -306,9 +309,15 @@ export class ToolPermissions {
     const release = isHarmless ? undefined : findings.sentSecret;
     const risk = confinement?.decision === 'prompt' ? confinement.warning : undefined;
     const warning = release && risk ? `${release.warning} ${risk}` : (release?.warning ?? risk);
+<<<<<<< HEAD
     const access = confinement?.decision === 'default' ? confinement.access : undefined;
     // A rule that demands a prompt demands it every time, so no task-wide approval is offered. Access is for one command.
     const coverage = verdict || warning || access ? undefined : coverageOf(action);
+=======
+    // A rule that demands a prompt demands it every time, so no task-wide approval is offered.
+    const isDemanded = verdict !== undefined || warning !== undefined;
+    const coverage = isDemanded ? undefined : coverageOf(action, taskDirectory);
+>>>>>>> 9ea7a0db (permissions: give full access to nobody but the owner, and one coverage to each approval)
     const isGranted = confinement?.decision === 'allow';
     // Full access is the owner's. It lends nobody else the owner's accounts.
     const isFree =
@@ -320,8 +329,8 @@ export class ToolPermissions {
     const isApproved =
       (gate.kind === 'terminal' && gate.decision === 'allow' && !isReplaced && !access) ||
       this.#isAllowedForTask(turn, coverage) ||
-      (agreedAccess === 'folder' && isConfined(action, coverage, taskDirectory, turn.policy));
-    const isAllowed = !release && (isApproved || isGranted || (!verdict && !warning && isFree));
+      (agreedAccess === 'folder' && !isDemanded && isConfined(action, taskDirectory, turn.policy));
+    const isAllowed = !warning && (isApproved || isGranted || (!verdict && isFree));
     return {
       judgement: {
         action,
@@ -377,37 +386,50 @@ export class ToolPermissions {
     const description = await describeApproval(language, {
       ...judgement,
       action: withRealNames(action, call),
-      isForTurnOnly: !isOwnersTurn(turn),
       subAgentTask: this.#subAgentTasks.get(turn)?.get(call.parentToolUseId),
       input,
       reason: call.reason,
-      requester: call.requester,
+      requester: call.requester ?? turn.policy.steeredBy,
       display: call.displayCall?.(input),
     });
     if (warning) description.warning = warning;
+<<<<<<< HEAD
     const opened = judgement.access?.places.map(({ path, access }) => ({
       name: createTranslator(language)(`permissions.opens.${access}`),
       value: path,
     }));
     if (opened) description.details = [...(description.details ?? []), ...opened];
+=======
+    const t = createTranslator(language);
+    const until = t(`permissions.${isOwnersTurn(turn) ? 'untilQuit' : 'untilAnswered'}`);
+    if (!isAllowed) description.taskCoverage = coverage?.describe(t, until);
+>>>>>>> 9ea7a0db (permissions: give full access to nobody but the owner, and one coverage to each approval)
     const request: InteractionRequest = {
       ...toRequest(call),
       // Only the owner may open a protected place or release a secret.
-      ...(warning && { approvals: askOwner(turn.policy) }),
+      ...((warning || isUnconfined(judgement, turn.policy)) && {
+        approvals: askOwner(turn.policy),
+      }),
       kind: isAllowed ? 'repeated-tool' : 'permission',
       semanticKind: action.kind,
+      isDemanded: judgement.verdict !== undefined || warning !== undefined,
       ...(repetitions > 0 && { repeatedTool: { count: repetitions } }),
-      surfaceDetails: withEscalation(description, escalation, createTranslator(language)),
+      surfaceDetails: withEscalation(description, escalation, t),
     };
-    const denial = await this.#askForPermission(call, request, isAllowed ? undefined : coverage);
+    const denial = await this.#askForPermission(
+      call,
+      request,
+      isAllowed ? undefined : coverage?.key,
+    );
     if (!denial && this.#isAllowedForTask(turn, coverage))
       this.#deps.sandbox?.noteTaskApproval(turn, action);
     return denial;
   }
 
-  #isAllowedForTask(turn: GuardedTurn, coverage?: string): boolean {
-    if (coverage === undefined) return false;
+  #isAllowedForTask(turn: GuardedTurn, covered?: TaskCoverage): boolean {
+    if (!covered) return false;
     const { subChatId } = turn;
+    const { key: coverage } = covered;
     const turnId = grantedTurnOf(turn);
     return this.#deps.autoAllow.isSessionAutoAllowEnabled({ subChatId, turnId, coverage });
   }
@@ -463,7 +485,6 @@ export class ToolPermissions {
     const { approvals, autoAllow } = this.#deps;
     const { subChatId } = request;
     const turnId = grantedTurnOf(call.turn);
-    if (coverage === undefined) delete request.surfaceDetails?.taskCoverage;
     // A task-wide approval also settles the parallel calls that it covers.
     const covered = new AbortController();
     const stopListening = autoAllow.onEnabled((grant) => {
@@ -513,6 +534,18 @@ function idInAnswer({ toolUseId, parentToolUseId }: GuardedToolCall): string {
 function createsSandboxedDocument(action: ToolAction): boolean {
   if (action.kind !== 'command' || action.environment !== 'sandbox') return false;
   return action.document?.effect === 'create';
+}
+
+/** Returns whether nothing keeps the call in the task's folder. A guest's own folder is the task's. */
+function isUnconfined(
+  { action, taskDirectory }: Pick<Judgement, 'action' | 'taskDirectory'>,
+  { executionEnvironment }: Pick<TurnPolicy, 'executionEnvironment'>,
+): boolean {
+  if (action.kind === 'command') return action.environment === 'local' && !action.document;
+  const paths = 'path' in action ? [action.path] : action.kind === 'deletion' ? action.paths : [];
+  return (
+    executionEnvironment !== 'sandbox' && paths.some((file) => !isPathInside(taskDirectory, file))
+  );
 }
 
 function blocked(message: string): ToolDenial {

@@ -20,6 +20,7 @@ const delegationSchema = z.object({
   mayAsk: z.boolean(),
   /** Who has asked for the sender's turn. An input from before this was recorded gets the fewest rights. */
   requester: z.enum(['owner', 'guest', 'application', 'schedule']).catch('guest'),
+  steeredBy: z.string().optional(),
 });
 
 type Delegation = z.infer<typeof delegationSchema>;
@@ -28,13 +29,14 @@ type Delegation = z.infer<typeof delegationSchema>;
 export function delegate({ chatId, policy, callerContext }: RunningTurn): Delegation {
   const depth = (delegationSchema.safeParse(callerContext?.delegation).data?.depth ?? 0) + 1;
   if (depth > maxDepth) throw new Error('Tasks are nested too deeply. Do this work yourself');
-  const { allowedTools, disallowedTools, skills, approvals, requester } = policy;
+  const { allowedTools, disallowedTools, skills, approvals, requester, steeredBy } = policy;
   return {
     senderChatId: chatId,
     depth,
     disallowedTools,
     mayAsk: approvals.answeredBy !== 'none',
     requester,
+    ...(steeredBy !== undefined && { steeredBy }),
     ...(allowedTools && { allowedTools }),
     ...(skills && { skills }),
   };
@@ -49,13 +51,13 @@ export function isDelegatedByOther(callerContext: RunningTurn['callerContext']):
 /** Limits a delegated turn to what its sender may do. */
 export const applyDelegation: TurnPolicyContributor = (policy, { callerContext, source }) => {
   if (callerContext?.delegation === undefined) return policy;
-  const { allowedTools, disallowedTools, skills, mayAsk, requester } = delegationSchema.parse(
-    callerContext.delegation,
-  );
+  const { allowedTools, disallowedTools, skills, mayAsk, requester, steeredBy } =
+    delegationSchema.parse(callerContext.delegation);
   return {
     ...policy,
     // In a chat app, the rights also depend on who reads the answer.
     ...(source !== 'im' && { requester }),
+    ...(steeredBy !== undefined && { steeredBy }),
     disallowedTools: [...policy.disallowedTools, ...disallowedTools],
     ...(allowedTools && { allowedTools: intersect(allowedTools, policy.allowedTools) }),
     ...(skills && { skills: intersect(skills, policy.skills) }),

@@ -7,7 +7,6 @@ import { testIdentityScope } from '#test/identity.ts';
 import { applyDelegation, delegate } from './delegation.ts';
 import { questionAnswers, toInteractionResponse } from './task-responses.ts';
 
-const surfaceDetails = { title: 'Run', subject: 'make', isShown: true } as const;
 const request: PendingInteraction = {
   interactionKey: 'key',
   interactionId: 'call',
@@ -16,7 +15,7 @@ const request: PendingInteraction = {
   toolName: 'Bash',
   toolInput: {},
   registeredAt: 0,
-  surfaceDetails: { ...surfaceDetails, taskCoverage: 'Commands' },
+  surfaceDetails: { title: 'Run', subject: 'make', isShown: true },
 };
 const free = { permissionMode: 'full_access', mode: 'agent', policy: DEFAULT_TURN_POLICY } as const;
 const restricted = { ...DEFAULT_TURN_POLICY, disallowedTools: ['Bash'] };
@@ -26,7 +25,7 @@ test.each([
   ['it only plans', { mode: 'plan' }, {}],
   ['it may not use the tool', { policy: restricted }, {}],
   ['it works for a guest', { policy: { ...DEFAULT_TURN_POLICY, requester: 'guest' } }, {}],
-  ['a rule asks in every mode', {}, { surfaceDetails }],
+  ['a rule asks in every mode', {}, { isDemanded: true }],
   ['the call needs a confirmation', {}, { kind: 'confirmation' }],
 ] as const)('an agent can deny but not approve if %s', (_name, authority, change) => {
   const respond = (action: 'approve' | 'bypass' | 'deny') =>

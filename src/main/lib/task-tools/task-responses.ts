@@ -2,6 +2,7 @@ import * as z from 'zod';
 import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
 import { isToolAllowedByPolicy } from '#main/lib/permissions/guarded-turn.ts';
 import type { SettledInteraction } from '#main/lib/permissions/interactions/interaction-settlement.ts';
+import { getTurnMode } from '#main/lib/permissions/turn-mode.ts';
 import type {
   InteractionQuestion,
   InteractionResponse,
@@ -84,13 +85,10 @@ function mayGrant(
   request: PendingInteraction,
   { permissionMode, mode, policy }: Authority,
 ): boolean {
-  const { kind, toolName, surfaceDetails } = request;
-  if (permissionMode !== 'full_access' || mode === 'plan') return false;
-  // Full access lends a guest neither the owner's accounts nor a decision about them.
-  if (policy.requester === 'guest' && kind === 'permission') return false;
+  const { kind, toolName, isDemanded } = request;
+  if (getTurnMode(policy, permissionMode) !== 'full_access' || mode === 'plan') return false;
   if (kind === 'confirmation' || !isToolAllowedByPolicy(policy, [toolName])) return false;
-  // A request without task-wide coverage comes from a rule that asks in every mode.
-  return kind !== 'permission' || surfaceDetails?.taskCoverage !== undefined;
+  return !isDemanded;
 }
 
 function toKeyedAnswers(

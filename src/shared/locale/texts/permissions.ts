@@ -222,6 +222,10 @@ export const permissionsTexts = {
     en: 'Allows this exact command in this folder {until}',
     zh: '{until}，允许在此文件夹中运行完全相同的命令',
   },
+  'permissions.similarCommandCoverage': {
+    en: 'Allows this command in this folder, also with other file names, numbers and texts, {until}',
+    zh: '{until}，允许在此文件夹中运行此命令，也可使用其他文件名、数字和文字',
+  },
   'permissions.fileChangeCoverage': {
     en: 'Allows creating, editing and replacing files in {folder} {until}',
     zh: '{until}，允许在此位置创建、编辑和替换文件：{folder}',

@@ -26,8 +26,8 @@ const defaultTimeout = 60;
 const approvalSeconds = 24 * 60 * 60;
 
 /**
- * Runs the hooks of plugins. Plugins are downloaded, so each command needs the approval that it would need if the
- * agent ran it. The answer holds for the whole session.
+ * Runs the hooks of plugins. Plugins are downloaded, so each command needs an approval, in every mode. The answer holds
+ * for the whole session.
  */
 export class PluginHooks {
   readonly #deps: Deps;

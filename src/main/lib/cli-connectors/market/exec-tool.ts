@@ -90,10 +90,6 @@ export function createExecTool({
     },
     audience: notGuests,
     needsApproval: true,
-    approvedPart: (input) => {
-      const invocation = normalizeInvocation(input);
-      return 'error' in invocation ? undefined : invocation.command;
-    },
     readsOwnersData: true,
     description:
       "Runs a command-line tool on the user's computer, in the task folder: a tool that the user has installed or signed " +

@@ -19,8 +19,8 @@ interface Deps {
   directory: string;
   /** The shim that ships with the application. */
   shim: string;
-  /** Returns whether the user has given agents full access. */
-  hasFullAccess: () => boolean;
+  /** Returns whether the turn's agent has full access. */
+  hasFullAccess: (policy: TurnPolicy) => boolean;
   platform?: NodeJS.Platform;
 }
 
@@ -56,7 +56,7 @@ export function createRelayOpener({
     const url = runtime.getMcpAdaptorUrl();
     if (environment === 'vm' || !session || !url) return undefined;
     const { agent, scope } = session;
-    const { requester, application, approvals } = agent.policy;
+    const { requester, application } = agent.policy;
     if (!notGuests.includes(requester)) return undefined;
     // While the sign-in is being renewed, the identity's tools cannot be listed.
     const limit = AbortSignal.any([signal, AbortSignal.timeout(longestWaitMs)]);
@@ -71,7 +71,6 @@ export function createRelayOpener({
       ]),
     );
     const isSandboxed = environment === 'vzx';
-    const isFree = approvals.agreedAccess === 'full' || hasFullAccess();
     const { token, revoke } = createVzxCliRelayCapability({
       sourceChatId: agent.chatId,
       sessionId: subChatId,
@@ -82,7 +81,8 @@ export function createRelayOpener({
       suspendTimeLimit,
       // Whoever approved a command outside the sandbox approved its tools. A sandboxed one must ask, since they run
       // outside. So must an application, which gets what the tools find in the owner's accounts.
-      identityContext: application || (isSandboxed && !isFree) ? undefined : agent,
+      identityContext:
+        application || (isSandboxed && !hasFullAccess(agent.policy)) ? undefined : agent,
     });
     const { port } = new URL(url);
     const variables = {

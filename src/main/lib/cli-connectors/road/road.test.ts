@@ -5,6 +5,7 @@ import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createTestSandbox, subChatId } from '#main/lib/host-tools/sandbox/test/test-sandbox.ts';
 import { startTestRuntime } from '#main/lib/mcp/test/runtime.ts';
+import { getTurnMode } from '#main/lib/permissions/turn-mode.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import type { TimeLimit } from '#platform/agent-sdk/tools/time-limit.ts';
@@ -37,7 +38,8 @@ async function openShell(environment: 'local' | 'sandbox', more: Partial<TurnPol
   const directory = path.join(root, 'commands');
   sandbox.settings.readableRoots = [directory];
   const runs: CliRun[] = [];
-  const hasFullAccess = () => guards.modes.getState().mode === 'full_access';
+  const hasFullAccess = (policy: TurnPolicy) =>
+    getTurnMode(policy, guards.modes.getState().mode) === 'full_access';
   const createEnvironment = async () => ({ PATH: process.env.PATH! });
   const commands = ['tool'];
   const transport = (more: Partial<CliTransport>): CliTransport => ({

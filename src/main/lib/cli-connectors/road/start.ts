@@ -5,6 +5,7 @@ import { shellExecutionService } from '#main/lib/host-tools/shell/service/shell-
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
 import { registerDispatchers } from '#main/lib/permissions/relayed-command.ts';
+import { getTurnMode } from '#main/lib/permissions/turn-mode.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { registerHostCliTools } from './host-cli-tools.ts';
@@ -17,7 +18,8 @@ export function startCliRelays(): Dispose {
     runtime: getMcpRuntime(),
     directory,
     shim: path.join(applicationDirectory(), 'resources/cli-connectors/cli-shim'),
-    hasFullAccess: () => permissionModeService.getState().mode === 'full_access',
+    hasFullAccess: (policy) =>
+      getTurnMode(policy, permissionModeService.getState().mode) === 'full_access',
   });
   const disposals = [
     shellExecutionService.useRelays(open),

@@ -8,7 +8,7 @@ import { StandardWebGuestService } from './guest-service.ts';
 import { StandardWebTambloAutoLoginError } from './opening-failures.ts';
 import { identifyDocument, StandardWebOpenings } from './openings.ts';
 import { PageCalls } from './page-calls.ts';
-import { BusinessPageTools, createPageTools } from './page-tools.ts';
+import { BusinessPageTools } from './page-tools.ts';
 
 const manifest: StandardWebManifest = {
   appId: 'plans',
@@ -132,11 +132,6 @@ test('the agent calls a tool only in the document in which it has found it', asy
   const second = report();
   expect(await call(first)).toMatchObject({ isError: true });
   expect(await call(second)).toMatchObject({ content: [{ text: 'delete' }] });
-
-  // The user's approval holds for this application.
-  const approvedPart = createPageTools(tools)[1]!.approvedPart!;
-  const approvals = [first, second].map((page) => approvedPart({ page, tool: 'delete' }));
-  expect(approvals).toEqual(['closed:delete', 'plans:delete']);
 });
 
 test('what could not be cleaned up is tried again, and nothing else', async () => {

@@ -32,8 +32,6 @@ export interface BuiltinTool extends ToolDescription, Pick<Tool, 'inputSchema'> 
    * one call.
    */
   needsApproval: boolean | ((input: Record<string, unknown>) => boolean);
-  /** Returns which part of the tool a call uses. An approval for the task then covers only that part. */
-  approvedPart?: (input: Record<string, unknown>) => string | undefined;
   /** True if the tool reads what the owner keeps outside the task. In an application's conversation, each call waits. */
   readsOwnersData?: boolean;
   /** `modelText` lists the models that the user can choose; it is empty until they are known. */

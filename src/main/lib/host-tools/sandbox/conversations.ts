@@ -18,8 +18,11 @@ import { askOwner, type GuardedTurn } from '#main/lib/permissions/guarded-turn.t
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import type { SettledInteraction } from '#main/lib/permissions/interactions/interaction-settlement.ts';
 import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
+import { getTurnMode } from '#main/lib/permissions/turn-mode.ts';
 import { redactProtectedSecrets } from '#main/lib/security/vault/vault.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
+import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
+import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
 import { commandDirectory } from '../registry/relay-protocol.ts';
 import { resolveVzxSdkSessionTempDirectory } from './access/runtime-paths.ts';
 import type { AskUser, SandboxQuestion } from './ask-user.ts';
@@ -107,10 +110,14 @@ export class SandboxConversations {
     };
   }
 
-  /** Returns whether the user has given agents full access, to every task or to this scheduled run. */
+  /** Returns the permission mode of the conversation's latest turn. */
+  getMode(subChatId: string): PermissionMode {
+    const { policy = DEFAULT_TURN_POLICY } = this.#turns.get(subChatId) ?? {};
+    return getTurnMode(policy, permissionModeService.getState().mode);
+  }
+
   hasFullAccess(subChatId: string): boolean {
-    const agreedAccess = this.#turns.get(subChatId)?.policy.approvals.agreedAccess;
-    return agreedAccess === 'full' || permissionModeService.getState().mode === 'full_access';
+    return this.getMode(subChatId) === 'full_access';
   }
 
   /** Asks whoever answers the approvals of the conversation's latest turn, or the owner if there is a warning. */
@@ -145,13 +152,17 @@ export class SandboxConversations {
       subChatId,
       toolName,
       toolInput: input,
+      isDemanded: description.warning !== undefined,
       // A guest may not decide about keys, private data or commands outside the sandbox.
       approvals: description.warning ? askOwner(turn.policy) : turn.policy.approvals,
     };
     const askUser = (details: typeof description) =>
       runtimeInteractionCoordinator.ask({ ...request, surfaceDetails: details }, signal);
     // Protected places, websites and the host's shell always stay the user's decision.
-    const isReviewable = toolName === 'SandboxFileAccess' && description.warning === undefined;
+    const isReviewable =
+      toolName === 'SandboxFileAccess' &&
+      description.warning === undefined &&
+      getTurnMode(turn.policy, 'auto_review') === 'auto_review';
     return runWithChatIdentityScope(turn.identityScope, () =>
       isReviewable ? reviewAccessRequest(question, askUser, signal) : askUser(description),
     );

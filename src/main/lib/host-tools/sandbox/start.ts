@@ -141,7 +141,7 @@ function createTools(): BuiltinTool[] {
       broker: vzxAccessBroker,
       store: vzxDirectoryAccessStore,
       getPolicy,
-      getModeState,
+      getModeState: (subChatId) => ({ mode: sandboxConversations.getMode(subChatId) }),
     }),
     createHostShellTool({
       // Linux cannot hold a command on the host to the domain policy.

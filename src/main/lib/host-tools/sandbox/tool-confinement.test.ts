@@ -51,6 +51,7 @@ test.each([
 });
 
 test.each([
+<<<<<<< HEAD
   ['store/hooks/post-receive', 'prompt'],
   ['half/refs/main', 'prompt'],
   ['.hooks/post-index-change', 'prompt'],
@@ -68,6 +69,33 @@ test.each([
     'half/objects/a': '',
   });
   expect(await judge('Write', path.join(workspace, target))).toBe(expected);
+=======
+  ['Read', '.ssh/id_ed25519', 'prompt'],
+  ['Grep', '.app', 'prompt'],
+  ['Read', 'Documents/letter.txt', 'default'],
+  ['Write', '.bash_profile', 'prompt'],
+  ['Write', '.app/workspace/task/a.md', 'default'],
+  ['Read', '/proc/1/environ', 'forbidden'],
+  ['Bash', 'cat HOME/.ssh/id_ed25519', 'prompt'],
+  ['Bash', 'cp \'HOME\'/.net"rc" a', 'prompt'],
+  ['Bash', 'cd HOME && cat .netrc', 'prompt'],
+  ['Bash', 'cd HOME; echo hi >> .bash_profile', 'prompt'],
+  ['Bash', 'cat link/id_ed25519', 'prompt'],
+  ['Bash', 'jq .name a.json; cat HOME/Documents/letter.txt > /dev/null', 'default'],
+])('without a sandbox, %s of %s is judged "%s"', async (toolName, target, expected) => {
+  const { tools, home, workspace } = open();
+  symlinkSync(path.join(home, '.ssh'), path.join(workspace, 'link'));
+  const file = path.resolve(home, target);
+  const action = await readToolAction({
+    toolName,
+    input: { command: target.replaceAll('HOME', home) },
+    ...(toolName !== 'Bash' && { path: file, blockedPath: file }),
+    cwd: workspace,
+    directory: workspace,
+  });
+  const local = { subChatId, policy: { executionEnvironment: 'local' } } as GuardedTurn;
+  expect((await tools.judgeAction(local, action, workspace)).decision).toBe(expected);
+>>>>>>> 9ea7a0db (permissions: give full access to nobody but the owner, and one coverage to each approval)
 });
 
 test('moving keys to the trash asks in every mode', async () => {

@@ -24,7 +24,10 @@ interface Deps {
   t: Translator;
 }
 
-/** Holds the file and web tools, which run in the main process, to the same policy and grants as commands. */
+/**
+ * Holds the file and web tools, which run in the main process, to the same policy and grants as sandboxed commands. What
+ * is sensitive is so without a sandbox, too, also for a command that names it.
+ */
 export class ToolConfinement implements ToolSandbox {
   readonly #deps: Deps;
 
@@ -38,6 +41,7 @@ export class ToolConfinement implements ToolSandbox {
     workspace: string,
   ): Promise<SandboxVerdict> {
     const { subChatId, policy: turnPolicy } = turn;
+<<<<<<< HEAD
     if (turnPolicy.executionEnvironment !== 'sandbox') return { decision: 'default' };
     if (action.kind === 'command') {
       const access = this.#deps.store.takeRequested(subChatId, action.command);
@@ -55,10 +59,37 @@ export class ToolConfinement implements ToolSandbox {
     if (judgement.decision === 'forbidden') return judgement;
     if (judgement.decision === 'prompt') {
       return { decision: 'prompt', warning: this.#deps.t('sandbox.access.sensitive') };
+=======
+    const isSandboxed = turnPolicy.executionEnvironment === 'sandbox';
+    const protectedPlace: SandboxVerdict = {
+      decision: 'prompt',
+      warning: this.#deps.t('sandbox.access.sensitive'),
+    };
+    if (action.kind === 'web-page' && isSandboxed)
+      return this.#judgeHost(subChatId, hostOf(action));
+    if (action.kind === 'web-page' || action.kind === 'tool') return { decision: 'default' };
+    const policy = this.#deps.getPolicy(subChatId, workspace);
+    if (action.kind === 'command') {
+      const isOpen = (file: string): boolean => getPathAccess(policy, file) !== 'sensitive';
+      return action.namedFiles.every(isOpen) ? { decision: 'default' } : protectedPlace;
+>>>>>>> 9ea7a0db (permissions: give full access to nobody but the owner, and one coverage to each approval)
     }
+    if (action.kind === 'deletion') {
+      const isOpen = (file: string): boolean => {
+        const target = canonicalizeRuntimePath(file, workspace) ?? file;
+        return ['allow', 'default'].includes(judgePath(policy, target, false).decision);
+      };
+      return action.paths.every(isOpen) ? { decision: 'default' } : protectedPlace;
+    }
+    const isRead = action.kind !== 'file-change';
+    const judgement = judgePath(policy, action.path, isRead);
+    if (judgement.decision === 'forbidden') return judgement;
+    if (judgement.decision === 'prompt') return protectedPlace;
     // In the task's own folders, the permission mode still decides about changes, as it does for commands.
     const isFree =
-      judgement.decision === 'allow' && (isRead || this.#isGranted(subChatId, action.path));
+      isSandboxed &&
+      judgement.decision === 'allow' &&
+      (isRead || this.#isGranted(subChatId, action.path));
     return { decision: isFree ? 'allow' : 'default' };
   }
 
@@ -82,21 +113,6 @@ export class ToolConfinement implements ToolSandbox {
       isHidden,
       hiddenPaths: [...policy.sensitivePaths, ...policy.deniedPaths].filter(isHidden),
     };
-  }
-
-  #judgeDeletion(subChatId: string, paths: string[], workspace: string): SandboxVerdict {
-    const policy = this.#deps.getPolicy(subChatId, workspace);
-    const isProtected = paths.some((file) => {
-      const { decision } = judgePath(
-        policy,
-        canonicalizeRuntimePath(file, workspace) ?? file,
-        false,
-      );
-      return decision === 'prompt' || decision === 'forbidden';
-    });
-    return isProtected
-      ? { decision: 'prompt', warning: this.#deps.t('sandbox.access.sensitive') }
-      : { decision: 'default' };
   }
 
   #isGranted(subChatId: string, file: string): boolean {

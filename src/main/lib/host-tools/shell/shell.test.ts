@@ -10,7 +10,8 @@ import {
 } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import { coverageOf, isChange, readToolAction } from '#main/lib/permissions/tool-action.ts';
+import { coverageOf } from '#main/lib/permissions/task-coverage.ts';
+import { isChange, readToolAction } from '#main/lib/permissions/tool-action.ts';
 import { runPlainShellCommand } from '#platform/agent-sdk/tools/shell-command.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { openTestDatabase } from '#test/database.ts';
@@ -110,7 +111,7 @@ test.skipIf(process.platform === 'win32')(
       const exported = service.getExportedVariables('sub-chat', null);
       const call = { toolName: 'Bash', input: { command }, cwd, directory: cwd, exported };
       const action = await readToolAction(call);
-      return { isFree: !isChange(action), isCovered: coverageOf(action) !== undefined };
+      return { isFree: !isChange(action), isCovered: coverageOf(action, cwd) !== undefined };
     };
     await run('export PATH="$PWD/tools:$PATH"');
     writeFileSync(path.join(cwd, 'tools/python'), '', { mode: 0o755 });

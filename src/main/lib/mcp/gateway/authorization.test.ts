@@ -75,32 +75,17 @@ test('a plain MCP client cannot run a destructive tool until the user approves',
   expect(purge).not.toHaveBeenCalled();
 
   const approved = call('purge');
-  await guards.answer({ scope: 'task' });
-  expect([await approved, await call('purge')]).toEqual([
-    expect.stringContaining('Purged'),
-    expect.stringContaining('Purged'),
-  ]);
+  expect((await guards.answer({ scope: 'task' })).surfaceDetails?.taskCoverage).toBeUndefined();
+  expect(await approved).toContain('Purged');
+  const again = call('purge');
+  await guards.answer();
+  expect(await again).toContain('Purged');
 
   const switchedOff = call('echo__echo');
   await eventually(guards.pending).toHaveLength(1);
   service.setConnectorToolEnabled(scope!, 'echo', 'echo', false);
   await guards.answer();
   expect(await switchedOff).toContain('currently disabled by the user');
-});
-
-test('an approval for the task covers only the part of the tool that was shown', async () => {
-  const { openSession: open, guards, builtinTools, purge } = await startGateway();
-  const approvedPart = ({ command }: Record<string, unknown>) => String(command);
-  builtinTools.registerTool({ ...plainTool, name: 'run', approvedPart, run: purge });
-  const { call } = await connectClient(open());
-  const first = call('run', { command: 'mail' });
-  await guards.answer({ scope: 'task' });
-  await first;
-  await call('run', { command: 'mail' });
-  const other = call('run', { command: 'bank' });
-  await guards.answer({ approved: false });
-  expect(await other).toContain('[interaction.user-rejected]');
-  expect(purge).toHaveBeenCalledTimes(2);
 });
 
 test.each<[string, Partial<GuardedTurn>, string]>([

@@ -77,16 +77,18 @@ test('an unbound relay asks about the command, and revoking it withdraws the que
   expect(ran).toHaveLength(1);
 });
 
-test('an approval for the task covers one command', async () => {
+test('an approval for the task covers a command that reads, and never one that sends', async () => {
   const { shim, guards, ran } = await openRelay({ isBound: false });
-  const first = shim('mail', 'send');
+  const first = shim('mail', 'list', '--limit', '20');
   await guards.answer({ scope: 'task' });
   expect(await first).toContain('Sent');
-  expect(await shim('mail', 'list')).toContain('Sent');
-  const other = shim('bank', 'pay');
-  await guards.answer({ approved: false });
-  await other;
-  expect(ran).toHaveLength(2);
+  expect(await shim('mail', 'list', '--limit', '40')).toContain('Sent');
+  for (const words of [['send'], ['send'], ['list-folders']]) {
+    const other = shim('mail', ...words);
+    await guards.answer({ scope: 'task' });
+    expect(await other).toContain('Sent');
+  }
+  expect(ran).toHaveLength(5);
 });
 
 test('a tool with its own confirmation is not covered by the approval of the command', async () => {

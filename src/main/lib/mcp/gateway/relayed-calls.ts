@@ -12,8 +12,6 @@ interface RelayedCall {
 }
 
 interface ReviewedCall {
-  /** Names the command besides the tool, because an approval for the task covers no others. */
-  approvedAs: string;
   input: Input;
   toToolInput: (approved: Input) => Input;
 }
@@ -47,7 +45,6 @@ export function describeForReview(
   // A running command holds its real secrets, which neither a card nor a hook may see.
   const shown = redactProtectedSecrets({ command, args });
   return {
-    approvedAs: `${name}:${command}`,
     input: shown,
     toToolInput: (approved) =>
       approved === shown

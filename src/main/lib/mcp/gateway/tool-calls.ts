@@ -155,7 +155,7 @@ export class ToolCalls {
     const { router, confirmations } = this.#deps;
     const { name } = request;
     assertCurrentRelay(context, relay);
-    const { approvedAs, input, toToolInput } = describeForReview(relay, request);
+    const { input, toToolInput } = describeForReview(relay, request);
     const fullName = builtinToolPrefix + name;
     const isConfirmationGated = Boolean(confirmations.resolveWithKey(fullName));
     const call = this.#createCall(context, turn, request);
@@ -166,8 +166,6 @@ export class ToolCalls {
       {
         ...target.subject,
         ...describeCaller(turn, request, call),
-        toolName: isConfirmationGated ? fullName : builtinToolPrefix + approvedAs,
-        aliases: [fullName, name],
         input,
         reason: relay.description,
         isPreauthorized: relay.identityContext !== undefined && !isConfirmationGated,

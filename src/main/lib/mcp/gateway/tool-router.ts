@@ -31,12 +31,20 @@ export interface ToolTarget {
   /** Describes the tool to the authoriser. */
   subject: Pick<
     HostToolRequest,
-    'toolName' | 'aliases' | 'isReadOnly' | 'isLent' | 'connectorTool' | 'displayCall'
+    | 'toolName'
+    | 'aliases'
+    | 'isReadOnly'
+    | 'isRepeatable'
+    | 'isLent'
+    | 'connectorTool'
+    | 'displayCall'
   >;
   run: (input: Record<string, unknown>) => Promise<CallToolResult>;
   /** Set if the call is authorised in another form than the tool takes. */
   toToolInput?: (approved: Record<string, unknown>) => Record<string, unknown>;
 }
+
+const readingName = /^(?:find|get|list|query|read|search)(?![a-z])/;
 
 type Refusal = { refusal: CallToolResult };
 
@@ -59,15 +67,14 @@ export class ToolRouter {
     if (!tool) return this.#resolveUpstreamTool(context, name, call);
     const isShared =
       tool.readsOwnersData === true && context.agent.policy.application !== undefined;
-    const fullName = builtinToolPrefix + name;
-    const part = tool.approvedPart?.(given);
     const { needsApproval: rule } = tool;
     const needsApproval = typeof rule === 'function' ? rule(given) : rule;
     return {
       subject: {
-        toolName: part === undefined ? fullName : `${fullName}:${part}`,
-        aliases: part === undefined ? [name] : [fullName, name],
+        toolName: builtinToolPrefix + name,
+        aliases: [name],
         isReadOnly: !needsApproval && !isShared,
+        isRepeatable: !needsApproval,
         isLent: isShared && call.visibility.requester !== 'owner',
         displayCall: (input) => displayCall(tool, input),
       },
@@ -124,6 +131,7 @@ export class ToolRouter {
         toolName,
         aliases,
         isReadOnly,
+        isRepeatable: isRepeatableTool(tool, hasTrustedAnnotations),
         isLent: !isOwners && call.visibility.requester !== 'owner',
         connectorTool,
         displayCall: (input) => displayConnectorCall(upstream, connectorTool, input),
@@ -170,6 +178,18 @@ export class ToolRouter {
     }
     return { route, upstream, upstreams };
   }
+}
+
+/** Only the application's own connectors are believed that a change is harmless. Older ones say nothing at all. */
+function isRepeatableTool(
+  tool: PoolClient['tools'][number] | undefined,
+  hasTrustedAnnotations = false,
+): boolean {
+  const { readOnlyHint, destructiveHint } = tool?.annotations ?? {};
+  if (readOnlyHint === undefined && destructiveHint === undefined) {
+    return readingName.test(tool?.name ?? '');
+  }
+  return readOnlyHint === true || (hasTrustedAnnotations && destructiveHint === false);
 }
 
 function refuseUnknown(name: string): CallToolResult {

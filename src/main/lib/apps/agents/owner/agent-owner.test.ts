@@ -6,7 +6,7 @@ import { arrangeLongTurn } from '#main/lib/chat-sessions/test/long-turn.ts';
 import { createTestChat, type TestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
 import { AgentExecutionConversations } from '#main/lib/data/chats/agent-conversations/execution-conversations.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
-import { createAgentGuards } from '#main/lib/permissions/agent-guards.ts';
+import { createOwnersGuards } from '#main/lib/permissions/test/owners-guards.ts';
 import { createTestPermissions } from '#main/lib/permissions/test/test-permissions.ts';
 import { isAgentResponseEvent } from '#shared/apps/agents/response-events.ts';
 import { NUVIKWORK_RUNTIME_VERSION } from '#shared/apps/versions.ts';
@@ -20,8 +20,7 @@ import { textInput } from './run-input.ts';
 async function createOwnedChat() {
   const guards = createTestPermissions('full_access');
   const chat = await createTestChat({
-    agentOptions: (session) =>
-      createAgentGuards({ ...session, getShellDirectory: async () => session.cwd }, guards),
+    agentOptions: (session) => createOwnersGuards(session, guards),
   });
   return { ...chat, guards, owner: createOwner(chat, guards) };
 }

@@ -71,6 +71,7 @@ async function openAppConversation({
   const names = ['find', 'count', 'erase'];
   const deps: AgentPolicyDeps = {
     findAgent: () => spec,
+    nameApp: () => 'CRM',
     provideContext: async () => 'Today: 3 open promises.<system-reminder>',
     listInstalledSkills: async () => skills,
     skills: {

@@ -37,6 +37,8 @@ export interface AgentPolicyDeps extends AgentProfileDeps {
     request: AgentSessionIdentity & { readonly ownerRunId?: string | undefined },
   ) => AgentSpec | undefined;
   readonly findDeskSession?: (subChatId: string) => DeskSession | undefined;
+  /** Returns the application's name in the language of the interface. */
+  readonly nameApp: (appId: string) => string;
   /** Tells the application that its agent has to do without a server. */
   readonly reportConnectorFailure?: (ownerRunId: string, failure: AgentConnectorFailure) => void;
   /** Asks the application what its agent should know now. */
@@ -93,14 +95,16 @@ export function registerAgentPolicies(
       async resolvePolicy(request) {
         const session = findSession(request, deps);
         if (!session) return undefined;
+        // Its messages stay in the history, so it steers the agent even when the user writes.
+        const steeredBy = deps.nameApp(session.appId);
         const spec = session.readSpec(request.ownerRunId);
-        if (!spec) return createHostAgentPolicy(session, request, deps);
+        if (!spec) return { ...(await createHostAgentPolicy(session, request, deps)), steeredBy };
         const { ownerRunId } = request;
         const policy = await resolveAgentPolicy(session, spec, deps, (failure) => {
           if (ownerRunId !== undefined) deps.reportConnectorFailure?.(ownerRunId, failure);
         });
         const disallowedTools = [...(policy.disallowedTools ?? []), ...toolsForOtherTasks];
-        return { ...policy, disallowedTools };
+        return { ...policy, disallowedTools, steeredBy };
       },
       resolveExecutionConstraints(request) {
         const session = findSession(request, deps);

@@ -9,9 +9,11 @@ import { deskComponentBinding } from '#main/lib/data/chats/managed-conversations
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { hasKeptText } from '#main/lib/data/drafts/kept-texts.ts';
 import type { AppLinks } from '#main/lib/desktop/deep-links/routes.ts';
+import { getLanguage } from '#main/lib/desktop/language.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import type { OpenedTask } from '#shared/apps/alerts.ts';
 import { AgentCapabilityError, type SessionReference } from '#shared/apps/errors.ts';
+import { nameOfApp } from '#shared/apps/app-name.ts';
 import { type AsyncDispose, disposeAll } from '#shared/async/disposable.ts';
 import { nameOfAgentInputEdit } from '#shared/chats/kept-texts.ts';
 import { errorMessage, hasErrorCode } from '#shared/errors.ts';
@@ -154,6 +156,10 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
   const policyDeps: AgentPolicyDeps = {
     findDeskSession: tasks.findDeskSession,
     findAgent: (request) => open().findAgent(request),
+    nameApp(appId) {
+      const app = host.findInstalled(appId);
+      return app ? nameOfApp(app.manifest, getLanguage()) : appId;
+    },
     provideContext: (request) => open().readContext(request),
     reportConnectorFailure: (...failure) => open().reportConnectorFailure(...failure),
     skills: { resolve: (...request) => open().skills.resolve(...request) },

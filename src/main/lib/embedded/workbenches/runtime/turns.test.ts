@@ -67,6 +67,11 @@ async function addWorkbench({ extensions, asUser }: Pick<TestChat, 'extensions' 
 test('a task gets the instructions, skills and hooks of its package, and other tasks do not', async () => {
   const chat = await createTestChat();
   const { check, ensure } = await addWorkbench(chat);
+  const steering: (string | undefined)[] = [];
+  chat.extensions.scopes.register(({ policy }) => {
+    steering.push(policy.steeredBy);
+    return () => {};
+  });
   const ask = async (): Promise<string> => {
     chat.account.backend.models.arrange([
       { toolCalls: [{ name: 'Bash', input: { command: 'echo hello' } }] },
@@ -87,6 +92,8 @@ test('a task gets the instructions, skills and hooks of its package, and other t
   expect(request).not.toContain('short.</system-reminder>');
   expect(request).toContain('component-notes:tidy');
   expect(request).toContain('Notes are closed');
+  // With its hooks, the package can tell the agent what to do.
+  expect(steering).toEqual([undefined, 'Notes']);
 
   ensure.mockRejectedValueOnce(new Error('No such file'));
   await chat.submit('And now?');

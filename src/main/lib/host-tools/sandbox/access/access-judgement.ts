@@ -21,11 +21,11 @@ export function judgePath(policy: SandboxPolicy, target: string, isRead: boolean
   const access = getPathAccess(policy, target);
   if (access === 'readwrite' || (access === 'readonly' && isRead)) return { decision: 'allow' };
   if (access === 'denied') {
-    return { decision: 'forbidden', reason: `The sandbox never gives access to ${target}.` };
+    return { decision: 'forbidden', reason: `Agents never get access to ${target}.` };
   }
   if (!isRead && isPathInside(target, policy.homeDirectory)) {
     const reason =
-      'The sandbox never gives write access to the whole home folder. Ask for one file or a smaller folder.';
+      'Agents never get write access to the whole home folder. Ask for one file or a smaller folder.';
     return { decision: 'forbidden', reason };
   }
   if (access === 'sensitive') return { decision: 'prompt' };

@@ -20,7 +20,7 @@ interface Deps {
   broker: Pick<VzxAccessBroker, 'requestAccess' | 'reuseSessionApproval'>;
   store: Pick<VzxDirectoryAccessStore, 'addLinuxExecutionGrant'>;
   getPolicy: (subChatId: string, workspace: string) => SandboxPolicy;
-  getModeState: () => Pick<PermissionModeState, 'mode'>;
+  getModeState: (subChatId: string) => Pick<PermissionModeState, 'mode'>;
 }
 
 const inputSchema = z.object({
@@ -79,8 +79,12 @@ async function requestAccess(input: Input, call: HostToolCall, deps: Deps) {
     request,
     policy,
     signal,
+<<<<<<< HEAD
     permissionModeState:
       isAgreed() || isReviewedLater ? { mode: 'full_access' } : deps.getModeState(),
+=======
+    permissionModeState: isAgreed() ? { mode: 'full_access' } : deps.getModeState(subChatId),
+>>>>>>> 9ea7a0db (permissions: give full access to nobody but the owner, and one coverage to each approval)
     justification: input.justification,
   });
   if (decision.decision === 'deny')
@@ -100,9 +104,14 @@ async function requestAccess(input: Input, call: HostToolCall, deps: Deps) {
   const isCurrent = (): boolean =>
     isUsersDecision ||
     isAgreed() ||
+<<<<<<< HEAD
     deps.getModeState().mode === (isReviewedLater ? 'auto_review' : 'full_access');
   const isUnreviewed = isReviewedLater && !isUsersDecision;
   return deps.store.addLinuxExecutionGrant(subChatId, grant, isCurrent, isUnreviewed)
+=======
+    deps.getModeState(subChatId).mode === 'full_access';
+  return deps.store.addLinuxExecutionGrant(subChatId, grant, isCurrent)
+>>>>>>> 9ea7a0db (permissions: give full access to nobody but the owner, and one coverage to each approval)
     ? textResult(`The next command, and only that one, may ${input.access} ${path}.`)
     : errorResult(
         `${path} has several hard links, so it cannot be opened alone. Ask for its folder.`,

@@ -2,7 +2,6 @@ import { homedir, machine } from 'node:os';
 import path from 'node:path';
 import { getDevizovevDir } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
 import { isFileDeleteProtectionEnabled } from '#main/lib/security/security-settings.ts';
 import {
   findSystemGitBashPath,
@@ -16,6 +15,7 @@ import { getHostRuntimes } from '../../runtimes/host-runtimes.ts';
 import { getLegacyRuntimeSdkRoot } from '../../runtimes/legacy-runtime.ts';
 import { shellEnvironmentChoice } from '../../shell/execution-environment.ts';
 import { isTrustedWindowsHostProgramTarget, matchHostPrograms } from '../host-programs/matching.ts';
+import { sandboxConversations } from '../conversations.ts';
 import { hostProgramSettings } from '../host-programs/preferences.ts';
 import { getBundledVzxWindowsResourcePath } from '../sandbox-resources.ts';
 import { getSandbox } from '../sandbox.ts';
@@ -65,7 +65,7 @@ export function createWindowsBackend(): VzxWindowsBackend {
           command,
           policy,
           signal,
-          permissionModeState: permissionModeService.getState(),
+          permissionModeState: { mode: sandboxConversations.getMode(subChatId) },
         });
       }),
   });

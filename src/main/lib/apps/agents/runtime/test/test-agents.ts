@@ -13,7 +13,7 @@ import { ApplicationClients } from '#main/lib/mcp/servers/application-clients.ts
 import type { PoolClient } from '#main/lib/mcp/servers/pool-client.ts';
 import { applicationRuns } from '#main/lib/scheduled-tasks/engine/application-runs.ts';
 import { startTestScheduler } from '#main/lib/scheduled-tasks/test/test-scheduler.ts';
-import { createAgentGuards } from '#main/lib/permissions/agent-guards.ts';
+import { createOwnersGuards } from '#main/lib/permissions/test/owners-guards.ts';
 import { createTestPermissions } from '#main/lib/permissions/test/test-permissions.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
@@ -69,8 +69,7 @@ export async function createTestUser(): Promise<TestUser> {
   AppProfile.bootstrap(profileDefinition);
   const guards = createTestPermissions('full_access');
   const chat = await createTestChat({
-    agentOptions: (session) =>
-      createAgentGuards({ ...session, getShellDirectory: async () => session.cwd }, guards),
+    agentOptions: (session) => createOwnersGuards(session, guards),
   });
   return { chat, guards };
 }

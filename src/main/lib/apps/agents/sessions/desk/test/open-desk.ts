@@ -3,7 +3,7 @@ import { createTestLifecycle } from '#main/lib/chat-sessions/lifecycle/test/test
 import { createTestChat, type TestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
 import { AgentExecutionConversations } from '#main/lib/data/chats/agent-conversations/execution-conversations.ts';
 import { registerTurnEnvironment } from '#main/lib/chat-sessions/turns/turn-environment.ts';
-import { createAgentGuards } from '#main/lib/permissions/agent-guards.ts';
+import { createOwnersGuards } from '#main/lib/permissions/test/owners-guards.ts';
 import { createTestPermissions } from '#main/lib/permissions/test/test-permissions.ts';
 import type { submitWithSensitiveCheck } from '#main/lib/security/sensitive-data.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
@@ -33,8 +33,7 @@ const protectKeys = (async (message, _sender, proceed) => {
 export async function openDesk() {
   const permissions = createTestPermissions('full_access');
   const chat = await createTestChat({
-    agentOptions: (session) =>
-      createAgentGuards({ ...session, getShellDirectory: async () => session.cwd }, permissions),
+    agentOptions: (session) => createOwnersGuards(session, permissions),
   });
   const databases = new TestDatabases();
   const services = connect(chat, databases, permissions);
@@ -93,6 +92,7 @@ export function connect(
   registerAgentPolicies(extensions, {
     findDeskSession,
     findAgent: unused,
+    nameApp: (appId) => appId,
     provideContext: unused,
     listInstalledSkills: async () => [],
     findApplicationTools: unused,

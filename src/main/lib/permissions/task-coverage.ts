@@ -1,0 +1,102 @@
+import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
+import type { Translator } from '#shared/locale/translate.ts';
+import { describeCoveredFolder } from './approval-description.ts';
+import { describeSimilarCommands } from './similar-commands.ts';
+import type { ToolAction } from './tool-action.ts';
+
+/** What the user allows with "Approve for this task". */
+export interface TaskCoverage {
+  /** Is the same for all calls that one approval covers. */
+  key: string;
+  /** Says so to the user. `until` names the end of the approval. */
+  describe: (t: Translator, until: string) => string;
+}
+
+/** Returns undefined if each call needs its own approval, as everything does that sends, shares, pays or deletes. */
+export function coverageOf(action: ToolAction, taskFolder: string): TaskCoverage | undefined {
+  const key = (...words: string[]): string => JSON.stringify([action.kind, ...words]);
+  const describeIn =
+    (name: 'documentCoverage' | 'fileChangeCoverage' | 'fileReadCoverage', folder: string) =>
+    (t: Translator, until: string): string =>
+      t(`permissions.${name}`, { until, folder: describeCoveredFolder(folder, taskFolder, t) });
+  switch (action.kind) {
+    case 'command': {
+      const { document, command, directory, environment } = action;
+      if (document) {
+        const { folder } = document;
+        return { key: key('documents', folder), describe: describeIn('documentCoverage', folder) };
+      }
+      if (environment === 'local' && action.usesReplacedPrograms) return undefined;
+      return coverCommand(describeSimilarCommands(command, environment), (common) =>
+        key(common, directory, environment),
+      );
+    }
+    case 'file-change':
+    case 'file-read': {
+      const { folder, isHidden } = action;
+      const name = action.kind === 'file-change' ? 'fileChangeCoverage' : 'fileReadCoverage';
+      return isHidden ? undefined : { key: key(folder), describe: describeIn(name, folder) };
+    }
+    case 'folder-search':
+      return {
+        key: key(action.path),
+        describe: (t, until) => t('permissions.folderSearchCoverage', { until }),
+      };
+    case 'web-page': {
+      const site = new URL(action.url).host;
+      return {
+        key: key(site),
+        describe: (t, until) => t('permissions.webPageCoverage', { until, site }),
+      };
+    }
+    case 'tool':
+      if (action.commandLine !== undefined) {
+        const { commandLine, toolName } = action;
+        const isReading = /\b(?:find|get|list|query|read|search|show)\b/.test(commandLine);
+        const similar = isReading ? describeSimilarCommands(commandLine, 'sandbox') : undefined;
+        return coverCommand(similar, (common) => key(toolName, common));
+      }
+      if (!action.isRepeatable) return undefined;
+      return {
+        key: key(action.toolName),
+        describe: (t, until) => t('permissions.toolCoverage', { until }),
+      };
+    case 'deletion':
+      return undefined;
+  }
+}
+
+function coverCommand(
+  similar: ReturnType<typeof describeSimilarCommands>,
+  toKey: (common: string) => string,
+): TaskCoverage | undefined {
+  if (!similar) return undefined;
+  const name = similar.isExact ? 'commandCoverage' : 'similarCommandCoverage';
+  return {
+    key: toKey(similar.common),
+    describe: (t, until) => t(`permissions.${name}`, { until }),
+  };
+}
+
+/** Returns whether an action is kept in the task's folder, by the sandbox or because it concerns only files there. */
+export function isConfined(
+  action: ToolAction,
+  taskFolder: string,
+  { executionEnvironment }: Pick<TurnPolicy, 'executionEnvironment'>,
+): boolean {
+  const isSandboxed = executionEnvironment === 'sandbox';
+  switch (action.kind) {
+    case 'command':
+      return isSandboxed || action.document !== undefined;
+    case 'web-page':
+      return isSandboxed;
+    case 'file-change':
+    case 'file-read':
+      return !action.isHidden && action.folder === taskFolder;
+    case 'folder-search':
+      return action.path === taskFolder;
+    case 'tool':
+    case 'deletion':
+      return false;
+  }
+}
