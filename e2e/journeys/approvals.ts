@@ -144,6 +144,35 @@ it('reads an attached document unasked, and shows what a corrected copy changes'
   await person.sees('The name is right now');
 });
 
+it('asks once for eight letters from a template that was pasted', async () => {
+  const buffer = readFileSync(findInHome('/letter.docx'));
+  const names = ['Ann', 'Bob', 'Cem', 'Dana', 'Eva', 'Finn', 'Gül', 'Hana'];
+  await person.button('New task').click();
+  // Without a path of its own, the file is stored with the uploads of the task.
+  const file = { name: 'template.docx', mimeType: 'application/octet-stream', buffer };
+  await person.page.locator('input[type=file]').setInputFiles(file);
+  const findUpload = () => listFiles(device.home).find((each) => /uploads\/.*template/.test(each));
+  await expect.poll(findUpload).toBeDefined();
+  const script = `node ${findInHome('skills/docx/scripts/docx.mjs')}`;
+  const commands = [
+    'date',
+    `${script} read ${findUpload()}`,
+    ...names.map((name) => {
+      const edit = JSON.stringify([{ op: 'replace', find: 'Anne', with: name }]);
+      return `${script} edit ${findUpload()} --to "Letter to ${name}.docx" <<< '${edit}'`;
+    }),
+  ];
+  await device.control('answers', [
+    ...commands.map((command) => callTool('Bash', { command })),
+    { text: 'All are written' },
+  ]);
+  await person.say('Write to all eight');
+  await card('Create “Letter to Ann.docx”').waitFor();
+  await person.button('Approve for this task').click();
+  await person.sees('All are written');
+  expect(names.filter((name) => !findInHome(`/Letter to ${name}.docx`))).toEqual([]);
+});
+
 it('warns before "Try again" repeats a change, and keeps the record of the first run', async () => {
   const file = inHome('log.txt');
   await person.startTask(`Run echo x >> ${file}`);
