@@ -1,4 +1,6 @@
 const sampleBytes = 64 * 1024;
+/** The characters 80 to 9F of Windows-1252, which Node 20 decodes as control characters. */
+const windowsCharacters = '€\u0081‚ƒ„…†‡ˆ‰Š‹Œ\u008DŽ\u008F\u0090‘’“”•–—˜™š›œ\u009DžŸ';
 
 /** Decodes UTF-8, or else the encoding that fits the bytes best. `isCut` ignores half a character at the end. */
 export async function decodeText(bytes: Uint8Array, { isCut = false } = {}): Promise<string> {
@@ -18,7 +20,7 @@ export async function decodeText(bytes: Uint8Array, { isCut = false } = {}): Pro
     const text = decodeStrictly(name, bytes, options);
     if (text !== undefined) return text;
   }
-  return new TextDecoder('windows-1252').decode(bytes);
+  return decodeStrictly('windows-1252', bytes, options)!;
 }
 
 /** Returns undefined if the encoding is unknown here, or the bytes are invalid in it. */
@@ -28,7 +30,13 @@ function decodeStrictly(
   options: { stream: boolean },
 ): string | undefined {
   try {
-    return new TextDecoder(name, { fatal: true }).decode(bytes, options);
+    const decoder = new TextDecoder(name, { fatal: true });
+    const text = decoder.decode(bytes, options);
+    if (decoder.encoding !== 'windows-1252') return text;
+    return text.replace(
+      /[\x80-\x9F]/g,
+      (control) => windowsCharacters[control.charCodeAt(0) - 0x80]!,
+    );
   } catch {
     return undefined;
   }

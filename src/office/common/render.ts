@@ -36,17 +36,27 @@ ${[
 </oor:items>`;
 
 /**
+ * Adds fonts with the widths of Calibri and Cambria. Without them, lines and pages would end elsewhere than in Word.
+ * LibreOffice brings them itself, except where a Linux distribution has packaged it.
+ */
+const fontSettings = `<?xml version="1.0"?>
+<fontconfig>
+  <include ignore_missing="yes">/etc/fonts/fonts.conf</include>
+  <dir>${path.join(import.meta.dirname, '../../pdf/fonts')}</dir>
+</fontconfig>`;
+
+/**
  * Returns a command that saves a file's pages as pictures, the way LibreOffice shows them. `open` throws unless the
  * file has the expected format: LibreOffice would go by the content, and other formats can include more.
  */
-export function renderCommand(open: (file: string) => unknown): Command {
+export function renderCommand(open: (file: string) => unknown, format = 'pdf'): Command {
   return {
     usage: 'FILE [--pages 1,3-5] [--to FOLDER]',
     async run({ file, options }) {
       open(file);
       const { pages, to = checkFolderName } = options;
       const pdf = path.join(to, `${path.parse(file).name}.pdf`);
-      writeOutputFile(pdf, await convertToPdf(file));
+      writeOutputFile(pdf, await convertToPdf(file, format));
       const script = path.join(import.meta.dirname, '../../pdf/scripts/pdf.mjs');
       const args = [script, 'render', pdf, '--to', to, ...(pages ? ['--pages', pages] : [])];
       const { stdout } = await execute(process.execPath, args).catch(
@@ -59,7 +69,7 @@ export function renderCommand(open: (file: string) => unknown): Command {
   };
 }
 
-async function convertToPdf(file: string): Promise<Buffer> {
+async function convertToPdf(file: string, format: string): Promise<Buffer> {
   const content = readInputFile(file);
   const program = findOffice();
   if (!program) {
@@ -76,8 +86,10 @@ async function convertToPdf(file: string): Promise<Buffer> {
     const copy = path.join(folder, `document${path.extname(file)}`);
     fs.writeFileSync(copy, content);
     const profile = `-env:UserInstallation=${pathToFileURL(path.join(folder, 'profile')).href}`;
-    const args = [profile, '--headless', '--norestore', '--convert-to', 'pdf', '--outdir', folder];
-    await execute(program, [...args, copy]);
+    const args = [profile, '--headless', '--norestore', '--convert-to', format, '--outdir', folder];
+    const fontFile = path.join(folder, 'fonts.conf');
+    fs.writeFileSync(fontFile, fontSettings);
+    await execute(program, [...args, copy], { env: { ...process.env, FONTCONFIG_FILE: fontFile } });
     return fs.readFileSync(path.join(folder, 'document.pdf'));
   } finally {
     fs.rmSync(folder, { recursive: true, force: true, maxRetries: 5 });

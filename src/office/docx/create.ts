@@ -29,6 +29,8 @@ export const marginPoints = 68;
 export const createdPart = 'word/document.xml';
 const pixelsPerPoint = 4 / 3;
 const chartBookmark = 'chart_';
+/** A longer table may go over two pages. */
+const maxRowsTogether = 12;
 
 interface Layout {
   accent: string;
@@ -145,19 +147,23 @@ class BodyWriter {
     const columnWidths = getColumnWidths(table, this.#width * twipsPerPoint).map(Math.round);
     const rule = { style: docx.BorderStyle.SINGLE, size: 4, color: colors.rule };
     const none = { style: docx.BorderStyle.NONE, size: 0 };
-    const writeCell = (spans: Span[], column: number, isHeader: boolean) =>
-      new docx.TableCell({
+    const isTogether = table.rows.length <= maxRowsTogether;
+    const writeCell = (spans: Span[], column: number, row: number) => {
+      const isHeader = row === 0;
+      const isLast = row === table.rows.length - 1;
+      return new docx.TableCell({
         width: { size: columnWidths[column]!, type: 'dxa' },
         shading: isHeader ? { type: 'clear', fill: this.#accent } : undefined,
         children: [
           new docx.Paragraph({
             style: 'TableText',
             alignment: table.align[column],
-            keepNext: isHeader || undefined,
+            keepNext: ((isHeader || isTogether) && !isLast) || undefined,
             children: toRuns(spans, isHeader ? { bold: true, color: colors.white } : {}),
           }),
         ],
       });
+    };
     return new docx.Table({
       columnWidths,
       width: { size: Math.round(this.#width * twipsPerPoint), type: 'dxa' },
@@ -176,7 +182,7 @@ class BodyWriter {
           new docx.TableRow({
             tableHeader: row === 0 || undefined,
             cantSplit: true,
-            children: cells.map((spans, column) => writeCell(spans, column, row === 0)),
+            children: cells.map((spans, column) => writeCell(spans, column, row)),
           }),
       ),
     });

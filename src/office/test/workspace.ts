@@ -94,7 +94,7 @@ function createWorkspace(office: ResidentOffice, context: Pick<TestContext, 'ski
   /** Runs a command such as "read a.docx", in this process because a script starts longer than it works. */
   const run = async (command: string, input: string | object = ''): Promise<string> => {
     const args = command.split(' ');
-    const format = path.extname(args[1]!).slice(1).replace(/m$/, 'x');
+    const format = path.extname(args[1]!).slice(1).replace(/m$/, 'x').replace('csv', 'xlsx');
     const { commands } = await import(`../${format}/commands.ts`);
     const content = typeof input === 'string' ? input : JSON.stringify(input);
     const previous = process.cwd();

@@ -1,114 +1,101 @@
-import { Readable } from 'node:stream';
-import ExcelJS from 'exceljs';
+import Papa from 'papaparse';
+import { decodeText } from '#shared/decode-text.ts';
 import { readInputFile } from '../common/files.ts';
+import { InputError } from '../common/input-error.ts';
 import { cellAddress } from './address.ts';
+import { convertColumns, escapeText } from './csv-columns.ts';
 import type { Entry } from './entry.ts';
 
 interface Csv {
+  /** The first row is the header. */
   rows: Entry[][];
-  /** What the user should know about the numbers. */
+  /** What the user should know about the data. */
   notes: string[];
 }
 
-/**
- * Numbers with leading zeros or more than 15 digits are codes, which a number cell would corrupt. So are three groups
- * of three digits with blanks between them, as in phone numbers.
- */
-const createPattern = (decimal: string, separators: string) =>
-  new RegExp(
-    String.raw`^(?!\d{3}(?: \d{3}){2,}$)` +
-      String.raw`(?<whole>-?(?:0|[1-9]\d{0,14}|[1-9]\d{0,2}(?<separator>[${separators}])\d{3}(?:\k<separator>\d{3}){0,3}))` +
-      String.raw`(?:${decimal}(?<fraction>\d+))?(?:(?<exponent>e[-+]\d{1,3})|(?<percent> ?%))?$`,
-    'i',
-  );
-const pointForm = createPattern('\\.', ",'’\\s");
-const commaForm = createPattern(',', ".'’\\s");
-const maxDigits = 15;
-/** This can be a thousand or a fraction. */
-const ambiguousNumber = /^-?[1-9]\d{0,2}[.,]\d{3}$/;
-/** A number with a currency, a sign behind it or an unusual form. Codes and dates are none. */
-const numberLike =
-  /^(?:\p{Sc}|[A-Z]{3}\b|[-+(\s])*(?!0\d)[.,]?\d[\d.,'’\s]*(?:\p{Sc}|[A-Z]{3}|[-+)])*$/u;
-const dateLike = /^\d{1,4}\.\d{1,2}\.(?:\d{2,4})?$/;
+const delimiters = [';', '\t', ',', '|'];
+const sampleRows = 200;
+const totalLabel =
+  /^(?:grand |sub)?(?:total|sum(?:me|ma)?|gesamt\p{L}*|totale|合计|总计|小计)(?!\p{L})/iu;
 
-/** Reads a CSV file as data: a field that looks like a formula stays text. */
+/** Reads the table of a CSV file as data: a field that looks like a formula stays text. */
 export async function readCsv(file: string): Promise<Csv> {
-  const text = decode(readInputFile(file));
-  const [header = ''] = text.split('\n', 1);
-  const [delimiter] = [',', ';', '\t'].sort(
-    (a, b) => header.split(b).length - header.split(a).length,
-  );
-  const sheet = await new ExcelJS.Workbook().csv.read(Readable.from([text]), {
-    map: (field: string) => field,
-    parserOptions: { delimiter },
+  const content = await decodeText(readInputFile(file));
+  // Excel writes this line for itself.
+  const [declaration, declared] = /^\uFEFF?sep=(.)\r?\n/.exec(content) ?? [''];
+  const text = content.slice(declaration.length);
+  const delimiter = declared ?? findDelimiter(text);
+  const lines = parse(text, delimiter);
+  const width = findWidth(lines);
+  // Exports often begin with a title, the account or the period.
+  const start = lines.findIndex((line) => countFilled(line) >= Math.max(1, width * 0.6));
+  const [header, ...data] = lines.slice(Math.max(start, 0));
+  if (!header) throw new InputError(`${file} is empty.`);
+  const { columns, notes } = convertColumns(header, data, delimiter === ',');
+  const rows = [header.map(escapeText), ...data.map((_, row) => columns.map((each) => each[row]!))];
+  const area = `The table has the cells A1:${cellAddress(rows.length, columns.length)}.`;
+  const titles = lines.slice(0, start).map((line) => line.filter(Boolean).join(' '));
+  return {
+    rows,
+    notes: [
+      ...(titles.length > 0
+        ? [`These lines above the table were left out: ${quote(titles)}. ${area}`]
+        : []),
+      ...describeTotals(data),
+      ...describeRepetitions(data),
+      ...notes,
+    ].map((note) => `${file}: ${note}`),
+  };
+}
+
+/** Returns the trimmed fields of all lines that are not empty. Blanks around a text would hide it from `SUMIFS`. */
+function parse(text: string, delimiter: string, preview = 0): string[][] {
+  return Papa.parse<string[]>(text, {
+    delimiter,
+    preview,
+    skipEmptyLines: 'greedy',
+  }).data.map((line) => line.map((field) => field.replaceAll('\u00A0', ' ').trim()));
+}
+
+/** Returns the delimiter that gives the most lines the same number of fields. Titles and decimal commas do not. */
+function findDelimiter(text: string): string {
+  const scores = delimiters.map((delimiter) => {
+    const sample = parse(text, delimiter, sampleRows);
+    const width = findWidth(sample);
+    return width > 1 ? sample.filter((line) => line.length === width).length : 0;
   });
-  const fields = (sheet.getRows(1, sheet.rowCount) ?? []).map((row) =>
-    Array.from({ length: row.cellCount }, (_, index) => row.getCell(index + 1).text),
-  );
-  return convertFields(fields, delimiter === ',' ? pointForm : commaForm, file);
+  return delimiters[scores.indexOf(Math.max(...scores))]!;
 }
 
-/** Converts the numbers of each column. Banks and shops write them in the form of their country. */
-function convertFields(fields: string[][], usualForm: RegExp, file: string): Csv {
-  const [, ...data] = fields;
-  const fileForm = findForm(data.flat());
-  const width = fields.reduce((most, row) => Math.max(most, row.length), 0);
-  const forms = Array.from({ length: width }, (_, column) => {
-    const values = data.map((row) => row[column] ?? '');
-    return findForm(values) ?? fileForm ?? usualForm;
+/** Returns the most frequent number of fields. */
+function findWidth(lines: string[][]): number {
+  const counts = new Map<number, number>();
+  for (const { length } of lines) counts.set(length, (counts.get(length) ?? 0) + 1);
+  return [...counts].reduce((best, each) => (each[1] > best[1] ? each : best), [0, 0])[0];
+}
+
+const countFilled = (line: string[]) => line.filter(Boolean).length;
+const quote = (texts: string[]) => texts.map((text) => JSON.stringify(text)).join(', ');
+
+function describeTotals(data: string[][]): string[] {
+  return data.flatMap((line, index) => {
+    const label = line.find(Boolean) ?? '';
+    if (!totalLabel.test(label) || !line.some((field) => /\d/.test(field))) return [];
+    return `Row ${index + 2} ("${label}") looks like a total. Leave it out of your own totals.`;
   });
-  const rows = fields.map((row) => row.map((field, column) => toEntry(field, forms[column]!)));
-  const notes = forms.flatMap((form, column) => {
-    const values = rows.slice(1).map((row) => row[column]);
-    const describe = (index: number) =>
-      `${file}: ${cellAddress(index + 2, column + 1)} is ${JSON.stringify(data[index]![column])}`;
-    const guessed = data.findIndex((row) => ambiguousNumber.test(row[column] ?? ''));
-    if (form === commaForm && !fileForm && guessed >= 0)
-      return `${describe(guessed)} and was read as ${values[guessed]}. Check that with the user.`;
-    const text = values.findIndex(isNumberLike);
-    if (text < 0 || !values.some((value) => typeof value === 'number')) return [];
-    return `${describe(text)}, which is text in a column of numbers. Totals leave it out: correct it if it is an amount.`;
+}
+
+function describeRepetitions(data: string[][]): string[] {
+  const seen = new Set<string>();
+  const repeated = data.flatMap((line, index) => {
+    const key = JSON.stringify(line);
+    if (seen.has(key)) return index + 2;
+    seen.add(key);
+    return [];
   });
-  return { rows, notes };
-}
-
-/** Returns the form that fits most fields. */
-function findForm(fields: string[]): RegExp | undefined {
-  const telling = fields.filter((field) => !ambiguousNumber.test(field));
-  const [points, commas] = [pointForm, commaForm].map(
-    (form) => telling.filter((field) => form.test(field)).length,
-  );
-  if (points === commas) return undefined;
-  return points! > commas! ? pointForm : commaForm;
-}
-
-const countDigits = (text: string) => text.replace(/\D/g, '').length;
-
-function isNumberLike(value: Entry | undefined): boolean {
-  return (
-    typeof value === 'string' &&
-    numberLike.test(value.trim()) &&
-    !dateLike.test(value) &&
-    countDigits(value) <= maxDigits
-  );
-}
-
-function toEntry(field: string, form: RegExp): Entry {
-  const { whole, fraction, exponent = '', percent } = form.exec(field)?.groups ?? {};
-  if (whole) {
-    const number = whole.replace(/[^-\d]/g, '') + (fraction ? `.${fraction}` : '') + exponent;
-    return percent ? `${number}%` : Number(number);
-  }
-  return /^['=]/.test(field) ? `'${field}` : field;
-}
-
-function decode(bytes: Buffer): string {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
-  for (const encoding of ['utf-8', 'gb18030']) {
-    const text = new TextDecoder(encoding).decode(bytes);
-    // Accented Latin letters can decode as Chinese, but then they stand alone inside a word.
-    if (!text.includes('\uFFFD') && (encoding === 'utf-8' || /\p{Script=Han}{2}/u.test(text)))
-      return text;
-  }
-  return new TextDecoder('windows-1252').decode(bytes);
+  if (repeated.length === 0) return [];
+  const rows = repeated.slice(0, 10).join(', ') + (repeated.length > 10 ? ' …' : '');
+  return [
+    `${repeated.length} rows repeat an earlier row in every field (${rows}). Totals count them again: ask the user whether they are duplicates.`,
+  ];
 }

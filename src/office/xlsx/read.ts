@@ -3,6 +3,7 @@ import { maxCharacters, printNumbered } from '../common/paging.ts';
 import { describeChart } from '../ooxml/charts.ts';
 import { attribute, child, descendants } from '../ooxml/xml.ts';
 import { type Area, columnLetters, formatArea, maxRow, parseArea, sequence } from './address.ts';
+import { readCsv } from './csv.ts';
 import { listCharts } from './drawings.ts';
 import { Calculator } from './formulas/calculator.ts';
 import { removeFunctionPrefixes } from './formulas/tokens.ts';
@@ -63,6 +64,19 @@ export async function readWorkbook(
     ...sections,
     ...names.map((each) => `(name ${attribute(each, 'name')}) ${each.textContent}`),
   ].join('\n');
+}
+
+/** Returns rows of a CSV file as `create` would import them, and what is odd about it. */
+export async function readCsvRows(file: string, selection = `1-${previewRows}`): Promise<string> {
+  const { rows, notes } = await readCsv(file);
+  const { top, bottom } = parseRows(selection);
+  const numbers = sequence(top, Math.min(bottom, rows.length));
+  const body = await printNumbered(numbers, 'rows', (row) =>
+    [row, ...rows[row - 1]!.map((entry) => quote(String(entry).replace(/^'/, '')))].join(','),
+  );
+  const size = `${rows.length} rows, the first of which is the header`;
+  const letters = rows[0]!.map((_, column) => columnLetters(column + 1));
+  return [...notes, size, `row,${letters.join(',')}`, body].join('\n');
 }
 
 function parseRows(rows: string): Area {

@@ -20,6 +20,14 @@ import type { Cell } from './sheet.ts';
 const color = z.string().regex(/^[\da-f]{6}$/i, 'Write a colour as RRGGBB.');
 const firstCustomFormatId = 164;
 const builtInDateFormats = /^(?:1[4-9]|2[0-27-9]|3[0-6]|4[57]|5[0-8])$/;
+const builtInNumberFormats = new Map([
+  ['1', '0'],
+  ['2', '0.00'],
+  ['3', '#,##0'],
+  ['4', '#,##0.00'],
+  ['9', '0%'],
+  ['10', '0.00%'],
+]);
 const builtInDurationFormat = '46';
 const afterFontColor = ['sz', 'u', 'vertAlign', 'name', 'family', 'charset', 'scheme'];
 
@@ -63,6 +71,12 @@ export class Styles {
   isDuration(cell: Cell): boolean {
     const { id, code } = this.#numberFormatOf(cell);
     return code ? /\[(?:h+|m+|s+)\]/i.test(code) : id === builtInDurationFormat;
+  }
+
+  /** Returns the number format as Excel shows it in English. */
+  codeOf(cell: Cell): string {
+    const { id, code } = this.#numberFormatOf(cell);
+    return code ?? builtInNumberFormats.get(id) ?? 'General';
   }
 
   #numberFormatOf(cell: Cell): { id: string; code: string | undefined } {

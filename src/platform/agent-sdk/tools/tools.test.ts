@@ -368,3 +368,8 @@ test('reads web pages as text, and leaves the site only when asked again', async
     'Fetch https://example.com/ instead',
   );
 });
+
+test('Write refuses the names of Office files, whose content is no text', () => {
+  const [write] = writeTools(new FileAccess(temporaryDirectory()));
+  expect(() => write!.parse({ file_path: 'Summary.DOCX', content: '# Summary' })).toThrow('skill');
+});

@@ -18,7 +18,16 @@ export function writeTools(files: FileAccess): Tool[] {
     description:
       'Writes a text file, and its directory if there is none. An existing file is replaced and must ' +
       'have been read before. Prefer Edit for changes.',
-    input: z.object({ file_path: z.string().min(1), content: z.string() }),
+    input: z.object({
+      file_path: z
+        .string()
+        .min(1)
+        .refine(
+          (file) => !/\.(?:docx|xlsx|pptx|pdf)$/i.test(file),
+          'Text under this name would be a damaged file. Create it with the skill of the same name.',
+        ),
+      content: z.string(),
+    }),
     guard: ({ file_path: file }) => files.guardWriting(file),
     run: async ({ file_path: file, content }, call) => {
       const target = await files.resolveGuarded(file, 'write', call);
