@@ -391,7 +391,7 @@ export class RemoteControlService {
       .snapshot()
       .find((interaction) => interaction.interactionKey === interactionKey);
     if (asked?.kind !== 'budget') return undefined;
-    const { limit = 0, recentTools = [] } = asked.budget ?? {};
+    const { limit, recentTools } = asked.budget;
     return { threshold: limit, toolCallCount: limit, recentTools };
   }
 

@@ -186,7 +186,7 @@ test('a phone shows all that it lets the user approve', () => {
     const id = ask({ surfaceDetails });
     const request = bridge.pending('task').find((open) => open.permissionRequestId === id);
     if (request?.answerSupported === false) return false;
-    const { content } = request?.toolCall as { content: { content: { text: string } }[] };
+    const { content } = request!.toolCall as { content: { content: { text: string } }[] };
     expect(content.map((block) => block.content.text).join('\n')).toContain(decisive);
     return true;
   });
