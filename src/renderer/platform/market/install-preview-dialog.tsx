@@ -30,6 +30,7 @@ export function InstallPreviewDialog(props: InstallPreviewDialogProps) {
   return (
     <Dialog
       isOpen
+      isUnexpected
       onClose={props.onClose}
       title={escapeHidden(title)}
       description={description && escapeHidden(description)}
