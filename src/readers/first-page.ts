@@ -1,11 +1,7 @@
-import { readFile } from 'node:fs/promises';
-import { createRequire } from 'node:module';
-import path from 'node:path';
-import type { PDFPageProxy } from 'pdfjs-dist';
 import sharp from 'sharp';
 import type { DrawnPicture } from '#platform/reader-process/picture-requests.ts';
-import { importPdfReader } from '#shared/import-pdf-reader.ts';
 import { drawOfficeFile } from './office-pictures.ts';
+import { drawPage, withPdf } from './pdf.ts';
 import { toDrawn } from './pictures.ts';
 
 const width = 640;
@@ -17,34 +13,11 @@ export async function drawFirstPage(file: string, extension: string): Promise<Dr
   return toDrawn(await page.png().toBuffer(), 'png');
 }
 
-type Canvas = Parameters<PDFPageProxy['render']>[0]['canvas'];
-
-interface CanvasFactory {
-  create(width: number, height: number): { canvas: Canvas & { toBuffer(type: string): Buffer } };
-}
-
-async function drawPdf(file: string): Promise<Buffer> {
-  const { getDocument } = await importPdfReader();
-  const library = path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
-  const loading = getDocument({
-    data: new Uint8Array(await readFile(file)),
-    isEvalSupported: false,
-    verbosity: 0,
-    cMapUrl: `${library}/cmaps/`,
-    standardFontDataUrl: `${library}/standard_fonts/`,
-    wasmUrl: `${library}/wasm/`,
+function drawPdf(file: string): Promise<Buffer> {
+  return withPdf(file, (document) => {
+    const page = document.getPage(0);
+    const { originalWidth, originalHeight } = page.getOriginalSize();
+    // The thumbnail shows the upper part of a tall page, so its width counts.
+    return drawPage(page, width / Math.max(originalWidth, originalHeight / 2));
   });
-  try {
-    const document = await loading.promise;
-    const page = await document.getPage(1);
-    const size = page.getViewport({ scale: 1 });
-    // A tall page is cut by the thumbnail, so its width counts.
-    const viewport = page.getViewport({ scale: width / Math.max(size.width, size.height / 2) });
-    const factory = document.canvasFactory as CanvasFactory;
-    const { canvas } = factory.create(viewport.width, viewport.height);
-    await page.render({ canvas, viewport }).promise;
-    return canvas.toBuffer('image/png');
-  } finally {
-    await loading.destroy();
-  }
 }

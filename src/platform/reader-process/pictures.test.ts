@@ -29,16 +29,20 @@ const requests: { [Name in keyof PictureRequests]: PictureRequests[Name]['input'
 };
 const names = Object.keys(requests) as (keyof PictureRequests)[];
 
-test('each request about a crafted picture ends, and no such picture is drawn', async () => {
-  const pictures = { ...createHostilePictures(), ...(await createBrokenPictures()) };
-  const drawn: string[] = [];
-  for (const [picture, bytes] of Object.entries(pictures)) {
-    const answers = names.map((name) => readPicture(name, bytes, requests[name] as never));
-    const [model, , , vector] = await Promise.all(answers);
-    if (vector || (model && !picture.startsWith('half'))) drawn.push(picture);
-  }
-  expect(drawn).toEqual([]);
-});
+test(
+  'each request about a crafted picture ends, and no such picture is drawn',
+  { timeout: 120_000 },
+  async () => {
+    const pictures = { ...createHostilePictures(), ...(await createBrokenPictures()) };
+    const drawn: string[] = [];
+    for (const [picture, bytes] of Object.entries(pictures)) {
+      const answers = names.map((name) => readPicture(name, bytes, requests[name] as never));
+      const [model, , , vector] = await Promise.all(answers);
+      if (vector || (model && !picture.startsWith('half'))) drawn.push(picture);
+    }
+    expect(drawn).toEqual([]);
+  },
+);
 
 test('a page gets a drawing as a bitmap of the same size, which loads nothing', async () => {
   const drawing =

@@ -1,12 +1,12 @@
 import { detectImageFormat } from '#main/lib/files/images/image-attachment.ts';
 import { isOversizedPicture } from '#main/lib/files/viewing/picture-size.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
-import type { NetworkFetch } from '#main/lib/network/request-options.ts';
+import { type NetworkFetch, toPublicFetch } from '#main/lib/network/request-options.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import { toHarmlessAddress } from '#platform/reader-process/shown-pictures.ts';
-import { fetchPublic } from './safe-fetch.ts';
 
 const maxBytes = 32 * 1024 * 1024;
+const maxRedirects = 5;
 const timeoutMs = 30_000;
 
 /**
@@ -29,14 +29,26 @@ export async function servePagePicture(
 }
 
 async function serveWebPicture(url: string, fetch: NetworkFetch): Promise<Response> {
-  const found = await fetchPublic(fetch, url, 'image/*', AbortSignal.timeout(timeoutMs));
-  if (!found) return new Response(null, { status: 404 });
-  const bytes = await readBoundedBody(found.response, maxBytes);
-  const declared = found.response.headers.get('content-type') ?? undefined;
+  const response = await load(url, toPublicFetch(fetch));
+  if (!response.ok) return new Response(null, { status: 404 });
+  const bytes = await readBoundedBody(response, maxBytes);
+  const declared = response.headers.get('content-type') ?? undefined;
   const { mediaType } = detectImageFormat(bytes, declared);
   if (!mediaType.startsWith('image/')) return new Response(null, { status: 415 });
   if (await isOversizedPicture(bytes)) return new Response(null, { status: 413 });
   return new Response(new Uint8Array(bytes), {
     headers: { 'content-type': mediaType, 'cache-control': 'private, max-age=86400' },
   });
+}
+
+async function load(url: string, fetch: NetworkFetch): Promise<Response> {
+  const signal = AbortSignal.timeout(timeoutMs);
+  const headers = { accept: 'image/*' };
+  let response = await fetch(url, { signal, headers });
+  for (let count = 0; count < maxRedirects && response.headers.has('location'); count++) {
+    await response.body?.cancel();
+    url = new URL(response.headers.get('location')!, url).href;
+    response = await fetch(url, { signal, headers });
+  }
+  return response;
 }

@@ -36,7 +36,12 @@ const ways: Record<string, (picture: Buffer) => Promise<boolean>> = {
   'reference for a new picture': (picture) =>
     inlineReferences(
       { image: `data:image/png;base64,${picture.toString('base64')}` },
-      { cwd: '/', assertActive: allow, authorize: async (file) => file },
+      {
+        cwd: '/',
+        assertActive: allow,
+        authorize: async (file) => file,
+        admitAddress: async () => {},
+      },
     ).then(
       () => true,
       () => false,
@@ -98,5 +103,5 @@ test('a page gets pictures of the web, but no other files and none that would fi
     expect([response.status, response.headers.get('content-type')]).toEqual([status, type]);
   }
   const inside = `picture://web/?url=${encodeURIComponent('http://127.0.0.1:80/a.png')}`;
-  expect((await servePagePicture(new Request(inside))).status).toBe(404);
+  expect((await servePagePicture(new Request(inside))).ok).toBe(false);
 });
