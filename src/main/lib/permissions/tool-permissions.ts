@@ -123,13 +123,9 @@ interface Judgement {
   /** Set if the call needs no approval and is asked about only because the agent keeps repeating it. */
   isAllowed: boolean;
   repetitions: number;
-<<<<<<< HEAD
-  coverage?: string;
+  coverage?: TaskCoverage;
   /** What an approval also opens to the command. */
   access?: RequestedAccess;
-=======
-  coverage?: TaskCoverage;
->>>>>>> 9ea7a0db (permissions: give full access to nobody but the owner, and one coverage to each approval)
 }
 
 /** An operation that needs its own approval in every permission mode. */
@@ -309,15 +305,10 @@ export class ToolPermissions {
     const release = isHarmless ? undefined : findings.sentSecret;
     const risk = confinement?.decision === 'prompt' ? confinement.warning : undefined;
     const warning = release && risk ? `${release.warning} ${risk}` : (release?.warning ?? risk);
-<<<<<<< HEAD
     const access = confinement?.decision === 'default' ? confinement.access : undefined;
     // A rule that demands a prompt demands it every time, so no task-wide approval is offered. Access is for one command.
-    const coverage = verdict || warning || access ? undefined : coverageOf(action);
-=======
-    // A rule that demands a prompt demands it every time, so no task-wide approval is offered.
     const isDemanded = verdict !== undefined || warning !== undefined;
-    const coverage = isDemanded ? undefined : coverageOf(action, taskDirectory);
->>>>>>> 9ea7a0db (permissions: give full access to nobody but the owner, and one coverage to each approval)
+    const coverage = isDemanded || access ? undefined : coverageOf(action, taskDirectory);
     const isGranted = confinement?.decision === 'allow';
     // Full access is the owner's. It lends nobody else the owner's accounts.
     const isFree =
@@ -328,7 +319,7 @@ export class ToolPermissions {
     const isReplaced = action.kind === 'command' && action.usesReplacedPrograms;
     const isApproved =
       (gate.kind === 'terminal' && gate.decision === 'allow' && !isReplaced && !access) ||
-      this.#isAllowedForTask(turn, coverage) ||
+      this.#isAllowedForTask(turn, coverage?.key) ||
       (agreedAccess === 'folder' && !isDemanded && isConfined(action, taskDirectory, turn.policy));
     const isAllowed = !warning && (isApproved || isGranted || (!verdict && isFree));
     return {
@@ -393,17 +384,14 @@ export class ToolPermissions {
       display: call.displayCall?.(input),
     });
     if (warning) description.warning = warning;
-<<<<<<< HEAD
-    const opened = judgement.access?.places.map(({ path, access }) => ({
-      name: createTranslator(language)(`permissions.opens.${access}`),
-      value: path,
-    }));
-    if (opened) description.details = [...(description.details ?? []), ...opened];
-=======
     const t = createTranslator(language);
     const until = t(`permissions.${isOwnersTurn(turn) ? 'untilQuit' : 'untilAnswered'}`);
     if (!isAllowed) description.taskCoverage = coverage?.describe(t, until);
->>>>>>> 9ea7a0db (permissions: give full access to nobody but the owner, and one coverage to each approval)
+    const opened = judgement.access?.places.map(({ path, access }) => ({
+      name: t(`permissions.opens.${access}`),
+      value: path,
+    }));
+    if (opened) description.details = [...(description.details ?? []), ...opened];
     const request: InteractionRequest = {
       ...toRequest(call),
       // Only the owner may open a protected place or release a secret.
@@ -421,15 +409,14 @@ export class ToolPermissions {
       request,
       isAllowed ? undefined : coverage?.key,
     );
-    if (!denial && this.#isAllowedForTask(turn, coverage))
+    if (!denial && this.#isAllowedForTask(turn, coverage?.key))
       this.#deps.sandbox?.noteTaskApproval(turn, action);
     return denial;
   }
 
-  #isAllowedForTask(turn: GuardedTurn, covered?: TaskCoverage): boolean {
-    if (!covered) return false;
+  #isAllowedForTask(turn: GuardedTurn, coverage?: string): boolean {
+    if (coverage === undefined) return false;
     const { subChatId } = turn;
-    const { key: coverage } = covered;
     const turnId = grantedTurnOf(turn);
     return this.#deps.autoAllow.isSessionAutoAllowEnabled({ subChatId, turnId, coverage });
   }

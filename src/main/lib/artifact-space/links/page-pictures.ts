@@ -1,12 +1,12 @@
 import { detectImageFormat } from '#main/lib/files/images/image-attachment.ts';
 import { isOversizedPicture } from '#main/lib/files/viewing/picture-size.ts';
+import { followRedirects } from '#main/lib/network/follow-redirects.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { type NetworkFetch, toPublicFetch } from '#main/lib/network/request-options.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import { toHarmlessAddress } from '#platform/reader-process/shown-pictures.ts';
 
 const maxBytes = 32 * 1024 * 1024;
-const maxRedirects = 5;
 const timeoutMs = 30_000;
 
 /**
@@ -29,7 +29,10 @@ export async function servePagePicture(
 }
 
 async function serveWebPicture(url: string, fetch: NetworkFetch): Promise<Response> {
-  const response = await load(url, toPublicFetch(fetch));
+  const response = await followRedirects(toPublicFetch(fetch), url, {
+    headers: { Accept: 'image/*' },
+    signal: AbortSignal.timeout(timeoutMs),
+  });
   if (!response.ok) return new Response(null, { status: 404 });
   const bytes = await readBoundedBody(response, maxBytes);
   const declared = response.headers.get('content-type') ?? undefined;
@@ -39,16 +42,4 @@ async function serveWebPicture(url: string, fetch: NetworkFetch): Promise<Respon
   return new Response(new Uint8Array(bytes), {
     headers: { 'content-type': mediaType, 'cache-control': 'private, max-age=86400' },
   });
-}
-
-async function load(url: string, fetch: NetworkFetch): Promise<Response> {
-  const signal = AbortSignal.timeout(timeoutMs);
-  const headers = { accept: 'image/*' };
-  let response = await fetch(url, { signal, headers });
-  for (let count = 0; count < maxRedirects && response.headers.has('location'); count++) {
-    await response.body?.cancel();
-    url = new URL(response.headers.get('location')!, url).href;
-    response = await fetch(url, { signal, headers });
-  }
-  return response;
 }

@@ -51,7 +51,6 @@ test.each([
 });
 
 test.each([
-<<<<<<< HEAD
   ['store/hooks/post-receive', 'prompt'],
   ['half/refs/main', 'prompt'],
   ['.hooks/post-index-change', 'prompt'],
@@ -69,7 +68,9 @@ test.each([
     'half/objects/a': '',
   });
   expect(await judge('Write', path.join(workspace, target))).toBe(expected);
-=======
+});
+
+test.each([
   ['Read', '.ssh/id_ed25519', 'prompt'],
   ['Grep', '.app', 'prompt'],
   ['Read', 'Documents/letter.txt', 'default'],
@@ -95,7 +96,6 @@ test.each([
   });
   const local = { subChatId, policy: { executionEnvironment: 'local' } } as GuardedTurn;
   expect((await tools.judgeAction(local, action, workspace)).decision).toBe(expected);
->>>>>>> 9ea7a0db (permissions: give full access to nobody but the owner, and one coverage to each approval)
 });
 
 test('moving keys to the trash asks in every mode', async () => {

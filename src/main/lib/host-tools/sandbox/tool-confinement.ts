@@ -41,38 +41,21 @@ export class ToolConfinement implements ToolSandbox {
     workspace: string,
   ): Promise<SandboxVerdict> {
     const { subChatId, policy: turnPolicy } = turn;
-<<<<<<< HEAD
-    if (turnPolicy.executionEnvironment !== 'sandbox') return { decision: 'default' };
-    if (action.kind === 'command') {
-      const access = this.#deps.store.takeRequested(subChatId, action.command);
-      return { decision: 'default', access };
-    }
-    if (action.kind === 'web-page') return this.#judgePage(subChatId, action);
-    if (action.kind === 'deletion') return this.#judgeDeletion(subChatId, action.paths, workspace);
-    if (!('path' in action)) return { decision: 'default' };
-    const isRead = action.kind !== 'file-change';
-    const policy = this.#deps.getPolicy(subChatId, workspace);
-    const judgement =
-      !isRead && (await isUsedByGit(action.path, policy.readwritePaths))
-        ? { decision: 'prompt' as const }
-        : judgePath(policy, action.path, isRead);
-    if (judgement.decision === 'forbidden') return judgement;
-    if (judgement.decision === 'prompt') {
-      return { decision: 'prompt', warning: this.#deps.t('sandbox.access.sensitive') };
-=======
     const isSandboxed = turnPolicy.executionEnvironment === 'sandbox';
     const protectedPlace: SandboxVerdict = {
       decision: 'prompt',
       warning: this.#deps.t('sandbox.access.sensitive'),
     };
-    if (action.kind === 'web-page' && isSandboxed)
-      return this.#judgeHost(subChatId, hostOf(action));
+    if (action.kind === 'web-page' && isSandboxed) return this.#judgePage(subChatId, action);
     if (action.kind === 'web-page' || action.kind === 'tool') return { decision: 'default' };
+    if (action.kind === 'command' && isSandboxed) {
+      const access = this.#deps.store.takeRequested(subChatId, action.command);
+      return { decision: 'default', access };
+    }
     const policy = this.#deps.getPolicy(subChatId, workspace);
     if (action.kind === 'command') {
       const isOpen = (file: string): boolean => getPathAccess(policy, file) !== 'sensitive';
       return action.namedFiles.every(isOpen) ? { decision: 'default' } : protectedPlace;
->>>>>>> 9ea7a0db (permissions: give full access to nobody but the owner, and one coverage to each approval)
     }
     if (action.kind === 'deletion') {
       const isOpen = (file: string): boolean => {
@@ -82,7 +65,10 @@ export class ToolConfinement implements ToolSandbox {
       return action.paths.every(isOpen) ? { decision: 'default' } : protectedPlace;
     }
     const isRead = action.kind !== 'file-change';
-    const judgement = judgePath(policy, action.path, isRead);
+    const judgement =
+      !isRead && (await isUsedByGit(action.path, policy.readwritePaths))
+        ? { decision: 'prompt' as const }
+        : judgePath(policy, action.path, isRead);
     if (judgement.decision === 'forbidden') return judgement;
     if (judgement.decision === 'prompt') return protectedPlace;
     // In the task's own folders, the permission mode still decides about changes, as it does for commands.

@@ -60,7 +60,7 @@ async function requestAccess(input: Input, call: HostToolCall, deps: Deps) {
   const { subChatId, cwd, signal, approvals } = call;
   const isAgreed = (): boolean => approvals.agreedAccess === 'full' && !signal.aborted;
   // The review judges the access together with the command that it is for, so it is not asked twice.
-  const isReviewedLater = !isAgreed() && deps.getModeState().mode === 'auto_review';
+  const isReviewedLater = !isAgreed() && deps.getModeState(subChatId).mode === 'auto_review';
   const resolve = () => canonicalizeRuntimePath(input.path.replace(/^~(?=$|\/)/, homedir), cwd);
   const path = resolve();
   if (path === null) return errorResult('The path is not valid.');
@@ -79,12 +79,8 @@ async function requestAccess(input: Input, call: HostToolCall, deps: Deps) {
     request,
     policy,
     signal,
-<<<<<<< HEAD
     permissionModeState:
-      isAgreed() || isReviewedLater ? { mode: 'full_access' } : deps.getModeState(),
-=======
-    permissionModeState: isAgreed() ? { mode: 'full_access' } : deps.getModeState(subChatId),
->>>>>>> 9ea7a0db (permissions: give full access to nobody but the owner, and one coverage to each approval)
+      isAgreed() || isReviewedLater ? { mode: 'full_access' } : deps.getModeState(subChatId),
     justification: input.justification,
   });
   if (decision.decision === 'deny')
@@ -104,14 +100,9 @@ async function requestAccess(input: Input, call: HostToolCall, deps: Deps) {
   const isCurrent = (): boolean =>
     isUsersDecision ||
     isAgreed() ||
-<<<<<<< HEAD
-    deps.getModeState().mode === (isReviewedLater ? 'auto_review' : 'full_access');
+    deps.getModeState(subChatId).mode === (isReviewedLater ? 'auto_review' : 'full_access');
   const isUnreviewed = isReviewedLater && !isUsersDecision;
   return deps.store.addLinuxExecutionGrant(subChatId, grant, isCurrent, isUnreviewed)
-=======
-    deps.getModeState(subChatId).mode === 'full_access';
-  return deps.store.addLinuxExecutionGrant(subChatId, grant, isCurrent)
->>>>>>> 9ea7a0db (permissions: give full access to nobody but the owner, and one coverage to each approval)
     ? textResult(`The next command, and only that one, may ${input.access} ${path}.`)
     : errorResult(
         `${path} has several hard links, so it cannot be opened alone. Ask for its folder.`,

@@ -13,9 +13,7 @@ async function loadFont(font: Blob): Promise<void> {
   document.fonts.add(await face.load());
 }
 
-addEventListener('message', async ({ data, source }: MessageEvent<DiagramRequest>) => {
-  if (source !== window.parent) return;
-  const { id, code, config, font, fontFamily } = data;
+async function draw({ id, code, config, font, fontFamily }: DiagramRequest): Promise<void> {
   try {
     await (fontLoaded ??= loadFont(font));
     document.body.style.fontFamily = fontFamily;
@@ -24,5 +22,9 @@ addEventListener('message', async ({ data, source }: MessageEvent<DiagramRequest
   } catch {
     answer({ id });
   }
+}
+
+addEventListener('message', ({ data, source }: MessageEvent<DiagramRequest>) => {
+  if (source === window.parent) void draw(data);
 });
 answer({});
