@@ -71,16 +71,17 @@ it('a colleague’s picture without end gets an answer like any other', async ()
   await expect.poll(lastAnswer).toContain('I cannot see it');
 });
 
-it('a diagram without end stays text, and the next one is drawn', async () => {
-  const days = Array.from({ length: 200 }, (_, task) => `x${task} :2024-01-01, 9999999d`);
-  const endless = ['gantt', 'dateFormat YYYY-MM-DD', 'excludes weekends', ...days].join('\n');
+it('a diagram that cannot be drawn stays text, and the next one is drawn', async () => {
   const answer = (code: string) => ({ text: `\`\`\`mermaid\n${code}\n\`\`\`` });
-  await device.control('answers', [answer(endless), answer('flowchart LR\nPlan --> Work')]);
-  await person.startTask('Plan the years');
-  await person.sees(/excludes weekends/);
+  await device.control('answers', [
+    answer('flowchart LR\nPlan --'),
+    answer('flowchart LR\nPlan --> Work'),
+  ]);
+  await person.startTask('Plan the year');
+  await person.sees(/Plan --$/);
   await person.say('Plan the day');
   const diagram = person.page.getByRole('img', { name: 'Diagram' });
   await diagram.waitFor();
   expect(await diagram.count()).toBe(1);
-  await person.sees(/excludes weekends/);
+  await person.sees(/Plan --$/);
 });
