@@ -86,10 +86,12 @@ it('lets only the owner decide about commands, and about files outside the folde
     });
     await person.button('Deny').click();
   }
-  await expect.poll(() => listTexts().at(-1)).toContain('I may not read it.');
+  await expect.poll(listTexts).toContain('I may not read it.');
   const requests = JSON.stringify(await device.control('requests', { path: '/v1/messages' }));
   expect(requests).not.toContain('SSH-KEY');
-  await person.openSettings('Chat apps');
+  await person.openFromAccountMenu('Settings');
+  // The sidebar has a group of this name, too.
+  await person.button('Chat apps').last().click();
 });
 
 it('disconnects what the organisation does not allow, and says so', async () => {
