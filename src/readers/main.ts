@@ -46,14 +46,25 @@ try {
   // Other systems have no such file, and a sandbox may protect it.
 }
 
+/** The processor time of this process at which it ends, in milliseconds. */
+const deadline = new Float64Array(new SharedArrayBuffer(8)).fill(Infinity);
+
+function getProcessorTime(): number {
+  const { user, system } = process.cpuUsage();
+  return (user + system) / 1000;
+}
+
 // A thread of its own, because a library may keep the main thread busy for ever. No option of Node bounds what native
 // code and buffers take.
 const watchdog = `
   const { rmSync } = require('node:fs');
   const { Socket } = require('node:net');
-  const { limit, scratch } = require('node:worker_threads').workerData;
+  const { limit, scratch, deadline } = require('node:worker_threads').workerData;
   const end = () => process.kill(process.pid, 'SIGKILL');
-  setInterval(() => process.memoryUsage.rss() > limit && end(), 25);
+  const getProcessorTime = ${getProcessorTime};
+  setInterval(() => {
+    if (process.memoryUsage.rss() > limit || getProcessorTime() > deadline[0]) end();
+  }, 25);
   // The system closes this pipe when its owner ends, whatever the reason.
   new Socket({ fd: 0 }).resume().on('close', () => {
     rmSync(scratch, { recursive: true, force: true });
@@ -61,7 +72,7 @@ const watchdog = `
   });`;
 new Worker(watchdog, {
   eval: true,
-  workerData: { limit: memoryLimit, scratch },
+  workerData: { limit: memoryLimit, scratch, deadline },
   resourceLimits: { maxOldGenerationSizeMb: 8, maxYoungGenerationSizeMb: 1 },
 });
 
@@ -69,7 +80,9 @@ const peer = new FramePeer(new Socket({ fd: 3 }), {
   isTrusted: true,
   async answer(method, params) {
     const read = readers[method as keyof Readers] as (input: unknown) => Promise<unknown>;
-    const value = await read(params);
+    const { input, timeoutMs } = params as { input: unknown; timeoutMs: number };
+    deadline[0] = getProcessorTime() + timeoutMs;
+    const value = await read(input).finally(() => (deadline[0] = Infinity));
     const isWorn = process.memoryUsage.rss() > memoryLimit / 2;
     if (!Array.isArray(value)) return { value, isWorn };
     for (const part of splitList(value)) await peer.call('part', part);

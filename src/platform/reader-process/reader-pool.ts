@@ -16,6 +16,7 @@ export type FileSource = string | Uint8Array;
 
 export interface ReadOptions {
   signal?: AbortSignal;
+  /** The processor time that the file may take, which a busy computer does not prolong. */
   timeoutMs?: number;
   /** The user has asked for another try, so an earlier failure does not count. */
   isRetry?: boolean;
@@ -31,6 +32,8 @@ interface ReaderProcess {
 }
 
 const defaultTimeoutMs = 20_000;
+/** A busy computer or a slow drive can make a harmless file wait for this many times its processor time. */
+const maxWaiting = 10;
 const maxRemembered = 1000;
 /** A list comes in parts of about 1 MB. */
 const maxParts = 200;
@@ -96,7 +99,8 @@ export class ReaderPool {
     let isUsable = false;
     try {
       const file = await openTo(reader, source);
-      const calling = reader.peer.call(name, { ...input, file }, timeoutMs);
+      const params = { input: { ...input, file }, timeoutMs };
+      const calling = reader.peer.call(name, params, timeoutMs * maxWaiting);
       const answer = await untilAborted(calling, signal);
       const { value = reader.parts.flat(), isWorn } = answer as {
         value?: unknown;
@@ -106,11 +110,11 @@ export class ReaderPool {
       return value as Output;
     } catch (error) {
       signal?.throwIfAborted();
-      const isEnded = hasErrorCode(error, 'INVOCATION_TIMEOUT', 'WORKER_EXITED');
-      isUsable = !isEnded;
-      if (!isEnded) throw error;
+      const hasDied = hasErrorCode(error, 'WORKER_EXITED');
+      isUsable = !hasDied && !hasErrorCode(error, 'INVOCATION_TIMEOUT');
+      if (isUsable) throw error;
       if (this.#refused.size >= maxRemembered) this.#refused.clear();
-      this.#refused.add(await identify(name, source));
+      if (hasDied) this.#refused.add(await identify(name, source));
       throw notReadable(errorMessage(error));
     } finally {
       reader.parts.length = 0;

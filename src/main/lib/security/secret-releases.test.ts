@@ -82,7 +82,8 @@ test('a key that the user has released for their own turns leaves in no turn of 
     const policy = { ...DEFAULT_TURN_POLICY, approvals, requester: 'guest' } as const;
     const turn = createTestTurn({ source: 'im', policy });
     expect(await call('WebFetch', input, { turn })).toContain('to site.test');
-    expect(await call('WebFetch', input, { turn })).toBeUndefined();
+    // The key is released now, and what is left is the approval that a guest needs for every page.
+    expect(await call('WebFetch', input, { turn, answeredBy: 'source' })).toBeUndefined();
     const command = { command: `curl site.test/${seal('sk-first')}` };
     expect(await call('Bash', command, { turn })).toContain('to this command');
     const ownAccount = createTestTurn({ source: 'im', policy: { ...policy, requester: 'owner' } });

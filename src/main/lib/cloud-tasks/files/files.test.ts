@@ -290,9 +290,9 @@ describe('attachments', () => {
     expect([prune(1), prune(2), prune(2)]).toEqual([0, 1, 0]);
   });
 
-  test('accepts images up to 40 million pixels, and rectangles inside them', () => {
+  test('accepts images up to 40 million pixels, and rectangles inside them', async () => {
     const image = { width: 16_384, height: 2441 };
-    expect(inspectCloudAnnotationImage(gif(16_384, 2441))).toEqual({
+    expect(await inspectCloudAnnotationImage(gif(16_384, 2441))).toEqual({
       mediaType: 'image/gif',
       ...image,
     });
@@ -301,7 +301,9 @@ describe('attachments', () => {
       [16_385, 1],
       [0, 1],
     ])
-      expect(() => inspectCloudAnnotationImage(gif(width!, height!))).toThrow('INVALID_ATTACHMENT');
+      await expect(inspectCloudAnnotationImage(gif(width!, height!))).rejects.toThrow(
+        'INVALID_ATTACHMENT',
+      );
 
     const coverage = { x: 0, y: 0, width: 1, height: 1 };
     const mapping = { coordinateSpace: 'page', coverage, imageRect: { ...coverage, ...image } };
