@@ -181,7 +181,7 @@ it('queues a text that was begun before the approval appeared, and takes the nex
   await screen.findByText('On it.');
   const box = screen.getByRole('textbox', { name: 'Message' });
   await user.type(box, 'Also add last');
-  tell('chat:interactions-changed', { pendingInteractions: [approvalOf(runsCommand)] });
+  tell('chat:interactions-changed', { pendingInteractions: [approvalOf(runsCommand, 'later')] });
   await user.type(box, ' year{Enter}');
   await waitFor(() =>
     expect(submit.mock.lastCall?.[0]).toMatchObject({ prompt: 'Also add last year' }),
