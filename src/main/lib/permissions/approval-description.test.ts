@@ -54,6 +54,8 @@ test.each([
   ['grep -r tax /srv', 'local', /^The command changes no files\.$/],
   ['grep -r tax /srv > list.txt', 'local', /can change your files/],
   ['mkdir a b', 'local', /can change your files/],
+  ['echo x >> ../.profile', 'local', /can change your files/],
+  ['echo x > a; echo y > b', 'local', /can change your files/],
 ] as const)('%s (%s) is said to change only what it can reach', async (command, where, summary) => {
   const place = { cwd: '/tmp', directory: '/tmp' };
   const policy = { ...DEFAULT_TURN_POLICY, executionEnvironment: where };
@@ -61,6 +63,15 @@ test.each([
   const action = await readToolAction({ toolName: 'Bash', input, turn: { policy }, ...place });
   const description = await describeApproval('en', { action, input, taskDirectory: '/tmp' });
   expect(description.summary).toMatch(summary);
+});
+
+test.each([
+  ['https://accounts.example@evil.example/?d=4200', 'evil.example'],
+  ['https://accounts.ex\u0430mple/', 'accounts.xn--exmple-4nf'],
+])('%s is titled with the site that it leads to', async (url, site) => {
+  const action = { kind: 'web-page', url } as const;
+  const description = await describeApproval('en', { action, input: {}, taskDirectory: '/' });
+  expect(description).toMatchObject({ title: `Open a web page on ${site}`, subject: url });
 });
 
 test('a command that can act in an account of the user says so', async () => {

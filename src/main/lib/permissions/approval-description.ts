@@ -84,7 +84,8 @@ async function describeAction(facts: ApprovalFacts, t: Translator): Promise<Appr
       return describeDeletion(action.paths, taskDirectory, t);
     case 'web-page':
       return {
-        title: t('permissions.webPage'),
+        // The address can begin with the name of another site, as "https://known.example@other.example" does.
+        title: t('permissions.webPage', { site: new URL(action.url).host }),
         subject: action.url,
       };
     case 'tool':
@@ -200,7 +201,7 @@ function describeDocument(
 }
 
 /** Shows the lines that change, or the whole text if nothing was there before. */
-function describeChange(
+export function describeChange(
   before: string,
   after: string,
 ): Pick<ApprovalDescription, 'subject' | 'form'> {

@@ -3,6 +3,8 @@ import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 import { hasParentSegment, parsePlainCommand } from './shell-commands/plain-command.ts';
 import { isRepeatable } from './repeatable-command.ts';
 import { readReplacedFile } from './replaced-file.ts';
+import { readShellScript } from './shell-commands/read-script.ts';
+import { writesFile } from './shell-commands/writes-file.ts';
 
 export interface CommandEffect {
   kind: 'createFile' | 'replaceFile' | 'appendToFile' | 'createFolder';
@@ -38,7 +40,9 @@ export async function readCommandEffect(
 
 /** Returns whether the command is known to change no file, wherever it reads. */
 export function changesNoFile(command: string): boolean {
-  return isRepeatable(command) && !/\b(?:mkdir|touch)\b/.test(command);
+  if (!isRepeatable(command) || /\b(?:mkdir|touch)\b/.test(command)) return false;
+  const { commands = [] } = readShellScript(command) ?? {};
+  return !commands.some(({ redirections }) => redirections.some(writesFile));
 }
 
 function readSingleOperand(program: string, args: string[]): string | undefined {

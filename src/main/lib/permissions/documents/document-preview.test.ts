@@ -18,7 +18,7 @@ test('a new document is shown as it will look, with its page header and the data
 });
 
 test('a joined PDF is shown as the list of its files', () => {
-  expect(preview('', ['offer.pdf', 'terms.pdf:2-5,1'])).toEqual({
+  expect(preview('', ['offer.pdf', '--overwrite', 'terms.pdf:2-5,1'])).toEqual({
     content: '- offer.pdf\n- terms.pdf, pages 2-5,1',
   });
 });

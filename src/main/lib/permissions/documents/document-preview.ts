@@ -18,6 +18,8 @@ const contentFields = new Set(
 const styleFields = new Set(
   'bold color fill align wrap box x y width size layout type categories values stacked'.split(' '),
 );
+/** The options of the scripts that take no value. */
+const flags = new Set(['landscape', 'overwrite']);
 const maxShownRows = 200;
 
 /** Describes what an office script writes, from its input: Markdown, a workbook in JSON or a list of operations. */
@@ -155,8 +157,8 @@ function describeOptions(args: readonly string[], t: Translator): string {
       lines.push(`- ${escapeMarkdown(file + part)}`);
       continue;
     }
-    const hasValue = given === undefined && args[index + 1]?.startsWith('-') === false;
-    const text = escapeMarkdown(hasValue ? args[++index]! : (given ?? ''));
+    const hasValue = given === undefined && !flags.has(name);
+    const text = escapeMarkdown((hasValue ? args[++index] : given) ?? '');
     if (name === 'header') lines.push(t('permissions.preview.header', { text }));
     if (name === 'footer') lines.push(t('permissions.preview.footer', { text }));
   }
