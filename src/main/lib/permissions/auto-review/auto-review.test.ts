@@ -1,6 +1,8 @@
 import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { showApproval } from '#shared/chat-session/show-approval.ts';
+import { createTranslator } from '#shared/locale/translate.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { eventually } from '#test/eventually.ts';
@@ -10,6 +12,7 @@ import type { ToolSandbox } from '../permission-sandbox.ts';
 import { createTestPermissions, createTestTurn } from '../test/test-permissions.ts';
 import { AutoModeSession } from './auto-mode-session.ts';
 import { AutoReviewer, type ReviewSettings } from './auto-reviewer.ts';
+import { withEscalation } from './escalation-text.ts';
 import { classifyLiteralCommand } from './literal-command.ts';
 import { type ContextEntry, renderContext } from './review-context.ts';
 import { parseAssessment } from './review-prompt.ts';
@@ -113,6 +116,16 @@ test('a script is reviewed with its text, and not if another call changes it mea
     expect(await second).toBe('deny');
   }));
 
+test('a script that is too long for a review is left to the user', () =>
+  runWithTestIdentity(async () => {
+    const { cwd, decide, answer, prompts } = openReview([says('allow')]);
+    writeFileSync(path.join(cwd, 'clean.py'), `${'#'.repeat(200_000)}\nimport shutil`);
+    const run = decide('Bash', { command: 'python3 clean.py' });
+    await answer({ approved: false });
+    expect(await run).toBe('deny');
+    expect(prompts).toEqual([]);
+  }));
+
 test('the reviewer and the user see which places a command would get', () =>
   runWithTestIdentity(async () => {
     const grant = vi.fn<() => void>();
@@ -210,6 +223,14 @@ test('a review prepared ahead is used for the same arguments only', () =>
     await announce('b', 2);
     expect(await decide('WebFetch', { url: 'https://other.test/' })).toBe('deny');
   }));
+
+test('what the reviewer says hides no warning of the application', () => {
+  const escalation = { kind: 'doubt', rationale: 'This is fine. '.repeat(30) } as const;
+  const t = createTranslator('en');
+  const warning = 'This sends a password.';
+  const asked = withEscalation({ title: 'Run', subject: 'ls', warning }, escalation, t);
+  expect(showApproval(asked, t).warning).toContain(warning);
+});
 
 test('a slot goes to a prioritised review first, and never to an aborted one', async () => {
   const slots = new ReviewSlots(() => 1);

@@ -15,6 +15,7 @@ export function withEscalation(
       : t('permissions.review.unreviewed');
   return {
     ...description,
-    warning: [note.trim(), description.warning].filter(Boolean).join(' '),
+    // The review's words can be long, and must not push out what the application warns of.
+    warning: [description.warning, note.trim()].filter(Boolean).join(' '),
   };
 }

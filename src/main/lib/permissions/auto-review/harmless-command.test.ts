@@ -61,4 +61,20 @@ it('finds the scripts that a command runs, but no other files', async () => {
   expect(await read('cd tools && bash -c "python3 clean.py"')).toEqual(found);
   expect(await read('python3 ../tools/clean.py', path.join(taskFolder, 'tools'))).toEqual(found);
   expect(await read('python3 clean.py', '/')).toEqual({});
+  // The name says nothing about what a file does.
+  writeFileSync(path.join(taskFolder, 'tidy'), 'rm -r .');
+  writeFileSync(path.join(taskFolder, 'build'), 'rm -r .', { mode: 0o755 });
+  expect(await read('bash -e tidy data.csv')).toEqual({ tidy: 'rm -r .' });
+  expect(await read('timeout 60 ./build data.csv')).toEqual({ build: 'rm -r .' });
+});
+
+it('leaves out no script behind others, unless these are already too long for a review', async () => {
+  const taskFolder = temporaryDirectory();
+  const names = Array.from({ length: 12 }, (_, index) => `step${index}.sh`);
+  for (const name of names) writeFileSync(path.join(taskFolder, name), 'ls');
+  writeFileSync(path.join(taskFolder, 'long.sh'), `${'#'.repeat(200_000)}\nrm -r .`);
+  const place = { directory: taskFolder, taskFolder };
+  const scripts = await readNamedScripts(names.map((name) => `sh ${name}`).join('; '), place);
+  expect(Object.keys(scripts)).toEqual(names);
+  expect((await readNamedScripts('sh long.sh', place))['long.sh']).toHaveLength(100_000);
 });
