@@ -7,6 +7,10 @@ export const memoryActivityTexts = {
     zh: '你是{name}，用户的办公助手。\n\n- 用用户使用的语言回答。\n- 力求准确，不确定的地方要说明。\n- 简洁友好，先说结果。',
   },
   'memory.confirm': { en: 'Remember this for all tasks?', zh: '要为所有任务记住这条内容吗？' },
+  'memory.confirm.forget': {
+    en: 'Forget this rule for all tasks?',
+    zh: '要在所有任务中忘记这条规则吗？',
+  },
   'memory.confirm.text': {
     en: 'You have not said this yourself. A file, a page or a message may have suggested it.',
     zh: '这不是您自己说的，可能来自文件、网页或消息。',

@@ -1,6 +1,6 @@
 import { normalizeMemoryEntryForDedup } from './entry-text.ts';
 
-interface Entry {
+export interface RatedEntry {
   text: string;
   importance: string | undefined;
 }
@@ -10,7 +10,7 @@ interface Entry {
  * if it may.
  */
 export function findStrictRuleRefusal(
-  entries: readonly Entry[],
+  entries: readonly RatedEntry[],
   { content = '', oldText = '' }: { content?: string; oldText?: string },
 ): string | undefined {
   const needle = oldText.trim();

@@ -16,6 +16,7 @@ import {
   textResult,
   toInputSchema,
 } from '#main/lib/host-tools/registry/tool-results.ts';
+import { describeChange } from '#main/lib/permissions/approval-description.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { getMemoryDisplayNameFromPath } from '#shared/memory/memory-files.ts';
 import { MEMORY_WRITE_TOOL_NAME } from '#shared/memory/memory-records.ts';
@@ -23,7 +24,7 @@ import { isAwarenessEffectivelyEnabled } from '../awareness-settings.ts';
 import type { AwarenessMutationLease } from '../mutation-lock.ts';
 import { handleMemorySearch, readMemory } from './memory-read.ts';
 import { handleMemoryWrite } from './memory-write.ts';
-import { memoryWriteSchema } from './mutation.ts';
+import { type EntryChange, memoryWriteSchema } from './mutation.ts';
 import { buildFaithfulWriteDescription, type MemoryWriter } from './write-description.ts';
 
 type ToolDefinition = Pick<BuiltinTool, 'name' | 'inputSchema'> & { description?: string };
@@ -90,7 +91,7 @@ export function createMemoryTools(): BuiltinTool[] {
         sourceChatId: chatId,
         operationId: `${turnId}:${callId}`,
         assertWriteAllowed: () => signal.throwIfAborted(),
-        confirm: (content) => confirmEntry(content, call),
+        confirm: (change) => confirmChange(change, call),
       });
       const text = JSON.stringify(result);
       return result.success ? textResult(text) : errorResult(text);
@@ -109,8 +110,8 @@ export function createMemoryTools(): BuiltinTool[] {
   }));
 }
 
-async function confirmEntry(
-  content: string,
+async function confirmChange(
+  { content, replaced }: EntryChange,
   { subChatId, approvals, signal }: HostToolCall,
 ): Promise<boolean> {
   const { approved } = await runtimeInteractionCoordinator.ask(
@@ -121,8 +122,8 @@ async function confirmEntry(
       toolInput: { content },
       surfaceDetails: {
         icon: 'brain',
-        title: t('memory.confirm'),
-        subject: content,
+        title: t(content === undefined ? 'memory.confirm.forget' : 'memory.confirm'),
+        ...describeChange(replaced ?? '', content ?? ''),
         summary: t('memory.confirm.text'),
       },
       approvals,

@@ -7,7 +7,7 @@ import type { MemoryTarget } from '#shared/memory/memory-records.ts';
 import { agentWriteStarting } from '../memory-events.ts';
 import { awarenessMutationJobLock } from '../mutation-lock.ts';
 import { removeFromBackups } from '../store/reflection-backup.ts';
-import { findStrictRuleRefusal } from '../store/strict-rules.ts';
+import { findStrictRuleRefusal, type RatedEntry } from '../store/strict-rules.ts';
 import { DEFAULT_AGENT_NAME } from '../store/awareness-paths.ts';
 import { computeEntryMetaHash, getEntryMetaMap, setEntryMeta } from '../store/entry-meta.ts';
 import { AwarenessIdentityContext } from '../store/identity-context.ts';
@@ -86,26 +86,44 @@ async function mutate(
   return run();
 }
 
-/** Returns why the content must not be remembered. A rule counts as strict only in the user's own words. */
+/**
+ * Returns why the change must not be made. A rule counts as strict only in the user's own words, and foreign text can
+ * neither add an entry nor touch a strict rule unless the user agrees.
+ */
 async function findContentRefusal(
   mutation: MemoryMutation,
   { writer, subChatId, confirm }: MemoryWriteContext,
 ): Promise<string | undefined> {
-  const { action, target, content = '', oldText } = mutation;
-  if (action === 'remove') return undefined;
+  const { action, target, content = '' } = mutation;
   if (redactSecrets(content) !== content || content.includes(redactedSecret)) {
     return 'Passwords, keys and other secrets are never remembered, because every later task would send them to its model. Save the fact without the secret, if it is of use.';
   }
   if (target === 'daily') return undefined;
+  const earlier = await findEarlierEntry(target, mutation);
+  const isStrict = earlier?.importance === 'critical';
+  if (action === 'remove' && !isStrict) return undefined;
+  const change = { content: action === 'remove' ? undefined : content, replaced: earlier?.text };
+  const known = isStrict ? undefined : earlier?.text;
   const origin =
     subChatId === undefined
       ? { isUsers: writer !== 'reflection', mayBeForeign: false }
-      : findOrigin(content, subChatId, oldText);
+      : findOrigin(change.content ?? earlier?.text ?? '', subChatId, known);
   if (!origin.isUsers && mutation.importance === 'critical') mutation.importance = 'normal';
-  if (!origin.mayBeForeign || (await confirm?.(content))) return undefined;
+  if (!origin.mayBeForeign || (await confirm?.(change))) return undefined;
   return confirm
-    ? 'The user does not want this to be remembered.'
+    ? 'The user does not want this change.'
     : 'Only what the user has said is remembered here. Use their own words, or leave it out.';
+}
+
+/** Returns the entry that is really there. What the model calls the earlier text may be the foreign text itself. */
+async function findEarlierEntry(
+  target: MemoryTarget,
+  { action, oldText = '' }: MemoryMutation,
+): Promise<RatedEntry | undefined> {
+  const needle = oldText.trim();
+  if (action === 'add' || needle === '') return undefined;
+  const entries = await readRatedEntries(MemoryStore.getInstance(), target);
+  return entries.find(({ text }) => text.includes(needle));
 }
 
 async function mutateStructuredMemory(
@@ -143,7 +161,7 @@ async function mutateStructuredMemory(
   return result;
 }
 
-async function readRatedEntries(store: MemoryStore, target: MemoryTarget) {
+async function readRatedEntries(store: MemoryStore, target: MemoryTarget): Promise<RatedEntry[]> {
   await store.loadFromDisk();
   const entries = store.getEntries(target);
   const meta = await getEntryMetaMap(store.agentName, entries, target);

@@ -47,8 +47,14 @@ export interface MemoryWriteContext {
   operationId?: string;
   mutationLease?: AwarenessMutationLease;
   assertWriteAllowed?: () => void;
-  /** Asks the user about an entry that foreign text may have suggested. Without it, such an entry is refused. */
-  confirm?: (content: string) => Promise<boolean>;
+  /** Asks the user about a change that foreign text may have suggested. Without it, such a change is refused. */
+  confirm?: (change: EntryChange) => Promise<boolean>;
+}
+
+/** An entry that is added, replaced or, without new content, removed. */
+export interface EntryChange {
+  content?: string;
+  replaced?: string;
 }
 
 export interface MutationResult {
