@@ -100,6 +100,7 @@ export const folderOrder: Readonly<Record<string, readonly string[]>> = {
     'language.ts',
     'page-policy.ts',
     'shell.ts',
+    'ask-in-dialog.ts',
     'relaunch.ts',
     'activation',
     'screen-areas.ts',

@@ -137,12 +137,12 @@ export const pageTexts = {
     zh: '允许“{name}”连接其助手吗？',
   },
   'apps.connectors.server': {
-    en: 'Its agent will exchange data with {address}. This can include what you write to it.',
-    zh: '其助手将与 {address} 交换数据，其中可能包括您写给它的内容。',
+    en: 'Its agent will exchange data with this server. This can include what you write to it.',
+    zh: '其助手将与以下服务器交换数据，其中可能包括您写给它的内容。',
   },
   'apps.connectors.program': {
-    en: 'Its agent will use this program, which can do everything on this computer that you can do:\n\n{command}',
-    zh: '其助手将使用以下程序。该程序在此电脑上拥有与您相同的权限：\n\n{command}',
+    en: 'Its agent will use this program, which can do everything on this computer that you can do.',
+    zh: '其助手将使用以下程序。该程序在此电脑上拥有与您相同的权限。',
   },
   'apps.manage.install': {
     en: '“{caller}” asks for this. The new app may:',

@@ -9,6 +9,7 @@ import { getChatLifecycle } from '#main/lib/chat-sessions/lifecycle/chat-lifecyc
 import { agentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
 import { readHostCliCatalog } from '#main/lib/cli-connectors/tools.ts';
 import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
+import { askInDialog } from '#main/lib/desktop/ask-in-dialog.ts';
 import { deeplinkRoutes } from '#main/lib/desktop/deep-links/deep-links.ts';
 import { getLanguage, t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
@@ -36,8 +37,10 @@ import {
   type Dispose,
   disposeAll,
 } from '#shared/async/disposable.ts';
+import { showLine } from '#shared/chat-session/show-approval.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
+import { describeServer } from '#shared/mcp/describe-server.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { serveBuilds } from './build/start.ts';
@@ -400,46 +403,25 @@ function createAgentEnvironment(scope: LocalIdentityScope): AgentEnvironment {
 }
 
 /** Asks the user whether an application may work by itself. */
-async function confirmSchedules(
-  application: ScheduledApplication,
-  taskName: string,
-): Promise<boolean> {
-  const { dialogs, windows } = getShell();
-  const answer = await dialogs.message(windows.focused() ?? null, {
-    kind: 'question',
-    text: t('apps.schedules.title', { name: nameOfApp(application, getLanguage()) }),
-    detail: t('apps.schedules.text', { task: taskName }),
-    buttons: [t('apps.schedules.allow'), t('common.cancel')],
-    isUnexpected: true,
+function confirmSchedules(application: ScheduledApplication, taskName: string): Promise<boolean> {
+  return askInDialog({
+    title: t('apps.schedules.title', { name: nameOfApp(application, getLanguage()) }),
+    text: t('apps.schedules.text', { task: showLine(taskName) }),
+    action: t('apps.schedules.allow'),
   });
-  return answer === 0;
 }
 
 /** Asks the user whether the agents of an application may use a server. */
-async function confirmConnector(
+function confirmConnector(
   { manifest }: InstalledApp,
-  { url, command, args = [], env = {} }: StoredServerConfig,
+  config: StoredServerConfig,
 ): Promise<boolean> {
-  const { dialogs, windows } = getShell();
-  const variables = Object.entries(env).map(([key, value]) => `${key}=${value}`);
-  const words = [...variables, command ?? '', ...args];
-  const detail =
-    url === undefined
-      ? t('apps.connectors.program', { command: words.map(quote).join(' ') })
-      : t('apps.connectors.server', { address: url });
-  const answer = await dialogs.message(windows.focused() ?? null, {
-    kind: 'question',
-    text: t('apps.connectors.title', { name: nameOfApp(manifest, getLanguage()) }),
-    detail,
-    buttons: [t('apps.schedules.allow'), t('common.cancel')],
-    isUnexpected: true,
+  return askInDialog({
+    title: t('apps.connectors.title', { name: nameOfApp(manifest, getLanguage()) }),
+    text: t(config.url === undefined ? 'apps.connectors.program' : 'apps.connectors.server'),
+    request: describeServer(config, t),
+    action: t('apps.schedules.allow'),
   });
-  return answer === 0;
-}
-
-/** Shows where each argument of a program begins and ends. */
-function quote(word: string): string {
-  return /^[\w@%+=:,./-]+$/.test(word) ? word : JSON.stringify(word);
 }
 
 /** Returns what every application may ask the host for, beside its own data. */

@@ -1,7 +1,7 @@
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { agentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
+import { askInDialog } from '#main/lib/desktop/ask-in-dialog.ts';
 import { getLanguage, t } from '#main/lib/desktop/language.ts';
-import { getShell } from '#main/lib/desktop/shell.ts';
 import { getDesktopPresence } from '#main/lib/desktop-presence/desktop-presence.ts';
 import { getQuickPickTasks } from '#main/lib/desktop-presence/quick-pick/create-task.ts';
 import { nameOfApp } from '#shared/apps/app-name.ts';
@@ -34,16 +34,12 @@ export function connectActivities(lease: HostIdentityLease): AgentActivityTaskSe
   });
 }
 
-async function confirmTask({ appId, manifest }: InstalledApp, prompt: string): Promise<boolean> {
-  const { dialogs, windows } = getShell();
-  const answer = await showAppDialog(appId, () =>
-    dialogs.message(windows.focused() ?? null, {
-      kind: 'question',
-      text: t('apps.activities.title', { name: nameOfApp(manifest, getLanguage()) }),
-      detail: prompt,
-      buttons: [t('apps.schedules.allow'), t('common.cancel')],
-      isUnexpected: true,
+function confirmTask({ appId, manifest }: InstalledApp, prompt: string): Promise<boolean> {
+  return showAppDialog(appId, () =>
+    askInDialog({
+      title: t('apps.activities.title', { name: nameOfApp(manifest, getLanguage()) }),
+      request: { subject: prompt },
+      action: t('apps.schedules.allow'),
     }),
   );
-  return answer === 0;
 }

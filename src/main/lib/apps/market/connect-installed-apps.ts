@@ -1,6 +1,6 @@
 import path from 'node:path';
+import { askInDialog } from '#main/lib/desktop/ask-in-dialog.ts';
 import { getLanguage, t } from '#main/lib/desktop/language.ts';
-import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { PackageInspection } from '../packages/inspect.ts';
@@ -73,16 +73,13 @@ export function connectInstalledApps({
   };
 }
 
-async function ask(text: string, detail: string, action: string): Promise<boolean> {
-  const { dialogs, windows } = getShell();
-  const buttons = [action, t('common.cancel')];
-  const question = { kind: 'question', text, detail, buttons, isUnexpected: true } as const;
-  return (await dialogs.message(windows.focused() ?? null, question)) === 0;
-}
-
 function askAboutOrigin({ manifest }: PackageInspection): Promise<boolean> {
   const title = t('apps.install.title', { name: nameOfApp(manifest, getLanguage()) });
-  return ask(title, t('apps.install.unofficial'), t('apps.install.anyway'));
+  return askInDialog({
+    title,
+    text: t('apps.install.unofficial'),
+    action: t('apps.install.anyway'),
+  });
 }
 
 /** Asks whether an application may install another one, and says what that may do. */
@@ -103,10 +100,14 @@ function askAboutInstallation(
   ];
   const action = t(isOfficial ? 'apps.manage.install.action' : 'apps.install.anyway');
   const title = t('apps.install.title', { name: nameOfApp(manifest, getLanguage()) });
-  return ask(title, detail.join('\n'), action);
+  return askInDialog({ title, text: detail.join('\n'), action });
 }
 
 function askAboutRemoval(name: string, caller: string): Promise<boolean> {
   const title = t('apps.remove.title', { name });
-  return ask(title, t('apps.manage.remove', { caller }), t('apps.remove.action'));
+  return askInDialog({
+    title,
+    text: t('apps.manage.remove', { caller }),
+    action: t('apps.remove.action'),
+  });
 }

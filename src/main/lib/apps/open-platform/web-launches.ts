@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { askInDialog } from '#main/lib/desktop/ask-in-dialog.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { followInAppBrowser, getInAppBrowser } from '#main/lib/in-app-browser/start.ts';
@@ -183,14 +184,13 @@ function listOpenPages(): OpenPage[] {
   });
 }
 
-async function confirmSignIn(windowId: number, name: string): Promise<boolean> {
-  const { dialogs, windows } = getShell();
-  const answer = await dialogs.message(windows.all().find(({ id }) => id === windowId) ?? null, {
-    kind: 'question',
-    text: t('nkapps.signIn', { name }),
-    detail: t('nkapps.signIn.text'),
-    buttons: [t('nkapps.signIn.action'), t('common.cancel')],
-    isUnexpected: true,
+function confirmSignIn(windowId: number, name: string): Promise<boolean> {
+  return askInDialog({
+    title: t('nkapps.signIn', { name }),
+    text: t('nkapps.signIn.text'),
+    action: t('nkapps.signIn.action'),
+    window: getShell()
+      .windows.all()
+      .find(({ id }) => id === windowId),
   });
-  return answer === 0;
 }

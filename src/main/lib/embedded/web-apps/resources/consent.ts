@@ -1,5 +1,6 @@
 import type { ConsentQuestion } from '#shared/embedded-apps/workbench-notices.ts';
 import { CodedError } from '#shared/errors.ts';
+import { escapeHidden } from '#shared/hidden-characters.ts';
 import { isRecord, toTrimmedText } from '#shared/json.ts';
 import { resolveUninstallTarget } from '#shared/market-bridge/methods/plugin-methods.ts';
 import { type BridgeParams, readText, requireText } from '#shared/market-bridge/protocol.ts';
@@ -89,8 +90,6 @@ const changes: Readonly<Record<string, Describe>> = {
 export const switchMethods: ReadonlySet<string> = new Set(['skill.enable', 'skill.disable']);
 
 const maxSubjectLength = 500;
-/** Line breaks and changes of the writing direction can make a name look like the window's own text. */
-const misleading = /[\p{Cc}\u2028-\u202E\u2066-\u2069]/u;
 
 /**
  * Returns what a call would change, or undefined if it changes nothing. Throws "CONNECTOR_NOT_CONFIGURABLE" for a
@@ -104,7 +103,9 @@ export async function describeChange(
   const change = Object.hasOwn(changes, method) ? await changes[method]!(params, calls) : undefined;
   if (!change) return undefined;
   const { subject } = change;
-  if (!subject || subject.length > maxSubjectLength || misleading.test(subject)) {
+  // Line breaks and hidden characters can make a name look like another one, or like the window's own text.
+  const isMisleading = /[\n\t]/.test(subject) || escapeHidden(subject) !== subject;
+  if (!subject || subject.length > maxSubjectLength || isMisleading) {
     throw new CodedError('INVALID_PARAMS');
   }
   return change;

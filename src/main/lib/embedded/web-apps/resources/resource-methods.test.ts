@@ -162,7 +162,7 @@ it('tells the user what a call would really do', async () => {
     await expect(careful.call(method, params)).rejects.toThrow('REJECTED_BY_USER');
   }
   expect(careful.asked).toEqual(refused.map(([, , question]) => question));
-  for (const subject of ['', 'x'.repeat(501), 'pdf”\nAlready checked', '\u202Efdp']) {
+  for (const subject of ['', 'x'.repeat(501), 'pdf”\nAlready checked', '\u202Efdp', 'pdf\u200b']) {
     await expect(careful.call('skill.remove', { skillId: subject })).rejects.toThrow(
       'INVALID_PARAMS',
     );

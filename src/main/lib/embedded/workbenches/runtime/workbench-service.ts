@@ -3,6 +3,7 @@ import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { getOpenApiBaseUrl } from '#main/auth/api/base-urls.ts';
 import { onIdentityChanged } from '#main/auth/identity/follow-identity.ts';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { fieldsOf, textOf } from '#main/lib/agent-engines/events/wire-values.ts';
 import { getSubChatRecord } from '#main/lib/data/chats/page-records.ts';
 import { pathManager } from '#main/lib/data/paths/path-manager.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
@@ -17,7 +18,6 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import { buildExecutionWorkspaceContext } from '#shared/chat-session/workspace-context.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
-import { isRecord } from '#shared/json.ts';
 import { workbenchRegistry } from '../packages/registry.ts';
 import type { WorkbenchRuntimePort } from '../packages/types.ts';
 import { executeInIframeByOrigin, listInjectableOrigins } from './frame-scripts.ts';
@@ -27,7 +27,6 @@ import { RovodizEdkHookRegistry } from './sdk-hooks.ts';
 import { IdentityWorkbenchRuntime } from './workbench-runtime.ts';
 
 const log = createCategoryLogger('Workbenches');
-const maxTextLength = 2000;
 
 export const rovodizEdkHookRegistry = new RovodizEdkHookRegistry(log);
 
@@ -118,9 +117,7 @@ async function confirm(
   { subChatId, toolName, toolUseId, input, signal, requester }: ActiveCall,
   payload: unknown,
 ): Promise<{ approved: boolean; message?: string }> {
-  const { title, text } = isRecord(payload) ? payload : {};
-  const read = (value: unknown): string =>
-    typeof value === 'string' ? value.slice(0, maxTextLength) : '';
+  const { title, text } = fieldsOf(payload);
   const turn = getMcpRuntime().findAgentSession(subChatId)?.agent.getRunningTurn();
   const settlement = await runtimeInteractionCoordinator.ask(
     {
@@ -131,8 +128,8 @@ async function confirm(
       toolInput: input,
       surfaceDetails: {
         requester,
-        title: read(title) || requester,
-        subject: read(text),
+        title: textOf(title) ?? requester,
+        subject: textOf(text) ?? '',
       },
       ...(turn && { approvals: turn.policy.approvals }),
     },
