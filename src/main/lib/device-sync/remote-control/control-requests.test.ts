@@ -4,7 +4,6 @@ import {
   buildCanUseToolRequest,
   extractRcCard,
   parseControlRequest,
-  summarizeApprovalInput,
 } from './control-requests.ts';
 
 test('a request needs an id and a subtype', () => {
@@ -68,18 +67,4 @@ test('a card offers the options that have a label', () => {
   });
   for (const fault of [{ question: 1 }, { options: {} }, { options: [{}] }])
     expect(extractRcCard({ rcCard: { ...rcCard, ...fault } })).toBeUndefined();
-});
-
-const circular: Record<string, unknown> = {};
-circular.self = circular;
-
-test.each([
-  ['Bash', { command: 'ls' }, 'ls'],
-  ['Bash', {}, ''],
-  ['Edit', { file_path: '', path: '/a' }, 'File: /a'],
-  ['Write', {}, ''],
-  ['Search', { query: 'x' }, '{"query":"x"}'],
-  ['Search', circular, ''],
-])('a call of %s with %j is summarised', (toolName, input, expected) => {
-  expect(summarizeApprovalInput(toolName, input)).toBe(expected);
 });

@@ -1,9 +1,5 @@
 import { t } from '#main/lib/desktop/language.ts';
-import { isShellTool } from '#main/lib/permissions/policy/shell-verdict.ts';
-import { cutText } from '#shared/cut-text.ts';
 import { isRecord } from '#shared/json.ts';
-
-const maxSummaryLength = 300;
 
 /** A request of the remote client. */
 export interface ControlRequest {
@@ -123,22 +119,4 @@ export function extractRcCard(
     header: typeof header === 'string' ? header : 'Authorization',
     kind: typeof kind === 'string' ? kind : 'connector_pat',
   };
-}
-
-const fileTools: readonly string[] = ['Write', 'Edit', 'StrReplace'];
-
-/** Says in one line what a tool call would do. */
-export function summarizeApprovalInput(toolName: string, input: unknown): string {
-  const { command, file_path: filePath, path } = isRecord(input) ? input : {};
-  const toText = (value: unknown): string => (typeof value === 'string' ? value : '');
-  if (isShellTool(toolName)) return cutText(toText(command), maxSummaryLength);
-  if (fileTools.includes(toolName)) {
-    const file = toText(filePath) || toText(path);
-    return file && `File: ${file}`;
-  }
-  try {
-    return cutText(JSON.stringify(input) ?? '', maxSummaryLength);
-  } catch {
-    return '';
-  }
 }

@@ -1,4 +1,5 @@
 import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { fieldsOf, readEach, textOf } from '#main/lib/agent-engines/events/wire-values.ts';
 import type { ChatSessions } from '#main/lib/chat-sessions/create-chat-sessions.ts';
 import type { AgentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
 import { onConversationChanged } from '#main/lib/data/chats/core/conversation-changes.ts';
@@ -31,7 +32,6 @@ import {
   buildBudgetQuestion,
   buildCanUseToolRequest,
   parseControlRequest,
-  summarizeApprovalInput,
 } from './control-requests.ts';
 import { type AttachedSession, RcDataPlaneService } from './data-plane-service.ts';
 import {
@@ -364,24 +364,23 @@ export class RemoteControlService {
   }
 
   #ask({ bridge }: Session, { id, params }: SessionFrame & { id: unknown; params?: object }): void {
-    const toolCall = isRecord(params) && isRecord(params.toolCall) ? params.toolCall : {};
-    const { _meta, title, rawInput, content } = toolCall;
+    const { toolCall, _meta } = fieldsOf(params);
+    // What is not shown whole is answered at the computer.
+    if (fieldsOf(fieldsOf(_meta).dovri).answerSupported === false) return;
+    const { _meta: about, title, rawInput = {}, content } = fieldsOf(toolCall);
     const requestId = String(id);
-    const toolName = isRecord(_meta) ? String(_meta.toolName) : '';
+    const toolName = String(fieldsOf(about).toolName);
     const budget = this.#findBudget(requestId);
-    const input = budget ? { questions: [buildBudgetQuestion(budget)] } : rawInput;
-    const description = readDescription(content);
     const { payload } = buildCanUseToolRequest(
       requestId,
       budget ? 'AskUserQuestion' : toolName,
-      input,
+      budget ? { questions: [buildBudgetQuestion(budget)] } : rawInput,
       undefined,
-      { title: String(title), ...(description !== undefined && { description }) },
+      { title: String(title), description: readDescription(content) },
     );
     bridge.requestApproval(requestId, payload);
-    const summary = summarizeApprovalInput(toolName, rawInput);
     bridge.emitMetadata({
-      pending_action: { request_id: requestId, tool_name: toolName, summary },
+      pending_action: { request_id: requestId, tool_name: toolName, summary: title },
     });
     bridge.doReportStatus('requires_action');
   }
@@ -416,8 +415,8 @@ function publish({ bridge }: Session, message: SessionFrame, turnId: string): vo
   bridge.enqueueOutbound([{ type: 'session_update', turn_id: turnId, message }]);
 }
 
+/** The notes come first, because a long command or letter could end with false ones. */
 function readDescription(content: unknown): string | undefined {
-  const [first] = Array.isArray(content) ? (content as unknown[]) : [];
-  const text = isRecord(first) && isRecord(first.content) ? first.content.text : undefined;
-  return typeof text === 'string' ? text : undefined;
+  const texts = readEach(content, (block) => textOf(fieldsOf(fieldsOf(block).content).text));
+  return texts.toReversed().join('\n\n') || undefined;
 }

@@ -185,14 +185,21 @@ test('a remote client answers an approval, and gets the files of the conversatio
         kind: 'permission',
         toolName: 'Bash',
         toolInput: { command: 'ls' },
-        surfaceDetails: { title: 'Run a command', subject: 'ls' },
+        surfaceDetails: { title: 'Run a command', subject: 'ls\u202E', reason: 'To look' },
         subChatId: 'sub-chat',
       },
       new AbortController().signal,
     ),
   );
   const findRequest = () => server.published().find(({ type }) => type === 'control_request');
-  await eventually(findRequest).toMatchObject({ request: { subtype: 'can_use_tool' } });
+  await eventually(findRequest).toMatchObject({
+    request: {
+      subtype: 'can_use_tool',
+      title: 'Run a command',
+      input: {},
+      description: 'The agent says: To look\n\nls\\u{202e}',
+    },
+  });
   const response = { request_id: findRequest()!.request_id, response: { behavior: 'allow' } };
   server.push({ payload: { type: 'control_response', response } });
   expect(await waiting).toMatchObject({ approved: true });

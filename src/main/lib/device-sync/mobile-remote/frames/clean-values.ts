@@ -1,11 +1,5 @@
 import { isRecord } from '#shared/json.ts';
-import {
-  cutUncleanText,
-  holdsTruncationMarker,
-  OUTBOUND_TEXT_LIMIT,
-  truncateForOutbound,
-} from './outbound-text.ts';
-import { cleanMessageBody, type ProjectionContext } from './projection-context.ts';
+import { cutUncleanText, holdsTruncationMarker, OUTBOUND_TEXT_LIMIT } from './outbound-text.ts';
 
 /** Stands in a frame for a value, or for a part of the frame, that could not be sent whole. */
 export type TruncationEnvelope = { truncated: true; omittedBytes: number } & (
@@ -96,23 +90,4 @@ export function cleanDeeply(
     return record;
   };
   return { value: walk(value, 0), omittedBytes };
-}
-
-/** Returns the cleaned value, or an envelope with the beginning and the end of its JSON text if that is too long. */
-export function cleanJson(value: unknown, context: ProjectionContext): unknown {
-  if (value === undefined) return undefined;
-  try {
-    const cleaned = cleanDeeply(value, { clean: (text) => cleanMessageBody(text, context) });
-    const text = JSON.stringify(cleaned.value) ?? 'null';
-    if (text.length <= OUTBOUND_TEXT_LIMIT) return cleaned.value;
-    const bytes = Buffer.byteLength(text) + cleaned.omittedBytes;
-    return {
-      truncated: true,
-      reason: 'preview-budget',
-      omittedBytes: Math.max(0, bytes - OUTBOUND_TEXT_LIMIT),
-      text: truncateForOutbound(text),
-    } satisfies TruncationEnvelope;
-  } catch {
-    return unserializable;
-  }
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { cleanJson, isTruncationEnvelope, unserializable } from './clean-values.ts';
+import { isTruncationEnvelope, unserializable } from './clean-values.ts';
 import { enforceFrameBudget, OUTBOUND_EVENT_BYTES } from './frame-budget.ts';
 import { OUTBOUND_TEXT_LIMIT } from './outbound-text.ts';
 import { createProjectionContext } from './projection-context.ts';
@@ -93,7 +93,6 @@ test('previews hold no secrets and no places, at any depth and in field names', 
     deeper: JSON.parse(`${'['.repeat(11)}"⟨depth-limit⟩"${']'.repeat(11)}`) as unknown,
   };
   expect(preview(value)).toEqual(expected);
-  expect(cleanJson(value, context)).toEqual(expected);
 });
 
 test('a password is recognised by the name of its field or option', () => {
@@ -113,20 +112,17 @@ test('a password is recognised by the name of its field or option', () => {
     key: 'Enter',
   };
   expect(preview(value)).toEqual(expected);
-  expect(cleanJson(value, context)).toEqual(expected);
 });
 
 test('a value that has no JSON becomes an envelope', () => {
   const circular: Record<string, unknown> = {};
   circular.self = circular;
-  for (const clean of [preview, (value: unknown) => cleanJson(value, context)]) {
-    expect(clean(undefined)).toBeUndefined();
-    expect(clean({ n: 1n })).toEqual(unserializable);
-    expect(
-      clean(Object.defineProperty({}, 'a', { enumerable: true, get: () => JSON.parse('') })),
-    ).toEqual(unserializable);
-    expect(JSON.stringify(clean(circular))).toContain('⟨depth-limit⟩');
-  }
+  expect(preview(undefined)).toBeUndefined();
+  expect(preview({ n: 1n })).toEqual(unserializable);
+  expect(
+    preview(Object.defineProperty({}, 'a', { enumerable: true, get: () => JSON.parse('') })),
+  ).toEqual(unserializable);
+  expect(JSON.stringify(preview(circular))).toContain('⟨depth-limit⟩');
 });
 
 const megabytes = 50;
@@ -140,12 +136,9 @@ test.each([
   ['picture', { data: new Uint8Array(megabytes * 1e6) }],
   ['single word', { exitCode: 1, stdout: 'a'.repeat(megabytes * 1e6) }],
 ])('a result of 50 MB fits and is clean: %s', (_name, value) => {
-  const results = [preview(value), cleanJson(value, context)];
-  for (const result of results) {
-    const text = JSON.stringify(result);
-    expect(text.length).toBeLessThan(OUTBOUND_TEXT_LIMIT + 8000);
-    expect(text).not.toMatch(/alice|hunter2|\\ud/);
-  }
+  const text = JSON.stringify(preview(value));
+  expect(text.length).toBeLessThan(OUTBOUND_TEXT_LIMIT + 8000);
+  expect(text).not.toMatch(/alice|hunter2|\\ud/);
 });
 
 test('a long result still tells how the tool ran', () => {

@@ -5,7 +5,6 @@ import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import { SESSION_METHOD } from '#shared/cloud-sessions/protocol.ts';
 import type { JsonRpcRequest } from '#shared/embedded-apps/json-rpc.ts';
 import { pagesConfirmationPresentation } from '#shared/pages/access.ts';
-import { cleanJson } from '../clean-values.ts';
 import { buildFrameMeta } from '../frame-records.ts';
 import { cleanMessageBody, type ProjectionContext } from '../projection-context.ts';
 import { projectToolPreview } from '../tool-preview.ts';
@@ -151,7 +150,7 @@ function describeApproval(
   context: ProjectionContext,
   canExplain: boolean,
 ): Shown {
-  const { interactionId: toolCallId, kind, toolName, toolInput, surfaceDetails } = interaction;
+  const { interactionId: toolCallId, kind, toolName, surfaceDetails } = interaction;
   const described = surfaceDetails && describeOutside(interaction, maxApprovalLength);
   const title = surfaceDetails?.title ?? t('channels.permission.budgetTitle');
   // In blocks of their own, so that the subject cannot pose as the notes.
@@ -163,12 +162,12 @@ function describeApproval(
     kind === 'permission' &&
     isShellTool(toolName) &&
     surfaceDetails?.form === undefined;
-  const input = cleanJson(toolInput, context);
   return {
     toolCall: {
       toolCallId,
       title: cleanMessageBody(title, context),
-      rawInput: isExplained ? { ...(input as object), intentState: 'pending' } : input,
+      // The input itself stays here, so that no device shows it in place of the description.
+      ...(isExplained && { rawInput: { intentState: 'pending' } }),
       ...(content.length > 0 && { content }),
       _meta: { toolName, dovri: { permissionKind: remoteKinds[kind] } },
     },
