@@ -32,6 +32,8 @@ export interface CallDescription {
   readers?: string[];
   /** Identifies the document, list or calendar that is edited. An approval for the task covers only this one. */
   place?: string;
+  /** The name of the calendar, unless it is the user's main one. */
+  calendar?: string;
   /** The subject, or the names of the items that are sent, shared or deleted. */
   titles?: string[];
   /** The text that is sent. */

@@ -16,6 +16,7 @@ export const accountConfirmationTexts = {
     en: 'Allows more changes there, for as long as nobody else can read it',
     zh: '允许继续在该处修改，直到有其他人可以查看为止',
   },
+  'accounts.confirm.calendar': { en: 'Calendar', zh: '日历' },
   'accounts.confirm.readers': { en: 'Who can read it', zh: '可以看到的人' },
   'accounts.confirm.unknownReaders': {
     en: 'Others, as far as can be told',

@@ -95,7 +95,7 @@ function createHandler(
         { signal },
       );
       const { recipients = [], titles = [], content, attachments = [], success } = described;
-      const { readers, place } = described;
+      const { readers, place, calendar = '' } = described;
       const isEdit = tool.effect === 'edit' || (canEdit && recipients.length === 0);
       // A worker that does not say who can read the place could not find out.
       const isPrivate = isEdit && readers?.length === 0 && files.length === 0;
@@ -103,6 +103,7 @@ function createHandler(
       const text = [...titles, content && `\n${content}`].filter(Boolean).join('\n').trim();
       const details = [
         { name: t('accounts.confirm.recipients'), value: recipients.join(', ') },
+        { name: t('accounts.confirm.calendar'), value: calendar },
         { name: t('accounts.confirm.readers'), value: others.join(', ') },
         { name: t('accounts.confirm.attachments'), value: attachments.join(', ') },
         { name: t('accounts.confirm.files'), value: files.join(', ') },

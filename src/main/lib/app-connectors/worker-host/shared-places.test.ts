@@ -28,7 +28,9 @@ async function start(mode: PermissionMode, isOwn = false) {
   const owners = [isOwn ? { me: true } : { emailAddress: eve }];
   const file = { name: 'Team list', ownedByMe: isOwn, shared: !isOwn, owners };
   google.answer(`GET /drive/v3/files/${document_id}`, () => ({ body: file }));
-  google.answer(`GET /calendar/v3/calendars/${encodeURIComponent(eve)}/acl`, () => ({
+  const calendar = `GET /calendar/v3/calendars/${encodeURIComponent(eve)}`;
+  google.answer(calendar, () => ({ body: { id: eve, summary: 'Office hours' } }));
+  google.answer(`${calendar}/acl`, () => ({
     body: { items: [standInAccount, eve].map((value) => ({ role: 'owner', scope: { value } })) },
   }));
   const guards = createTestPermissions(mode);
@@ -81,6 +83,20 @@ it.each(edits)('%s where a stranger can read it asks, also with full access', (t
     expect(await decision).toMatchObject({ behavior: 'deny' });
   }),
 );
+
+it('names the calendar of a new event, unless it is the main one', () =>
+  runWithTestIdentity(async () => {
+    const { guards, decide } = await start('full_access');
+    const invitation = { ...event, attendees: ['bob@else.test'] };
+    const namesCalendar = async (input: Record<string, unknown>) => {
+      const decision = decide('calendar_create_event', input);
+      const { surfaceDetails } = await guards.answer({ approved: false });
+      await decision;
+      return surfaceDetails?.details?.find(({ name }) => name === 'Calendar')?.value;
+    };
+    expect(await namesCalendar({ ...invitation, calendarId: eve })).toBe('Office hours');
+    expect(await namesCalendar(invitation)).toBeUndefined();
+  }));
 
 it.each(edits)('%s where only the user can read it needs no more than before', (tool, input) =>
   runWithTestIdentity(async () => {

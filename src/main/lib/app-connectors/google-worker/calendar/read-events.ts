@@ -125,6 +125,15 @@ export async function getCalendarEventsBatch(
   return toReply({ count: events.length, events });
 }
 
+/** Returns the calendar's id if it has no name, or none that the user may see. */
+export async function fetchCalendarName(google: GoogleApi, calendarId: string): Promise<string> {
+  const url = `${google.endpoints.calendar}/calendars/${encodeURIComponent(calendarId)}`;
+  const { summary } = await google
+    .json<Calendar.Schema$Calendar>(url, 'Calendar error')
+    .catch(() => ({ summary: undefined }));
+  return summary || calendarId;
+}
+
 /** Names those who can read the events of a calendar, apart from the user. Returns undefined if that cannot be told. */
 export async function listCalendarReaders(
   google: GoogleApi,

@@ -1,7 +1,7 @@
 import type { gmail_v1 as Gmail } from '@googleapis/gmail';
 import type { CallDescription } from '#shared/app-connectors/worker-protocol.ts';
 import { mapWithConcurrency } from '#shared/async/map-with-concurrency.ts';
-import { fetchEvent, listCalendarReaders } from '../calendar/read-events.ts';
+import { fetchCalendarName, fetchEvent, listCalendarReaders } from '../calendar/read-events.ts';
 import { parseDriveFileId } from '../drive/drive-id.ts';
 import { describeAudience } from '../drive/audience.ts';
 import { type NativeKind, resolveFileId } from '../drive/file-types.ts';
@@ -77,6 +77,7 @@ export async function describeCall(
     attachments: found.attachments,
     readers: found.readers,
     place: found.place,
+    calendar: found.calendar,
   };
 }
 
@@ -185,7 +186,11 @@ async function lookUpCalendar(
   { calendarId = 'primary' }: Arguments,
 ): Promise<CallDescription> {
   const id = String(calendarId);
-  return { readers: await listCalendarReaders(google, id), place: `calendar ${id}` };
+  const [readers, calendar] = await Promise.all([
+    listCalendarReaders(google, id),
+    id === 'primary' ? undefined : fetchCalendarName(google, id),
+  ]);
+  return { readers, place: `calendar ${id}`, calendar };
 }
 
 async function lookUpMove(google: GoogleApi, input: Arguments): Promise<CallDescription> {

@@ -189,9 +189,10 @@ export const changeCalendarTools = [
 async function describeCalendar(
   { graph, runtime }: ToolCall,
   path: string,
-): Promise<Pick<CallDescription, 'readers' | 'place'>> {
-  const calendar = await graph.get<Calendar>(path).catch(() => undefined);
-  const { id, owner } = calendar ?? {};
+): Promise<Pick<CallDescription, 'readers' | 'place' | 'calendar'>> {
+  const found = await graph.get<Calendar>(path).catch(() => undefined);
+  const { id, owner, name, isDefaultCalendar } = found ?? {};
+  const calendar = (!isDefaultCalendar && name) || undefined;
   const isOwn = owner?.address?.toLowerCase() === runtime.auth.accountHint?.toLowerCase();
   const others = owner && !isOwn ? [formatRecipient({ emailAddress: owner })] : [];
   try {
@@ -199,9 +200,9 @@ async function describeCalendar(
     const readers = permissions
       .filter(({ role }) => role !== 'none' && role !== 'freeBusyRead')
       .map(formatRecipient);
-    return { readers: [...others, ...readers], place: id };
+    return { readers: [...others, ...readers], place: id, calendar };
   } catch {
-    return { readers: others.length > 0 ? others : undefined };
+    return { readers: others.length > 0 ? others : undefined, calendar };
   }
 }
 

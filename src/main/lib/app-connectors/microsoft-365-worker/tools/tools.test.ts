@@ -25,7 +25,7 @@ const answers: Record<string, unknown> = {
       { role: 'read', ...person('fang') },
     ],
   },
-  'GET /me/calendars/boss': { id: 'boss', owner: person('bob').emailAddress },
+  'GET /me/calendars/boss': { id: 'boss', name: '差旅', owner: person('bob').emailAddress },
   'GET /me/calendars/boss/calendarPermissions': undefined,
   'GET /me/todo/lists/tasks': { id: 'tasks', displayName: '任务' },
   'GET /me/todo/lists/team': { id: 'team', displayName: 'Team', isShared: true },
@@ -339,6 +339,7 @@ describe('the question to the user', () => {
       {
         recipients: [],
         readers: ['bob <bob@contoso.example>'],
+        calendar: '差旅',
         titles: ['预算'],
         content: '2026-12-28 – 2026-12-28',
       },
