@@ -38,6 +38,8 @@ interface AnswerOptions {
 
 interface Interceptor extends AnswerOptions {
   conversation: AskedConversation;
+  /** False while the question is on its way. What somebody writes then was meant for the one before it. */
+  isAsked: boolean;
   resolve: (answer: GivenAnswer | undefined) => void;
 }
 
@@ -96,14 +98,14 @@ export class ImPermissionBridge {
     text: string,
     { isMarkdown, ...options }: Pick<AnswerOptions, 'takesFiles'> & { isMarkdown?: boolean } = {},
   ): Promise<GivenAnswer | undefined> {
-    const answer = this.#intercept(conversation, options);
+    const answer = this.#intercept(conversation, { ...options, isAsked: false });
     const key = keyOf(conversation);
     const isOpen = (): boolean => this.#interceptors.get(key)?.conversation === conversation;
     const isGroup = conversation.conversationType === 'group';
     const hint = isGroup ? `\n\n${t('channels.question.mentionAgent')}` : '';
     const isSent = await this.sendMessage(conversation, text + hint, isOpen, isMarkdown);
-    // Without the question, the next message would be no answer.
     if (!isSent) this.#withdraw(conversation);
+    else if (isOpen()) this.#interceptors.get(key)!.isAsked = true;
     return answer;
   }
 
@@ -112,7 +114,7 @@ export class ImPermissionBridge {
     const { channelId, conversationId, sender, content, ownText = content.text } = message;
     const key = keyOf({ channelId, conversationId });
     const interceptor = this.#interceptors.get(key);
-    if (!interceptor) return false;
+    if (!interceptor?.isAsked) return false;
     const { conversation, isAnswer, takesFiles, resolve } = interceptor;
     const text = ownText.trim();
     const hasMore = !takesFiles && (content.media ?? []).length > 0;
@@ -230,6 +232,7 @@ export class ImPermissionBridge {
       return pressed;
     }
     const typed = this.#intercept(request, {
+      isAsked: true,
       isAnswer: (text) => readDecision(text) !== undefined,
     });
     const answer = await Promise.race([pressed, typed]);
@@ -240,7 +243,7 @@ export class ImPermissionBridge {
 
   #intercept(
     conversation: AskedConversation,
-    options: AnswerOptions,
+    options: Omit<Interceptor, 'conversation' | 'resolve'>,
   ): Promise<GivenAnswer | undefined> {
     const key = keyOf(conversation);
     this.#interceptors.get(key)?.resolve(undefined);

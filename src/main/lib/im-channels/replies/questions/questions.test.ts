@@ -73,6 +73,22 @@ test('only the person who asked approves, and requests are asked one after the o
   expect(say('And now something else')).toBe(false);
 });
 
+test('a repeated answer does not allow the next request before it can be read', async () => {
+  const { request, say, asked, settled, platform } = await openAskingTurn();
+  request();
+  request({ surfaceDetails: { title: 'Run a command', subject: 'make ~/site' } });
+  await asked('rm -r build');
+  let resolve = (): void => {};
+  platform.held = new Promise((settle) => (resolve = settle));
+  expect(say('yes')).toBe(true);
+  await vi.waitFor(() => expect([settled.length, platform.held]).toEqual([1, undefined]));
+  expect(say('yes')).toBe(false);
+  resolve();
+  await asked(/make ~\/site/);
+  expect(say('no')).toBe(true);
+  await vi.waitFor(() => expect(settled).toMatchObject([{ approved: true }, { approved: false }]));
+});
+
 test('a card is answered by a press or a clear word of the asker, and shows what was decided', async () => {
   const cards = ['tool-progress', 'permission'] as const;
   const content = { text: true, markdown: true, richText: true, media: [], semanticCards: cards };
