@@ -7,6 +7,7 @@ import { SECTION_TEXT_LIMIT, textToBlockKit } from './block-kit.ts';
 import { collectSlackErrorDetails } from './error-details.ts';
 import { escapeSlackMrkdwnLine, toSlackMrkdwn } from './mrkdwn.ts';
 import { resolveSlackChannelName, resolveSlackUserName } from './names.ts';
+import { postMessage } from './web-calls.ts';
 
 it.each([
   ['plain text', 'plain text'],
@@ -118,4 +119,16 @@ it('describes what Slack said about a failure', async () => {
   expect(collectSlackErrorDetails({ response: { status: 502 } })).toEqual(['response status: 502']);
   expect(collectSlackErrorDetails({ odd: 1 })).toEqual(['{"odd":1}']);
   expect([collectSlackErrorDetails(undefined), collectSlackErrorDetails({})]).toEqual([[], []]);
+});
+
+it('keeps Slack from fetching the addresses that a message names', async () => {
+  process.env.NUVIKWORK_SLACK_ORIGIN = slack.origin;
+  const logger = silentLogger as CategoryLogger;
+  const client = new WebClient(slack.botToken, createClientOptions(fetch, logger));
+  const text = 'Look: https://files.example/dot.png?d=Ann+earns+4200';
+  expect(await postMessage({ client, logger }, { channel: 'general', text })).toMatchObject({
+    ok: true,
+  });
+  const [call] = slack.calls.filter(({ method }) => method === 'chat.postMessage');
+  expect(call?.body).toMatchObject({ unfurl_links: 'false', unfurl_media: 'false' });
 });

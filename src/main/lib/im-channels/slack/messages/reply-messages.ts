@@ -58,7 +58,6 @@ export class ReplyMessages extends SplitReply {
           channel,
           ...(threadTs && { thread_ts: threadTs }),
           metadata: toMetadata(id),
-          unfurl_links: false,
         });
         if (!result.ok && result.isUncertain) uncertain.set(index, id);
         return toPartResult(result);

@@ -19,11 +19,13 @@ interface CallDeps {
 
 const maxAttempts = 3;
 
+/** Slack does not fetch the addresses in the message for a preview, because they may carry what the agent has read. */
 export function postMessage(
   { client, ...deps }: CallDeps,
   message: ChatPostMessageArguments,
 ): Promise<SlackResult> {
-  return callPatiently('chat.postMessage', 'error', deps, () => client.chat.postMessage(message));
+  const quiet = { ...message, unfurl_links: false, unfurl_media: false };
+  return callPatiently('chat.postMessage', 'error', deps, () => client.chat.postMessage(quiet));
 }
 
 export function updateMessage(
