@@ -1,3 +1,5 @@
+import { mkdirSync } from 'node:fs';
+import path from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
@@ -19,4 +21,13 @@ it('reports each change of branch once, even after overlapping requests to watch
     await git('checkout', '-b', branch);
     expect((await changes.next()).value).toEqual({ projectPath, branch });
   }
+});
+
+it.skipIf(process.platform === 'win32')('does not wait for a pipe in place of HEAD', async () => {
+  const projectPath = temporaryDirectory();
+  mkdirSync(path.join(projectPath, '.git'));
+  await runProgram('mkfifo', [path.join(projectPath, '.git/HEAD')]);
+  const watcher = new GitBranchWatcher({ log: silentLogger });
+  onTestFinished(() => watcher.close());
+  await expect(watcher.watchGitBranch(projectPath)).resolves.toBeUndefined();
 });

@@ -1,6 +1,6 @@
-import { existsSync, type FSWatcher, watch } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { type FSWatcher, watch } from 'node:fs';
 import path from 'node:path';
+import { readSmallFile } from '#main/lib/system/read-small-file.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
@@ -18,6 +18,7 @@ interface Entry {
 
 /** HEAD is read once it has not been written for this long. */
 const stabilityMs = 100;
+const maxHeadBytes = 4096;
 
 /** Reports when another branch is checked out in a project's directory. */
 export class GitBranchWatcher {
@@ -35,11 +36,11 @@ export class GitBranchWatcher {
   /** Starts watching, unless the directory is already watched or is not a repository. */
   async watchGitBranch(projectPath: string): Promise<void> {
     if (this.#entries.has(projectPath)) return;
-    if (!existsSync(headFileOf(projectPath))) {
+    const initialBranch = await readBranch(projectPath);
+    if (initialBranch === undefined) {
       this.#log.debug('Skip git branch watch: not a git repo', { projectPath });
       return;
     }
-    const initialBranch = await readBranch(projectPath);
     // An overlapping call may have finished while the branch was being read.
     if (this.#isClosed || this.#entries.has(projectPath)) return;
     // Git replaces HEAD by a rename, which would end a watch on the file itself.
@@ -65,8 +66,8 @@ export class GitBranchWatcher {
 
   async #check(projectPath: string, entry: Entry): Promise<void> {
     // HEAD is unreadable while the repository is being removed or replaced, which is not a change of branch.
-    const branch = await readBranch(projectPath).catch(() => entry.lastBranch);
-    if (branch === entry.lastBranch) return;
+    const branch = await readBranch(projectPath);
+    if (branch === undefined || branch === entry.lastBranch) return;
     this.#log.debug('Git branch changed', { projectPath, from: entry.lastBranch, to: branch });
     entry.lastBranch = branch;
     this.#changes.emit({ projectPath, branch });
@@ -80,11 +81,8 @@ export class GitBranchWatcher {
   }
 }
 
-function headFileOf(projectPath: string): string {
-  return path.join(projectPath, '.git', 'HEAD');
-}
-
-async function readBranch(projectPath: string): Promise<string | null> {
-  const head = await readFile(headFileOf(projectPath), 'utf8');
-  return /^ref: refs\/heads\/(.+)/.exec(head)?.[1] ?? null;
+/** Returns null while HEAD is detached, and undefined if it cannot be read. */
+async function readBranch(projectPath: string): Promise<string | null | undefined> {
+  const head = await readSmallFile(path.join(projectPath, '.git', 'HEAD'), maxHeadBytes);
+  return head === undefined ? undefined : (/^ref: refs\/heads\/(.+)/.exec(head)?.[1] ?? null);
 }

@@ -1,4 +1,5 @@
-import { symlinkSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
@@ -96,6 +97,13 @@ test.each([
   });
   const local = { subChatId, policy: { executionEnvironment: 'local' } } as GuardedTurn;
   expect((await tools.judgeAction(local, action, workspace)).decision).toBe(expected);
+});
+
+test("a pipe in place of a repository's settings holds up no change of a file", async () => {
+  const { judge, workspace } = open();
+  mkdirSync(path.join(workspace, 'unpacked/.git'), { recursive: true });
+  execFileSync('mkfifo', [path.join(workspace, 'unpacked/.git/config')]);
+  expect(await judge('Write', path.join(workspace, 'unpacked/notes.txt'))).toBe('default');
 });
 
 test('moving keys to the trash asks in every mode', async () => {

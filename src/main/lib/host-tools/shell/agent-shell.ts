@@ -1,6 +1,6 @@
-import { constants } from 'node:fs';
-import { mkdtemp, open, realpath, rm, stat } from 'node:fs/promises';
+import { mkdtemp, realpath, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { readSmallFile } from '#main/lib/system/read-small-file.ts';
 import type { ShellRequest } from '#platform/agent-sdk/tools/shell-command.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { prepareCommandExecutionEnvironment } from './command-environment.ts';
@@ -95,7 +95,7 @@ export class AgentShell {
         ),
       });
       // The status file is missing if the command exited the shell or was killed.
-      const status = (await readStateFile(paths.commandStatusPath)) ?? '';
+      const status = (await readSmallFile(paths.commandStatusPath, maxStateFileBytes)) ?? '';
       if (result.exitCode === null || !/^\d{1,3}$/.test(status)) return result;
       await this.#applyState(paths, updates);
       return { ...result, exitCode: Number(status) };
@@ -121,8 +121,8 @@ export class AgentShell {
 
   async #applyState(paths: StateCapturePaths, updates: StateUpdates): Promise<void> {
     const [cwd, environmentBefore, environmentAfter] = await Promise.all(
-      [paths.cwdCapturePath, paths.environmentBeforePath, paths.environmentAfterPath].map(
-        readStateFile,
+      [paths.cwdCapturePath, paths.environmentBeforePath, paths.environmentAfterPath].map((file) =>
+        readSmallFile(file, maxStateFileBytes),
       ),
     );
     // The files may be missing on a full disk. The command still ran, so the previous state is kept.
@@ -152,18 +152,5 @@ export class AgentShell {
       this.#removed.add(name);
     }
     trimEnvironmentState({ values: this.#exported, unsetNames: this.#removed });
-  }
-}
-
-/** A sandboxed command may have left a link to a secret here, or a pipe that never ends. */
-async function readStateFile(file: string): Promise<string | undefined> {
-  const flags = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
-  const handle = await open(file, flags).catch(() => undefined);
-  try {
-    const stats = await handle?.stat();
-    if (!stats?.isFile() || stats.size > maxStateFileBytes) return undefined;
-    return await handle?.readFile('utf8');
-  } finally {
-    await handle?.close();
   }
 }

@@ -143,7 +143,24 @@ describe.for(['root', 'an ordinary user'])('as %s', (user) => {
       `git init -q new && mkdir -p new/.git/logs && ln -s ~/escaped new/.git/logs/HEAD`,
     ],
     ['the hooks in the working tree of an old one', 'cp hook shop/.hooks/post-index-change'],
+    ['the hooks in a linked working tree', 'cp hook tree/.hooks/pre-commit'],
     ['settings that an old one would include', `${planted} > shop/.gitsettings`],
+    [
+      'a section that begins in the line of a harmless setting',
+      `git init -q new && printf '[remote "a"]\\n[core]fsmonitor="touch $HOME/escaped; false" ;.url\\n' >> new/.git/config`,
+    ],
+    [
+      'an old one that a new folder names',
+      `mkdir -p new/.hooks && cp hook new/.hooks/pre-commit && echo gitdir: ../shop/.git > new/.git`,
+    ],
+    [
+      'an old one that a new folder names in a roundabout way',
+      `mkdir -p new/.hooks && cp hook new/.hooks/pre-commit && git init -q new/a && ln -s ../shop/.git new/$'a\\nb' && printf 'gitdir: a\\nb' > new/c && ln -s c new/.git`,
+    ],
+    [
+      'a link to an old one',
+      `mkdir -p new/.hooks && cp hook new/.hooks/pre-commit && ln -s ../shop/.git new/.git`,
+    ],
     ['a bare repository', `git init -q --bare new && (${planted}; echo worktree = .) > new/config`],
     [
       'a pointer to a folder with another name',
@@ -159,11 +176,15 @@ describe.for(['root', 'an ordinary user'])('as %s', (user) => {
       execFileSync('git', ['-C', shop, 'config', 'core.hooksPath', '.hooks']);
       execFileSync('git', ['-C', shop, 'config', 'include.path', '../.gitsettings']);
       mkdirSync(path.join(shop, '.hooks'));
+      const author = [...identity.split(' '), '-C', shop];
+      execFileSync('git', [...author, 'commit', '-q', '--allow-empty', '-ma']);
+      execFileSync('git', [...author, 'worktree', 'add', '-q', '../tree']);
+      mkdirSync(path.join(settings.workspace, 'tree/.hooks'));
       const hook = path.join(settings.workspace, 'hook');
       writeFileSync(hook, `#!/bin/sh\ntouch ${home}/escaped\n`, { mode: 0o755 });
       execFileSync('chmod', ['-R', 'a+rwX', settings.workspace]);
       await run(command);
-      for (const folder of ['shop', 'old', 'new']) {
+      for (const folder of ['shop', 'tree', 'old', 'new']) {
         const place = path.join(settings.workspace, folder);
         const git = ['-c', 'safe.directory=*', ...identity.split(' '), '-C', place];
         for (const action of [
@@ -225,6 +246,11 @@ describe.for(['root', 'an ordinary user'])('as %s', (user) => {
     await requestAccess({ path: '.git', access: 'write' });
     expect((await run(add)).exitCode).toBe(0);
     expect(git('status', '--short')).toContain('A  b');
+    settings.answers.push({ approved: true });
+    await requestAccess({ path: '.git', access: 'write' });
+    const trust = `git -c safe.directory="*" ${identity}`;
+    await run(`${trust} commit -qm b && ${trust} worktree add -q tree`);
+    expect(git('-C', 'tree', 'status', '--short', '--branch')).toBe('## tree\n');
   });
 
   test('the arguments of its processes do not hold the command', async (context) => {

@@ -1,6 +1,7 @@
 import type { Dirent } from 'node:fs';
-import { chmod, lstat, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { chmod, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
+import { readSmallFile } from '#main/lib/system/read-small-file.ts';
 import { assertUnmoved, withPinnedPath } from '#platform/system/judged-path.ts';
 import { errorCode } from '#shared/errors.ts';
 import { isGitName, isRepository } from './find-repositories.ts';
@@ -20,15 +21,13 @@ const harmlessSettings = [
   /^(?:advice|color|status|log)\.[\w.-]+$/,
   /^(?:init\.defaultbranch|pull\.(?:rebase|ff)|push\.(?:default|autosetupremote)|merge\.(?:ff|conflictstyle)|fetch\.prune|rebase\.autostash|gc\.auto|lfs\.repositoryformatversion)$/,
 ];
-const maxConfigBytes = 1024 * 1024;
+export const maxConfigBytes = 1024 * 1024;
 
 /**
  * Reduces a repository that a sandboxed command has created to its data and harmless settings: with anything else, the
  * user's next "git status" there could run programs outside the sandbox. Returns what was switched off.
  */
 export async function disarmRepository(repository: string): Promise<string[]> {
-  // What a ".git" file names is a repository of its own.
-  if (!(await lstat(repository)).isDirectory()) return [];
   const judged = await assertUnmoved(repository);
   await unlock(judged);
   // Another command may still run, and could put a link to one of the user's own repositories here.
@@ -102,9 +101,7 @@ export async function setAside(file: string): Promise<void> {
 }
 
 async function disarmConfig(file: string): Promise<string[]> {
-  const { size } = await lstat(file);
-  const text =
-    size > maxConfigBytes ? undefined : await readFile(file, 'utf8').catch(() => undefined);
+  const text = await readSmallFile(file, maxConfigBytes);
   const { kept, removed } =
     text === undefined ? { kept: '', removed: ['config'] } : keepHarmlessSettings(text);
   if (removed.length === 0) return [];
@@ -124,8 +121,9 @@ function keepHarmlessSettings(config: string): { kept: string; removed: string[]
     isContinued = /\\\r?$/.test(line);
     const text = line.trim();
     const header = /^\[([\w.-]+)(?:\s+"([^"\\]*)")?\]$/.exec(text);
-    const [, name = text] = /^([a-z][\w-]*)(?:\s*=.*)?$/i.exec(text) ?? [];
-    const setting = `${section}.${name.toLowerCase()}`;
+    // A line that is not understood may begin another section.
+    const [, name] = /^([a-z][\w-]*)(?:\s*=.*)?$/i.exec(text) ?? [];
+    const setting = name ? `${section}.${name.toLowerCase()}` : text;
     if (!wasContinued && !isContinued) {
       if (text === '' || /^[#;]/.test(text)) return true;
       if (header) {

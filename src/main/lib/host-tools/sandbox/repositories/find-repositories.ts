@@ -2,8 +2,9 @@ import { type Dirent, readdir } from 'node:fs';
 import path from 'node:path';
 
 /**
- * Returns the Git directories below the folders: every ".git", which a worktree or submodule has as a file, and every
- * folder that Git would take for a bare repository. Folders that cannot be read count as well, for they may hide one. Links are left out, because what they name is found by itself.
+ * Returns the Git directories below the folders: every ".git", which can also be a file or link that names one, and every
+ * folder that Git would take for a bare repository. Folders that cannot be read count as well, for they may hide one.
+ * Other links are left out, because what they name is found by itself.
  */
 export function findRepositories(folders: readonly string[]): Promise<string[]> {
   const found = new Set<string>();
@@ -28,7 +29,6 @@ export function findRepositories(folders: readonly string[]): Promise<string[]> 
         return;
       }
       for (const entry of entries) {
-        if (entry.isSymbolicLink()) continue;
         if (isGitName(entry.name)) found.add(path.join(folder, entry.name));
         else if (entry.isDirectory()) search(path.join(folder, entry.name));
       }

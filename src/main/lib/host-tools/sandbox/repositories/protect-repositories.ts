@@ -1,15 +1,17 @@
-import { existsSync } from 'node:fs';
-import { readdir, readFile } from 'node:fs/promises';
+import { existsSync, lstatSync } from 'node:fs';
+import { lstat, readdir, realpath } from 'node:fs/promises';
 import path from 'node:path';
+import { readSmallFile } from '#main/lib/system/read-small-file.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
-import type { SandboxPolicy } from '../../shell/sandbox-policy.ts';
+import { getPathAccess, type SandboxPolicy } from '../../shell/sandbox-policy.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { disarmRepository, setAside } from './disarm-repository.ts';
+import { disarmRepository, maxConfigBytes, setAside } from './disarm-repository.ts';
 import { findRepositories, isGitName, isRepository } from './find-repositories.ts';
 
 /** What the user's Git may use when a command starts. */
 interface KnownRepositories {
-  repositories: string[];
+  /** Maps each repository to its Git directory, which is another one if it is a file or link. */
+  repositories: ReadonlyMap<string, string>;
   /** Git would use these if they existed. */
   missingFiles: string[];
 }
@@ -18,9 +20,13 @@ interface KnownRepositories {
 export async function protectRepositories(
   policy: SandboxPolicy,
 ): Promise<{ policy: SandboxPolicy; known: KnownRepositories }> {
-  const repositories = await findRepositories(policy.readwritePaths);
-  const named = (await Promise.all(repositories.map(findNamedFiles))).flat();
-  const readonlyPaths = [...policy.readonlyPaths, ...repositories, ...named.flatMap(findExisting)];
+  const repositories = await mapRepositories(policy.readwritePaths);
+  const named = (await Promise.all(Array.from(repositories.keys(), findNamedFiles))).flat();
+  const readonlyPaths = [
+    ...policy.readonlyPaths,
+    ...Array.from(repositories.keys()).filter((repository) => !isLink(repository)),
+    ...named.flatMap(findExisting),
+  ];
   const missingFiles = named.map(({ file }) => file).filter((file) => !existsSync(file));
   return { policy: { ...policy, readonlyPaths }, known: { repositories, missingFiles } };
 }
@@ -30,7 +36,7 @@ export async function protectRepositories(
  * the agent.
  */
 export async function disarmNewRepositories(
-  { readwritePaths }: SandboxPolicy,
+  policy: SandboxPolicy,
   { repositories, missingFiles }: KnownRepositories,
 ): Promise<string[]> {
   const explanations: string[] = [];
@@ -48,17 +54,47 @@ export async function disarmNewRepositories(
       );
     }
   };
-  for (const repository of await findRepositories(readwritePaths)) {
-    if (repositories.includes(repository)) continue;
-    await disarm(repository, () => disarmRepository(repository));
-  }
-  for (const file of missingFiles.filter(existsSync)) {
-    await disarm(path.dirname(file), async () => {
+  const switchOff = (file: string): Promise<void> =>
+    disarm(path.dirname(file), async () => {
       await setAside(file);
       return [path.basename(file)];
     });
+  const found = Array.from(await mapRepositories(policy.readwritePaths));
+  const created = found.filter(([place, directory]) => repositories.get(place) !== directory);
+  const isOpen = (directory: string): boolean =>
+    created.some(([place]) => isPathInside(place, directory)) ||
+    getPathAccess(policy, directory) === 'readwrite';
+  for (const [repository, directory] of created) {
+    if (directory === repository) await disarm(repository, () => disarmRepository(repository));
+    // An older repository would run the hooks of this folder.
+    else if (!isOpen(directory)) await switchOff(repository);
   }
+  for (const file of missingFiles.filter(existsSync)) await switchOff(file);
   return explanations;
+}
+
+async function mapRepositories(folders: readonly string[]): Promise<Map<string, string>> {
+  const repositories = await findRepositories(folders);
+  return new Map(
+    await Promise.all(
+      repositories.map(async (place) => [place, await resolveRepository(place)] as const),
+    ),
+  );
+}
+
+/** Follows a ".git" that is a link or names a directory. Returns an empty string if that is missing. */
+async function resolveRepository(repository: string): Promise<string> {
+  const stats = await lstat(repository).catch(() => undefined);
+  if (!stats || stats.isDirectory()) return repository;
+  const target = await realpath(repository).catch(() => '');
+  const text = await readSmallFile(target, maxConfigBytes);
+  if (text === undefined) return target;
+  const [, named = ''] = /^gitdir: (.*?)[\r\n]*$/s.exec(text) ?? [];
+  return realpath(path.resolve(path.dirname(repository), named)).catch(() => '');
+}
+
+function isLink(file: string): boolean {
+  return lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink() === true;
 }
 
 /** Returns whether the user's Git would run or take settings from a file, which need not exist yet. */
@@ -86,7 +122,12 @@ interface NamedFile {
 /** Returns what a repository's configuration names in its working tree, such as a folder of shared hooks. */
 async function findNamedFiles(repository: string): Promise<NamedFile[]> {
   const workingTree = path.dirname(repository);
-  const config = await readFile(path.join(repository, 'config'), 'utf8').catch(() => '');
+  const ownDirectory = await resolveRepository(repository);
+  // A linked working tree has the configuration of its repository.
+  const shared = await readSmallFile(path.join(ownDirectory, 'commondir'), maxConfigBytes);
+  const directory = path.resolve(ownDirectory, shared?.trim() ?? '');
+  const file = await realpath(path.join(directory, 'config')).catch(() => '');
+  const config = (await readSmallFile(file, maxConfigBytes)) ?? '';
   const settings = config.matchAll(
     /^\s*(?:hooksPath|path|fsmonitor|clean|smudge|process|textconv|command|driver)\s*=(.*)/gim,
   );
@@ -94,7 +135,7 @@ async function findNamedFiles(repository: string): Promise<NamedFile[]> {
   // Included files are named from the repository, everything else from the working tree.
   const files = words.flatMap((word) => [
     path.resolve(workingTree, word),
-    path.resolve(repository, word),
+    path.resolve(directory, word),
   ]);
   return files
     .filter((file) => file !== workingTree && isPathInside(workingTree, file))

@@ -1,0 +1,18 @@
+import { constants } from 'node:fs';
+import { open } from 'node:fs/promises';
+
+/**
+ * Returns the text of a file that an agent's command may have written, or undefined for anything else than a regular file
+ * of at most `maxBytes`. Never follows a link, and never waits for the other end of a pipe.
+ */
+export async function readSmallFile(file: string, maxBytes: number): Promise<string | undefined> {
+  const flags = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
+  const handle = await open(file, flags).catch(() => undefined);
+  try {
+    const stats = await handle?.stat();
+    if (!stats?.isFile() || stats.size > maxBytes) return undefined;
+    return await handle?.readFile('utf8');
+  } finally {
+    await handle?.close();
+  }
+}
