@@ -162,7 +162,7 @@ it.skipIf(!address.startsWith('127.'))(
     await card('Open a web page').waitFor();
     await person.button('Approve').click();
     await person.sees('Not read');
-    expect(await readModelRequests()).toContain('only public addresses are reached');
+    expect(await readModelRequests()).toContain('is on this computer or its local network');
     expect(visits).toBe(0);
   },
 );

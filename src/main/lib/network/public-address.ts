@@ -48,7 +48,8 @@ export function publicLookup(lookup: LookupFunction): LookupFunction {
   };
 }
 
+/** The message tells an agent how to read a page of the intranet. Commands have questions of their own. */
 export function refuseAddress(host: string): CodedError {
-  const message = `${host} is on this computer or its local network, and only public addresses are reached`;
+  const message = `${host} is on this computer or its local network, where only commands such as curl can read pages. Use one if the user wants that`;
   return new CodedError('ADDRESS_NOT_PUBLIC', { message });
 }

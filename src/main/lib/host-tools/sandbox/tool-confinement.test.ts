@@ -99,6 +99,13 @@ test.each([
   expect((await tools.judgeAction(local, action, workspace)).decision).toBe(expected);
 });
 
+test('a page of the intranet is left to a command, which reaches it after a question', async () => {
+  const { tools, toAction, workspace } = open();
+  const page = await toAction('WebFetch', 'http://192.168.0.1/handbook');
+  const reason = expect.stringContaining('curl') as string;
+  expect(await tools.judgeAction(turn, page, workspace)).toEqual({ decision: 'forbidden', reason });
+});
+
 test("a pipe in place of a repository's settings holds up no change of a file", async () => {
   const { judge, workspace } = open();
   mkdirSync(path.join(workspace, 'unpacked/.git'), { recursive: true });

@@ -1,4 +1,4 @@
-import { isPublicWebAddress } from '#main/lib/network/public-address.ts';
+import { isPublicWebAddress, refuseAddress } from '#main/lib/network/public-address.ts';
 import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
 import type { SandboxVerdict, ToolSandbox } from '#main/lib/permissions/permission-sandbox.ts';
 import type { ToolAction } from '#main/lib/permissions/tool-action.ts';
@@ -114,8 +114,11 @@ export class ToolConfinement implements ToolSandbox {
   #judgePage(subChatId: string, page: { url: string }): SandboxVerdict {
     const { network } = this.#deps;
     const host = hostOf(page);
-    if (network.judge(subChatId, host) === 'deny' || !isPublicWebAddress(page.url)) {
+    if (network.judge(subChatId, host) === 'deny') {
       return { decision: 'forbidden', reason: formatVzxNetworkPolicyDenial([host]) };
+    }
+    if (!isPublicWebAddress(page.url)) {
+      return { decision: 'forbidden', reason: refuseAddress(host).message };
     }
     return { decision: network.isApproved(subChatId, host) ? 'allow' : 'default' };
   }
