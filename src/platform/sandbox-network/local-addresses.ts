@@ -8,7 +8,7 @@ export function normalizeHost(host: string): string {
 }
 
 /** Returns whether a name or address leads to this computer, or to a cloud's metadata service. */
-export function isLocalHost(host: string): boolean {
+export function isLocalHost(host: string, interfaces = networkInterfaces()): boolean {
   if (isLoopbackHost(host)) return true;
   const version = isIP(host);
   if (version === 0) return false;
@@ -19,7 +19,7 @@ export function isLocalHost(host: string): boolean {
   local.addSubnet('169.254.0.0', 16);
   local.addSubnet('::', 127, 'ipv6');
   local.addSubnet('fe80::', 10, 'ipv6');
-  for (const own of Object.values(networkInterfaces()).flatMap((entries) => entries ?? [])) {
+  for (const own of Object.values(interfaces).flatMap((entries) => entries ?? [])) {
     local.addAddress(own.address, own.family === 'IPv4' ? 'ipv4' : 'ipv6');
   }
   return local.check(host, version === 4 ? 'ipv4' : 'ipv6');

@@ -34,7 +34,8 @@ export function createCheckedOpener({
       if (!openTunnel) throw error;
       return [];
     });
-    if (addresses.some(isLocalHost)) throw new CodedError('SANDBOX_LOCAL_ADDRESS');
+    if (addresses.some((address) => isLocalHost(address)))
+      throw new CodedError('SANDBOX_LOCAL_ADDRESS');
     if (openTunnel) return openTunnel(destination, signal);
     // The addresses that were checked are used, because a second look-up could give others.
     const checked = addresses.map((address) => ({ address, family: isIPv6(address) ? 6 : 4 }));

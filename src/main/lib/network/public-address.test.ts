@@ -1,7 +1,8 @@
+import type { NetworkInterfaceInfo } from 'node:os';
 import { expect, it, onTestFinished } from 'vitest';
 import { startProxy, startSecureServer, startServer } from '#test/http-servers.ts';
 import { createTestNetworkRuntime, lookupOf } from '#test/network.ts';
-import { isPublicWebAddress } from './public-address.ts';
+import { isPublicAddress, isPublicWebAddress } from './public-address.ts';
 import { toPublicFetch } from './request-options.ts';
 
 const publicAddress = '93.184.215.14';
@@ -40,6 +41,17 @@ it.each([
 ])('whether %s is public: %s', (url, isPublic) => {
   expect(isPublicWebAddress(url)).toBe(isPublic);
 });
+
+it.each(['2606:2800:21f:cb07::1', '64:ff9b::5db8:d70e'])(
+  "refuses %s if it is this computer's own address",
+  (address) => {
+    const own = (ip: string, family: 'IPv4' | 'IPv6') =>
+      ({ address: ip, family }) as NetworkInterfaceInfo;
+    const interfaces = { eth0: [own(publicAddress, 'IPv4'), own('2606:2800:21f:cb07::1', 'IPv6')] };
+    expect(isPublicAddress(address)).toBe(true);
+    expect(isPublicAddress(address, interfaces)).toBe(false);
+  },
+);
 
 /** Starts a server on this computer and a `fetch` for public addresses. */
 async function open(options: Parameters<typeof createTestNetworkRuntime>[0], proxied = '') {

@@ -1,6 +1,8 @@
 import type { LookupAddress } from 'node:dns';
 import { isIP, type LookupFunction } from 'node:net';
+import { networkInterfaces } from 'node:os';
 import ipaddr from 'ipaddr.js';
+import { isLocalHost } from '#platform/sandbox-network/local-addresses.ts';
 import { CodedError } from '#shared/errors.ts';
 import { isLoopbackHost } from '#shared/loopback-host.ts';
 import { isAddressPrivate } from './private-address.ts';
@@ -8,14 +10,16 @@ import { isAddressPrivate } from './private-address.ts';
 /** Proxy programs that take over all traffic let every name lead to an address of this range. */
 const proxiedNames = ipaddr.IPv4.parseCIDR('198.18.0.0/15');
 
-export function isPublicAddress(text: string): boolean {
+/** A computer often has a public address of its own, at which its local servers answer as well. */
+export function isPublicAddress(text: string, interfaces = networkInterfaces()): boolean {
   const address = ipaddr.process(text);
+  if (isLocalHost(address.toString(), interfaces)) return false;
   if (address instanceof ipaddr.IPv4) {
     return address.match(proxiedNames) || !isAddressPrivate(address.toString());
   }
   // Networks without IPv4 reach its servers through these addresses, which end with the server's own.
   if (address.range() === 'rfc6052') {
-    return isPublicAddress(address.toByteArray().slice(-4).join('.'));
+    return isPublicAddress(address.toByteArray().slice(-4).join('.'), interfaces);
   }
   // Global unicast addresses begin with the bits 001.
   return address.range() === 'unicast' && address.parts[0]! >> 13 === 1;
