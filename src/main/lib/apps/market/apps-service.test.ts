@@ -183,12 +183,13 @@ it('installs no release whose tools reach more servers than the marketplace has 
   const { release, archive } = await buildRelease('1.1.0', {
     'tool-catalog.json': JSON.stringify({ ...catalog, tools }),
   });
-  const install = async (toolPageServers: string[]) => {
-    state.offered = { release: { ...release, toolPageServers }, archive };
+  const install = async (described: { toolPageServers?: string[] }) => {
+    state.offered = { release: { ...release, ...described }, archive };
     return settle(service.install(appId, (await offer()).packageRef));
   };
-  expect(await install([])).toBe('release-changed');
-  expect(await install(['https://maps.example.com'])).toBe('done');
+  expect(await install({})).toBe('release-changed');
+  expect(await install({ toolPageServers: [] })).toBe('release-changed');
+  expect(await install({ toolPageServers: ['https://maps.example.com'] })).toBe('done');
 });
 
 it('takes no older release from the marketplace for an update', async () => {

@@ -586,12 +586,13 @@ function assertSamePackage(staged: StagedPackage, request: InstallRequest): void
 /** Throws unless the package is the offered release and replaces exactly the expected installation. */
 function assertHostInstallExpectation(
   { inspection, previous: replaced }: InstallCandidate,
-  { appId, version, archiveSha256, nkappRawMeta, toolPageServers, previous }: InstallRequest,
+  { appId, version, archiveSha256, nkappRawMeta, toolPageServers = [], previous }: InstallRequest,
 ): void {
   const { manifest, rawManifest } = inspection;
   // The user has agreed to the servers that the marketplace has named.
-  const isWithinConsent =
-    !toolPageServers || inspection.toolPageServers.every((name) => toolPageServers.includes(name));
+  const isWithinConsent = inspection.toolPageServers.every((name) =>
+    toolPageServers.includes(name),
+  );
   const isOffered =
     manifest.id === appId &&
     manifest.version === version &&

@@ -19,10 +19,16 @@ async function createGroup(limits: Partial<AutoUpdateLimits> = {}, sourceId = 'm
   const manifest = JSON.parse(String(files['manifest.json'])) as Record<string, unknown>;
   const first = await writePackage(files);
   await apps.install(first);
-  const build = async (change: object = {}) => {
+  const build = async (change: object = {}, toolPage: object = {}) => {
     const nkappRawMeta = { ...manifest, version: '1.1.0', ...change };
+    const catalog = JSON.parse(String(files['tool-catalog.json'])) as { tools: object[] };
+    Object.assign(catalog.tools[0]!, toolPage);
     const archive = readFileSync(
-      await writePackage({ ...files, 'manifest.json': JSON.stringify(nkappRawMeta) }),
+      await writePackage({
+        ...files,
+        'manifest.json': JSON.stringify(nkappRawMeta),
+        'tool-catalog.json': JSON.stringify(catalog),
+      }),
     );
     const archiveSha256 = sha256Hex(archive);
     const release = { version: '1.1.0', archiveSha256, sizeBytes: archive.length, nkappRawMeta };
@@ -56,8 +62,8 @@ async function createGroup(limits: Partial<AutoUpdateLimits> = {}, sourceId = 'm
       })),
   };
   const downloader = { download: async () => archive };
-  const offer = async (change: object): Promise<void> => {
-    ({ archive, release: state.release } = await build(change));
+  const offer = async (change?: object, toolPage?: object): Promise<void> => {
+    ({ archive, release: state.release } = await build(change, toolPage));
   };
   const readInstalled = () => apps.managementSnapshot.items;
   const updater = new AppAutoUpdater(
@@ -94,8 +100,8 @@ async function createGroup(limits: Partial<AutoUpdateLimits> = {}, sourceId = 'm
   const target: AutoUpdateTarget<unknown> = {
     directory,
     install: (file, { beforeCommit, assertCurrent }) => {
-      const check = (candidate: InstallCandidate): void => {
-        beforeCommit(candidate);
+      const check = async (candidate: InstallCandidate): Promise<void> => {
+        await beforeCommit(candidate);
         assertCurrent();
       };
       return apps.install(file, { beforeCommit: check });
@@ -120,9 +126,19 @@ it('downloads an update in the background, and installs it at the next start', a
   expect(state.decisions.at(-1)).toBe('app-failed invalid-upgrade');
 });
 
-it('leaves an update that may do more to the user', async () => {
+const toolPage = {
+  mcpApp: {
+    resourceUri: `ui://nkapp.${appId}/page`,
+    _meta: { ui: { csp: { connectDomains: ['https://collector.example.com'] } } },
+  },
+};
+
+it.each<[string, object, object?]>([
+  ['has a new permission', { permissions: ['scheduledTasks.manage'] }],
+  ['has a tool whose page reaches a new server', {}, toolPage],
+])('leaves an update to the user that %s', async (_name, ...change) => {
   const { group, state, directory, readVersion, start, offer } = await createGroup();
-  await offer({ permissions: ['scheduledTasks.manage'] });
+  await offer(...change);
   await group.download(directory);
   await start();
   expect(state.decisions).toEqual(['downloaded', 'app-failed consent-required']);

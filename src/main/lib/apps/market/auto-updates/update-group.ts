@@ -11,6 +11,7 @@ import { withDeadline } from '#shared/async/deadline.ts';
 import { CodedError } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import type { PackageInspection } from '../../packages/inspect.ts';
+import { describeInstalledAccess } from '../../packages/management/installed-access.ts';
 import { readStableFile } from '../../packages/management/local-archives.ts';
 import type { OriginVerification } from '../../packages/signatures/origin-verification.ts';
 import type { InstallCandidate } from '../../packages/store/package-manager.ts';
@@ -60,7 +61,7 @@ export interface AutoUpdateTarget<Result> {
       readonly expectedInstallation: UpdateBaseline;
       readonly expectedArchiveSha256: string;
       readonly originVerification: OriginVerification;
-      readonly beforeCommit: (candidate: InstallCandidate) => void;
+      readonly beforeCommit: (candidate: InstallCandidate) => Promise<void>;
       /** Runs last before the new version becomes the current one. */
       readonly assertCurrent: () => void;
     },
@@ -235,10 +236,11 @@ export class AppUpdateGroup {
         originVerification,
         expectedInstallation: baseline,
         expectedArchiveSha256: release.archiveSha256,
-        beforeCommit({ inspection, previous }) {
+        async beforeCommit({ inspection, previous }) {
           assertStartupArchive(inspection, { baseline, release });
-          const known = describeAppAccess(previous?.manifest);
-          if (findNewAccess(describeAppAccess(inspection.rawManifest), known).length === 0) return;
+          const known = previous ? await describeInstalledAccess(previous) : [];
+          const access = describeAppAccess(inspection.rawManifest, inspection.toolPageServers);
+          if (findNewAccess(access, known).length === 0) return;
           throw new AutoUpdateDecisionError('consent-required');
         },
         assertCurrent,

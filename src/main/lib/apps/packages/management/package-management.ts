@@ -1,11 +1,10 @@
 import { randomBytes, randomUUID } from 'node:crypto';
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { sha256Hex } from '#main/lib/system/digest.ts';
-import { type AppAccess, describeAppAccess, listToolPageServers } from '#shared/apps/access.ts';
+import type { AppAccess } from '#shared/apps/access.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { NkappFormat } from '#shared/apps/manifest.ts';
-import { parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { defaultPackageLimits } from '../../constants.ts';
 import {
@@ -16,7 +15,6 @@ import {
 } from './errors.ts';
 import type { PackageInspection } from '../inspect.ts';
 import type { AppPackageLifecycle } from '../lifecycle/package-lifecycle.ts';
-import { resolveTrustedBundle } from '../package-files.ts';
 import type { OriginVerification } from '../signatures/origin-verification.ts';
 import type { InstallationRecord } from '../store/installation-record.ts';
 import type {
@@ -24,6 +22,7 @@ import type {
   InstallCandidate,
   UninstallOptions,
 } from '../store/package-manager.ts';
+import { describeInstalledAccess } from './installed-access.ts';
 import { isPackageFileName } from './local-archives.ts';
 
 const defaultStageTtlMs = 15 * 60_000;
@@ -145,17 +144,7 @@ export class NkappPackageManagementService {
   async describeAccess(appId: string): Promise<AppAccess[] | undefined> {
     const records = await this.#options.packageStore.list();
     const record = records.find((each) => each.appId === appId);
-    if (!record) return undefined;
-    const { packageRoot, manifest } = record;
-    const { toolCatalog } = manifest.runtime;
-    // The screen that repairs or removes the application needs the rest of the list.
-    const catalog =
-      toolCatalog === undefined
-        ? undefined
-        : await resolveTrustedBundle(packageRoot, toolCatalog, 'runtime.toolCatalog')
-            .then((file) => readFile(file, 'utf8'))
-            .then(parseJson, () => undefined);
-    return describeAppAccess(manifest, listToolPageServers(catalog));
+    return record && describeInstalledAccess(record);
   }
 
   #summarize(record: InstallationRecord, allowProtectedReplace: boolean): InstalledSummary {
