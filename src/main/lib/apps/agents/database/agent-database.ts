@@ -1,6 +1,6 @@
 import Database from 'better-sqlite3';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
-import { CREATE_SCHEMA_SQL, RESPONSE_FORKS_SCHEMA_SQL } from './schema.ts';
+import { CREATE_SCHEMA_SQL, QUEUE_PAUSES_SCHEMA_SQL, RESPONSE_FORKS_SCHEMA_SQL } from './schema.ts';
 import { isSqliteOpenSchemaCompatible, type SchemaObject } from './schema-objects.ts';
 
 const busyTimeoutMs = 5000;
@@ -26,6 +26,11 @@ const APP_AGENT_DATABASE_MIGRATIONS: readonly AppAgentDatabaseMigration[] = [
     name: 'create-response-forks',
     isNeeded: (connection) => !hasTable(connection, 'agent_response_forks'),
     up: (connection) => connection.exec(RESPONSE_FORKS_SCHEMA_SQL),
+  },
+  {
+    name: 'create-queue-pauses',
+    isNeeded: (connection) => !hasTable(connection, 'agent_queue_pauses'),
+    up: (connection) => connection.exec(QUEUE_PAUSES_SCHEMA_SQL),
   },
 ];
 

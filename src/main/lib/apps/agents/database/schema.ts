@@ -191,6 +191,14 @@ export const CREATE_SCHEMA_SQL = `
   ${DESK_TURNS_SCHEMA_SQL}
 `;
 
+/** Keeps the queues of sessions that the user has paused, until the user resumes them. */
+export const QUEUE_PAUSES_SCHEMA_SQL = `
+  CREATE TABLE agent_queue_pauses (
+    session_id TEXT PRIMARY KEY NOT NULL,
+    reason TEXT NOT NULL
+  ) WITHOUT ROWID;
+`;
+
 /** Records who has copied which conversation, so that a repeated request gives the first copy. */
 export const RESPONSE_FORKS_SCHEMA_SQL = `
   CREATE TABLE agent_response_forks (

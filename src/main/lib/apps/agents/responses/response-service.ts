@@ -114,9 +114,10 @@ export class AgentResponseService {
   readonly #deps: Deps;
   readonly #now: () => number;
   readonly #store: ResponseAdmissionRepository;
-  readonly #queue = new SessionQueue((session, responseId) =>
-    this.#runs.start(session, responseId),
-  );
+  readonly #queue = new SessionQueue({
+    run: (session, responseId) => this.#runs.start(session, responseId),
+    savePause: (session, reason) => this.#store.savePause(session, reason),
+  });
   readonly #inputs: SessionInputService;
   readonly #runs: ResponseRuns;
   readonly #flights = new Map<string, CreateFlight>();
@@ -481,6 +482,7 @@ export class AgentResponseService {
     const session = { appId, appSessionId };
     await this.#endAll(appId, this.#store.listNonterminalResponseIds(appId, appSessionId));
     this.#store.deleteSession(session);
+    this.#unpause(session);
     this.#changed.emit(session);
   }
 
@@ -516,8 +518,11 @@ export class AgentResponseService {
     if (this.#recovered.has(appId)) return;
     const responseIds = this.#store.listNonterminalResponseIds(appId);
     this.#recovered.add(appId);
+    const paused = this.#store.listPauses(appId);
+    for (const { reason, ...session } of paused) this.#queue.pause(session, reason);
     for (const responseId of responseIds) this.#recover(appId, responseId);
     this.#inputs.recover(appId);
+    for (const session of paused) this.#unpause(session);
   }
 
   #recover(appId: string, responseId: string): void {

@@ -32,6 +32,7 @@ import {
   writeResponseJson,
 } from './response-rows.ts';
 import type { ProjectedRunEvent } from './run-events.ts';
+import type { AgentSessionKey } from './session-queue.ts';
 
 interface Limits {
   readonly maxReplayableEventsPerResponse: number;
@@ -344,6 +345,27 @@ export class ResponseAdmissionRepository {
     database
       .transaction(() => responseIds.forEach((id, position) => update.run(position, id)))
       .immediate();
+  }
+
+  /** Notes why the queue of a session is paused, or that it no longer is. */
+  savePause({ appId, appSessionId }: AgentSessionKey, reason: string | undefined): void {
+    const database = this.#forApp(appId);
+    if (reason === undefined) {
+      database.prepare('DELETE FROM agent_queue_pauses WHERE session_id = ?').run(appSessionId);
+    } else {
+      database
+        .prepare('INSERT OR REPLACE INTO agent_queue_pauses (session_id, reason) VALUES (?, ?)')
+        .run(appSessionId, reason);
+    }
+  }
+
+  listPauses(appId: string): (AgentSessionKey & { readonly reason: string })[] {
+    return this.#forApp(appId)
+      .prepare<[], { appSessionId: string; reason: string }>(
+        'SELECT session_id AS appSessionId, reason FROM agent_queue_pauses',
+      )
+      .all()
+      .map((pause) => ({ appId, ...pause }));
   }
 
   /** Wakes the readers that wait for the response. */

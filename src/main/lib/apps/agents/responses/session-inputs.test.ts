@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { AgentInputItem } from '../response-model.ts';
 import { InputQueueEditor } from './input-queue-editor.ts';
+import type { AgentResponseService } from './response-service.ts';
 import { TestOwner } from './test/test-owner.ts';
 import {
   appId,
@@ -19,17 +20,21 @@ const message = (text: string): AgentInputItem => ({
   content: [{ type: 'input_text', text }],
 });
 
+function bindQueue(service: AgentResponseService) {
+  return new InputQueueEditor(service).bind({
+    session,
+    assertActive: () => {},
+    assertAcceptsInput: () => {},
+  });
+}
+
 /** Starts a response that keeps running, so that inputs wait behind it. */
 async function startBusy() {
   const started = startResponses();
   const { service, owner } = started;
   const busy = await service.create(context, { clientRequestId: 'busy', input: 'Work' });
   await vi.waitFor(() => expect(owner.started).toHaveLength(1));
-  const queue = new InputQueueEditor(service).bind({
-    session,
-    assertActive: () => {},
-    assertAcceptsInput: () => {},
-  });
+  const queue = bindQueue(service);
   const send = async (text: string) => {
     const { inputId } = service.input(context, followup(text));
     await service.inputs.settle(inputId);
@@ -110,6 +115,34 @@ test('after a restart, inputs keep their order, and guidance that the agent had 
     after.owner.latest.answer('Done');
   }
   expect(textsOf(after.owner)).toEqual(['B', 'A', 'C']);
+});
+
+test('guidance from before a restart is answered on its own if the running response does not take it', async () => {
+  const before = await startBusy();
+  for (const text of ['A', 'B']) await before.send(text);
+  const { service, owner } = startResponses(openDatabase(before.database.serialize()));
+  const queue = bindQueue(service);
+  await vi.waitFor(() => expect(textsOf(owner)).toEqual(['A']));
+  const { inputId } = queue.read().items[0]!;
+  owner.steerDisposition = 'not_running';
+  queue.steer({ inputId, expectedRevision: 1 });
+  await service.inputs.settle(inputId);
+  owner.latest.answer('Done');
+  await vi.waitFor(() => expect(textsOf(owner)).toEqual(['A', 'B']));
+});
+
+test('a queue that the user has paused stays paused after a restart', async () => {
+  const { database, queue, send } = await startBusy();
+  await send('A');
+  await queue.stopAndPause();
+  const after = startResponses(openDatabase(database.serialize()));
+  const queueAfter = bindQueue(after.service);
+  const { items, ...state } = queueAfter.read();
+  expect(state).toMatchObject({ paused: true, pauseReason: 'user_stop' });
+  queueAfter.remove('window', { inputId: items[0]!.inputId, expectedRevision: 1 });
+  // The application is killed before it has resumed the queue, in which the user sees nothing any more.
+  const last = startResponses(openDatabase(after.database.serialize()));
+  expect(bindQueue(last.service).read()).toMatchObject({ paused: false, items: [] });
 });
 
 test('an input that fails can be sent again, and each change names the revision that it knows', async () => {

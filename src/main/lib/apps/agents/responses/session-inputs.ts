@@ -34,11 +34,9 @@ const sessionInputSchema = z.strictObject({
 /** What was sent to a session while its agent may be busy. */
 export type SessionInput = z.infer<typeof sessionInputSchema>;
 
-const storedInputSchema = z.strictObject({
+const storedInputSchema = z.object({
   value: sessionInputSchema,
   requestDigest: z.string(),
-  /** Names the lifetime of the service that hands the input over. */
-  ownerEpoch: z.string(),
   scopeKey: z.string(),
   /** True for guidance that the agent has not read yet. */
   isUnread: z.boolean().optional(),
@@ -78,7 +76,6 @@ const maxListed = 100;
 export class SessionInputService {
   readonly #deps: Deps;
   readonly #tasks = new Map<string, { controller: AbortController; promise: Promise<void> }>();
-  readonly #ownerEpoch: string = randomUUID();
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -101,7 +98,6 @@ export class SessionInputService {
       const record: StoredInput = {
         value: input,
         requestDigest: digestOf(request),
-        ownerEpoch: this.#ownerEpoch,
         scopeKey: scope.key,
       };
       database
@@ -163,7 +159,7 @@ export class SessionInputService {
       assertCurrentRevision(record.value, expectedRevision);
       const { error: _error, responseId: _responseId, ...rest } = record.value;
       const next = { ...rest, status: 'pending', revision: expectedRevision + 1 } as const;
-      return { ...record, ownerEpoch: this.#ownerEpoch, value: next };
+      return { ...record, value: next };
     });
     this.#start(parseAgentResponseScope(scopeKey), value);
     return value;
@@ -268,7 +264,6 @@ export class SessionInputService {
     this.#change(session, steer.inputId, (record) => {
       const { status, responseId, revision, ...rest } = record.value;
       isRestored =
-        record.ownerEpoch === this.#ownerEpoch &&
         status === 'submitted' &&
         responseId === submittedResponseId &&
         revision === steer.revision;

@@ -32,21 +32,26 @@ const maxActivePerApp = 4;
 /** Takes the place of the token until somebody holds the response. */
 const untaken = '';
 
-type Run = (session: AgentSessionKey, responseId: string) => void;
+interface Deps {
+  /** Starts a response whose turn has come. */
+  readonly run: (session: AgentSessionKey, responseId: string) => void;
+  /** Keeps why a session is paused, or that it no longer is. */
+  readonly savePause: (session: AgentSessionKey, reason: string | undefined) => void;
+}
 
 /**
  * Lets the responses of each session run one after another, and those of a few sessions of an application at the same
  * time. The rows of the database say which ones wait.
  */
 export class SessionQueue {
-  readonly #run: Run;
+  readonly #deps: Deps;
   readonly #queues = new Map<string, Queue>();
   /** The queues that have a running response. */
   readonly #active = new Set<Queue>();
   readonly #changes = new Emitter<AgentSessionKey>();
 
-  constructor(run: Run) {
-    this.#run = run;
+  constructor(deps: Deps) {
+    this.#deps = deps;
   }
 
   /**
@@ -150,14 +155,17 @@ export class SessionQueue {
     return true;
   }
 
+  /** Lets no waiting response start, also after a restart, until the queue is resumed. */
   pause(session: AgentSessionKey, reason: string): void {
     const queue = this.#open(session);
+    this.#deps.savePause(session, reason);
     queue.pauseReason = reason;
     this.#changed(queue);
   }
 
   resume(session: AgentSessionKey): void {
     const queue = this.#open(session);
+    this.#deps.savePause(session, undefined);
     delete queue.pauseReason;
     this.#changed(queue);
     this.#advance(queue);
@@ -209,7 +217,7 @@ export class SessionQueue {
     queue.activeResponseId = responseId;
     this.#active.add(queue);
     this.#changed(queue);
-    this.#run(queue.session, responseId);
+    this.#deps.run(queue.session, responseId);
   }
 }
 

@@ -1,6 +1,6 @@
 import Database from 'better-sqlite3';
 import { silentLogger } from '#shared/logger.ts';
-import { CREATE_SCHEMA_SQL } from '../../database/schema.ts';
+import { initializeSchema } from '../../database/agent-database.ts';
 import type { AgentResponseContext } from '../response-service.ts';
 import { AgentResponseService } from '../response-service.ts';
 import { TestOwner } from './test-owner.ts';
@@ -22,7 +22,7 @@ export function contextOf(appSessionId: string, generation = 1): AgentResponseCo
 export function openDatabase(content?: Buffer): Database.Database {
   const database = content ? new Database(content) : new Database(':memory:');
   database.pragma('foreign_keys = ON');
-  if (!content) database.exec(CREATE_SCHEMA_SQL);
+  if (!content) initializeSchema(database, appId);
   return database;
 }
 
