@@ -25,7 +25,12 @@ const payloadSchema = z.looseObject({
   agreedAccess: z.string().optional(),
   /** The application that has scheduled the task. Its agent carries it out. */
   application: applicationSchema
-    .extend({ appId: z.string(), installationId: z.string() })
+    .extend({
+      appId: z.string(),
+      installationId: z.string(),
+      /** The revision in which the application has paused the task. Any later change is the user's. */
+      pausedRevision: z.int().optional(),
+    })
     .optional(),
 });
 

@@ -116,7 +116,7 @@ export class AppScheduledTaskService implements ScheduledTaskService {
     };
   }
 
-  /** Stores a task. An application that has none needs the user's agreement. */
+  /** Stores a task. An application needs the user's agreement if it has none, or if the user has paused them all. */
   async create(request: unknown, caller: TaskCaller): Promise<AppScheduledTask> {
     const { schedule: requested, ...task } = readInput(creationSchema, request);
     const scope = this.scope(caller);
@@ -162,6 +162,8 @@ export class AppScheduledTaskService implements ScheduledTaskService {
     const now = this.#now();
     const schedule = isSameTime ? undefined : validateAppSchedule(change.schedule, now);
     const task = this.#requireRevision(change, this.scope(caller));
+    const payload = parseCronPayload(task.payload)!;
+    const application = isPausedByApplication(task) ? withPause(task) : payload.application!;
     const { cronService } = this.#deps.getScheduledTasks();
     cronService.revise(task, {
       ...(change.name && { name: change.name }),
@@ -171,20 +173,31 @@ export class AppScheduledTaskService implements ScheduledTaskService {
           schedule: JSON.stringify(schedule),
           nextRunAt: task.enabled ? computeNextRunAt(schedule, now) : null,
         }),
-      ...(change.execution && {
-        payload: toPayload(change.execution.input, parseCronPayload(task.payload)!.application!),
-      }),
+      payload: change.execution
+        ? toPayload(change.execution.input, application)
+        : JSON.stringify({ ...payload, application }),
     });
     return this.get(task.id, caller);
   }
 
-  /** Pauses or resumes a task. */
+  /** Pauses or resumes a task. Throws `PERMISSION_DENIED` rather than resume what the user has paused. */
   setEnabled(request: unknown, caller: TaskCaller): AppScheduledTask {
     const { enabled, ...revised } = readInput(switchSchema, request);
-    const { id, schedule } = this.#requireRevision(revised, this.scope(caller));
-    if (enabled) validateAppSchedule(parseJson(schedule), this.#now());
-    this.#deps.getScheduledTasks().cronService.toggleEnabled(id, enabled);
-    return this.get(id, caller);
+    const task = this.#requireRevision(revised, this.scope(caller));
+    const { cronService } = this.#deps.getScheduledTasks();
+    if (enabled) {
+      validateAppSchedule(parseJson(task.schedule), this.#now());
+      if (!task.enabled && !isPausedByApplication(task)) {
+        const message = 'The user has paused the task, and only the user can resume it';
+        throw new AgentCapabilityError('PERMISSION_DENIED', message);
+      }
+      cronService.toggleEnabled(task.id, true);
+    } else if (task.enabled) {
+      const payload = { ...parseCronPayload(task.payload), application: withPause(task) };
+      const changes = { enabled: false, nextRunAt: null, payload: JSON.stringify(payload) };
+      cronService.revise(task, changes);
+    }
+    return this.get(task.id, caller);
   }
 
   /** Deletes a task. It can still be read, with its runs. */
@@ -264,7 +277,8 @@ export class AppScheduledTaskService implements ScheduledTaskService {
     taskName: string,
     scope: TaskScope,
   ): Promise<void> {
-    if (this.#listOwn(scope).length > 0) return;
+    const isAgreed = (task: TaskRow): boolean => task.enabled || isPausedByApplication(task);
+    if (this.#listOwn(scope).some(isAgreed)) return;
     const { installationId } = application;
     let answer = this.#answers.get(installationId);
     if (!answer) {
@@ -356,6 +370,15 @@ function listUnavailable(isAvailable: IsAvailable): TaskRow[] {
     const { application } = parseCronPayload(task.payload) ?? {};
     return !application || !isAvailable(application.appId, application.installationId);
   });
+}
+
+function isPausedByApplication({ payload, enabled, taskRevision }: TaskRow): boolean {
+  return !enabled && parseCronPayload(payload)?.application?.pausedRevision === taskRevision;
+}
+
+/** Returns the application of a task with the note that it has paused the next revision. */
+function withPause({ payload, taskRevision }: TaskRow): NonNullable<CronPayload['application']> {
+  return { ...parseCronPayload(payload)!.application!, pausedRevision: taskRevision + 1 };
 }
 
 function toPayload(message: string, application: NonNullable<CronPayload['application']>): string {

@@ -140,6 +140,40 @@ test('the user is asked before the first task of an application', async () => {
   expect(questions).toEqual(['Report', 'Spy']);
 });
 
+test('an application resumes only what it has paused itself', async () => {
+  const { clock, as, create, questions } = startTasks();
+  const { id: taskId } = await create();
+  const change = (work: 'setEnabled' | 'update', fields: object) =>
+    as((tasks, caller) => {
+      const { revision: expectedRevision } = tasks.get(taskId, caller);
+      return tasks[work]({ taskId, expectedRevision, ...fields }, caller);
+    });
+  const userSets = (enabled: boolean) =>
+    clock.asUser((service) => service.toggleEnabled(taskId, enabled));
+  change('setEnabled', { enabled: false });
+  change('update', { name: 'Summary' });
+  await create('Another');
+  expect(change('setEnabled', { enabled: true })).toMatchObject({ enabled: true });
+
+  change('setEnabled', { enabled: false });
+  userSets(true);
+  userSets(false);
+  change('setEnabled', { enabled: false });
+  change('update', { name: 'Report' });
+  expect(() => change('setEnabled', { enabled: true })).toThrow('only the user can resume');
+  userSets(true);
+  expect(change('setEnabled', { enabled: true })).toMatchObject({ enabled: true });
+  expect(questions).toEqual(['Report']);
+});
+
+test('an application whose tasks the user has paused needs a new agreement for another one', async () => {
+  const { clock, create, questions } = startTasks();
+  const { id } = await create('Report');
+  clock.asUser((service) => service.toggleEnabled(id, false));
+  await create('Summary');
+  expect(questions).toEqual(['Report', 'Summary']);
+});
+
 test('a user who refuses is not asked again', async () => {
   const refused = startTasks({ answer: async () => false });
   await expect(refused.create()).rejects.toMatchObject({ code: 'PERMISSION_DENIED' });
