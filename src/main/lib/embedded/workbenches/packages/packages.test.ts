@@ -1,6 +1,6 @@
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { unzipSync } from 'fflate';
+import { strFromU8, unzipSync } from 'fflate';
 import { expect, test, vi } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
 import { openTestDatabase } from '#test/database.ts';
@@ -14,6 +14,7 @@ import {
 } from './frame-declarations.ts';
 import { readWorkbenchPackage } from './manifest.ts';
 import { loadVadavorPackageContents } from './package-contents.ts';
+import { readPackageDocument } from './page-documents.ts';
 import {
   getExternalRovodizeDir,
   isSafeVadavorId,
@@ -119,6 +120,28 @@ test('a shared package has what its manifest names, without secrets and stored s
   await expect(packageVadavorToZipBuffer(request, silentLogger)).rejects.toThrow(
     'Invalid workbench',
   );
+});
+
+test('a shared page keeps its pictures, wherever they lie in the package', async () => {
+  const packageRoot = writePackage(temporaryDirectory(), {
+    ...samplePackage({ ui: { entry: 'index.html', resourceUris: ['ui://notes/page'] } }),
+    'index.html': '<img src="logo.svg"><img src="art/cover.svg?v=2"><img src="gone.svg">',
+    'logo.svg': '<svg/>',
+    'art/cover.svg': '<svg/>',
+    'art/draft.svg': '<svg/>',
+  });
+  const request = { packageRoot, vadavorId: 'notes' };
+  const { buffer } = await packageVadavorToZipBuffer(request, silentLogger);
+  const shared = writePackage(
+    temporaryDirectory(),
+    Object.fromEntries(
+      Object.entries(unzipSync(buffer)).map(([name, content]) => [name, strFromU8(content)]),
+    ),
+  );
+  expect(existsSync(path.join(shared, 'art/draft.svg'))).toBe(false);
+  const page = await readPackageDocument(shared, 'index.html');
+  expect(page).toBe(await readPackageDocument(packageRoot, 'index.html'));
+  expect(page.match(/data:image/g)).toHaveLength(2);
 });
 
 test('a package gets no more network, time and API than the rules allow', () => {

@@ -6,6 +6,7 @@ import { CodedError } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { MANIFEST_FILE, readManifest, readWorkbenchPackage } from './manifest.ts';
+import { listPageImages } from './page-documents.ts';
 import { resolveDeclaredPath, RUNTIME_STATE_FILES } from './paths.ts';
 
 interface SharePreview {
@@ -77,7 +78,9 @@ async function listSharedFiles(
     systemPrompt,
     agents,
     icon,
-    isRecord(ui) && folderOf(ui.entry),
+    ...(isRecord(ui) && typeof ui.entry === 'string'
+      ? [folderOf(ui.entry), ...(await listPageImages(packageRoot, ui.entry))]
+      : []),
     isRecord(skills) && skills.dir,
     ...(Array.isArray(manifest.files) ? manifest.files : []),
   ].filter((file) => typeof file === 'string');
@@ -97,9 +100,8 @@ async function listSharedFiles(
   return Array.from(files).toSorted();
 }
 
-/** A page uses the files beside it, unless it lies at the root of the package. */
-function folderOf(entry: unknown): string | undefined {
-  if (typeof entry !== 'string') return undefined;
+/** A page comes with the files beside it, unless it lies at the root of the package. */
+function folderOf(entry: string): string {
   const folder = path.posix.dirname(entry);
   return folder === '.' ? entry : folder;
 }

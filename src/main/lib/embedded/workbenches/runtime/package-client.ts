@@ -9,10 +9,10 @@ import type { WorkbenchOffer } from '#platform/app-runtime/workbench/protocol.ts
 import { CodedError } from '#shared/errors.ts';
 import type { ExecutionWorkspaceContext } from '#shared/chat-session/workspace-context.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
+import { readPackageDocument } from '../packages/page-documents.ts';
 import type { WorkbenchPackage } from '../packages/types.ts';
 import { bindMessageWorkspace } from './message-workspace.ts';
 import type { PackageProcess } from './package-process.ts';
-import { readPackageDocument } from './static-ui.ts';
 import type { ActiveWorkbench } from './types.ts';
 
 interface Options {

@@ -33,7 +33,7 @@ import { VadavorInstallLock } from './install-lock.ts';
 import { createInstallProgressReporter, VadavorInstallProgressHub } from './install-progress.ts';
 import { queryVadavorInstallStatus } from './install-status.ts';
 import { VadavorLocalInstallService } from './local-install-service.ts';
-import { renameDirWithRetry } from './package-swap.ts';
+import { renameDirWithRetry, stagePackage, swapPackage } from './package-swap.ts';
 import { recoverInterruptedSwaps } from './recovery.ts';
 
 const log = silentLogger;
@@ -264,6 +264,19 @@ test('an update that is killed at any moment leaves one whole version', async ()
   });
   expect(Object.fromEntries(await Promise.all(outcomes))).toEqual(moments);
 }, 60_000);
+
+test('a version that an update could not put back outlives the next failed update', async () => {
+  const home = temporaryDirectory();
+  const root = path.join(home, 'rovodize');
+  const target = path.join(root, 'notes');
+  const staged = stagePackage(root, target);
+  writePackage(staged.previous, samplePackage());
+  const next = writePackage(path.join(home, 'next'), samplePackage({ version: '2.0.0' }));
+  const activate = () => Promise.reject(new Error('does not start'));
+  const deps = { log, refresh: async () => {} };
+  await expect(swapPackage(next, staged, activate, deps)).rejects.toThrow('does not start');
+  expect((await readWorkbenchPackage(target)).manifest.version).toBe('1.0.0');
+});
 
 test('a removal that was cut off is finished, so that no later package finds the data', () =>
   runWithTestIdentity(async () => {

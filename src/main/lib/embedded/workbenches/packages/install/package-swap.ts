@@ -52,9 +52,11 @@ export async function swapPackage(
   deps: SwapDeps,
 ): Promise<void> {
   const { target, directory, next, previous } = staged;
+  await mkdir(path.dirname(target), { recursive: true, mode: 0o700 });
+  // An earlier swap may have failed to put the previous version back. This is its only copy.
+  await restorePrevious(staged);
   await rm(directory, { recursive: true, force: true, maxRetries: 3 });
   await mkdir(directory, { recursive: true, mode: 0o700 });
-  await mkdir(path.dirname(target), { recursive: true, mode: 0o700 });
   await cp(packageDir, next, { recursive: true, verbatimSymlinks: true });
   const isUpdate = await pathExists(target);
   if (isUpdate) {
@@ -74,6 +76,13 @@ export async function swapPackage(
     throw error;
   }
   await removeStaged(staged, deps.log);
+}
+
+/** Puts the previous version back if the target is missing. Returns whether it did. */
+export async function restorePrevious({ target, previous }: StagedPackage): Promise<boolean> {
+  if ((await pathExists(target)) || !(await pathExists(previous))) return false;
+  await rename(previous, target);
+  return true;
 }
 
 export async function removeStaged(

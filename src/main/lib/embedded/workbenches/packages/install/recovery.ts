@@ -1,4 +1,4 @@
-import { readdir, rename, rm } from 'node:fs/promises';
+import { readdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { pathManager } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
@@ -8,7 +8,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import { captureVadavorInstallOwner } from '../install-owner.ts';
 import { readExtractedVadavorManifest } from '../manifest.ts';
 import { getExternalRovodizeDir, stagingRootOf } from '../paths.ts';
-import { stagePackage } from './package-swap.ts';
+import { restorePrevious, stagePackage } from './package-swap.ts';
 
 const log = createCategoryLogger('WorkbenchInstall');
 const recoveries = new Map<string, Promise<void>>();
@@ -44,13 +44,14 @@ export async function recoverInterruptedSwaps(
   const stagingRoot = stagingRootOf(installRoot);
   for (const name of await readdir(stagingRoot).catch(() => [])) {
     const staged = stagePackage(installRoot, path.join(installRoot, name));
-    if (!(await pathExists(staged.target))) {
-      if (await pathExists(staged.previous)) {
-        await rename(staged.previous, staged.target);
-        logger.info('Restored a workbench package after an interrupted update', { name });
-      } else if (dataRoot !== null && (await pathExists(staged.removed))) {
-        await deleteData(staged.removed, dataRoot, logger);
-      }
+    if (await restorePrevious(staged)) {
+      logger.info('Restored a workbench package after an interrupted update', { name });
+    } else if (
+      dataRoot !== null &&
+      !(await pathExists(staged.target)) &&
+      (await pathExists(staged.removed))
+    ) {
+      await deleteData(staged.removed, dataRoot, logger);
     }
     await rm(staged.directory, { recursive: true, force: true, maxRetries: 3 });
   }
