@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   readlinkSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -114,6 +115,33 @@ describe('a claimed folder', () => {
       expect(readFileSync(at('staged', name), 'utf8')).toContain('identity-boundary');
     }
   });
+});
+
+it('what a running application removes from its cache is left out, and nothing else', async () => {
+  const root = temporaryDirectory();
+  const source = path.join(root, 'old/app-data/board');
+  const names = ['cache/page', 'cache/style', 'state.json'];
+  mkdirSync(path.join(source, 'cache'), { recursive: true });
+  for (const name of names) writeFileSync(path.join(source, name), 'x');
+  const open = () =>
+    openClaimTree({
+      source,
+      target: path.join(root, 'new/board'),
+      assertCurrent: always,
+      signal,
+      mayVanish: (file, error) => isToleratedAppDataRace(file, path.join(root, 'old'), error),
+    });
+  const tree = (await open())!;
+  const { digest } = tree;
+  rmSync(path.join(source, 'cache/page'));
+  await tree.copy(path.join(root, 'staged'));
+  const copied = readdirSync(path.join(root, 'staged'), { recursive: true }) as string[];
+  expect(copied.toSorted()).toEqual(['cache', 'cache/style', 'state.json']);
+  expect(await tree.verify()).toBe(digest);
+
+  const other = (await open())!;
+  rmSync(path.join(source, 'state.json'));
+  await expect(other.copy(path.join(root, 'again'))).rejects.toThrow('ENOENT');
 });
 
 it('a file is copied only if it is a file, and nothing is replaced', async () => {

@@ -39,7 +39,7 @@ export interface ClaimTreeOptions {
   linkPolicy?: ClaimLinkPolicy;
   /** Selects what is copied, by the paths below the source. */
   includes?: (name: string) => boolean;
-  /** Decides about entries that another program removes during the scan. */
+  /** Decides about entries that another program removes before they are copied. */
   mayVanish?: (file: string, error: unknown) => boolean;
 }
 
@@ -75,6 +75,8 @@ export class ClaimTree {
   readonly #files: ClaimedFile[];
   /** The digests of the copied contents, by name. */
   readonly #contents = new Map<string, string>();
+  /** The names of the entries that were removed before they could be copied. */
+  readonly #vanished = new Set<string>();
   #directory: string | undefined;
 
   constructor(options: ClaimTreeOptions, files: readonly ClaimedFile[] = []) {
@@ -123,7 +125,11 @@ export class ClaimTree {
     await runDurableBatches({
       scheduler,
       items: this.#files.filter(({ type }) => type !== 'directory'),
-      operation: (file) => this.#copyFile(file, path.join(directory, file.name)),
+      operation: (file) =>
+        this.#copyFile(file, path.join(directory, file.name)).catch((error: unknown) => {
+          if (!this.#options.mayVanish?.(file.path, error)) throw error;
+          this.#vanished.add(file.name);
+        }),
       durability: { assertExclusive: assertCurrent, syncDirectory: syncClaimDirectory },
       assertCurrent,
       targetRoot: directory,
@@ -132,7 +138,7 @@ export class ClaimTree {
     });
   }
 
-  /** Reads the copy again, and returns the digest of what is there. */
+  /** Reads the copy again, and returns the digest of what is there and of what had to be left out. */
   async verify(): Promise<string> {
     const found = await mapWithConcurrency(this.#files, readersAtOnce, (file) =>
       this.#readCopy(file, path.join(this.#directory!, file.name)),
@@ -151,6 +157,7 @@ export class ClaimTree {
   /** Throws `CLAIM_TARGET_CHANGED` if the copy has another content than the source had. */
   async #readCopy(file: ClaimedFile, target: string): Promise<ClaimedFile> {
     const { assertCurrent } = this.#options;
+    if (this.#vanished.has(file.name)) return file;
     if (file.link) {
       assertClaimLinkSourceUnchanged(file.link);
       const kind = file.link.relocated === undefined ? 'preserved' : 'file-link';
