@@ -1,4 +1,4 @@
-import { act, renderHook, screen, waitFor } from '@testing-library/react';
+import { act, fireEvent, renderHook, screen, waitFor } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import type { AppSettingsField } from '#shared/apps/manifest.ts';
@@ -47,7 +47,10 @@ test('the user changes each kind of setting, and sees what is refused', async ()
   await user.tab();
   await screen.findByText('Each line may appear only once.');
   await user.type(screen.getByRole('textbox', { name: 'Places' }), 's');
-  await user.type(screen.getByLabelText('Token'), 'new secret{Enter}');
+  const token = screen.getByLabelText('Token');
+  await user.type(token, 'new ');
+  fireEvent.keyDown(token, { key: 'Enter', isComposing: true });
+  await user.type(token, 'secret{Enter}');
   await user.click(screen.getByRole('button', { name: 'Clear “Token”' }));
   await user.click(screen.getByRole('button', { name: /^Folder/ }));
   await screen.findByText('/home/ann');

@@ -98,7 +98,9 @@ function useTypedValue(stored: string, submit: (text: string) => boolean) {
       onChange: ({ target }: { target: { value: string } }) => setTyped(target.value),
       onBlur: finish,
     },
-    finishOnEnter: ({ key }: KeyboardEvent) => key === 'Enter' && finish(),
+    // Enter also ends the composition of a word.
+    finishOnEnter: ({ key, nativeEvent }: KeyboardEvent) =>
+      key === 'Enter' && !nativeEvent.isComposing && finish(),
   };
 }
 

@@ -264,9 +264,7 @@ export class SessionInputService {
     this.#change(session, steer.inputId, (record) => {
       const { status, responseId, revision, ...rest } = record.value;
       isRestored =
-        status === 'submitted' &&
-        responseId === submittedResponseId &&
-        revision === steer.revision;
+        status === 'submitted' && responseId === submittedResponseId && revision === steer.revision;
       if (!isRestored) return record;
       return { ...record, isUnread: false, value: { ...rest, revision, status: 'pending' } };
     });
