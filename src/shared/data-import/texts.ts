@@ -233,6 +233,10 @@ export const pageTexts = {
     en: 'These folders are too large to copy. Their tasks go on in the original folders',
     zh: '这些文件夹过大，无法复制，相关任务将在原文件夹中继续',
   },
+  'dataImport.issue.WORKSPACE_LEFT_BEHIND': {
+    en: 'These folders are too large to copy. Their tasks go on with an empty folder, and the files stay in the other account',
+    zh: '这些文件夹过大，无法复制。相关任务将在空文件夹中继续，文件仍保留在原账号中',
+  },
   'dataImport.issue.WORKSPACE_FILE_SKIPPED': {
     en: 'These files could not be copied, or are only links',
     zh: '这些文件无法复制，或只是链接',
@@ -264,6 +268,14 @@ export const pageTexts = {
   'dataImport.issue.SCHEDULE_DAMAGED': {
     en: 'These scheduled tasks are damaged there, so they were left out',
     zh: '这些定时任务在原程序中已损坏，因此未导入',
+  },
+  'dataImport.issue.SCHEDULE_DASHBOARD_MISSING': {
+    en: 'The dashboards that these scheduled tasks refresh could not be imported, so the tasks are paused',
+    zh: '这些定时任务所刷新的看板无法导入，因此任务已暂停',
+  },
+  'dataImport.issue.DASHBOARD_FAILED': {
+    en: 'These dashboards could not be imported',
+    zh: '这些看板无法导入',
   },
   'dataImport.issue.RESOURCE_EXISTS': {
     en: 'There is one of the same name here, which was kept',

@@ -167,7 +167,11 @@ async function deleteTaskOf(
 }
 
 /** Records the task with the dashboard, and then in the registry that agents read. */
-async function attach({ repository }: Refreshed, id: string, taskId: string | null): Promise<void> {
+export async function attach(
+  { repository }: Pick<Refreshed, 'repository'>,
+  id: string,
+  taskId: string | null,
+): Promise<void> {
   const assertActive = guardCurrentIdentity();
   await repository.transaction(async () =>
     repository.attachTask(await repository.get(id), taskId, assertActive),

@@ -34,7 +34,11 @@ const maxReceiptDepth = 5;
 
 /** Returns whether a task refreshes the dashboard: its message names the id, and nothing longer that contains it. */
 export function targetsDashboard(
-  { sessionNamespace, message, directories }: RefreshTask,
+  {
+    sessionNamespace,
+    message,
+    directories,
+  }: Pick<RefreshTask, 'sessionNamespace' | 'message' | 'directories'>,
   id: string,
   folder?: { directory: string; sharedRoot: string },
 ): boolean {

@@ -115,7 +115,10 @@ async function run(
   if (name !== 'list' && name !== 'status') writableDisk(context);
   await checkedDirectories(root, 'invalid_artifact', true);
   if (name === 'list') return listDashboards(context);
-  if (name === 'create') return publishDashboard(randomUUID(), operation.dir, undefined, context);
+  if (name === 'create') {
+    const newId = operation.id === undefined ? randomUUID() : parseId(operation.id);
+    return publishDashboard(newId, operation.dir, undefined, context);
+  }
 
   const id = parseId(operation.id);
   const record = await readMetadata(root, id, context);

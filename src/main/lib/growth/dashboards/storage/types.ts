@@ -118,7 +118,8 @@ export interface DashboardRepository {
  */
 export type DashboardStorageOperation =
   | { operation: 'list' }
-  | { operation: 'create'; dir: string }
+  /** With an `id`, which only the application may choose, a dashboard keeps the one that it had elsewhere. */
+  | { operation: 'create'; dir: string; id?: string }
   | { operation: 'status'; id: string }
   | { operation: 'update'; id: string; dir: string; expectedVersion: number }
   | { operation: 'mountTask'; id: string; taskId: string; expectedVersion: number }

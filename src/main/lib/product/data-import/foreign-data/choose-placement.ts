@@ -51,6 +51,8 @@ interface PlacementOptions {
   isManaged: (directory: string) => boolean;
   /** A larger workspace is not copied. */
   maxWorkspaceBytes: number;
+  /** True for another account, in whose workspaces no agent of this one may work. */
+  isOtherAccount?: boolean;
   signal: AbortSignal;
   addIssue: (issue: ImportItemIssue) => void;
 }
@@ -78,11 +80,14 @@ export async function resolveWorkspacePlacement(
       placement.sourcePath = cwd;
     } catch (error) {
       signal.throwIfAborted();
-      if (error instanceof WorkspaceSizeLimitError) {
+      if (!(error instanceof WorkspaceSizeLimitError)) {
+        addIssue({ code: 'WORKSPACE_UNREADABLE', item: cwd, reason: errorMessage(error) });
+      } else if (options.isOtherAccount) {
+        addIssue({ code: 'WORKSPACE_LEFT_BEHIND', item: cwd });
+      } else {
         addIssue({ code: 'WORKSPACE_TOO_LARGE', item: cwd });
         return { kind: 'external', path: cwd };
       }
-      addIssue({ code: 'WORKSPACE_UNREADABLE', item: cwd, reason: errorMessage(error) });
     }
   }
   const manifest = await appendExternalArtifacts(placement.manifest, artifacts, options);

@@ -171,7 +171,7 @@ function toConversation(
   const createdAt = session.createdAt ?? times[0] ?? 0;
   const updatedAt = session.updatedAt ?? times.at(-1) ?? createdAt;
   const sourceKey = toSourceKey(id);
-  const localProject = project && !project.isDefault && { localProjectName: project.name };
+  const localProject = project && !project.isDefault && { localProject: { name: project.name } };
   return {
     chat: { sourceKey, sourceId: id, name, createdAt, updatedAt, ...localProject },
     subChatSourceKey: `marlo:sub-chat:${id}`,

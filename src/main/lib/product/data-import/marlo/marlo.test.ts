@@ -44,7 +44,7 @@ test('reads sessions by project, without private ones and those of automations',
   expect(Object.keys(chats)).not.toContain('private');
   expect(textsOf(chats['visible-only']!)).toEqual(['你好', '你好']);
   expect(textsOf(chats.odd!)).toEqual(['hi']);
-  expect(chats['s1-0']).toMatchObject({ localProjectName: '市场部' });
+  expect(chats['s1-0']).toMatchObject({ localProject: { name: '市场部' } });
   // Each conversation shows what it has delivered, also when the file lies outside its folder.
   expect(filesOf(chats['s1-1']!)).toEqual(['summary.md']);
   expect(workspaces[chats['s1-1']!.workspaceSourceKey]!.placement).toMatchObject({

@@ -3,18 +3,19 @@ import Database from 'better-sqlite3';
 import type { VerifiedAccount } from '#main/auth/auth-manager.ts';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getDatabase, prepared } from '#main/lib/data/db/database.ts';
-import { scopeSource } from '#main/lib/data/imports/import-records.ts';
 import {
   getDeviceUserDataDir,
   getDevizovevDir,
   pathManager,
 } from '#main/lib/data/paths/path-manager.ts';
 import { isTaskDirectory } from '#main/lib/data/workspaces/private-workspaces.ts';
+import { LocalDashboardRepository } from '#main/lib/growth/dashboards/storage/repository.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { resolvePhysicalDirectory } from '../foreign-data/files.ts';
 import { listOwnMemory, listOwnResources } from '../resources/sibling-resources.ts';
 import type { MigrationRuntimeStrategy } from '../runtime-strategies.ts';
 import { TaskSourceReader } from '../sibling/task-source-reader.ts';
+import type { ImportedDashboard } from '../workflow/dashboards.ts';
 
 /** Imports what another account has on this computer. Its connectors stay behind, with their credentials. */
 export function createOldAccountStrategy({
@@ -34,16 +35,18 @@ export function createOldAccountStrategy({
             resolvePhysicalDirectory,
           ),
         );
-        const copies = listUnusedCopies(identityKey);
+        const known = listKnownWork(identityKey);
         // The database is our own, so it needs no copy: a second connection reads while the import writes.
         const database = new Database(getDatabase().$client.name, { readonly: true });
         return new TaskSourceReader({
           sourceInstance,
-          isIncluded: (row) => row.identity_key === identityKey && !copies.has(String(row.id)),
+          isOtherAccount: true,
+          isIncluded: (row) => row.identity_key === identityKey && !known.has(String(row.id)),
           agentHome: getDevizovevDir(),
           defaultWorkspace: pathManager.getDefaultWorkspacePath(),
           workspaces: pathManager.getChatWorkspacePath(identityKey),
           snapshot: { database, [Symbol.asyncDispose]: async () => void database.close() },
+          dashboards: await listDashboards(identityKey),
           managedRoots: roots.filter((root) => root !== undefined),
           log: createCategoryLogger('DataImport'),
         });
@@ -67,22 +70,59 @@ function listDaysOfTasks(identityKey: string): string[] {
   return [...new Set(directories.map((directory) => path.dirname(directory)))];
 }
 
+async function listDashboards(identityKey: string): Promise<ImportedDashboard[]> {
+  const repository = new LocalDashboardRepository({
+    root: pathManager.getProfileResourceDir('dashboards', identityKey),
+    assertActive() {},
+    isReadOnly: true,
+    log: createCategoryLogger('DataImport'),
+  });
+  return Promise.all(
+    (await repository.list()).map(async ({ id, name, chatId, subChatId }) => ({
+      id,
+      name,
+      directory: repository.directory(id),
+      settings: await repository.settings(id).catch(() => ({})),
+      chatSourceKey: chatId,
+      subChatSourceKey: subChatId,
+    })),
+  );
+}
+
 function sourceInstanceOf(identityKey: string): string {
   return `account:${identityKey}`;
 }
 
 /**
- * Lists the tasks and schedules that the other account has copied from the current one, and not used since. Beside their
- * originals they would come back as doubles.
+ * Lists the tasks and schedules of the other account that the current one has already, because one of them had it from the
+ * other, or both from a third. What was used since then is not listed, and neither is what was imported directly: it is
+ * recognised by its record.
  */
-function listUnusedCopies(identityKey: string): Set<string> {
-  const source = scopeSource(sourceInstanceOf(requireChatIdentityScope().identityKey), identityKey);
-  const copies = prepared<{ id: string }>(
-    `SELECT target_id AS id FROM data_import_records
-     WHERE source_instance = $source AND capability = 'tasks'
-       AND (EXISTS (SELECT 1 FROM chats WHERE id = source_id AND deleted_at IS NULL)
-         OR EXISTS (SELECT 1 FROM scheduled_tasks WHERE id = source_id AND deleted_at IS NULL))
-       AND NOT EXISTS (SELECT 1 FROM chats WHERE id = target_id AND last_round_started_at > imported_at)`,
-  ).all({ source });
-  return new Set(copies.map(({ id }) => id));
+function listKnownWork(identityKey: string): Set<string> {
+  const { identityKey: current } = requireChatIdentityScope();
+  const known = prepared<{ id: string }>(
+    `WITH RECURSIVE
+     work AS (
+       SELECT id, identity_key AS owner, last_round_started_at AS used_at, deleted_at FROM chats
+       UNION ALL SELECT id, identity_key, NULL, deleted_at FROM scheduled_tasks
+     ),
+     own AS (SELECT id FROM work WHERE owner = $current AND deleted_at IS NULL),
+     copies AS (
+       SELECT source_id, target_id, imported_at FROM data_import_records
+       WHERE capability = 'tasks' AND entity_type IN ('chat', 'scheduled_task')
+         AND state = 'committed' AND source_id IN (SELECT id FROM work)
+     ),
+     links (one, other, copied_at) AS (
+       SELECT source_id, target_id, imported_at FROM copies
+       UNION ALL SELECT target_id, source_id, imported_at FROM copies
+     ),
+     related (id, relative) AS (
+       SELECT work.id, links.other FROM work JOIN links ON links.one = work.id
+       WHERE owner = $identityKey AND (used_at IS NULL OR used_at <= copied_at)
+       UNION SELECT related.id, links.other FROM related JOIN links ON links.one = related.relative
+     )
+     SELECT DISTINCT id FROM related WHERE relative IN (SELECT id FROM own)
+       AND id NOT IN (SELECT source_id FROM copies WHERE target_id IN (SELECT id FROM own))`,
+  ).all({ identityKey, current });
+  return new Set(known.map(({ id }) => id));
 }

@@ -1,12 +1,15 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { getCurrentSessionNamespace } from '#main/lib/data/chats/core/session-namespace.ts';
+import {
+  getCurrentSessionNamespace,
+  withSessionNamespace,
+} from '#main/lib/data/chats/core/session-namespace.ts';
 import { createRecordId } from '#main/lib/data/db/columns.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import type {
   DataImportEntry,
   DataImportRecordRepository,
 } from '#main/lib/data/imports/import-records.ts';
-import { findOrCreateImportedProject } from '#main/lib/data/imports/imported-projects.ts';
+import { bringProject } from '#main/lib/data/imports/imported-projects.ts';
 import { taskRunLogs } from '#main/lib/data/scheduled-tasks/schema.ts';
 import { IdentityCronRepository } from '#main/lib/scheduled-tasks/task-repository.ts';
 import { cutText } from '#shared/cut-text.ts';
@@ -17,6 +20,7 @@ import type {
   ImportSchedulesRequest,
   ScheduledTaskImport,
 } from '../workflow/types.ts';
+import { connectSchedule, hasDashboard } from '../workflow/dashboards.ts';
 import { assertScheduledTaskDefinition, ScheduledTaskImportItemError } from './definition.ts';
 import { collectScheduledTaskRecoveryEvidence, findDefinitionForRecovery } from './recovery.ts';
 
@@ -91,7 +95,7 @@ export class ScheduledTaskImportService implements ScheduledTaskImport {
     knownId?: string,
   ): Promise<string> {
     const entry = toEntry(request, 'scheduled_task', task.sourceKey);
-    const row = knownId === undefined ? await toRow(request, task) : undefined;
+    const row = knownId === undefined ? await this.#toRow(request, task) : undefined;
     const id = knownId ?? createRecordId();
     repository.transaction(() => {
       if (row) repository.insert({ id, ...row });
@@ -100,6 +104,7 @@ export class ScheduledTaskImportService implements ScheduledTaskImport {
       else this.#record(entry, id);
     });
     if (row?.enabled) this.#onEnabled(id);
+    if (row?.enabled && task.dashboardId) await connectSchedule(task.dashboardId, id);
     return id;
   }
 
@@ -124,7 +129,8 @@ export class ScheduledTaskImportService implements ScheduledTaskImport {
     });
     repository.transaction(() => {
       for (const { run, taskId } of missing) {
-        const { runAt, durationMs, status, error, chatSourceKey, subChatSourceKey } = run;
+        const { chatSourceKey, subChatSourceKey } = run;
+        const { scheduledAt, runAt, missedCount, durationMs, status, error } = run;
         const id = createRecordId();
         const { chat, subChat } = request.targets;
         const row = {
@@ -136,7 +142,7 @@ export class ScheduledTaskImportService implements ScheduledTaskImport {
         };
         getDatabase()
           .insert(taskRunLogs)
-          .values({ ...row, runAt, durationMs, status, error })
+          .values({ ...row, scheduledAt, runAt, missedCount, durationMs, status, error })
           .run();
         this.#record(toEntry(request, 'scheduled_run', run.sourceKey), id);
       }
@@ -144,49 +150,59 @@ export class ScheduledTaskImportService implements ScheduledTaskImport {
     return missing.length;
   }
 
+  /**
+   * The model is left to the user's default, and the runs ask for permissions, because what the source's user agreed to there
+   * does not count here.
+   */
+  async #toRow(request: ImportSchedulesRequest, task: ImportedScheduledTask) {
+    const { targets, addIssue, sourceInstance } = request;
+    const { dashboardId } = task;
+    const { name, description, deleteAfterRun, missedRunPolicy, deletedAt, localProject } = task;
+    const definition = assertScheduledTaskDefinition(task.schedule, task.payload);
+    const { schedule, message, images } = definition;
+    const now = Date.now();
+    const isSilent = message.trim() === '';
+    const problem = findScheduleProblem(schedule, now);
+    const isWorkless = dashboardId !== undefined && !(await hasDashboard(dashboardId));
+    const isReady = !isSilent && !problem && !isWorkless;
+    const enabled = task.enabled && deletedAt === null && isReady;
+    if (task.enabled && isSilent) addIssue({ code: 'SCHEDULE_PROMPT_EMPTY', item: name });
+    if (task.enabled && isWorkless) addIssue({ code: 'SCHEDULE_DASHBOARD_MISSING', item: name });
+    // One whose time has passed has done its work.
+    if (task.enabled && problem && problem !== 'never') {
+      addIssue({ code: 'SCHEDULE_INVALID', item: name });
+    }
+    const workspace = await targets.workspace(task.workspaceSourceKey);
+    const { sourceChatSourceKey, sourceSubChatSourceKey } = task;
+    const { sessionNamespace = getCurrentSessionNamespace() } = task;
+    const localProjectId = withSessionNamespace(
+      sessionNamespace,
+      () => localProject && bringProject(localProject, this.#records, sourceInstance),
+    );
+    return {
+      sessionNamespace,
+      localProjectId,
+      name: cutText(name, maxLength.name),
+      description: cutText(description ?? '', maxLength.description),
+      schedule: JSON.stringify(schedule),
+      payload: JSON.stringify({ kind: 'agentTurn', message, images, cwd: workspace.path }),
+      enabled,
+      nextRunAt: enabled ? computeNextRunAt(schedule, now) : null,
+      deleteAfterRun,
+      missedRunPolicy,
+      projectId: workspace.projectId,
+      sourceChatId: (sourceChatSourceKey && targets.chat(sourceChatSourceKey)) || null,
+      sourceSubChatId: (sourceSubChatSourceKey && targets.subChat(sourceSubChatSourceKey)) || null,
+      createdAt: new Date(task.createdAt),
+      updatedAt: new Date(task.updatedAt),
+      deletedAt: deletedAt === null ? null : new Date(deletedAt),
+    };
+  }
+
   #record(entry: DataImportEntry, targetId: string): void {
     this.#records.plan(entry, targetId);
     this.#records.commit(entry);
   }
-}
-
-/**
- * The model is left to the user's default, and the runs ask for permissions, because what the source's user agreed to there
- * does not count here.
- */
-async function toRow({ targets, addIssue }: ImportSchedulesRequest, task: ImportedScheduledTask) {
-  const { name, description, deleteAfterRun, missedRunPolicy, deletedAt, localProjectName } = task;
-  const definition = assertScheduledTaskDefinition(task.schedule, task.payload);
-  const { schedule, message, images } = definition;
-  const now = Date.now();
-  const isSilent = message.trim() === '';
-  const problem = findScheduleProblem(schedule, now);
-  const enabled = task.enabled && deletedAt === null && !isSilent && !problem;
-  if (task.enabled && isSilent) addIssue({ code: 'SCHEDULE_PROMPT_EMPTY', item: name });
-  // One whose time has passed has done its work.
-  if (task.enabled && problem && problem !== 'never') {
-    addIssue({ code: 'SCHEDULE_INVALID', item: name });
-  }
-  const workspace = await targets.workspace(task.workspaceSourceKey);
-  const { sourceChatSourceKey, sourceSubChatSourceKey } = task;
-  return {
-    name: cutText(name, maxLength.name),
-    description: cutText(description ?? '', maxLength.description),
-    sessionNamespace: getCurrentSessionNamespace(),
-    schedule: JSON.stringify(schedule),
-    payload: JSON.stringify({ kind: 'agentTurn', message, images, cwd: workspace.path }),
-    enabled,
-    nextRunAt: enabled ? computeNextRunAt(schedule, now) : null,
-    deleteAfterRun,
-    missedRunPolicy,
-    projectId: workspace.projectId,
-    localProjectId: localProjectName ? findOrCreateImportedProject(localProjectName) : null,
-    sourceChatId: (sourceChatSourceKey && targets.chat(sourceChatSourceKey)) || null,
-    sourceSubChatId: (sourceSubChatSourceKey && targets.subChat(sourceSubChatSourceKey)) || null,
-    createdAt: new Date(task.createdAt),
-    updatedAt: new Date(task.updatedAt),
-    deletedAt: deletedAt === null ? null : new Date(deletedAt),
-  };
 }
 
 function toEntry(

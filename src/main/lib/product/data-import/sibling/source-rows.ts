@@ -27,7 +27,8 @@ export interface SiblingRows {
   damagedSchedules: readonly ForeignRow[];
   runs: readonly ForeignRow[];
   workspacePaths: ReadonlyMap<string, string>;
-  projectNames: ReadonlyMap<string, string>;
+  /** The projects of the sidebar. */
+  localProjects: ReadonlyMap<string, ForeignRow>;
   /** The groups in which early versions sorted tasks, by chat. */
   groups: ReadonlyMap<string, SidebarGroup>;
 }
@@ -74,9 +75,10 @@ export function readSiblingRows(
     damagedSchedules: allSchedules.filter((row) => !row.deleted_at && !schedules.includes(row)),
     runs,
     workspacePaths: toTexts(read('projects'), 'path'),
-    projectNames: toTexts(
-      readIncluded('local_projects').filter(({ deleted_at: deletedAt }) => !deletedAt),
-      'name',
+    localProjects: new Map(
+      readIncluded('local_projects')
+        .filter(({ deleted_at: deletedAt, name }) => !deletedAt && readText(name) !== null)
+        .map((row) => [String(row.id), row]),
     ),
     groups: readSidebarGroups(database, allChats),
   };

@@ -1,8 +1,12 @@
 import { lstatSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
+import * as z from 'zod';
+import type { ImportedProject } from '#main/lib/data/imports/imported-projects.ts';
 import { readSdkTranscriptMessages } from '#main/lib/data/session-history/sdk-transcript.ts';
 import { transcriptMessagesToStoredMessages } from '#main/lib/data/session-history/transcript-messages.ts';
+import { targetsDashboard } from '#main/lib/growth/dashboards/schedule-change.ts';
+import { parseCronPayload } from '#main/lib/scheduled-tasks/payload.ts';
 import {
   isValidSessionId,
   listTranscriptProjectDirectoryCandidates,
@@ -28,6 +32,7 @@ import {
   maxCopiedWorkspaceBytes,
   resolveWorkspacePlacement,
 } from '../foreign-data/choose-placement.ts';
+import type { ImportedDashboard } from '../workflow/dashboards.ts';
 import { selectTaskCandidates } from '../sources/task-ranges.ts';
 import type {
   DataImportSource,
@@ -45,6 +50,8 @@ interface Deps {
   sourceInstance: string;
   /** Selects the chats, projects and schedules to read. */
   isIncluded?: (row: ForeignRow) => boolean;
+  /** True if the source is another account on this computer. */
+  isOtherAccount?: boolean;
   /** The folder that holds the engine's transcripts. */
   agentHome: string;
   /** The folder of the project to which tasks without a folder belong. */
@@ -52,6 +59,8 @@ interface Deps {
   /** The folder that holds one folder for each task. */
   workspaces: string;
   snapshot: DatabaseSnapshot;
+  /** The dashboards that conversations and schedules refer to. */
+  dashboards?: readonly ImportedDashboard[];
   /** The folders in which the application has created workspaces, without links on their paths. */
   managedRoots: readonly string[];
   log: CategoryLogger;
@@ -107,6 +116,14 @@ export class TaskSourceReader implements DataImportSource {
       yield* this.#readWorkspace(this.#workspaceOf(chat), known, request);
       yield* this.#readChat(chat, chatsOfRuns.has(chat.id));
     }
+    const shown = new Set(chats.map(({ id }) => String(id)));
+    const refreshed = new Set(schedules.map((row) => this.#findDashboard(row)));
+    for (const dashboard of this.#deps.dashboards ?? []) {
+      const { id, chatSourceKey: chat } = dashboard;
+      // An import that was cut off may have brought the chat alone.
+      const isShown = chat !== null && (shown.has(chat) || isChatImported(chat));
+      if (isShown || refreshed.has(id)) yield { kind: 'dashboard', dashboard };
+    }
     for (const schedule of schedules) {
       const folder = this.#findCommonFolder(schedule);
       if (folder !== null) yield* this.#readWorkspace(folder, known, request);
@@ -132,6 +149,7 @@ export class TaskSourceReader implements DataImportSource {
     const placement = await resolveWorkspacePlacement(cwd, [], {
       isManaged: (directory) => managedRoots.some((root) => isInsideDirectory(root, directory)),
       maxWorkspaceBytes: maxCopiedWorkspaceBytes,
+      isOtherAccount: this.#deps.isOtherAccount,
       signal,
       addIssue: (issue) => issues.push(issue),
     });
@@ -160,7 +178,8 @@ export class TaskSourceReader implements DataImportSource {
         name,
         ...toTimes(chat),
         archivedAt: readTime(chat.archived_at) ?? undefined,
-        localProjectName: this.#projectOf(chat) ?? this.#rows.groups.get(sourceKey)?.name,
+        localProject: this.#projectOf(chat) ?? this.#groupOf(sourceKey),
+        sessionNamespace: readText(chat.session_namespace) ?? undefined,
         attachmentsPath: this.#findAttachments(sourceKey, cwd),
         isScheduledRun,
         subChats,
@@ -230,7 +249,8 @@ export class TaskSourceReader implements DataImportSource {
       sourceKey,
       sourceId: sourceKey,
       workspaceSourceKey: folder ?? undefined,
-      localProjectName: this.#projectOf(row),
+      localProject: this.#projectOf(row),
+      sessionNamespace: readText(row.session_namespace) ?? undefined,
       name: String(row.name),
       description: readText(row.description),
       enabled: Boolean(row.enabled),
@@ -238,11 +258,18 @@ export class TaskSourceReader implements DataImportSource {
       missedRunPolicy: readText(row.missed_run_policy) ?? 'prompt',
       schedule: String(row.schedule),
       payload: String(row.payload),
+      dashboardId: this.#findDashboard(row),
       sourceChatSourceKey: readId(row.source_chat_id),
       sourceSubChatSourceKey: readId(row.source_sub_chat_id),
       ...toTimes(row),
       deletedAt: readTime(row.deleted_at),
     };
+  }
+
+  #findDashboard({ payload, session_namespace: namespace }: ForeignRow): string | undefined {
+    const message = parseCronPayload(String(payload))?.message ?? '';
+    const task = { sessionNamespace: String(namespace), message, directories: [] };
+    return this.#deps.dashboards?.find(({ id }) => targetsDashboard(task, id))?.id;
   }
 
   /** Returns the folder in which the task or schedule worked. */
@@ -258,8 +285,27 @@ export class TaskSourceReader implements DataImportSource {
     return folder === this.#deps.defaultWorkspace ? null : folder;
   }
 
-  #projectOf({ local_project_id: id }: ForeignRow): string | undefined {
-    return this.#rows.projectNames.get(String(id));
+  #projectOf({ local_project_id: id }: ForeignRow): ImportedProject | undefined {
+    const row = this.#rows.localProjects.get(String(id));
+    if (!row) return undefined;
+    const folders = z.array(z.string()).safeParse(parseJson(String(row.root_paths))).data ?? [];
+    const { managedRoots } = this.#deps;
+    return {
+      sourceId: String(row.id),
+      name: String(row.name),
+      icon: readText(row.icon) ?? undefined,
+      iconColor: readText(row.icon_color) ?? undefined,
+      // The application's own folders there are not the user's to work in.
+      rootPaths: folders.filter(
+        (folder) =>
+          path.isAbsolute(folder) && !managedRoots.some((root) => isInsideDirectory(root, folder)),
+      ),
+    };
+  }
+
+  #groupOf(chatId: string): ImportedProject | undefined {
+    const group = this.#rows.groups.get(chatId);
+    return group && { name: group.name };
   }
 }
 
@@ -293,9 +339,11 @@ function toRun(row: ForeignRow): ImportedScheduledRun {
     taskSourceKey: String(row.task_id),
     chatSourceKey: readId(row.chat_id),
     subChatSourceKey: readId(row.sub_chat_id),
+    scheduledAt: readTime(row.scheduled_at) ?? undefined,
     runAt,
+    missedCount: typeof row.missed_count === 'number' ? row.missed_count : undefined,
     durationMs: typeof row.duration_ms === 'number' ? row.duration_ms : null,
-    status: row.status === 'ok' ? 'ok' : 'error',
+    status: row.status === 'ok' || row.status === 'missed' ? row.status : 'error',
     error: readText(row.error),
     trigger: readText(row.trigger) ?? 'scheduled',
     createdAt: runAt,

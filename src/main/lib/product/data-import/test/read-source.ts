@@ -52,6 +52,8 @@ export async function readSource(
         chat!.messages.push(...item.messages);
         break;
       }
+      case 'dashboard':
+        break;
       case 'scheduled-task':
         require(contents.workspaces, item.task.workspaceSourceKey!);
         contents.tasks[item.task.sourceKey] = item.task;

@@ -1,6 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { isCronChat, statusFields } from '#main/lib/data/chats/core/chat-fields.ts';
 import { ChatFields } from '#main/lib/data/chats/core/define-chat-field.ts';
+import {
+  getCurrentSessionNamespace,
+  withSessionNamespace,
+} from '#main/lib/data/chats/core/session-namespace.ts';
 import { createChatAggregate, createSubChatRecord } from '#main/lib/data/chats/create-chat.ts';
 import { asIncomplete, completeChats } from '#main/lib/data/chats/incomplete-chats.ts';
 import { createRecordId } from '#main/lib/data/db/columns.ts';
@@ -8,7 +12,7 @@ import type {
   DataImportEntry,
   DataImportRecordRepository,
 } from '#main/lib/data/imports/import-records.ts';
-import { findOrCreateImportedProject } from '#main/lib/data/imports/imported-projects.ts';
+import { bringProject } from '#main/lib/data/imports/imported-projects.ts';
 import { appendMessages, type NewMessage } from '#main/lib/data/messages/message-writes.ts';
 import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import type { BatchSpool } from '#main/lib/system/batch-processing/batch-spool.ts';
@@ -86,7 +90,10 @@ export class ChatWriter {
     let messages = 0;
     try {
       for (const { chat, place } of group) {
-        const conversations = this.#create(chat, place, chatIds);
+        const { sessionNamespace = getCurrentSessionNamespace() } = chat;
+        const conversations = withSessionNamespace(sessionNamespace, () =>
+          this.#create(chat, place, chatIds),
+        );
         await this.#run.copyAttachments(chat, chatIds.get(chat.sourceKey)!);
         for (const [subChat, target] of conversations) {
           subChatIds.set(subChat.sourceKey, target.subChatId);
@@ -130,14 +137,16 @@ export class ChatWriter {
     const status = { taskStatus: 'completed', taskStatusUpdatedAt: chat.updatedAt } as const;
     const fields = new ChatFields().setAll(statusFields, status);
     if (chat.isScheduledRun) fields.set(isCronChat, true);
-    const { sourceChatSourceKey, localProjectName } = chat;
+    const { sourceChatSourceKey, localProject } = chat;
+    const { records } = this.#deps;
+    const { sourceInstance } = this.#run;
     createChatAggregate({
       chat: {
         id: chatId,
         name: chat.name,
         projectId: place.projectId,
         worktreePath: cwd,
-        localProjectId: localProjectName ? findOrCreateImportedProject(localProjectName) : null,
+        localProjectId: localProject ? bringProject(localProject, records, sourceInstance) : null,
         sourceChatId:
           sourceChatSourceKey === undefined
             ? null

@@ -13,6 +13,7 @@ import type {
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import { type ChatWriterDeps, ChatWriter, messagesOf, type TaskPlace } from './chat-writer.ts';
 import { orderChatCommitGroups } from './commit-groups.ts';
+import { importDashboard, type ImportedDashboard } from './dashboards.ts';
 import type { ImportControl } from './import-control.ts';
 import type {
   DataImportSource,
@@ -20,6 +21,7 @@ import type {
   ImportedScheduledRun,
   ImportedScheduledTask,
   ImportedWorkspace,
+  ImportTargets,
   ScheduledTaskImport,
   TaskImportItem,
 } from './types.ts';
@@ -112,6 +114,12 @@ class TaskImportRun {
   readonly #descriptions = new Map<string, ImportedWorkspace>();
   readonly #places = new Map<string, TaskPlace>();
   readonly #links: ChatLink[] = [];
+  readonly #targets: ImportTargets = {
+    workspace: (sourceKey) =>
+      sourceKey === undefined ? this.#workspaces.findDefaultProject() : this.#place(sourceKey),
+    chat: (sourceKey) => this.#findTarget('chat', sourceKey),
+    subChat: (sourceKey) => this.#findTarget('sub_chat', sourceKey),
+  };
   /** The conversations of the chat that is being read. */
   #openConversations: ReadonlySet<string> = new Set();
   #progress: TaskImportProgress = { phase: 'reading', current: 0, total: 0, label: '' };
@@ -133,6 +141,7 @@ class TaskImportRun {
   async run(): Promise<void> {
     await this.#read();
     await this.#writeChats();
+    await this.#writeDashboards();
     await this.#writeSchedules();
   }
 
@@ -178,6 +187,8 @@ class TaskImportRun {
           spool.append(messagesOf(item.subChatSourceKey), message);
         }
         return undefined;
+      case 'dashboard':
+        return spool.append('dashboards', item.dashboard);
       case 'scheduled-task':
         return spool.append('schedules', item.task);
       case 'scheduled-run':
@@ -228,6 +239,30 @@ class TaskImportRun {
     }
   }
 
+  async #writeDashboards(): Promise<void> {
+    const { control } = this.#request;
+    const { records } = this.#deps;
+    for (const dashboard of this.#spool.entries<ImportedDashboard>('dashboards')) {
+      const { id: sourceId } = dashboard;
+      const source = { sourceInstance: this.#sourceInstance, capability: 'tasks' } as const;
+      const entry: DataImportEntry = { ...source, entityType: 'dashboard', sourceId };
+      try {
+        await control.whileSignedIn(async () => {
+          // One that the user has deleted does not come back.
+          if (records.get(entry)) return;
+          await importDashboard(dashboard, this.#targets);
+          records.plan(entry, sourceId);
+          records.commit(entry);
+        });
+      } catch (error) {
+        if (!isLimitedToItem(error, control)) throw error;
+        const issue = { code: 'DASHBOARD_FAILED', item: dashboard.name } as const;
+        this.#result.issues.push({ ...issue, reason: errorMessage(error) });
+      }
+      await control.checkpoint();
+    }
+  }
+
   async #writeSchedules(): Promise<void> {
     const { counts, issues } = this.#result;
     const { control } = this.#request;
@@ -236,14 +271,7 @@ class TaskImportRun {
         sourceInstance: this.#sourceInstance,
         tasks: this.#spool.entries<ImportedScheduledTask>('schedules'),
         runs: this.#spool.entries<ImportedScheduledRun>('runs'),
-        targets: {
-          workspace: (sourceKey) =>
-            sourceKey === undefined
-              ? this.#workspaces.findDefaultProject()
-              : this.#place(sourceKey),
-          chat: (sourceKey) => this.#findTarget('chat', sourceKey),
-          subChat: (sourceKey) => this.#findTarget('sub_chat', sourceKey),
-        },
+        targets: this.#targets,
         counts,
         addIssue: (issue) => issues.push(issue),
         checkpoint: () => control.checkpoint(),

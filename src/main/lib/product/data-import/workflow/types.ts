@@ -1,3 +1,4 @@
+import type { ImportedProject } from '#main/lib/data/imports/imported-projects.ts';
 import type { ImportItemIssue } from '#shared/data-import/issues.ts';
 import type {
   DataImportCounts,
@@ -7,6 +8,7 @@ import type {
 import type { Message, MessageMetadata } from '#shared/messages/message.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import type { MigrationSource } from '#shared/profile/plugin-kinds/migration-source.ts';
+import type { ImportedDashboard } from './dashboards.ts';
 
 // Source readers turn another program's data into these records, and the workflow writes them. All times are in
 // milliseconds. A source key names a record in its source and never changes, because import records refer to it.
@@ -54,8 +56,8 @@ export interface ReadTasksRequest {
 }
 
 /**
- * What a reader yields, in this order: a workspace before its chats and schedules, a chat before its messages, a schedule
- * before its runs. The workflow pulls one item at a time, so it pauses or cancels a reader between items: release what is
+ * What a reader yields, in this order: a workspace before its chats and schedules, a chat before its messages and
+ * dashboards, a dashboard before the schedule that refreshes it, a schedule before its runs. The workflow pulls one item at a time, so it pauses or cancels a reader between items: release what is
  * open in `finally`. To keep windows responsive, one step may compute for about ten milliseconds, which are some 200
  * messages.
  */
@@ -63,6 +65,7 @@ export type TaskImportItem =
   | { kind: 'workspace'; workspace: ImportedWorkspace }
   | { kind: 'chat'; chat: ImportedChat }
   | { kind: 'messages'; subChatSourceKey: string; messages: readonly ImportedMessage[] }
+  | { kind: 'dashboard'; dashboard: ImportedDashboard }
   | { kind: 'scheduled-task'; task: ImportedScheduledTask }
   | { kind: 'scheduled-run'; run: ImportedScheduledRun }
   /** Something was left out or changed. The import goes on. */
@@ -110,8 +113,10 @@ export interface ImportedChat {
   createdAt: number;
   updatedAt: number;
   archivedAt?: number;
-  /** The name of the project that lists it in the sidebar. It is created if there is none. */
-  localProjectName?: string;
+  /** The project that lists it in the sidebar. */
+  localProject?: ImportedProject;
+  /** The edition that shows it. Missing if the source has none. */
+  sessionNamespace?: string;
   /** The folder of its attachments, if that lies outside of the workspace. */
   attachmentsPath?: string;
   /** True if a schedule started it, so that it is listed under that. */
@@ -144,7 +149,8 @@ export interface ImportedScheduledTask {
   sourceId: string;
   /** Missing if each run gets a new folder. */
   workspaceSourceKey?: string;
-  localProjectName?: string;
+  localProject?: ImportedProject;
+  sessionNamespace?: string;
   name: string;
   description: string | null;
   /** False for a placeholder schedule, an empty prompt or an end date that cannot be kept. */
@@ -155,6 +161,8 @@ export interface ImportedScheduledTask {
   schedule: string;
   /** JSON. */
   payload: string;
+  /** The dashboard that it refreshes. Without that, it comes in switched off. */
+  dashboardId?: string;
   sourceChatSourceKey: string | null;
   sourceSubChatSourceKey: string | null;
   createdAt: number;
@@ -168,9 +176,13 @@ export interface ImportedScheduledRun {
   taskSourceKey: string;
   chatSourceKey: string | null;
   subChatSourceKey: string | null;
+  /** The time for which it was planned. */
+  scheduledAt?: number;
   runAt: number;
+  /** How many runs in a row were missed. */
+  missedCount?: number;
   durationMs: number | null;
-  status: 'ok' | 'error';
+  status: 'ok' | 'error' | 'missed';
   error: string | null;
   trigger: string;
   createdAt: number;
