@@ -1,4 +1,4 @@
-import { symlinkSync, writeFileSync } from 'node:fs';
+import { renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import type { HookInput } from '#platform/agent-sdk/hooks.ts';
@@ -7,6 +7,7 @@ import { delay } from '#shared/async/abort.ts';
 import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { silentLogger } from '#shared/logger.ts';
+import { eventually } from '#test/eventually.ts';
 import { isRunning } from '#test/processes.ts';
 import { createToolNameLookup } from './package-client.ts';
 import { createTestPackage, startTestWorkbenches } from './test/running-package.ts';
@@ -58,6 +59,22 @@ test.runIf(canConfine)(
     expect(await findName()).toBe('add');
     await workbenches.ensure('other');
     expect(await findName()).toBe('add');
+  },
+);
+
+test.runIf(canConfine)(
+  'a task calls what the author of a linked package has just built',
+  async () => {
+    const version = (text: string): string => tool('version', `() => '${text}'`);
+    const workbench = createTestPackage(version('old'));
+    renameSync(workbench.directory, `${workbench.directory}-source`);
+    symlinkSync(`${workbench.directory}-source`, workbench.directory);
+    const { workbenches, call } = await startTestWorkbenches([workbench]);
+    await workbenches.ensure('notes');
+    expect(await call('version')).toBe('old');
+    workbench.write('a build that fails');
+    workbench.write(version('new'));
+    await eventually(() => call('version')).toBe('new');
   },
 );
 

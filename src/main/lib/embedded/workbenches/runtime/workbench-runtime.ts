@@ -8,7 +8,7 @@ import {
   type WorkbenchOffer,
   workbenchOfferSchema,
 } from '#platform/app-runtime/workbench/protocol.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { ExecutionWorkspaceContext } from '#shared/chat-session/workspace-context.ts';
@@ -30,10 +30,11 @@ import {
   WORKBENCH_SDK_HOOK_EVENTS,
 } from './sdk-hooks.ts';
 import type { ActiveWorkbench } from './types.ts';
+import { watchRebuilds } from './watch-rebuilds.ts';
 
 export interface WorkbenchRuntimeDeps {
   readonly scope: LocalIdentityScope;
-  readonly registry: Pick<WorkbenchRegistry, 'init' | 'get'>;
+  readonly registry: Pick<WorkbenchRegistry, 'init' | 'get' | 'refresh'>;
   readonly clients: Pick<
     ApplicationClients,
     'registerIdentityWorkbenchClient' | 'unregisterIdentityAppRuntimeClient'
@@ -73,6 +74,8 @@ export class IdentityWorkbenchRuntime {
   readonly #changes = new KeyedMutex();
   /** The processes that are starting or running, so that all of them can be ended at once. */
   readonly #processes = new Set<PackageProcess>();
+  /** Stop waiting for new builds of linked packages. */
+  readonly #watches = new Map<string, Dispose>();
   /** The tools that the running turn of each conversation has used. */
   readonly #tracked = new Map<string, Set<string>>();
   #isEnded = false;
@@ -102,6 +105,7 @@ export class IdentityWorkbenchRuntime {
       const revision = await readRevision(workbench);
       if (known?.revision === revision) return known;
       if (known) await this.#end(known);
+      await this.#followBuilds(vadavorId, workbench);
       try {
         return await this.#activate(workbench, revision);
       } catch (error) {
@@ -151,6 +155,8 @@ export class IdentityWorkbenchRuntime {
     return this.#changes.run(vadavorId, async () => {
       const known = this.#active.get(vadavorId);
       if (known) await this.#end(known);
+      this.#watches.get(vadavorId)?.();
+      this.#watches.delete(vadavorId);
       if (!clearPersistedState) return;
       await rm(this.#directoryOf(vadavorId), { recursive: true, force: true });
     });
@@ -159,12 +165,30 @@ export class IdentityWorkbenchRuntime {
   /** Ends everything for good. Throws if a process did not exit. */
   async dispose(): Promise<void> {
     this.#isEnded = true;
+    disposeAll(this.#watches.values());
     const active = [...this.#active.values()];
     this.#active.clear();
     for (const workbench of active) this.#withdraw(workbench);
     const ends = await Promise.allSettled([...this.#processes].map((process) => process.close()));
     const failures = ends.flatMap((end) => (end.status === 'rejected' ? [end.reason] : []));
     if (failures.length > 0) throw new AggregateError(failures, 'MCP runtimes shutdown failed');
+  }
+
+  /** A task that is running calls what the author of a linked package has just built. */
+  async #followBuilds(vadavorId: string, workbench: WorkbenchPackage): Promise<void> {
+    if (this.#watches.has(vadavorId)) return;
+    const { registry, scope, log } = this.#deps;
+    const reload = async (): Promise<void> => {
+      await registry.refresh();
+      await this.ensure(vadavorId);
+    };
+    const stop = await watchRebuilds(workbench, () => {
+      runWithChatIdentityScope(scope, reload).catch((error: unknown) =>
+        log.warn('Failed to reload a linked workbench', { vadavorId, error: errorMessage(error) }),
+      );
+    });
+    this.#watches.set(vadavorId, stop);
+    if (this.#isEnded) stop();
   }
 
   async #activate(workbench: WorkbenchPackage, revision: string): Promise<ActiveWorkbench> {

@@ -106,6 +106,7 @@ export async function startTestWorkbenches(
       scope: scope!,
       registry: {
         init: async () => {},
+        refresh: async () => {},
         get: (id) => packages.find(({ manifest }) => manifest.id === id),
       },
       clients: runtime.pool.applications,
