@@ -23,6 +23,13 @@ it.each<readonly [string, string]>([
 
 it.each([
   ['GET https://me:pw@host:81/a?b=c#d 5', 'GET https://host:81/a 5'],
+  [
+    'POST https://hooks.example/services/T01/B02/x8GhQ2mNp4RtYw6Z failed',
+    'POST https://hooks.example/services/T01/B02/[redacted] failed',
+  ],
+  ['curl -u me:secret https://host/a', 'curl -u [redacted] https://host/a'],
+  ['PGPASSWORD=a', '[redacted]'],
+  ['x-api-key: a', '[redacted]'],
   ['open file:///home/me/a "x"', 'open [redacted] "x"'],
   ['(-----begin rsa private key-----\na\n-----END RSA PRIVATE KEY-----) b', '([redacted]) b'],
   ['-----BEGIN PRIVATE KEY-----\na b', '[redacted]'],

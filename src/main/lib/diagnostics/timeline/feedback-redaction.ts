@@ -9,8 +9,8 @@ const sensitiveNames = new RegExp(
   `^(?:${[
     'auth|authentication|(?:proxy)?authorization|(?:set)?cookie',
     'body|content|description|feedback(?:body|content)?|screenshots?',
-    '(?:jupa)?objectkey|jupakey|accesskey(?:id|secret)?|secret(?:key)?|apikey|key',
-    '(?:access|refresh|id|auth|security)?token|password|policy|signature',
+    '(?:jupa)?objectkey|jupakey|accesskey(?:id|secret)?|secret(?:key)?|x?apikey|key',
+    '(?:access|refresh|id|auth|security)?token|(?:pg)?password|policy|signature',
     'xjupa(?:securitytoken|signature)|xamz(?:credential|signature|securitytoken)',
   ].join('|')})$`,
 );
@@ -77,6 +77,8 @@ const privateKey =
   /-----BEGIN [^\n-]{0,60}PRIVATE KEY[^\n-]{0,20}-----[\s\S]*?(?:-----END [^\n-]{0,60}PRIVATE KEY[^\n-]{0,20}-----|$)/gi;
 const url = /(?:\b[a-z][a-z\d+.-]{0,30}:\/\/|\b(?:file|data):)[^\s<>"']*/gi;
 const webToken = /\beyJ[\w-]*\.[\w-]+\.[\w-]*/g;
+/** `curl` takes a name and a password like this. */
+const userOption = /(\s(?:-u|--user)[\s=]*)\S+:\S+/g;
 const accessKeyId = /\b(?:AKIA|ASIA|LTAI|AKID|AKLT|AKTP)[A-Za-z\d]{12,}\b/g;
 const windowsPath = /(?:(?<![a-z\d])[a-z]:[\\/]|\\\\)[^\s"'`<>]*/gi;
 /** The addresses that are left are safe, and their slashes begin no path. */
@@ -91,6 +93,7 @@ export function sanitizeFeedbackDiagnosticText(text: string, maxBytes = Infinity
   return redactKnownTokens(
     redactSensitiveFields(plain)
       .replaceAll(/\bBearer\s+[^\s,;]+/gi, marker)
+      .replaceAll(userOption, `$1${marker}`)
       .replaceAll(webToken, marker)
       .replaceAll(accessKeyId, marker)
       .replaceAll(windowsPath, marker)
@@ -102,11 +105,14 @@ export function sanitizeFeedbackDiagnosticText(text: string, maxBytes = Infinity
 
 const webProtocol = /^(?:https?|wss?|ftp|socks5h?):$/;
 
+/** Whoever knows the path of a webhook may use it. Its secret is long and has capitals or digits. */
+const secretSegment = /(?<=\/)(?=[^/]*[A-Z\d])[^/]{16,}/g;
+
 /** Returns the address without credentials, query and fragment, or undefined if it is no web address. */
 export function toSafeUrl(address: string): string | undefined {
   const parsed = URL.parse(address);
   if (!parsed || !webProtocol.test(parsed.protocol)) return undefined;
-  return `${parsed.protocol}//${parsed.host}${parsed.pathname}`;
+  return `${parsed.protocol}//${parsed.host}${parsed.pathname.replaceAll(secretSegment, marker)}`;
 }
 
 function cutToBytes(text: string, maxBytes: number): string {
