@@ -53,6 +53,7 @@ function rruleToCronExpression(text: string): string | null {
   if (freq !== 'HOURLY' && !hour) return null;
   if (freq === 'WEEKLY' && !weekday) return null;
   if (freq === 'MONTHLY' && !monthDay) return null;
+  // The same is true of the minute. The full hour is close enough for a schedule that would otherwise rest.
   const fields = [rule.minute ?? [0], hour, monthDay, null, weekday];
   return fields.map((values) => values?.join(',') ?? '*').join(' ');
 }
