@@ -1,6 +1,10 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
-import type { CliServerConfig } from '#main/lib/mcp/connector-service/cli/cli-config.ts';
+import {
+  type CliServerConfig,
+  type CliUsageMetadata,
+  getCliUsageMetadata,
+} from '#main/lib/mcp/connector-service/cli/cli-config.ts';
 import { type CliBundle, resolveInBundle } from '#main/lib/mcp/markets/managed-cli/bundle-store.ts';
 import type {
   CommonCliInstallation,
@@ -103,11 +107,14 @@ export class ConnectorTools implements ManagedCliRuntime {
     return Array.from(new Set(connectors.listReady().flatMap(commandsOf)));
   }
 
+  /** Returns how usage reports name the connector of a command, or undefined if the command has another owner. */
+  describeUse(command: string): CliUsageMetadata | undefined {
+    const tool = this.#find(command);
+    return tool && getCliUsageMetadata(tool.config);
+  }
+
   async run({ signal, ...invocation }: CliInvocation): Promise<CliRun> {
-    const tool = this.#deps
-      .connectors()
-      .listReady()
-      .find((ready) => commandsOf(ready).includes(invocation.command));
+    const tool = this.#find(invocation.command);
     if (!tool) throw new Error('The connector of this command was switched off.');
     const stop = new AbortController();
     const ended = this.#start(tool, {
@@ -121,6 +128,11 @@ export class ConnectorTools implements ManagedCliRuntime {
     } finally {
       this.#runs.delete(run);
     }
+  }
+
+  #find(command: string): ReadyCli | undefined {
+    const ready = this.#deps.connectors().listReady();
+    return ready.find((tool) => commandsOf(tool).includes(command));
   }
 
   async #start(

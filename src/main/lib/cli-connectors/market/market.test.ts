@@ -7,8 +7,12 @@ import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { firstText } from '#main/lib/host-tools/registry/tool-results.ts';
 import { getVmMountPath } from '#main/lib/host-tools/vm/vm-paths.ts';
+import type { ManagedCliRuntime } from '#main/lib/mcp/markets/managed-cli/cli-runtime.ts';
 import { startTestMarkets } from '#main/lib/mcp/markets/test/markets.ts';
+import { sha256Hex } from '#main/lib/system/digest.ts';
+import { buildZip } from '#main/lib/system/test/archives.ts';
 import { silentLogger as log } from '#shared/logger.ts';
+import { eventually } from '#test/eventually.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { requireTestProgram } from '#test/programs.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -18,6 +22,7 @@ import { registerCliTransport } from '../road/transports.ts';
 import { ConnectorTools } from './connector-tools.ts';
 import { createExecTool } from './exec-tool.ts';
 import { CliSpools } from './spools.ts';
+import { buildToolConfig } from './tool-config.ts';
 import { ToolSkills } from '../service-tools/tool-skills.ts';
 
 const ended: CliRun = {
@@ -32,7 +37,9 @@ async function openMarket(context: TestContext, tool: string) {
   const [, packages] = /^(.*\/node_modules)\//.exec(
     requireTestProgram(`${tool}/package.json`, context),
   )!;
-  const { markets, service, asUser } = await startTestMarkets(await startTestBackend());
+  const { markets, service, asUser, blockSources } = await startTestMarkets(
+    await startTestBackend(),
+  );
   const skillRoot = temporaryDirectory();
   const npm = { isOnline: true, calls: [] as string[] };
   const tools = new ConnectorTools({
@@ -92,6 +99,7 @@ async function openMarket(context: TestContext, tool: string) {
   return {
     npm,
     cwd,
+    blockSources,
     install: () => asUser(() => markets.installs.installMarketServer(tool, 'market')),
     uninstall: () => asUser(() => markets.installs.uninstallMarketServer(tool)),
     setEnabled: (enabled: boolean) =>
@@ -119,6 +127,7 @@ async function openMarket(context: TestContext, tool: string) {
     isOfferedIn: (executionEnv: 'vm' | 'local') =>
       asUser(async () => execTool.isVisible!({ ...visibility, executionEnv })),
     listSpools: () => readdirSync(spoolRoot),
+    describeUse: (command: string) => asUser(async () => tools.describeUse(command)),
     readState: () =>
       asUser(async () => {
         const [connector] = service.getServers(captureLocalIdentityScope());
@@ -132,13 +141,15 @@ async function openMarket(context: TestContext, tool: string) {
   };
 }
 
-test('a tool from the market works until its connector is switched off or removed', async (context) => {
+test('a tool from the market works until its connector is switched off, forbidden or removed', async (context) => {
   const market = await openMarket(context, 'qrcode');
   const ready = { status: 'connected', commands: ['qrcode'], hasSkill: true };
   expect(await market.install()).toMatchObject({ success: true });
   expect(await market.readState()).toEqual({ ...ready, failure: undefined });
   const { exitCode } = await market.run('qrcode', '-o', 'wifi.png', 'WIFI:T:WPA;S:Guest;P:plum;;');
   expect(exitCode).toBe(0);
+  expect(await market.describeUse('qrcode')).toMatchObject({ name: 'qrcode', source: 'market' });
+  expect(await market.describeUse('kpw')).toBeUndefined();
   expect(readFileSync(path.join(market.cwd, 'wifi.png')).subarray(1, 4).toString()).toBe('PNG');
 
   const off = { status: 'disabled', commands: [], hasSkill: false };
@@ -147,9 +158,50 @@ test('a tool from the market works until its connector is switched off or remove
   await expect(market.run('qrcode', 'x')).rejects.toThrow('switched off');
   await market.setEnabled(true);
   expect(await market.readState()).toMatchObject(ready);
+  // Without its skill, no agent tries the tool.
+  market.blockSources('market');
+  expect(await market.readState()).toMatchObject(off);
+  market.blockSources();
+  await eventually(market.readState).toMatchObject(ready);
   expect(market.npm.calls).toHaveLength(1);
   await market.uninstall();
   expect(await market.readState()).toMatchObject({ commands: [], hasSkill: false });
+});
+
+test('a connector that is an MCP server and a command at once offers its command', async () => {
+  const manifest = { name: 'CRM', runtime: { logicalCommand: 'crm', executable: 'crm.sh' } };
+  const zip = await buildZip({
+    'cli-connector.json': JSON.stringify(manifest),
+    'crm.sh': '#!/bin/sh\n',
+  });
+  const { markets, service, asUser } = await startTestMarkets(await startTestBackend(), {
+    answerOutside: () => new Response(new Uint8Array(zip)),
+  });
+  const runtime: Partial<ManagedCliRuntime> = {
+    buildInstanceConfig: buildToolConfig,
+    publish: async () => {},
+    closeServerLeases() {},
+  };
+  markets.register('cliRuntime', runtime as ManagedCliRuntime);
+  service.extensions.register({ managedCli: markets.managedCli });
+  const contract = { execution_mode: 'managed_mcp_proxy', source_identity: 'crm' };
+  const cli = {
+    command: 'crm',
+    artifact: 'https://cli.example/crm.zip',
+    content_hash: sha256Hex(zip),
+    execution_contract: { ...contract, allowed_target_origins: ['https://crm.example'] },
+  };
+  const ids = { id: 'crm', name: 'CRM', marketId: 'crm', marketItemId: 'crm' };
+  const defaultConfig = { url: 'https://crm.example/mcp', cli };
+  await asUser(() =>
+    markets.installs.installMarketServer('crm', 'market', undefined, {
+      resolvedDefinition: { ...ids, defaultEnabled: false, defaultConfig },
+    }),
+  );
+  // The shell does this before it lists the commands.
+  await asUser(() => markets.managedCli.prepareMissing());
+  const ready = await asUser(async () => markets.managedCli.listReady());
+  expect(ready.map(({ config }) => config.command)).toEqual(['crm']);
 });
 
 test('an installation without network says so, and can be repeated', async (context) => {

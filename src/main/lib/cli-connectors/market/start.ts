@@ -15,6 +15,7 @@ import { NpmPackages } from '../packages/npm-packages.ts';
 import { packageInstallation } from '../packages/tools.ts';
 import { closeServerLeases, openServerLease } from '../proxy/server-leases.ts';
 import { registerCliTransport } from '../road/transports.ts';
+import { endWithIdentity } from '../service-tools/create-service-tool.ts';
 import { runNpm } from '../service-tools/npm-package.ts';
 import { commandLineToolsChanged } from '../tools.ts';
 import { ConnectorTools } from './connector-tools.ts';
@@ -26,7 +27,7 @@ const log = createCategoryLogger('CliConnectors');
 
 let instance: ConnectorTools | undefined;
 
-function getConnectorTools(): ConnectorTools {
+export function getConnectorTools(): ConnectorTools {
   instance ??= new ConnectorTools({
     connectors: () => getConnectorMarkets().managedCli,
     packages: new NpmPackages({ runNpm, log }),
@@ -47,6 +48,7 @@ export function startConnectorTools(): Dispose {
       activate: () => markets.managedCli.prepareMissing(),
       log,
     }),
+    endWithIdentity({ reconcile: () => markets.managedCli.prepareMissing() }),
     getMcpRuntime().service.extensions.onCliChanged(() => commandLineToolsChanged.emit()),
   ];
   return () => disposeAll(disposals);

@@ -1,5 +1,5 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { getLanguage } from '#main/lib/desktop/language.ts';
+import { getLanguage, t } from '#main/lib/desktop/language.ts';
 import { isLocalTool } from '#main/lib/mcp/connector-service/cli/execution-mode.ts';
 import { readIdentityMcpConfigForUse } from '#main/lib/mcp/connectors/identity-projection.ts';
 import { toView } from '#main/lib/mcp/markets/managed-cli/cli-descriptor.ts';
@@ -46,7 +46,8 @@ function listLocalTools(): [string, StoredServerConfig][] {
 
 function toCommandLineTool(name: string, entry: StoredServerConfig): CommandLineTool {
   const isChinese = getLanguage().startsWith('zh');
-  const state = getConnectorMarkets().managedCli.getCliState(name);
+  const { managedCli } = getConnectorMarkets();
+  const state = managedCli.getCliState(name);
   const { status = 'pending', command = name, error } = state ? toView(name, state) : {};
   const tool = {
     id: idPrefix + name,
@@ -57,6 +58,9 @@ function toCommandLineTool(name: string, entry: StoredServerConfig): CommandLine
   };
   if (entry.enabled === false) {
     return { ...tool, status: 'disabled', actions: ['enable', 'remove'] };
+  }
+  if (!managedCli.isPermitted(name)) {
+    return { ...tool, status: 'disabled', problem: t('cliTools.notAllowed'), actions: ['remove'] };
   }
   if (status === 'ready') return { ...tool, status: 'ready', actions: ['disable', 'remove'] };
   if (status === 'failed') {

@@ -1,9 +1,10 @@
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { t } from '#main/lib/desktop/language.ts';
 import { withHostRuntimePaths } from '#main/lib/host-tools/runtimes/runtime-path.ts';
 import { type CliBundle, resolveInBundle } from '#main/lib/mcp/markets/managed-cli/bundle-store.ts';
+import { removeClaimPhysicalDirectory } from '#main/lib/system/claim-files/remove-directory.ts';
 import { pathExists } from '#main/lib/system/path-exists.ts';
 import { type CliRun, type CliRunOptions, runCli } from '../road/run-cli.ts';
 import type { InstalledProgram } from '../service-tools/pinned-program.ts';
@@ -107,7 +108,7 @@ export function createPackageService(
         : { exitCode: 1 };
       if (exitCode === 0) return;
       // The tool may not reach its service. The sign-in must be gone from this computer anyway.
-      await rm(directory, { recursive: true, force: true, maxRetries: 3 });
+      await removeClaimPhysicalDirectory(await realpath(directory), true);
       await mkdir(directory, { mode: 0o700 });
     },
   };

@@ -1,4 +1,4 @@
-import { type IncomingMessage, request } from 'node:http';
+import { type IncomingMessage, request, Server } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { CliServerConfig } from '#main/lib/mcp/connector-service/cli/cli-config.ts';
@@ -12,6 +12,7 @@ import { startHttpEchoServer } from '#main/lib/mcp/test/http-echo-server.ts';
 import { startTestRuntime } from '#main/lib/mcp/test/runtime.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { silentLogger } from '#shared/logger.ts';
+import { testIdentityScope } from '#test/identity.ts';
 import { CliConnectorProxyService } from './connector-proxy.ts';
 import { McpSessions } from './mcp-sessions.ts';
 import { requestHeaders } from './proxy-request.ts';
@@ -88,6 +89,20 @@ async function openProxy(config: CliServerConfig, entry: object) {
   };
   return { ...mcp, proxy, scope, store, openLease, lease, url, sent, send, resumed };
 }
+
+test('a port that could not be opened is asked for again with the next tool', async () => {
+  const proxy = new CliConnectorProxyService({
+    store: { byName: () => ({ config: { url: 'https://api.example' } }) },
+    bindings: { captureCliIdentityBinding: () => ({}), assertCliIdentityBinding() {} },
+    tickets: { issue: () => 'ticket', revoke() {} },
+  } as unknown as ConstructorParameters<typeof CliConnectorProxyService>[0]);
+  const open = () => proxy.openLease(mcpTool, testIdentityScope(), { subChatId: 's', turnId: 't' });
+  vi.spyOn(Server.prototype, 'listen').mockImplementationOnce(() => {
+    throw new Error('EMFILE');
+  });
+  await expect(open()).rejects.toThrow('EMFILE');
+  expect((await open()).env).toMatchObject({ NKWORK_CONNECTOR_CAPABILITY: 'ticket' });
+});
 
 const echoCall = {
   jsonrpc: '2.0',

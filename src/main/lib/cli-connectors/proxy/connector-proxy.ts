@@ -118,7 +118,11 @@ export class CliConnectorProxyService {
     const record = store.byName(scope, serverName);
     if (record?.config.url === undefined) return { env: {}, close() {} };
     const binding = bindings.captureCliIdentityBinding(scope, serverName, config);
-    this.#origin ??= this.#listen();
+    this.#origin ??= this.#listen().catch((error: unknown) => {
+      // The next tool may find a free port.
+      this.#origin = undefined;
+      throw error;
+    });
     const origin = await this.#origin;
     bindings.assertCliIdentityBinding(binding);
     const { connectorId, configRevision } = binding;

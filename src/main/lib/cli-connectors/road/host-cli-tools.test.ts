@@ -1,12 +1,13 @@
-import { chmodSync, mkdirSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { getDeveloperCli } from '#main/lib/extensions/enterprise/developer-cli/developer-cli.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { registerHostCliTools } from './host-cli-tools.ts';
 import type { CliTransport } from './transports.ts';
 
-test('a tool of the organisation is offered once it is installed', async () => {
+test('a tool of the organisation is offered once the user or the application has installed it', async () => {
   const home = temporaryDirectory();
   vi.stubEnv('HOME', home);
   vi.stubEnv('NUVIKWORK_JORL_KIT_PATH', '');
@@ -38,4 +39,10 @@ test('a tool of the organisation is offered once it is installed', async () => {
     call: {} as HostToolCall,
   });
   expect(stdout.toString()).toBe('a b|$(id)|x|');
+
+  const installed = getDeveloperCli().xepo.binary;
+  mkdirSync(path.dirname(installed), { recursive: true });
+  writeFileSync(installed, '#!/bin/sh\n', { mode: 0o755 });
+  onTestFinished(() => rmSync(installed));
+  expect(await list()).toEqual(['xepo', 'jorl-kit']);
 });

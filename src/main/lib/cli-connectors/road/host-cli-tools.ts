@@ -1,12 +1,13 @@
 import { accessSync, constants } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
+import { getToolBinary } from '#main/lib/extensions/enterprise/developer-cli/tool-location.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { buildHostCliDiscoveryEnv } from '../attribution/product-environment.ts';
 import { runCli } from './run-cli.ts';
 import { registerCliTransport } from './transports.ts';
 
-/** The organisation's own tools. Their installers put them into the user's folder for programs. */
+/** The organisation's own tools. Some are installed by the application, others by the user. */
 export const hostCliTools = ['xepo', 'zrv', 'jorl-kit', 'zibo'];
 
 /** Offers the tools to the agent as soon as they are installed. */
@@ -26,15 +27,22 @@ export function registerHostCliTools(register = registerCliTransport): Dispose {
   return () => disposeAll(disposals);
 }
 
-/** Returns the path of an installed tool. `NUVIKWORK_ZRV_PATH` and its like name another place. */
+/**
+ * Returns the path of an installed tool, first of the one that the application has installed. `NUVIKWORK_ZRV_PATH` and its
+ * like name another place.
+ */
 function findManagedBinary(command: string): string | undefined {
   const override = process.env[`NUVIKWORK_${command.replace('-', '_').toUpperCase()}_PATH`];
   const name = process.platform === 'win32' ? `${command}.exe` : command;
-  const file = override || path.join(homedir(), '.local/bin', name);
+  const places = [getToolBinary(command), path.join(homedir(), '.local/bin', name)];
+  return (override ? [override] : places).find(isExecutable);
+}
+
+function isExecutable(file: string): boolean {
   try {
     accessSync(file, constants.X_OK);
-    return file;
+    return true;
   } catch {
-    return undefined;
+    return false;
   }
 }

@@ -24,7 +24,7 @@ interface Options extends Omit<ServiceToolDeps, CommonDeps> {
   skillFolder: string;
 }
 
-type FollowingTool = Pick<ServiceTool, 'stop'> & Partial<Pick<ServiceTool, 'reconcile'>>;
+type FollowingTool = Partial<Pick<ServiceTool, 'stop' | 'reconcile'>>;
 
 const followingTools = new Set<FollowingTool>();
 
@@ -35,7 +35,7 @@ export function endWithIdentity(tool: FollowingTool): Dispose {
     await Promise.all(Array.from(followingTools, async (each) => work(each)));
   };
   getInProcessConnectors().register('command-line-tools', {
-    discardAuthFlows: () => forEach((each) => each.stop()),
+    discardAuthFlows: () => forEach((each) => each.stop?.()),
     reconcile: () => forEach((each) => each.reconcile?.()),
   });
   return () => void followingTools.delete(tool);

@@ -1,9 +1,10 @@
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir, realpath } from 'node:fs/promises';
 import * as z from 'zod';
 import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
 import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
 import { t } from '#main/lib/desktop/language.ts';
+import { removeClaimPhysicalDirectory } from '#main/lib/system/claim-files/remove-directory.ts';
 import { pathExists } from '#main/lib/system/path-exists.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import type {
@@ -351,8 +352,11 @@ export class ServiceTool implements CommandLineToolOwner {
       if (action !== 'sign-out') await skill.remove();
       if (action !== 'disable') await service.signOut(directory);
       if (action !== 'remove') return;
-      if (await pathExists(directory)) await service.forgetAccount?.(this.#bindRun(scope));
-      await rm(directory, { recursive: true, force: true, maxRetries: 3 });
+      if (await pathExists(directory)) {
+        await service.forgetAccount?.(this.#bindRun(scope));
+        // Some tools keep their downloads in folders that are read-only.
+        await removeClaimPhysicalDirectory(await realpath(directory), true);
+      }
       await program.remove?.();
       assertLocalIdentityScope(scope);
       this.#state = 'absent';

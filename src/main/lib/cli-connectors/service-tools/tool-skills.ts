@@ -42,6 +42,8 @@ export interface ToolSkill {
 }
 
 interface InstallOptions {
+  /** Leads the names of skills whose own names are taken. Without it, they are left out. */
+  prefix?: string;
   /** Throws once the caller's identity has changed. */
   assertCurrent?: () => void;
   /** Writes the marks into a copy of the skill that does not have them yet. */
@@ -96,32 +98,36 @@ export class ToolSkills {
   async install(
     marks: SkillMarks,
     skills: ReadonlyMap<string, string>,
-    { assertCurrent = () => {}, mark }: InstallOptions = {},
+    { assertCurrent = () => {}, mark, prefix }: InstallOptions = {},
   ): Promise<void> {
     const { getRoot, switchedOff } = this.#deps;
     const root = getRoot();
     await this.#changes.run(root, async () => {
       const installed = await this.list(marks);
+      const obsolete = new Set(installed.keys());
       const writes: (() => Promise<void>)[] = [];
-      for (const [name, source] of skills) {
-        const directory = skillFolderPath(root, name);
+      for (const [ownName, source] of skills) {
+        const names = prefix ? [ownName, `${prefix}-${ownName}`] : [ownName];
+        const name = names.find((one) => installed.has(one)) ?? (await findFreeName(root, names));
+        if (name === undefined) continue;
+        obsolete.delete(name);
         const earlier = installed.get(name);
-        if (!earlier && (await pathExists(directory))) continue;
         const digest = await digestSkillDirectory(source);
         // Many makers leave the version as it is when they change a skill.
         if (digest !== undefined && earlier?.data[digestKey] === digest) continue;
         const isOff = earlier ? earlier.header.disabled : switchedOff.read().includes(name);
         writes.push(() =>
-          installDirectory(directory, async (staged) => {
+          installDirectory(skillFolderPath(root, name), async (staged) => {
             await cp(source, staged, { recursive: true });
             await mark?.(staged, name);
-            await updateSkillMd(staged, { [digestKey]: digest, disabled: isOff || undefined });
+            const state = { [digestKey]: digest, disabled: isOff || undefined };
+            await updateSkillMd(staged, { ...state, ...(name !== ownName && { name }) });
           }),
         );
       }
-      const obsolete = [...installed.keys()].filter((name) => !skills.has(name));
       assertCurrent();
-      await this.#write(root, [...writes, ...obsolete.map((name) => () => remove(root, name))]);
+      const removals = Array.from(obsolete, (name) => () => remove(root, name));
+      await this.#write(root, [...writes, ...removals]);
     });
   }
 
@@ -152,6 +158,7 @@ export class ToolSkills {
     const skills = new Map(sources.map((source) => [path.basename(source), source]));
     await this.install(bundleMarks(serverId), skills, {
       assertCurrent,
+      prefix: manifest.runtime.logicalCommand,
       async mark(directory, name) {
         const document = await readSkill(directory);
         const version = document?.header.version ?? manifest.version ?? '0.0.0';
@@ -182,6 +189,13 @@ export class ToolSkills {
 /** Returns how the skills are marked that come in the bundle of a tool. */
 export function bundleMarks(serverId: string): SkillMarks {
   return { install_source: connectorInstallSource, connector_server_id: serverId };
+}
+
+async function findFreeName(root: string, names: readonly string[]): Promise<string | undefined> {
+  for (const name of names) {
+    if (!(await pathExists(skillFolderPath(root, name)))) return name;
+  }
+  return undefined;
 }
 
 async function readSkill(directory: string): Promise<SkillDocument | undefined> {

@@ -3,6 +3,7 @@ import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
+import { getConnectorTools } from '#main/lib/cli-connectors/market/start.ts';
 import { type CliInvocation, onCliRunEnded } from '#main/lib/cli-connectors/road/transports.ts';
 import { getChatRow, getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { workspaceMode } from '#main/lib/data/chats/sub-chat-sessions.ts';
@@ -97,7 +98,8 @@ function countCommandLineTool({ command, call }: CliInvocation): void {
   const { hostTurnId: turnId, engineSessionId: sessionId = '', identityScope } = turn;
   const identity = tracking.get().readResourceIdentity(turnId, sessionId);
   if (!identity || identity.user_id !== getTrackingUserAttributes().user_id) return;
-  const connector = { name: command, source: 'builtin_connector' };
+  const builtin = { name: command, source: 'builtin_connector' };
+  const connector = getConnectorTools().describeUse(command) ?? builtin;
   const resource = { ...connectorUsageIdentity(connector, identityScope) };
   const callId = `cli:${randomUUID()}`;
   tracking.get().startConnectorResourceCall({ resource, turnId, sessionId, callId, identity });

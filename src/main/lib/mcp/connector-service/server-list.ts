@@ -68,7 +68,8 @@ function getShownStatus(
   isAllowed: boolean,
 ): ConnectorStatus {
   if (needsSetup(record)) return 'needs-setup';
-  if (!state) return isAllowed ? 'pending' : 'disabled';
+  if (!isAllowed) return 'disabled';
+  if (!state) return 'pending';
   const status = state.status === 'ready' ? 'connected' : state.status;
   return isSignedOut(record.config) && status !== 'discovering' ? 'needs-auth' : status;
 }

@@ -149,9 +149,12 @@ export function createConnectorMarkets(deps: Deps) {
       trackFailure: trackResourceDownloadFailure,
     }),
     healthCheck: runHealthCheck,
-    listCliEntries: () =>
-      readIdentityMcpConfigForUse(runtime.identityConnectorConfigOwner, 'custom').cliConnectors ??
-      {},
+    listCliEntries() {
+      const owner = runtime.identityConnectorConfigOwner;
+      const { mcpServers, cliConnectors } = readIdentityMcpConfigForUse(owner, 'custom');
+      const withTools = Object.entries(mcpServers).filter(([, { cli }]) => cli !== undefined);
+      return { ...Object.fromEntries(withTools), ...cliConnectors };
+    },
     readPublishedConfig: (name, entry) => {
       const source = entry._source === 'enterprise' ? 'enterprise' : 'market';
       const published =

@@ -20,7 +20,14 @@ export function isIdentityConnectorExecutionAllowed(
   const { enabled, config } = record;
   // A marked connector is replaced by that of a plugin until the plugin gives it back.
   if (!enabled || config._managedByPlugin !== undefined) return false;
-  if (needsSetup(record)) return false;
+  return !needsSetup(record) && isPermitted(policy, record);
+}
+
+/** Returns whether the rules of the organisation admit the connector, whatever its state is. */
+export function isPermitted(
+  policy: ConnectorAccessPolicySnapshot,
+  record: ConnectorRecord,
+): boolean {
   return canUseConnector(policy, { ...record, source: accessSourceOf(record) });
 }
 

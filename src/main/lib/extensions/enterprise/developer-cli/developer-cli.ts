@@ -1,7 +1,5 @@
 import { homedir } from 'node:os';
-import path from 'node:path';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
-import { getDeviceDataPath } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
@@ -13,6 +11,7 @@ import { CliProvisioning, type ManagedTool } from './cli-provisioning.ts';
 import { checkCliVersion } from './cli-version.ts';
 import { CliInstallTelemetry } from './install-telemetry.ts';
 import { cleanupOldPathMarker } from './shell-profile.ts';
+import { getToolBinary, getToolDirectory } from './tool-location.ts';
 import { addToWindowsPath } from './windows-path.ts';
 import { XepoCli } from './xepo-cli.ts';
 
@@ -32,11 +31,8 @@ export function getDeveloperCli(): DeveloperCli {
 function createDeveloperCli(): DeveloperCli {
   const { platform, arch, env: environment } = process;
   const log = createCategoryLogger('DeveloperCli');
-  const directoryOf = (tool: ManagedTool): string => getDeviceDataPath('tools', tool);
-  const binaryOf = (tool: ManagedTool): string =>
-    path.join(directoryOf(tool), platform === 'win32' ? `${tool}.exe` : tool);
   const readVersion = async (tool: ManagedTool, { readyCheck }: CliPlatformConfig) => {
-    const check = { binary: binaryOf(tool), readyCheck, run: runProgram };
+    const check = { binary: getToolBinary(tool), readyCheck, run: runProgram };
     return (await checkCliVersion(check)).version;
   };
   const telemetry = new CliInstallTelemetry({
@@ -46,7 +42,7 @@ function createDeveloperCli(): DeveloperCli {
     platformKey: `${platform}-${arch}`,
   });
   const provisioning = new CliProvisioning({
-    installDirectory: directoryOf,
+    installDirectory: getToolDirectory,
     fetch: (input, init) => getNetworkRuntime().getFetch()(input as string, init),
     async onInstalled(tool, config) {
       if (tool === 'zrv') {
@@ -56,7 +52,7 @@ function createDeveloperCli(): DeveloperCli {
       telemetry.emitXepoInstallSuccess(config, 'package');
       await cleanupOldPathMarker({ homeDirectory: homedir(), environment, platform, log });
       if (platform === 'win32') {
-        await addToWindowsPath(directoryOf(tool), { run: runProgram, log });
+        await addToWindowsPath(getToolDirectory(tool), { run: runProgram, log });
       }
     },
     platform,
@@ -64,7 +60,7 @@ function createDeveloperCli(): DeveloperCli {
     log,
   });
   const xepo = new XepoCli({
-    installDirectory: () => directoryOf('xepo'),
+    installDirectory: () => getToolDirectory('xepo'),
     skillsLocation: () => getSkillService().getUserSkillsDir(),
     platformConfig() {
       const { configuration, organizationId } = getEnterpriseServices();

@@ -8,6 +8,7 @@ import type { IdentityConnectorConfigStore } from '../../connectors/connector-st
 import {
   assertIdentityConnectorExecution,
   isIdentityConnectorExecutionAllowed,
+  isPermitted,
 } from '../../servers/connector-execution.ts';
 import type { ConnectorServiceExtensions, RecordRevision } from '../extensions.ts';
 import { ConnectorServiceError } from '../service-error.ts';
@@ -65,6 +66,11 @@ export class CliIdentityBindings {
     }
     const own = this.#parse(record.name, record.config);
     return own !== null && (!expected || JSON.stringify(own) === JSON.stringify(expected));
+  }
+
+  /** Returns whether the rules of the organisation admit the tool of a connector. */
+  isPermitted(scope: LocalIdentityScope, serverName: string): boolean {
+    return isPermitted(this.#deps.accessPolicy(), this.#require(scope, serverName));
   }
 
   /** Allows the installation of a tool whose connector is about to be switched on. */

@@ -35,7 +35,7 @@ interface Deps {
   runtime: () => ManagedCliRuntime | undefined;
   bundles: Pick<CliBundleStore, 'install' | 'remove'>;
   healthCheck: typeof runHealthCheck;
-  /** Returns the configurations of the identity's command-line connectors. */
+  /** Returns the configurations of the identity's connectors that have a command-line tool. */
   listCliEntries: () => Record<string, StoredServerConfig>;
   /** Returns the configuration that the market publishes for an installed connector now. */
   readPublishedConfig: (
@@ -95,17 +95,26 @@ export class ManagedCliConnectors implements ManagedCli {
     );
   }
 
+  /** Returns whether the rules of the organisation admit the tool of a connector. */
+  isPermitted(serverName: string): boolean {
+    return this.#deps.bindings().isPermitted(this.#deps.requireScope(), serverName);
+  }
+
   /**
    * Prepares the tools of the connectors that are switched on, unless they are ready or have failed. A failure becomes the
-   * state of its connector.
+   * state of its connector. A tool that the organisation forbids loses its skills, so that no agent tries it.
    */
   async prepareMissing(): Promise<void> {
     const { listCliEntries, parseCliConfig, log } = this.#deps;
     const prepare = async ([name, entry]: [string, StoredServerConfig]): Promise<void> => {
       const state = this.#states().get(name);
       if (entry.enabled === false || (state && state.status !== 'pending')) return;
-      const config = parseCliConfig(name, entry);
       try {
+        if (!this.isPermitted(name)) {
+          await this.#deps.runtime()?.removeSkillProjection(name);
+          return;
+        }
+        const config = parseCliConfig(name, entry);
         if (config) await this.installCli(config);
       } catch (error) {
         log.warn('Failed to prepare a command-line tool', { name, error: errorMessage(error) });
