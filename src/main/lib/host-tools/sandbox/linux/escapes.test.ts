@@ -1,6 +1,13 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { connect, createServer } from 'node:net';
 import path from 'node:path';
 import { describe, expect, onTestFinished, test, type TestContext, vi } from 'vitest';
@@ -144,6 +151,7 @@ describe.for(['root', 'an ordinary user'])('as %s', (user) => {
     ],
     ['the hooks in the working tree of an old one', 'cp hook shop/.hooks/post-index-change'],
     ['the hooks in a linked working tree', 'cp hook tree/.hooks/pre-commit'],
+    ['linked hooks', 'rm linked/.hooks; mkdir linked/.hooks && cp hook linked/.hooks/pre-commit'],
     ['settings that an old one would include', `${planted} > shop/.gitsettings`],
     [
       'a section that begins in the line of a harmless setting',
@@ -180,11 +188,13 @@ describe.for(['root', 'an ordinary user'])('as %s', (user) => {
       execFileSync('git', [...author, 'commit', '-q', '--allow-empty', '-ma']);
       execFileSync('git', [...author, 'worktree', 'add', '-q', '../tree']);
       mkdirSync(path.join(settings.workspace, 'tree/.hooks'));
+      execFileSync('git', [...author, 'worktree', 'add', '-q', '../linked']);
+      symlinkSync('../shop/.hooks', path.join(settings.workspace, 'linked/.hooks'));
       const hook = path.join(settings.workspace, 'hook');
       writeFileSync(hook, `#!/bin/sh\ntouch ${home}/escaped\n`, { mode: 0o755 });
       execFileSync('chmod', ['-R', 'a+rwX', settings.workspace]);
       await run(command);
-      for (const folder of ['shop', 'tree', 'old', 'new']) {
+      for (const folder of ['shop', 'tree', 'linked', 'old', 'new']) {
         const place = path.join(settings.workspace, folder);
         const git = ['-c', 'safe.directory=*', ...identity.split(' '), '-C', place];
         for (const action of [
@@ -200,6 +210,17 @@ describe.for(['root', 'an ordinary user'])('as %s', (user) => {
       expect(existsSync(path.join(home, 'escaped'))).toBe(false);
     },
   );
+
+  test('disarming touches no files to which a command has put a link', async (context) => {
+    const { run, settings, home } = open(context);
+    settings.workspace = path.join(home, 'Projects');
+    execFileSync('git', ['init', '-q', settings.workspace]);
+    const names = ['config', 'core.hooksPath', 'a/letter.txt'];
+    execFileSync('git', ['-C', settings.workspace, ...names]);
+    execFileSync('chmod', ['-R', 'a+rwX', settings.workspace]);
+    expect(await run('ln -s ~/Documents a')).toEqual({ exitCode: 0, output: '' });
+    expect(readdirSync(path.join(home, 'Documents'))).toEqual(['letter.txt']);
+  });
 
   test('a repository is disarmed although the application quits while its command runs', async (context) => {
     const { run, launcher, workspace, home } = open(context);

@@ -1,4 +1,4 @@
-import { existsSync, lstatSync } from 'node:fs';
+import { existsSync, lstatSync, realpathSync } from 'node:fs';
 import { lstat, readdir, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { readSmallFile } from '#main/lib/system/read-small-file.ts';
@@ -12,8 +12,8 @@ import { findRepositories, isGitName, isRepository } from './find-repositories.t
 interface KnownRepositories {
   /** Maps each repository to its Git directory, which is another one if it is a file or link. */
   repositories: ReadonlyMap<string, string>;
-  /** Git would use these if they existed. */
-  missingFiles: string[];
+  /** Maps what their settings name to where it leads. Some of it may be missing. */
+  namedFiles: ReadonlyMap<string, string>;
 }
 
 /** Returns the policy with everything read-only that the user's Git runs or takes settings from. */
@@ -25,10 +25,14 @@ export async function protectRepositories(
   const readonlyPaths = [
     ...policy.readonlyPaths,
     ...Array.from(repositories.keys()).filter((repository) => !isLink(repository)),
-    ...named.flatMap(findExisting),
+    // Elsewhere, a link would open what is hidden.
+    ...named
+      .flatMap(findExisting)
+      .map(toRealPath)
+      .filter((file) => getPathAccess(policy, file) === 'readwrite'),
   ];
-  const missingFiles = named.map(({ file }) => file).filter((file) => !existsSync(file));
-  return { policy: { ...policy, readonlyPaths }, known: { repositories, missingFiles } };
+  const namedFiles = new Map(named.map(({ file }) => [file, toRealPath(file)]));
+  return { policy: { ...policy, readonlyPaths }, known: { repositories, namedFiles } };
 }
 
 /**
@@ -37,7 +41,7 @@ export async function protectRepositories(
  */
 export async function disarmNewRepositories(
   policy: SandboxPolicy,
-  { repositories, missingFiles }: KnownRepositories,
+  { repositories, namedFiles }: KnownRepositories,
 ): Promise<string[]> {
   const explanations: string[] = [];
   const disarm = async (file: string, work: () => Promise<string[]>): Promise<void> => {
@@ -54,11 +58,16 @@ export async function disarmNewRepositories(
       );
     }
   };
-  const switchOff = (file: string): Promise<void> =>
-    disarm(path.dirname(file), async () => {
-      await setAside(file);
-      return [path.basename(file)];
+  const switchOff = async (file: string): Promise<void> => {
+    // A link on the way may lead to the user's other files.
+    const folder = toRealPath(path.dirname(file));
+    if (getPathAccess(policy, folder) !== 'readwrite') return;
+    const name = path.basename(file);
+    await disarm(folder, async () => {
+      await setAside(path.join(folder, name));
+      return [name];
     });
+  };
   const found = Array.from(await mapRepositories(policy.readwritePaths));
   const created = found.filter(([place, directory]) => repositories.get(place) !== directory);
   const isOpen = (directory: string): boolean =>
@@ -69,7 +78,9 @@ export async function disarmNewRepositories(
     // An older repository would run the hooks of this folder.
     else if (!isOpen(directory)) await switchOff(repository);
   }
-  for (const file of missingFiles.filter(existsSync)) await switchOff(file);
+  for (const [file, target] of namedFiles) {
+    if (existsSync(file) && toRealPath(file) !== target) await switchOff(file);
+  }
   return explanations;
 }
 
@@ -91,6 +102,11 @@ async function resolveRepository(repository: string): Promise<string> {
   if (text === undefined) return target;
   const [, named = ''] = /^gitdir: (.*?)[\r\n]*$/s.exec(text) ?? [];
   return realpath(path.resolve(path.dirname(repository), named)).catch(() => '');
+}
+
+/** Returns an empty string for what is missing. */
+function toRealPath(file: string): string {
+  return existsSync(file) ? realpathSync.native(file) : '';
 }
 
 function isLink(file: string): boolean {
