@@ -85,6 +85,14 @@ export function getChatIdentityScope(): LocalIdentityScope | undefined {
   return chatIdentityContext.getStore();
 }
 
+/**
+ * Returns the identity of the running operation, else the one that is signed in, also while its credential recovers.
+ * Returns undefined if there is none.
+ */
+export function findIdentityScope(): LocalIdentityScope | undefined {
+  return getChatIdentityScope() ?? source?.activeScope ?? source?.pausedScope;
+}
+
 /** Returns the scope of the running operation. Throws if it is missing or no longer active. */
 export function requireChatIdentityScope(): LocalIdentityScope {
   const scope = getChatIdentityScope();

@@ -1,10 +1,11 @@
-import { expect, test, vi } from 'vitest';
-import { writeStoredSetting } from '#main/lib/data/settings/settings.ts';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { identityPreferenceKey } from '#main/lib/data/settings/setting-keys.ts';
+import { readStoredSetting, writeStoredSetting } from '#main/lib/data/settings/settings.ts';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { SECURITY_POLICY_MODE_DOCUMENTS } from '#shared/profile/security-policy.ts';
 import { openTestDatabase } from '#test/database.ts';
-import { runWithTestIdentity } from '#test/identity.ts';
+import { installTestIdentity, runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { createAutoPassAllSwitch } from './auto-pass-all.ts';
 import { PermissionModeService } from './permission-mode-service.ts';
 import { PermissionPreference } from './permission-preference.ts';
@@ -18,6 +19,8 @@ interface Environment {
   autoPassAll?: string;
   clearLinuxExecutionGrants?: () => void;
 }
+
+beforeEach(() => installTestIdentity());
 
 /** Creates the service as after an application start. The test may change `environment` later. */
 function openService(environment: Environment = {}): PermissionModeService {
@@ -174,13 +177,37 @@ test('a choice that waits for a review model gives way to a later one', () =>
     expect(service.getState().mode).toBe('restricted_access');
   }));
 
-test('nobody gains rights by writing to the database', () => {
+test('each account has its own mode, and the one chosen before that goes to whoever is signed in at the update', async () => {
   openTestDatabase();
-  for (const forged of ['full_access', Buffer.from('full_access').toString('base64')]) {
-    writeStoredSetting('__permissionMode', forged);
+  const sealed = Buffer.from('sealed __permissionMode:full_access').toString('base64');
+  writeStoredSetting('__permissionMode', sealed);
+  const service = openService();
+  const modeOf = (name: string, from = service) =>
+    runWithTestIdentity(() => from.getState().mode, name);
+  expect([modeOf('ann'), modeOf('bob')]).toEqual(['full_access', 'request_approval']);
+  await runWithTestIdentity(() => service.setMode('request_approval'), 'ann');
+  await runWithTestIdentity(() => service.setMode('full_access'), 'bob');
+  const afterRestart = openService();
+  expect([modeOf('ann', afterRestart), modeOf('bob', afterRestart)]).toEqual([
+    'request_approval',
+    'full_access',
+  ]);
+});
+
+test('nobody gains rights by writing to the database', async () => {
+  openTestDatabase();
+  const keyOf = (name: string): string =>
+    identityPreferenceKey(testIdentityScope(name).identityKey, '__permissionMode');
+  await runWithTestIdentity(() => openService().setMode('full_access'), 'ann');
+  for (const forged of [
+    'full_access',
+    Buffer.from('full_access').toString('base64'),
+    // This value was encrypted by the application, but for another purpose.
+    Buffer.from('sealed full_access').toString('base64'),
+    // This is another account's.
+    readStoredSetting(keyOf('ann')),
+  ]) {
+    writeStoredSetting(keyOf('owner'), forged);
     expect(openService().getState().mode).toBe('request_approval');
   }
-  // This value was encrypted by the application, but for another purpose.
-  writeStoredSetting('__permissionMode', Buffer.from('sealed full_access').toString('base64'));
-  expect(openService().getState().mode).toBe('request_approval');
 });

@@ -1,12 +1,16 @@
 import { beforeEach, expect, test } from 'vitest';
 import { openTestDatabase } from '#test/database.ts';
+import { installTestIdentity } from '#test/identity.ts';
 import { registerSecurityCenterFeatures } from './security-gate.ts';
 import {
   getVzxSecurityProtectionPolicy,
   updateSecurityCenterSettings,
 } from './security-settings.ts';
 
-beforeEach(() => void openTestDatabase());
+beforeEach(() => {
+  openTestDatabase();
+  return installTestIdentity();
+});
 
 test.for([
   [0, 1],

@@ -10,8 +10,10 @@ import { isSecurityCenterEnabled } from './security-gate.ts';
 
 type Field = keyof SecuritySettings;
 
+const ownedByAccount = { scope: 'identity', formerScope: 'device' } as const;
+
 const defineSwitch = (key: string, isOn: boolean) =>
-  defineSetting({ key, schema: z.boolean(), default: isOn, scope: 'device' });
+  defineSetting({ ...ownedByAccount, key, schema: z.boolean(), default: isOn });
 
 const switches = {
   vzxStrictReadControl: defineSwitch('internal:sandboxStrictReadControl', false),
@@ -30,10 +32,10 @@ const switches = {
 } satisfies Partial<Record<Field, Setting<boolean>>>;
 
 const thresholdSetting = defineSetting({
+  ...ownedByAccount,
   key: 'internal:bulkDeleteThreshold',
   schema: z.int().min(1).max(maxBulkDeleteThreshold),
   default: defaults.bulkDeleteThreshold,
-  scope: 'device',
 });
 
 const policyNames: Partial<Record<Field, string>> = {

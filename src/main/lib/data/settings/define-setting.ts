@@ -8,6 +8,11 @@ export interface Setting<Value> {
   readonly default: NoInfer<Value>;
   /** "device": one value for everyone on this computer. "identity": one value per identity. */
   readonly scope: 'device' | 'identity';
+  /**
+   * For an identity setting that had one value for the device in earlier versions. That value goes to the first identity
+   * that is signed in afterwards. Until somebody signs in, reads return the default.
+   */
+  readonly formerScope?: 'device';
 }
 
 /**

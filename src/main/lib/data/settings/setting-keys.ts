@@ -1,4 +1,8 @@
-import { captureLocalIdentityScope, getChatIdentityScope } from '#main/auth/identity/scope.ts';
+import {
+  captureLocalIdentityScope,
+  findIdentityScope,
+  getChatIdentityScope,
+} from '#main/auth/identity/scope.ts';
 import { projectSettingPrefix } from '../db/metadata-write.ts';
 import type { Setting } from './define-setting.ts';
 
@@ -42,9 +46,11 @@ export function identitySettingKey(prefix: string, identityKey: string, key: str
 export function resolveIdentityPreferenceKey({
   key,
   scope,
-}: Pick<Setting<unknown>, 'key' | 'scope'>): string {
+  formerScope,
+}: Pick<Setting<unknown>, 'key' | 'scope' | 'formerScope'>): string {
   if (scope === 'device') return key;
-  const { identityKey } = getChatIdentityScope() ?? captureLocalIdentityScope();
+  const known = formerScope ? findIdentityScope() : getChatIdentityScope();
+  const { identityKey } = known ?? captureLocalIdentityScope();
   return identityPreferenceKey(identityKey, key);
 }
 

@@ -137,6 +137,16 @@ it('separates preferences by identity and refuses guarded keys', () => {
   expect(() => setSetting(untyped('__localProjectIdentity:["x","y"]'), 1)).toThrow('scoped facade');
 });
 
+it('gives what was a setting of the device to the first identity that signs in', () => {
+  openTestDatabase();
+  const definition = { key: 'reports', schema: z.boolean(), default: true } as const;
+  setSetting(defineSetting({ ...definition, scope: 'device' }), false);
+  const setting = defineSetting({ ...definition, scope: 'identity', formerScope: 'device' });
+  const readAs = (name: string) => runWithTestIdentity(() => getSetting(setting), name);
+  expect(getSetting(setting), 'nobody').toBe(true);
+  expect([readAs('ann'), readAs('bob'), readAs('ann')]).toEqual([false, true, false]);
+});
+
 it('refuses to change the model preference during a migration', () => {
   openTestDatabase();
   runWithTestIdentity(() => {

@@ -1,4 +1,5 @@
 import { eq, sql } from 'drizzle-orm';
+import { findIdentityScope } from '#main/auth/identity/scope.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -25,6 +26,9 @@ import {
 /** JSON has no `undefined`; use `deleteSetting` to go back to the default. */
 type Storable<Value> = NoInfer<Exclude<Value, undefined>>;
 
+/** Holds the first identity that was signed in after settings of the device had become settings of each identity. */
+const formerValuesHeirKey = 'internal:formerDeviceSettingsOwner';
+
 const log = createCategoryLogger('Settings');
 const changes = new Emitter<string>((error) => log.error('A settings listener failed', error));
 
@@ -39,6 +43,7 @@ export function getSetting<Value>(
   setting: Setting<Value>,
   options: { throwOnError?: boolean } = {},
 ): Value {
+  if (setting.formerScope && !findIdentityScope()) return setting.default;
   const storedKey = resolveKey(setting);
   try {
     return readValue(setting, storedKey);
@@ -160,10 +165,13 @@ function readValue<Value>(
   storedKey: string,
   database = getDatabase(),
 ): Value {
-  const [aside, stored] = withDatabase(database, () => [
-    readStoredSetting(asideKey(storedKey)),
-    readStoredSetting(storedKey),
-  ]);
+  const [aside, stored] = withDatabase(database, () => {
+    const current = readStoredSetting(storedKey);
+    return [
+      readStoredSetting(asideKey(storedKey)),
+      current === undefined ? adoptFormerValue(setting, storedKey) : current,
+    ];
+  });
   const restored = aside === undefined ? undefined : setting.schema.safeParse(aside);
   if (restored?.success) return restored.data;
   if (stored === undefined) return setting.default;
@@ -171,6 +179,22 @@ function readValue<Value>(
   if (parsed.success) return parsed.data;
   log.warn('Ignoring an invalid stored setting', { key: setting.key });
   return setting.default;
+}
+
+/** Moves the value that the device had before each identity got its own to the current identity, if that is its heir. */
+function adoptFormerValue({ key, formerScope }: Setting<unknown>, storedKey: string): unknown {
+  const { identityKey } = findIdentityScope() ?? {};
+  if (!formerScope || !identityKey) return undefined;
+  const heir = readStoredSetting(formerValuesHeirKey);
+  if (heir === undefined) writeStoredSetting(formerValuesHeirKey, identityKey);
+  else if (heir !== identityKey) return undefined;
+  const value = readStoredSetting(key);
+  if (value === undefined) return undefined;
+  writeTransaction(() => {
+    writeStoredSetting(storedKey, value);
+    deleteStoredSetting(key);
+  });
+  return value;
 }
 
 /** Returns whether the row was written. */

@@ -1,8 +1,9 @@
 import { createHmac } from 'node:crypto';
-import { afterEach, expect, it, vi } from 'vitest';
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { setSetting } from '#main/lib/data/settings/settings.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { openTestDatabase } from '#test/database.ts';
+import { installTestIdentity } from '#test/identity.ts';
 import { usageReportSetting } from '../usage-reports/settings.ts';
 import { buildHeartbeatBasicRequest, startClientInfoHeartbeat } from './client-info-heartbeat.ts';
 import {
@@ -95,6 +96,7 @@ it('names the user only while somebody is signed in', () => {
 
 it('repeats the heartbeat each day and after a sign-in, while the user wants it', async () => {
   openTestDatabase();
+  onTestFinished(installTestIdentity());
   vi.useFakeTimers();
   let signIn = (): void => {};
   const methods: string[] = [];

@@ -3,10 +3,12 @@ import { setSetting } from '#main/lib/data/settings/settings.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
 import { openTestDatabase } from '#test/database.ts';
+import { installTestIdentity } from '#test/identity.ts';
 import { readAuditAddress, readReportDestination, usageReportSetting } from './settings.ts';
 
 it('signs in only to the collector that the secrets belong to', () => {
   openTestDatabase();
+  onTestFinished(installTestIdentity());
   vi.stubEnv('NUVIKWORK_ANALYTICS_SECRET', 'theirs');
   vi.stubEnv('NUVIKWORK_ANALYTICS_HEADERS', 'x-key=theirs');
   const signedIn = { authorization: 'Bearer theirs', 'x-key': 'theirs' };

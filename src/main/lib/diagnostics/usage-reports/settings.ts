@@ -11,7 +11,8 @@ export const usageReportSetting = defineSetting({
   key: 'usageReports',
   schema: usageReportChoiceSchema,
   default: { isOn: true, address: '' },
-  scope: 'device',
+  scope: 'identity',
+  formerScope: 'device',
 });
 
 /** Returns where the organisation keeps its audit log, if its package or its own sign-in service says so. */

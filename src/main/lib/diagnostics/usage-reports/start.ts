@@ -1,5 +1,9 @@
 import { isDeepStrictEqual } from 'node:util';
+import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { onIdentityChanged } from '#main/auth/identity/follow-identity.ts';
+import { findIdentityScope } from '#main/auth/identity/scope.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
+import { identityPreferenceKey } from '#main/lib/data/settings/setting-keys.ts';
 import { getSetting, onSettingChanged } from '#main/lib/data/settings/settings.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { type AsyncDispose, disposeAll } from '#shared/async/disposable.ts';
@@ -45,8 +49,11 @@ export function startUsageReports(): AsyncDispose {
   update();
   const stops = [
     onSettingChanged((key) => {
-      if (key === usageReportSetting.key) update();
+      const identityKey = findIdentityScope()?.identityKey;
+      if (identityKey && key === identityPreferenceKey(identityKey, usageReportSetting.key))
+        update();
     }),
+    onIdentityChanged(getAuthManagerV2(), update),
     AppProfile.onRuntimeChange(update),
     getServiceEndpoints().onSessionOriginChange(update),
   ];
