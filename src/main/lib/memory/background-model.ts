@@ -36,7 +36,8 @@ export function withMemoryModel<Result>(
       const request: AuxiliaryQuery = {
         ...query,
         level: 'standard',
-        owner: { scope, sessionId: query.correlationId },
+        // Each session has a key of its own at the services.
+        owner: { scope, sessionId: query.subChatId ?? query.purpose },
         signal: AbortSignal.any(signals),
       };
       const { route } = await models.resolveRouteLease(request);

@@ -16,7 +16,6 @@ import { practiceModelId } from '#shared/agent-services.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import { modelApiFormats, modelApiFormatSchema } from '#shared/model-api/model-api-format.ts';
 import { readErrorMessage } from '#shared/model-api/server-errors.ts';
-import { getByokCustomModel } from '../custom-models/custom-model-store.ts';
 import {
   getModelCatalogService,
   getModelGateway,
@@ -25,6 +24,7 @@ import {
 } from '../engines.ts';
 import { messageFormatStrategies } from '../model-gateway/message-formats.ts';
 import { openModelUpstream, type UpstreamTarget } from '../model-proxy/model-upstreams.ts';
+import { isOwnKeyModelKey } from '../models/custom-model-source.ts';
 import type { UtilityRouteLease, UtilityRouteRequest } from '../models/utility-routes.ts';
 
 const mediaTimeoutMs = 5 * 60_000;
@@ -42,8 +42,7 @@ export function getMediaReadService(): MediaReadService {
     resolveAudioVideoModel: (call) => resolveMediaModel('media-read-av', call),
     getDefaultOmniModel(call) {
       const modelKey = getSessionModelRouteService().getSelectedModelKey(call.subChatId);
-      const isOwnKey = modelKey !== undefined && getByokCustomModel(modelKey) !== undefined;
-      return isOwnKey ? undefined : connect(defaultOmniRoute, call);
+      return isOwnKeyModelKey(modelKey) ? undefined : connect(defaultOmniRoute, call);
     },
     fetch: (input, init) => getNetworkRuntime().getFetch()(input, init),
     log: createCategoryLogger('MediaRead'),

@@ -1,5 +1,4 @@
 import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { createRecordId } from '#main/lib/data/db/columns.ts';
 import { writeTransaction } from '#main/lib/data/db/database.ts';
 import { modelLevelSetting } from '#main/lib/data/settings/model-preferences.ts';
 import {
@@ -18,6 +17,7 @@ import type {
   SaveCustomModelResult,
   SavedCustomModel,
 } from '#shared/models/custom-models.ts';
+import { createOwnKeyModelKey } from '../models/custom-model-source.ts';
 import { checkModel } from './check-model.ts';
 import { apiFormatOf, type CustomModelDeps } from './configured-models.ts';
 import {
@@ -135,7 +135,7 @@ export class CustomModelService {
       const isUpdated = updateByokCustomModel(input.key, fields);
       return isUpdated ? { key: input.key } : { code: 'STORAGE_ERROR' };
     }
-    const key = `custom-${createRecordId()}`;
+    const key = createOwnKeyModelKey();
     if (listByokCustomModels().length === 0) setSetting(modelLevelSetting, key);
     insertByokCustomModel(key, fields);
     return { key };

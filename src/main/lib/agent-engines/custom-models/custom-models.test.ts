@@ -201,20 +201,21 @@ test('a conversation, its sub-agents and its hidden calls follow the stored mode
   expect(route).toMatchObject({ apiProtocol: 'openai', limits: { contextWindow: 32_768 } });
   expect([ownKey?.payload.api_key, thinking]).toEqual([apiKey, undefined]);
 
-  // The catalogue has a dedicated route for this purpose, which must not be used.
-  const answer = await asUser(() =>
-    engines.utilityModels.query({
-      purpose: 'promotion-qualification',
-      level: 'lite',
-      systemPrompt: 'Write a title.',
-      prompt: 'Plan my holiday',
-      maxTokens: 50,
-      timeoutMs: 30_000,
-      owner: { scope: captureLocalIdentityScope(), sessionId: 'sub-chat' },
-      subChatId: 'sub-chat',
-    }),
-  );
-  expect(answer.assistantText).toBe('A title');
+  const askForTitle = () =>
+    asUser(() =>
+      engines.utilityModels.query({
+        // The catalogue has a dedicated route for this purpose, which must not be used.
+        purpose: 'promotion-qualification',
+        level: 'lite',
+        systemPrompt: 'Write a title.',
+        prompt: 'Plan my holiday',
+        maxTokens: 50,
+        timeoutMs: 30_000,
+        owner: { scope: captureLocalIdentityScope(), sessionId: 'sub-chat' },
+        subChatId: 'sub-chat',
+      }),
+    );
+  expect((await askForTitle()).assistantText).toBe('A title');
 
   await add({ key, model: 'thinker', isReasoning: true });
   expect(await resolve()).toMatchObject({
@@ -228,4 +229,5 @@ test('a conversation, its sub-agents and its hidden calls follow the stored mode
   service.delete(key);
   expect(() => catalog.connectParentOwnKeyRoute(route)).toThrow('Parent BYOK model is unavailable');
   await expect(resolve()).rejects.toThrow('model_route_catalog_scope_mismatch');
+  await expect(askForTitle()).rejects.toThrow('model_route_missing');
 });

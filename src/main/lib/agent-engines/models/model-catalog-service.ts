@@ -16,7 +16,7 @@ import {
   type CatalogSnapshotsDeps,
   defaultScene,
 } from './catalog-snapshots.ts';
-import type { CustomModelSource } from './custom-model-source.ts';
+import { type CustomModelSource, isOwnKeyModelKey } from './custom-model-source.ts';
 import {
   applyLocalInferenceCatalogContribution,
   getLocalInferenceCatalogModel,
@@ -260,7 +260,7 @@ export class ModelCatalogService {
 
   /**
    * Returns the model for a background purpose, such as writing a title. A selected own-key model serves every
-   * purpose, so that its user's text goes to no other server.
+   * purpose, so that its user's text goes to no other server. Throws if that model is gone.
    */
   async resolveUtilityRoute(request: UtilityRouteRequest): Promise<UtilityRouteLease> {
     const snapshot = await this.getSnapshot(request.options);
@@ -272,10 +272,13 @@ export class ModelCatalogService {
       );
       return toUtilityLease(route, request);
     }
-    const custom = this.#resolveCustomRoute(snapshot, request.selectedModelKey, undefined);
-    return custom
-      ? toUtilityLease(custom, request)
-      : selectUtilityRoute(snapshot, request, this.#deps.log);
+    const { selectedModelKey } = request;
+    const custom = this.#resolveCustomRoute(snapshot, selectedModelKey, undefined);
+    if (custom) return toUtilityLease(custom, request);
+    if (isOwnKeyModelKey(selectedModelKey)) {
+      throw new ModelCatalogError('model_route_missing', 'The own-key model is unavailable');
+    }
+    return selectUtilityRoute(snapshot, request, this.#deps.log);
   }
 
   /** Refreshes the catalogue about every half hour while a user is signed in, until disposed. */

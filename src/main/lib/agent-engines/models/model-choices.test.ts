@@ -66,6 +66,7 @@ test('a user of an own-key model is reviewed by it, unless the organisation name
     'standard',
     'standard',
   ]);
+  expect(await find('custom-removed'), 'and by no other once it is gone').toBeUndefined();
 });
 
 test('the review model is the cheapest that is large enough, and a configured one has no fallback', () => {

@@ -1,3 +1,4 @@
+import { isOwnKeyModelKey } from './custom-model-source.ts';
 import type { ModelCatalogService } from './model-catalog-service.ts';
 import { type AutoReviewModel, selectAutoReviewModel } from './model-choices.ts';
 
@@ -20,17 +21,17 @@ export async function findAutoReviewModel(
   const snapshot = await catalog.getSnapshot().catch(() => undefined);
   if (!snapshot) return { transient: true };
   const { customModels } = catalog.listModelsFromSnapshot(snapshot);
-  const own = requirement.model
-    ? undefined
-    : customModels.find(({ key }) => key === selectedModelKey);
-  const candidates = own
-    ? [{ enable: true, key: own.key, maxInputTokens: own.maxInputTokens, priceFactor: 0 }]
-    : snapshot.models.map(({ enabled, key, capabilities, billing }) => ({
-        enable: enabled,
-        key,
-        maxInputTokens: capabilities.maxInputTokens,
-        priceFactor: billing.priceFactor,
-      }));
+  const candidates =
+    !requirement.model && isOwnKeyModelKey(selectedModelKey)
+      ? customModels
+          .filter(({ key }) => key === selectedModelKey)
+          .map(({ key, maxInputTokens }) => ({ enable: true, key, maxInputTokens, priceFactor: 0 }))
+      : snapshot.models.map(({ enabled, key, capabilities, billing }) => ({
+          enable: enabled,
+          key,
+          maxInputTokens: capabilities.maxInputTokens,
+          priceFactor: billing.priceFactor,
+        }));
   const choice = selectAutoReviewModel(candidates, requirement);
   return { choice, transient: !choice && snapshot.stale };
 }
