@@ -1,7 +1,6 @@
 import {
   archiveLocalProjectChats,
   createLocalProject,
-  deleteLocalProject,
   getLocalProjectArchiveActionImpact,
   listLocalProjects,
   setLocalProjectPinned,
@@ -11,6 +10,7 @@ import { readProjectFolders } from '#main/lib/data/projects/project-folders.ts';
 import { requireLocalProject } from '#main/lib/data/projects/project-records.ts';
 import { watchBranches } from '#main/lib/data/projects/watch-branches.ts';
 import { moveTaskToLocalProject } from '#main/lib/data/sidebar/operations/task-moves.ts';
+import { getScheduledTasks } from '#main/lib/scheduled-tasks/scheduled-tasks.ts';
 import {
   newProjectSchema,
   projectEditSchema,
@@ -35,7 +35,7 @@ export const localProjectProcedures = router({
     .input(projectEditSchema)
     .mutation(({ input }) => callLocalProjectService(() => updateLocalProject(input))),
   delete: onProject.mutation(({ input }) =>
-    callLocalProjectService(() => deleteLocalProject(input.id)),
+    callLocalProjectService(() => getScheduledTasks().cronService.deleteProject(input.id)),
   ),
   getFolders: onProject.query(({ input }) =>
     readProjectFolders(requireLocalProject(input.id).rootPaths),

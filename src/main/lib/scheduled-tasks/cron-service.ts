@@ -1,5 +1,6 @@
 import { getCurrentSessionNamespace } from '#main/lib/data/chats/core/session-namespace.ts';
 import { createRecordId } from '#main/lib/data/db/columns.ts';
+import { deleteLocalProject } from '#main/lib/data/projects/local-projects.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import {
@@ -141,6 +142,24 @@ export class CronService {
     const deletedAt = new Date(this.#deps.now());
     this.revise(this.#require(id), { deletedAt, enabled: false, nextRunAt: null });
     this.#track(CRON_EVENTS.TASK_DELETE, id);
+  }
+
+  /** Deletes a project. Its tasks go on in their folders, and may do what the user has agreed to. */
+  deleteProject(projectId: string): void {
+    const { scheduler, access } = this.#deps;
+    const { tasks } = scheduler;
+    tasks.transaction(() => {
+      const members = tasks.listAll().filter((task) => task.localProjectId === projectId);
+      const agreed = members.flatMap((task) => {
+        const known = access.open(task);
+        return known ? [{ id: task.id, known }] : [];
+      });
+      deleteLocalProject(projectId);
+      for (const { id, known } of agreed) {
+        const task = tasks.find(id)!;
+        tasks.replacePayload(task, access.seal(task, known));
+      }
+    });
   }
 
   /** Starts a run outside the schedule. Throws `CRON_PAYLOAD_INVALID` if the task has no instructions. */

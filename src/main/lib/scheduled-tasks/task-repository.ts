@@ -120,8 +120,9 @@ export class IdentityCronRepository {
 
   /** Sets the next run, unless the task has changed or moved on since it was read. */
   replan(task: TaskRow, nextRunAt: number | null, guard?: SQL): boolean {
-    if (task.nextRunAt === null) return false;
-    const guards = [isUnchanged(task), isPlanned(), eq(tasks.nextRunAt, task.nextRunAt), guard];
+    const { nextRunAt: known } = task;
+    const isInPlace = known === null ? isNull(tasks.nextRunAt) : eq(tasks.nextRunAt, known);
+    const guards = [isUnchanged(task), isPlanned(), isInPlace, guard];
     return this.#update({ nextRunAt }, ...guards) === 1;
   }
 
@@ -204,6 +205,16 @@ export class IdentityCronRepository {
         missedCount,
       })
       .run();
+  }
+
+  /** Deletes the misses that a clock ahead of time has recorded. */
+  forgetMissesAfter(taskId: string, instant: number): void {
+    const isFalse = and(
+      eq(runs.taskId, taskId),
+      eq(runs.status, 'missed'),
+      gt(runs.runAt, instant),
+    );
+    this.#database.delete(runs).where(isFalse).run();
   }
 
   #select(...conditions: (SQL | undefined)[]) {

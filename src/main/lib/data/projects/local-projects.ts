@@ -84,10 +84,11 @@ export function updateLocalProject(
 /** Deletes a project. Its tasks and scheduled tasks remain, without a project. */
 export function deleteLocalProject(id: string): void {
   identityTransaction(() => {
-    const updatedAt = nextUpdateTime(requireLocalProject(id));
+    const project = requireLocalProject(id);
+    const updatedAt = nextUpdateTime(project);
     tombstoneLocalProjectRecord({ id, deletedAt: new Date(), updatedAt });
     detachAllChatProjectMemberships(id);
-    detachScheduledTasksFromLocalProject(id);
+    detachScheduledTasksFromLocalProject(project);
     removeProjectFromLayout(id);
     // The order is read without deleted projects, so writing it back removes this one.
     writeOrderIfPossible(readProjectOrder(), updatedAt);

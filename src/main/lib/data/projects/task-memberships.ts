@@ -5,6 +5,7 @@ import {
   type ConversationChangeType,
   notifyManagedConversationChanged,
 } from '../chats/core/conversation-changes.ts';
+import type { SidebarProject } from '#shared/sidebar/sidebar-records.ts';
 import { chats } from '../chats/schema.ts';
 import { getCurrentSessionNamespace } from '../chats/core/session-namespace.ts';
 import { getDatabase } from '../db/database.ts';
@@ -77,21 +78,26 @@ export function archiveActiveProjectTasks(archive: {
   return archived.map(({ id }) => id);
 }
 
-/** Takes the scheduled tasks out of the project, and returns how many there were. They keep running. */
-export function detachScheduledTasksFromLocalProject(projectId: string): number {
+/** Takes the scheduled tasks out of the project. They go on in the folder that they have worked in. */
+export function detachScheduledTasksFromLocalProject({
+  id,
+  rootPaths,
+}: Pick<SidebarProject, 'id' | 'rootPaths'>): void {
   const { localProjectId, identityKey, taskRevision, payload } = scheduledTasks;
-  const withoutFolder = sql`iif(json_valid(${payload}), json_remove(${payload}, '$.cwd'), ${payload})`;
+  const [folder] = rootPaths;
+  const lacksFolder = sql`json_valid(${payload}) AND coalesce(${payload} ->> '$.cwd', '') = ''`;
+  const withFolder = sql`iif(${lacksFolder}, json_set(${payload}, '$.cwd', ${folder}), ${payload})`;
   const isOwn = eq(identityKey, requireChatIdentityScope().identityKey);
   const update = getDatabase()
     .update(scheduledTasks)
     .set({
       localProjectId: null,
       projectId: null,
-      payload: withoutFolder,
+      ...(folder && { payload: withFolder }),
       taskRevision: sql`${taskRevision} + 1`,
     })
-    .where(and(eq(localProjectId, projectId), isOwn));
-  return runMetadataWrite(getDatabase(), 'scheduledTasks', update).changes;
+    .where(and(eq(localProjectId, id), isOwn));
+  runMetadataWrite(getDatabase(), 'scheduledTasks', update);
 }
 
 function moveChats(condition: SQL | undefined, localProjectId: string | null, time?: Date): Chat[] {

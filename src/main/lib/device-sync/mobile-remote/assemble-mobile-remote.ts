@@ -15,6 +15,7 @@ import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-
 import { getSessionUnread } from '#main/lib/desktop/unread/session-unread.ts';
 import { artifactDeliveryChanges } from '#main/lib/files/artifacts/turn-presentation.ts';
 import type { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
+import { getScheduledTasks } from '#main/lib/scheduled-tasks/scheduled-tasks.ts';
 import { DisposableStore } from '#shared/async/disposable.ts';
 import type { RequestId } from '#shared/embedded-apps/json-rpc.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -274,7 +275,7 @@ export function assembleMobileRemote(deps: MobileRemoteDeps): MobileRemote {
         readPending: (sessionId) => bridge.pending(sessionId),
       }),
       artifactHost,
-      projectHost: createProjectSdkHost(),
+      projectHost: createProjectSdkHost((id) => getScheduledTasks().cronService.deleteProject(id)),
       ...assistant?.providers,
       capabilities: { permissionResponseById: true, sessionUpdate: true },
     },

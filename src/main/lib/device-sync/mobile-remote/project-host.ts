@@ -1,7 +1,6 @@
 import {
   archiveLocalProjectChats,
   createLocalProject,
-  deleteLocalProject,
   updateLocalProject,
 } from '#main/lib/data/projects/local-projects.ts';
 import {
@@ -25,7 +24,7 @@ import { findLocalProjectId, toPublicProjectId } from './project-ids.ts';
 import { findSessionChat } from './session-rows.ts';
 
 /** Lets other devices create and change the projects of this computer. */
-export function createProjectSdkHost(): ProjectHost {
+export function createProjectSdkHost(deleteProject: (id: string) => void): ProjectHost {
   return {
     async createProject({ name }) {
       return change(() => {
@@ -44,7 +43,7 @@ export function createProjectSdkHost(): ProjectHost {
     },
     async removeProject({ projectId }) {
       return change(() => {
-        deleteLocalProject(requireLocalId(projectId));
+        deleteProject(requireLocalId(projectId));
         return toReceipt(projectId, new Date());
       });
     },

@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { compareAndSwapSession } from '#main/lib/data/chats/chat-records.ts';
 import { markChatsDeleted } from '#main/lib/data/chats/archive-chats.ts';
-import { createLocalProject } from '#main/lib/data/projects/local-projects.ts';
+import { createLocalProject, deleteLocalProject } from '#main/lib/data/projects/local-projects.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { projectColors, projectIcons } from '#shared/sidebar/project-records.ts';
 import { createTestConversation } from '#test/conversation.ts';
@@ -162,7 +162,7 @@ test('a phone renames, pins and archives a task', () =>
 
 test('another device manages projects, and moves tasks between them', () =>
   runWithTestIdentity(async () => {
-    const projects = createProjectSdkHost();
+    const projects = createProjectSdkHost(deleteLocalProject);
     const { chatId: sessionId } = createTask('report', 1);
     const key = { context, idempotencyKey: 'key' };
     const move = (projectId: string | null, expectedProjectId?: string) =>

@@ -242,6 +242,15 @@ export class ScheduledTaskAdmissionRepository {
     getDatabase().delete(marks).where(eq(marks.taskId, taskId)).run();
   }
 
+  /** Deletes the records of occurrences that a clock ahead of time has missed. */
+  forgetMissesAfter(taskId: string, instant: number): void {
+    const isFalse = and(eq(table.state, 'missed'), gt(table.scheduledAt, instant));
+    getDatabase()
+      .delete(table)
+      .where(and(this.#isOwn(), eq(table.taskId, taskId), isFalse))
+      .run();
+  }
+
   /** Deletes the finished records of old occurrences. The run log keeps their history. */
   pruneBefore(instant: number): void {
     const isFinished = inArray(table.state, ['completed', 'missed', 'cancelled']);

@@ -141,6 +141,10 @@ export class ScheduledTaskAdmissionService {
     for (const { id } of waiting) recordAdmission(repository.findById(id)!, facts);
   }
 
+  forgetMissesAfter(taskId: string, instant: number): void {
+    this.#deps.repository.forgetMissesAfter(taskId, instant);
+  }
+
   /** Returns when the engine must next call in, or null if nothing is pending. */
   getEarliestActionAt(): number | null {
     if (this.#stopped) return null;

@@ -11,11 +11,7 @@ import {
 import { IdentityCronRepository } from '../task-repository.ts';
 import type { CronTracking } from '../tracking/cron-tracking.ts';
 import { CronIdentityTimer, MAX_TIMER_DELAY_MS } from './identity-timer.ts';
-import {
-  clockSetBackToleranceMs,
-  OccurrenceDispatcher,
-  type RecoveryReason,
-} from './occurrence-dispatcher.ts';
+import { OccurrenceDispatcher, type RecoveryReason } from './occurrence-dispatcher.ts';
 import type { TaskRuns } from './task-runs.ts';
 
 export interface IdentityCronRuntimeDeps extends Omit<
@@ -43,7 +39,7 @@ export class IdentityCronRuntime {
   readonly #timer: CronIdentityTimer;
   /** Set until a pass has dealt with the time in which nothing could run. */
   #pendingRecovery: RecoveryReason | undefined = 'startup';
-  /** Unknown at first, so the first pass also checks for a clock that was set back. */
+  /** Unknown at first, so the first pass also checks for a changed clock. */
   #lastPassAt = Infinity;
 
   constructor(scope: LocalIdentityScope, deps: IdentityCronRuntimeDeps) {
@@ -113,8 +109,7 @@ export class IdentityCronRuntime {
     try {
       if (this.#pendingRecovery) this.recoverAndSkip(this.#pendingRecovery);
       this.#pendingRecovery = undefined;
-      if (now() < this.#lastPassAt - clockSetBackToleranceMs)
-        this.#dispatcher.rewindStranded(now());
+      if (now() < this.#lastPassAt) this.#dispatcher.followClock(now());
       this.#lastPassAt = now();
       this.#dispatcher.runPass(now());
       this.#records.pruneBefore(now() - keepAdmissionsMs);

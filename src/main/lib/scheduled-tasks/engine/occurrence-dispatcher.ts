@@ -5,7 +5,7 @@ import {
   MISSED_OCCURRENCE_CAP,
 } from '#shared/scheduled-tasks/occurrences.ts';
 import type { MissReason } from '#shared/scheduled-tasks/records.ts';
-import { parseSchedule } from '#shared/scheduled-tasks/schedule.ts';
+import { parseSchedule, type Schedule } from '#shared/scheduled-tasks/schedule.ts';
 import {
   type AdmissionRow,
   getExecutionTargetAt,
@@ -31,8 +31,6 @@ interface Deps {
 
 /** An occurrence that the timer reaches later than this is missed. It spans one full wait of the timer. */
 const lateToleranceMs = 2 * 60_000;
-/** After a smaller step back, tasks simply wait for the clock to catch up. */
-export const clockSetBackToleranceMs = 24 * 60 * 60_000;
 /** The server may keep an occurrence queued for this long. */
 const requestDeadlineMs = 30 * 60_000;
 
@@ -71,17 +69,30 @@ export class OccurrenceDispatcher {
     if (failures.length > 0) throw failures[0];
   }
 
-  /** Brings back the tasks that a wrong date has sent into the future, where they would wait without a word. */
-  rewindStranded(now: number): void {
+  /**
+   * Plans the tasks again after the clock was set back or the time zone has changed. What was only recorded as missed is
+   * planned once more; what has run is not.
+   */
+  followClock(now: number): void {
     const { tasks, admissions, onChanged } = this.#deps;
-    const limit = now + clockSetBackToleranceMs;
     for (const task of tasks.listAll()) {
       const schedule = parseSchedule(task.schedule);
-      if (!schedule || task.nextRunAt === null || task.nextRunAt <= limit) continue;
-      if (task.nextRunAt <= (computeNextRunAt(schedule, limit) ?? Infinity)) continue;
+      const { id, enabled, nextRunAt: planned } = task;
+      if (!schedule || !enabled || (planned !== null && planned <= now)) continue;
+      const hasRun = (at: number): boolean => {
+        const admission = admissions.getOccurrence(id, at);
+        return isAccountedFor(admission) && admission?.state !== 'missed';
+      };
+      let next = findFirstOccurrence(schedule, planned, now);
+      while (next !== null && next !== planned && hasRun(next)) {
+        next = computeNextOccurrenceAfter(schedule, next);
+      }
+      if (next === planned) continue;
       tasks.transaction(() => {
-        admissions.cancelTask(task.id);
-        tasks.replan(task, computeNextRunAt(schedule, now));
+        admissions.cancelTask(id);
+        admissions.forgetMissesAfter(id, now);
+        tasks.forgetMissesAfter(id, now);
+        tasks.replan(task, next);
       });
       onChanged();
     }
@@ -205,6 +216,16 @@ export class OccurrenceDispatcher {
       onChanged();
     }
   }
+}
+
+/** Returns the first occurrence after `now`. An interval keeps the grid of its planned run. */
+function findFirstOccurrence(
+  schedule: Schedule,
+  planned: number | null,
+  now: number,
+): number | null {
+  if (schedule.kind !== 'every' || planned === null) return computeNextRunAt(schedule, now);
+  return planned - Math.floor((planned - now - 1) / schedule.everyMs) * schedule.everyMs;
 }
 
 /** Returns why a due occurrence can no longer run, if that is so. */

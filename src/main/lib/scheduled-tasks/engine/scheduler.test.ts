@@ -162,13 +162,41 @@ test('a task returns to its schedule once a wrong date has been corrected', asyn
   expect(clock.history(id)).toEqual(['09:00 missed timer_late 100', '09:00 ok']);
 });
 
+// A computer with two operating systems can start some hours ahead, until it has asked a time server.
+test('what a clock that was hours ahead has skipped runs when its time really comes', async () => {
+  const clock = new TestScheduler(start);
+  const report = await clock.create(daily);
+  const reminder = await clock.create({ kind: 'at', at: '2027-01-04T08:50:00Z' });
+  const check = await clock.create(everyTenMinutes);
+  await clock.pass(minute);
+  clock.jump(8 * hour);
+  await clock.pass(2 * minute);
+  clock.jump(-8 * hour);
+  await clock.pass(62 * minute);
+  expect(clock.history(report)).toEqual(['09:00 ok']);
+  expect(clock.history(reminder)).toEqual(['08:50 ok']);
+  expect(clock.history(check)).toContain('08:40 ok');
+});
+
+test('a time without a zone follows the computer to another zone from its next start on', async () => {
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv('TZ', 'UTC');
+  const clock = new TestScheduler(start);
+  const id = await clock.create({ kind: 'cron', expr: '0 9 * * *' });
+  vi.stubEnv('TZ', 'Asia/Tokyo');
+  await clock.kill(minute);
+  const { nextRunAt } = clock.asUser((service) => service.getTask(id));
+  expect(new Date(nextRunAt!).getHours()).toBe(9);
+});
+
 test('records that were planned in another time zone do not keep the timer firing', async () => {
   onTestFinished(() => void vi.unstubAllEnvs());
   vi.stubEnv('TZ', 'UTC');
   const clock = new TestScheduler(start);
   const id = await clock.create({ kind: 'cron', expr: '5,10 8 * * *' });
+  await clock.pass(minute);
   vi.stubEnv('TZ', 'Asia/Shanghai');
-  await clock.pass(11 * minute);
+  await clock.pass(10 * minute);
   const before = Date.now();
   for (let pass = 0; pass < 5; pass += 1) await clock.waitForNextPass();
   expect(Date.now() - before).toBeGreaterThan(minute / 4);
@@ -321,4 +349,34 @@ test('what the user lets a task do unasked holds for its instructions and folder
   const moved = { ...fields, id: projectId, expectedUpdatedAt, rootPaths: [temporaryDirectory()] };
   clock.asUser(() => updateLocalProject(moved));
   expect(access()).toBeNull();
+});
+
+test('a schedule goes on in its folder, with its access, when its project is deleted', async () => {
+  const clock = new TestScheduler(start);
+  const [folder, ownFolder] = [temporaryDirectory(), temporaryDirectory()];
+  const { project } = clock.asUser(() =>
+    createLocalProject({
+      name: 'Sales',
+      icon: 'folder',
+      iconColor: 'gray',
+      rootPaths: [folder, temporaryDirectory()],
+    }),
+  );
+  const create = async (cwd?: string) =>
+    clock.asUser((service) =>
+      service.createTask({
+        name: 'Report',
+        schedule: daily,
+        localProjectId: project.id,
+        payload: { message: 'Write it', cwd },
+        agreedAccess: 'folder',
+      }),
+    );
+  const ids = [(await create()).id, (await create(ownFolder)).id];
+  clock.asUser((service) => service.deleteProject(project.id));
+  const read = (id: string) => clock.asUser((service) => service.getTask(id));
+  expect(ids.map(read)).toMatchObject([
+    { localProjectId: null, payload: { cwd: folder }, agreedAccess: 'folder' },
+    { localProjectId: null, payload: { cwd: ownFolder }, agreedAccess: 'folder' },
+  ]);
 });
