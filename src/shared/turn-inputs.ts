@@ -10,6 +10,11 @@ export type TurnInputSource =
   | 'nkapp'
   | 'nkapp-view';
 
+/** Returns whether the user has written the input, in a window, on the phone or on another computer. */
+export function isFromUser(source: TurnInputSource): boolean {
+  return source === 'desktop' || source === 'mobile-remote' || source === 'remote-control';
+}
+
 export type TurnInputState =
   | 'queued'
   | 'starting'

@@ -1,3 +1,5 @@
+import { readdirSync } from 'node:fs';
+import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import {
   archiveChatsBatch,
@@ -6,6 +8,8 @@ import {
 } from '#main/lib/data/chats/archive-chats.ts';
 import { registerManagedConversations } from '#main/lib/data/chats/managed-conversations.ts';
 import { getChatRow, listDeletedChats } from '#main/lib/data/chats/read-chats.ts';
+import { RemoteFileCache } from '#main/lib/files/remote-cache/remote-file-cache.ts';
+import { arrangeLongTurn } from '../test/long-turn.ts';
 import { createTestChat } from '../test/test-chat.ts';
 import { createTestLifecycle } from './test/test-lifecycle.ts';
 
@@ -65,4 +69,48 @@ test('emptying the trash spares archived tasks unless asked, and tasks restored 
   expect(existing()).toEqual([restored, archived]);
   await asUser(() => deletion.emptyChatTrash({ includeArchived: true }));
   expect(existing()).toEqual([restored]);
+});
+
+test('the user’s waiting messages come back with their task from the trash, and those of others do not', async () => {
+  const chat = await createTestChat();
+  const { deletion } = createTestLifecycle(chat);
+  const turn = arrangeLongTurn(chat, ['Done.']);
+  await chat.submit('Sum up the first quarter');
+  await turn.begun;
+  await chat.submit('And the second quarter');
+  const fromChannel = chat.asUser(() =>
+    chat.submitter.submit({ chatId: 'chat', subChatId: 'sub-chat', source: 'im', prompt: 'Hello' }),
+  );
+  const { outcome } = await fromChannel;
+  await chat.asUser(() => deletion.moveToTrash(['chat']));
+  expect(await outcome).toEqual({ type: 'input.discarded' });
+  chat.asUser(() => restoreDeletedChat('chat'));
+  expect(chat.asUser(() => chat.queue.getQueueState('sub-chat'))).toMatchObject({
+    pauseReason: 'user_stop',
+    items: [{ prompt: 'And the second quarter' }],
+  });
+});
+
+test('the copy of a cloud file that was attached to a task is deleted with the task', async () => {
+  const chat = await createTestChat();
+  const { beginAndWait, deletion } = createTestLifecycle(chat);
+  const root = path.join(chat.directory, 'workspaces');
+  const cache = new RemoteFileCache({
+    directory: () => path.join(root, '.remote-files'),
+    fetch: async () => new Response('Salaries'),
+  });
+  const fileName = 'salaries.csv';
+  const url = 'https://cloud.example/salaries.csv';
+  const { filePath } = await cache.cacheRemoteFile({ url, fileName });
+  const file = { type: 'data-file' as const, data: { filename: fileName, filePath } };
+  const { chatId } = await beginAndWait('Sum them up', {
+    userMessageParts: [file, { type: 'text', text: 'Sum them up' }],
+  });
+  const find = () =>
+    readdirSync(root, { recursive: true, encoding: 'utf8' }).filter((name) =>
+      name.endsWith(fileName),
+    );
+  expect(find()).toEqual([path.join(chatId, 'uploads', fileName)]);
+  expect(await chat.asUser(() => deletion.permanentlyDeleteChat(chatId))).toBe(true);
+  expect(find()).toEqual([]);
 });

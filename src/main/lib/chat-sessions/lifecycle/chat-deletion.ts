@@ -59,7 +59,7 @@ export class ChatDeletion {
     return this.#cleanups.register(cleanup);
   }
 
-  /** Moves the tasks to the trash. Their queued inputs are discarded; everything else can be restored. */
+  /** Moves the tasks to the trash. All can be restored but the queued inputs of other senders than the user. */
   async moveToTrash(chatIds: readonly string[]): Promise<void> {
     assertChatIdentitiesAccess(chatIds);
     await this.#whileStopped(chatIds, () => markChatsDeleted(chatIds));

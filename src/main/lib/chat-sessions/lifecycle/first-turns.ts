@@ -26,7 +26,8 @@ import type {
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import type { TurnInputState } from '#shared/turn-inputs.ts';
 import type { TurnQueueService } from '../queue/turn-queue-service.ts';
-import { adoptUploads, type UploadAdopter } from '../submission/adopt-uploads.ts';
+import type { SubmittedMessage } from '#shared/chat-session/submit-message.ts';
+import { submitWithOwnUploads, type UploadAdopter } from '../submission/adopt-uploads.ts';
 import { createComposerCheck, submitWithAnnotationCheck } from '../submission/annotation-check.ts';
 import { durableMessageRequestDigest, isInputOf } from '../turns/durable-submissions.ts';
 import { toTurnInputParams } from '../submission/submit-message.ts';
@@ -87,23 +88,16 @@ export class SessionDraftFirstTurns {
     });
     const prepared = this.#prepareSessionDraftFirstTurn(params, window);
     const submission = { requestDigest: prepared.requestDigest, source: 'desktop' } as const;
-    const submitted = await submitWithAnnotationCheck(
-      'create-chat',
-      await adoptUploads(params, this.#deps.workspaces),
-      { submitWithSensitiveCheck: createComposerCheck() },
-      async (checked) => {
-        if (!(await this.#resumeAcceptedSessionDraftFirstTurn(checked, prepared))) {
-          const choices = {
-            modelLevel,
-            localProjectId,
-            vadavorId,
-            marketingTaskId,
-            window,
-          };
-          await this.#createTask(checked, prepared, choices);
-        }
-        return this.#deps.sessions.submitPersistentInput(checked, submission);
-      },
+    const submit = async (checked: TurnInputParams): Promise<SubmittedMessage> => {
+      if (!(await this.#resumeAcceptedSessionDraftFirstTurn(checked, prepared))) {
+        const choices = { modelLevel, localProjectId, vadavorId, marketingTaskId, window };
+        await this.#createTask(checked, prepared, choices);
+      }
+      return this.#deps.sessions.submitPersistentInput(checked, submission);
+    };
+    const checks = { submitWithSensitiveCheck: createComposerCheck() };
+    const submitted = await submitWithOwnUploads(params, this.#deps.workspaces, (adopted) =>
+      submitWithAnnotationCheck('create-chat', adopted, checks, submit),
     );
     return { ...submitted, chatId: params.chatId, subChatId: params.subChatId };
   }

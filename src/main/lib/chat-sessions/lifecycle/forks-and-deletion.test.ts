@@ -167,7 +167,10 @@ test('a task can be restored from the trash, and permanent deletion removes its 
   await expect(submit('too late', { chatId, subChatId })).rejects.toThrow('CHAT_IN_TRASH');
   asUser(() => restoreDeletedChatsBatch([chatId]));
   expect(read(chatId)?.deletedAt).toBeNull();
-  expect(asUser(() => queue.getQueueState(subChatId)).items).toEqual([]);
+  expect(asUser(() => queue.getQueueState(subChatId))).toMatchObject({
+    paused: true,
+    items: [{ prompt: 'waits' }],
+  });
   expect(tasks.textsOf(subChatId)).toEqual(['first', 'The answer ']);
 
   // After a refusal the task goes on in a new engine session, but the transcript of the old one is still there.

@@ -189,7 +189,9 @@ test('nothing begins in a conversation that is being deleted', async () => {
 
   const { finalize } = await asUser(() => sessions.stopTaskForDelete('sub-chat'));
   asUser(() => finalize());
-  expect(asUser(() => queue.getQueueState('sub-chat')).items).toEqual([]);
+  expect(asUser(() => queue.getQueueState('sub-chat')).items).toMatchObject([
+    { prompt: 'third', blockedByPause: true },
+  ]);
 });
 
 test('a closed start gate holds an input and those behind it', async () => {

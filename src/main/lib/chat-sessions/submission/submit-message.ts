@@ -5,7 +5,7 @@ import { businessAdmission } from '#main/lib/system/lifecycle/business-admission
 import type { SubmitMessageInput, SubmittedMessage } from '#shared/chat-session/submit-message.ts';
 import { buildMcpAppModelContextReminder } from '../prompt/turn-reminders.ts';
 import type { ChatSessionService } from '../turns/chat-session-service.ts';
-import { adoptUploads, type UploadAdopter } from './adopt-uploads.ts';
+import { submitWithOwnUploads, type UploadAdopter } from './adopt-uploads.ts';
 import { createComposerCheck, submitWithAnnotationCheck } from './annotation-check.ts';
 import { submitDurably } from '../turns/durable-submissions.ts';
 
@@ -20,12 +20,13 @@ export async function submitMessage(
   businessAdmission.assertAvailable();
   const params = toTurnInputParams(input);
   const checks = { submitWithSensitiveCheck: createComposerCheck(pageId) };
-  return submitDurably(params, async (requestDigest) => {
-    const adopted = await adoptUploads(params, workspaces);
-    return submitWithAnnotationCheck('submit-message', adopted, checks, (checked) =>
-      sessions.submitPersistentInput(checked, { requestDigest, source: 'desktop' }),
-    );
-  });
+  return submitDurably(params, (requestDigest) =>
+    submitWithOwnUploads(params, workspaces, (adopted) =>
+      submitWithAnnotationCheck('submit-message', adopted, checks, (checked) =>
+        sessions.submitPersistentInput(checked, { requestDigest, source: 'desktop' }),
+      ),
+    ),
+  );
 }
 
 export function toTurnInputParams(input: SubmitMessageInput): TurnInputParams {

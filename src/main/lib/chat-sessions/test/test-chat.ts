@@ -165,7 +165,7 @@ function openChat(engines: TestEngines, options: TestChatOptions): TestChat {
         },
         chat.sessions,
         undefined,
-        { adoptUpload: async (_chatId, file) => file },
+        { adoptUpload: async (_chatId, file) => file, removeDownload: async () => {} },
       ),
     );
   return {

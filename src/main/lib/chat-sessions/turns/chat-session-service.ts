@@ -47,7 +47,7 @@ interface Deps {
     | 'getQueueCounts'
     | 'pauseForUserStop'
     | 'pauseForFailedTurn'
-    | 'clear'
+    | 'holdInTrash'
   >;
   turns: RunningTurns;
   dispatcher: TurnDispatcher;
@@ -310,7 +310,7 @@ export class ChatSessionService {
       finalize: ({ permanentlyDeleted = false } = {}) => {
         try {
           assertLocalIdentityScope(scope);
-          if (!permanentlyDeleted) inputs.clear(subChatId);
+          if (!permanentlyDeleted) inputs.holdInTrash(subChatId);
           volatileAgentTurns.clear(subChatId);
           outcomes.settle({ type: 'input.discarded' }, (input) => input.subChatId === subChatId);
         } finally {

@@ -9,7 +9,7 @@ import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { nameOfQueuedEdit } from '#shared/chats/kept-texts.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { MessageMetadata } from '#shared/messages/message.ts';
-import type { TurnInputSource, TurnInputState } from '#shared/turn-inputs.ts';
+import { isFromUser, type TurnInputSource, type TurnInputState } from '#shared/turn-inputs.ts';
 import { getDatabase, prepared } from '../db/database.ts';
 import { hasKeptText, removeKeptText } from '../drafts/kept-texts.ts';
 import { assertSubChatIdentityAccess, identityTransaction } from '../ownership.ts';
@@ -311,11 +311,19 @@ export class TurnInputRepository {
     });
   }
 
-  /** Removes all queued inputs and returns how many there were. */
-  clear(subChatId: string): number {
+  /** Pauses what the user has written to a task that goes to the trash. Other senders wait for an outcome. */
+  holdInTrash(subChatId: string): void {
+    identityTransaction(() => {
+      this.clear(subChatId, ({ source }) => !isFromUser(source));
+      this.pauseForUserStop(subChatId);
+    });
+  }
+
+  /** Removes all queued inputs, or those that match, and returns how many there were. */
+  clear(subChatId: string, isMatch: (row: TurnInputRow) => boolean = () => true): number {
     return identityTransaction(() => {
       assertSubChatIdentityAccess(subChatId);
-      const waiting = listVisibleInputs(subChatId);
+      const waiting = listVisibleInputs(subChatId).filter(isMatch);
       for (const row of waiting) {
         finishTurnInput(row, 'removed');
         removeKeptText(nameOfQueuedEdit(row.id));

@@ -1,5 +1,5 @@
 import { constants, existsSync } from 'node:fs';
-import { cp } from 'node:fs/promises';
+import { cp, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -14,6 +14,7 @@ import {
   resolveChatPrivateWorkspaces,
 } from './private-workspaces.ts';
 import {
+  findDownloadFolder,
   findForeignUpload,
   type ReadableUploadSource,
   resolveManagedAttachmentSource,
@@ -76,8 +77,8 @@ export class ChatWorkspaces {
   }
 
   /**
-   * Returns the path under which a message of the chat should name the file. One that was uploaded for another chat or
-   * draft is copied, because it is deleted together with that.
+   * Returns the path under which a message of the chat should name the file. One that was downloaded, or uploaded for
+   * another chat or draft, is copied, so that it lives as long as the chat.
    */
   async adoptUpload(chatId: string, file: string): Promise<string> {
     // The agent is told about a file that cannot be read.
@@ -86,6 +87,12 @@ export class ChatWorkspaces {
     );
     if (source === undefined) return file;
     return this.copyToUploads(chatId, { name: path.basename(file), source });
+  }
+
+  /** Deletes a file that was downloaded for a message, once the message has its copy. Ignores any other file. */
+  async removeDownload(file: string): Promise<void> {
+    const folder = findDownloadFolder(file, this.#deps.getRoot());
+    if (folder) await rm(folder, { recursive: true, force: true });
   }
 
   /** Returns the chat whose uploads contain the file, or null. */

@@ -17,6 +17,9 @@ export interface ReadableUploadSource {
   workspaceRoot: string;
 }
 
+/** Holds a folder for each file that was downloaded for a message that is not sent yet. */
+export const attachedDownloads = path.join('.remote-files', 'attached');
+
 const attachmentDirectoryChanged = 'Managed attachment directory changed';
 const imageDirectoryChanged = 'Managed image uploads directory changed';
 
@@ -44,12 +47,27 @@ function findUploadOwner(file: string, root: string): string | undefined {
   return chatId !== '..' && directory === 'uploads' && deeper.length > 0 ? chatId : undefined;
 }
 
-/** Returns the real path of a file that was uploaded for another chat or draft, or undefined for any other file. */
+/** Returns the folder of a file that was downloaded for a message, or undefined for any other file. */
+export function findDownloadFolder(file: string, root: string): string | undefined {
+  const folder = path.dirname(path.resolve(file));
+  // Downloads are known by their real paths, but the user's home folder can be a link.
+  const roots = [root, physicalPath(root)];
+  return roots.some((base) => path.dirname(folder) === path.join(base, attachedDownloads))
+    ? folder
+    : undefined;
+}
+
+/**
+ * Returns the real path of a file that was downloaded, or uploaded for another chat or draft, or undefined for any other
+ * file.
+ */
 export async function findForeignUpload(
   file: string,
   chatId: string,
   root: string,
 ): Promise<string | undefined> {
+  const download = findDownloadFolder(file, root);
+  if (download) return (await resolveReadableUploadSource(file, download)).filePath;
   const owner = findUploadOwner(file, root);
   if (owner === undefined || owner === chatId) return undefined;
   // A task's directory below a date can be called "uploads" too.

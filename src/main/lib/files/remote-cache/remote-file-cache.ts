@@ -3,6 +3,7 @@ import { lstat, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { getChatWorkspacePath } from '#main/lib/data/paths/path-manager.ts';
+import { attachedDownloads } from '#main/lib/data/workspaces/managed-uploads.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { downloadToFile } from '#main/lib/system/bounded-body.ts';
@@ -38,13 +39,10 @@ const timeoutMs = 10 * 60_000;
 const maxNameBytes = 240;
 const maxStemLength = 60;
 
-/** Copies for viewing lie here, apart from those that messages have attached. */
-const viewedFolder = 'viewed';
-
 /**
- * Keeps local copies of remote files. With a key, the copy is shared and only for viewing: nobody can change it, and it is
- * removed after a month without use. The key must change when the content does. Without one, the caller gets a copy of
- * its own, which an agent may change.
+ * Keeps local copies of remote files, for a month without use. With a key, the copy is shared and only for viewing: nobody
+ * can change it, and the key must change when the content does. Without one, the caller gets a copy of its own for a
+ * message, which moves to the task's uploads when the message is sent.
  */
 export class RemoteFileCache {
   readonly #deps: Deps;
@@ -60,11 +58,16 @@ export class RemoteFileCache {
     const fileName = sanitizeRemoteFileName(request.fileName, request.url);
     const root = this.#deps.directory();
     await mkdir(root, { recursive: true, mode: 0o700 });
-    if (request.cacheKey === undefined) {
-      const entry = await resolveInside(root, randomUUID());
-      return { filePath: await this.#download(request, entry, fileName), fileName };
+    const isShared = request.cacheKey !== undefined;
+    const folder = await resolveInside(
+      root,
+      isShared ? 'viewed' : path.basename(attachedDownloads),
+    );
+    if (!isShared) {
+      const filePath = await this.#download(request, path.join(folder, randomUUID()), fileName);
+      await removeUnusedCopies(folder);
+      return { filePath, fileName };
     }
-    const folder = await resolveInside(root, viewedFolder);
     const entry = path.join(folder, sha256Hex(JSON.stringify([request.cacheKey, fileName])));
     const filePath = path.join(entry, fileName);
     await this.#downloads.run(entry, async () => {
@@ -159,7 +162,7 @@ let cache: RemoteFileCache | undefined;
 export function getRemoteFileCache(): RemoteFileCache {
   cache ??= new RemoteFileCache({
     // Pages may load files from the identity's workspace.
-    directory: () => path.join(getChatWorkspacePath(), '.remote-files'),
+    directory: () => path.join(getChatWorkspacePath(), path.dirname(attachedDownloads)),
     fetch: (url, init) => getNetworkRuntime().getFetch()(url, init),
   });
   return cache;
