@@ -66,7 +66,7 @@ export class BackgroundTaskService {
       ...options,
       openCatalogue: (identityId) => new FileCatalogue(options.folder, identityId),
       selectModel: (session) => this.#selectModel(session),
-      hasOwnModel: (session) => 'own' in this.#findModel(session),
+      hasOwnModel: (session) => 'own' in (this.#findModel(session) ?? {}),
       findResources: (mentions) => findTaskResources(mentions, options),
       answerRequest: (...request) => this.#answerRequest(...request),
     });
@@ -142,17 +142,19 @@ export class BackgroundTaskService {
     }));
   }
 
-  /** Returns the model of the session's mode. Without a mode, or if that is gone, it is the default one. */
+  /**
+   * Returns the session's model, or the default one if none was chosen. If the chosen one is gone, it returns undefined,
+   * because the user has not agreed to send the text elsewhere.
+   */
   #findModel(
     session: SessionRecord,
-  ): { own: BackgroundModel } | { server: ModelServer | undefined } {
+  ): { own: BackgroundModel } | { server: ModelServer | undefined } | undefined {
     const { modeId } = session;
     const models = this.#models.list(actorOf(session));
     const server = readModelServer(this.#options);
-    const own = models.find(({ key }) => key === modeId);
+    const own = modeId ? models.find(({ key }) => key === modeId) : models[0];
     if (own) return { own };
-    const [first] = models;
-    return first && !(server && modeId === connectedMode) ? { own: first } : { server };
+    return !modeId || (server && modeId === connectedMode) ? { server } : undefined;
   }
 
   #selectModel(session: SessionRecord): TaskModel {
@@ -160,6 +162,7 @@ export class BackgroundTaskService {
     if (!this.#findAccess(actorOf(session)))
       throw new TaskError('SIGNED_OUT', 'The user has signed out. Sign in to go on with the task.');
     const found = this.#findModel(session);
+    if (!found) throw new TaskError('MODEL_REQUIRED', 'The chosen model is gone. Choose another.');
     if ('own' in found) {
       const { model: id, format, contextWindow, maxOutputTokens, readsImages } = found.own;
       const reasoningEffort = found.own.isReasoning ? thinkingLevel : undefined;
@@ -203,8 +206,8 @@ export class BackgroundTaskService {
       return;
     }
     const found = this.#findModel(session);
-    if ('own' in found) void this.#models.forward(found.own, request, response);
-    else if (request.method !== 'POST' || request.url !== '/v1/messages')
+    if (found && 'own' in found) void this.#models.forward(found.own, request, response);
+    else if (!found || request.method !== 'POST' || request.url !== '/v1/messages')
       response.writeHead(404).end();
     else {
       request.headers = {

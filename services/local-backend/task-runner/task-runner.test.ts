@@ -43,11 +43,17 @@ async function open(options: Partial<ServicesOptions> = {}) {
   const { sessions } = backend;
   const tokens = backend.signIn();
   /** Starts the task "task", or goes on with it. */
-  const prompt = (text: string, files: string[] = [], schedulerTaskId?: string) => {
+  const prompt = (
+    text: string,
+    files: string[] = [],
+    schedulerTaskId?: string,
+    modeId?: string,
+  ) => {
     const links = files.map((uri) => ({ type: 'resource_link' as const, name: uri, uri }));
     const content = [{ type: 'text' as const, text }, ...links];
-    const id = sessions.create('local', schedulerTaskId ?? 'task', {
+    const id = sessions.create('local', modeId ?? schedulerTaskId ?? 'task', {
       prompt: content,
+      mode_id: modeId,
       scheduler_task_id: schedulerTaskId,
     }).session_id;
     const session = sessions.require('local', id);
@@ -450,6 +456,14 @@ describe.skipIf(obstacle)('in a sandbox', () => {
     expect(end).not.toContain('the-secret-key');
     const file = path.join(folder, 'background-models.json');
     expect(statSync(file).mode & 0o777).toBe(0o600);
+
+    // What a schedule was to tell one model reaches no other one.
+    await call('PUT', `${models}/custom-2`, { ...model, key: 'custom-2' });
+    const requests = seen.length;
+    const orphan = prompt('Hello', [], 'daily', 'removed');
+    expect(await orphan.ended()).toMatchObject({ error: { data: { code: 'MODEL_REQUIRED' } } });
+    expect(seen).toHaveLength(requests);
+    await call('DELETE', `${models}/custom-2`);
     expect(await call('DELETE', `${models}/custom-1`)).toEqual(unset);
     expect(readFileSync(file, 'utf8')).not.toContain('the-secret-key');
   });

@@ -130,6 +130,10 @@ export const pageTexts = {
     en: 'No model can work on this at the moment. Check the models in the settings.',
     zh: '目前没有可用的模型，请检查模型设置。',
   },
+  'cloudConversation.modelUnavailable': {
+    en: 'The model of this task is not available. Allow it for tasks in the background in the settings, or start a new task with another one.',
+    zh: '此任务的模型不可用。请在设置中允许将其用于后台任务，或使用其他模型新建任务。',
+  },
   'cloudConversation.storageFull': {
     en: 'The disk is full. Free some space and try again.',
     zh: '磁盘已满，请释放空间后重试。',

@@ -123,7 +123,7 @@ const explanation = {
 it.each([
   [
     { message: 'No model', data: { code: 'MODEL_REQUIRED' }, explanation },
-    { errorText: expect.stringMatching(/^Add a model first/) as string },
+    { errorText: expect.stringMatching(/^The model of this task is not available/) as string },
   ],
   [
     { message: 'interrupted' },

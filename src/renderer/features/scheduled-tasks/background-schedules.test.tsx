@@ -98,7 +98,7 @@ test('the runs of such a task stand in the log, with the reason of a failure', a
     },
   );
   await eventually(() => screen.queryAllByTitle(/./).map(({ title }) => title)).toEqual([
-    expect.stringContaining('no model'),
+    expect.stringContaining('model was not available'),
     expect.stringMatching(/off or asleep.*3/),
   ]);
   screen.getByText('Waiting for you');

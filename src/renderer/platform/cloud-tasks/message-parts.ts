@@ -153,7 +153,7 @@ function notice(code: PartOf<'notice'>['code']): MessagePart {
 
 const failureTexts: Partial<Record<string, LabelKey>> = {
   SANDBOX_UNAVAILABLE: 'taskEnvironment.obstacle.no-sandbox',
-  MODEL_REQUIRED: 'taskEnvironment.obstacle.no-model',
+  MODEL_REQUIRED: 'cloudConversation.modelUnavailable',
   SIGNED_OUT: 'cloudConversation.taskIdentityUnavailable',
   STORAGE_FULL: 'cloudConversation.storageFull',
   // The service ended in the middle of the turn.

@@ -188,8 +188,8 @@ export const scheduledTasksTexts = {
     zh: '运行期间电脑被关机或重启。',
   },
   'cron.cloud.failure.model': {
-    en: 'There was no model for tasks in the background. Connect one in the settings.',
-    zh: '没有可用于后台任务的模型，请在设置中连接一个。',
+    en: 'The model was not available for tasks in the background. Allow it in the settings, or choose another one.',
+    zh: '该模型不可用于后台任务。请在设置中允许使用它，或选择其他模型。',
   },
   'cron.cloud.failure.sandbox': {
     en: 'This computer cannot run tasks in the background.',

@@ -1,4 +1,5 @@
 import type { ServiceClient, ServiceRequest } from '#main/auth/api/service-client.ts';
+import { getSetting, updateSetting } from '#main/lib/data/settings/settings.ts';
 import {
   type BackgroundModel,
   backgroundTaskPaths,
@@ -8,6 +9,7 @@ import {
 import { Emitter } from '#shared/async/emitter.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { removedModelsSetting } from './custom-model-store.ts';
 import { ModelCatalogError } from '../models/model-catalog-error.ts';
 
 interface Deps {
@@ -48,13 +50,18 @@ export class BackgroundTaskClient {
   }
 
   /**
-   * Takes back every model that is not among the user's own any more. Returns the keys of the others, or null where no
-   * tasks can run. After a failure, the next call tries again.
+   * Takes back the models that the user has removed from this computer, and tries again at the next call if that fails.
+   * Returns which of this computer's models tasks may use, or null where no tasks can run.
    */
   async listModels(ownKeys: readonly string[]): Promise<string[] | null> {
     try {
       const { reason, modelKeys } = await this.getStatus();
-      for (const key of modelKeys) if (!ownKeys.includes(key)) await this.setModel(key, false);
+      // The list also has the models of the user's other computers.
+      const removed = getSetting(removedModelsSetting);
+      for (const key of removed) if (modelKeys.includes(key)) await this.setModel(key, false);
+      if (removed.length > 0) {
+        updateSetting(removedModelsSetting, (keys) => keys.filter((key) => !removed.includes(key)));
+      }
       return reason === 'no-sandbox' ? null : modelKeys.filter((key) => ownKeys.includes(key));
     } catch (error) {
       this.#deps.log.warn('Failed to read the models of background tasks', {

@@ -1,9 +1,20 @@
 import { and, eq } from 'drizzle-orm';
 import { captureLocalIdentityScope, getChatIdentityScope } from '#main/auth/identity/scope.ts';
+import * as z from 'zod';
 import { getDatabase } from '#main/lib/data/db/database.ts';
+import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
+import { updateSetting } from '#main/lib/data/settings/settings.ts';
 import { byokCustomModels, type CustomModelRow } from './schema.ts';
 
 type CustomModelFields = Omit<typeof byokCustomModels.$inferInsert, 'key' | 'identityKey'>;
+
+/** The keys of removed models that background tasks may still have. */
+export const removedModelsSetting = defineSetting<string[]>({
+  key: 'internal:removedModels',
+  schema: z.array(z.string()),
+  default: [],
+  scope: 'identity',
+});
 
 /** Returns the current identity's models, oldest first. Keys are time-ordered. */
 export function listByokCustomModels(): CustomModelRow[] {
@@ -27,7 +38,8 @@ export function updateByokCustomModel(key: string, fields: CustomModelFields): b
 }
 
 export function deleteByokCustomModel(key: string): void {
-  getDatabase().delete(byokCustomModels).where(isOwned(key)).run();
+  const { changes } = getDatabase().delete(byokCustomModels).where(isOwned(key)).run();
+  if (changes > 0) updateSetting(removedModelsSetting, (keys) => [...keys, key]);
 }
 
 function isOwned(key?: string) {

@@ -77,6 +77,8 @@ test('hands a model over for tasks in the background, and takes it back when it 
   };
   const key = await add();
   await asUser(() => tasks.setModel(key, true));
+  // Another computer of the user does not have the model.
+  await asUser(() => tasks.listModels([]));
   expect(await readModes()).toMatchObject({ modes: [{ mode: key, name: 'served' }] });
   asUser(() => service.delete(key));
   await expect(asUser(() => tasks.setModel(key, true))).rejects.toThrow('model_route_missing');
