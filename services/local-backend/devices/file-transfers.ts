@@ -28,11 +28,14 @@ interface Transfer {
   expiry: NodeJS.Timeout;
 }
 
-/** A file that lies here until it expires. */
-export interface TransferredFile {
-  id: string;
+export interface SentFile {
   file: string;
   sizeBytes: number;
+}
+
+/** A file that lies here until it expires. */
+export interface TransferredFile extends SentFile {
+  id: string;
   sha256: string;
 }
 
@@ -206,7 +209,7 @@ export class FileTransfers {
 
 /** Sends the file for the browser to save. Nothing in it may run on this origin. */
 export async function sendFile(
-  { file, sizeBytes }: TransferredFile,
+  { file, sizeBytes }: SentFile,
   { response }: Call,
   signal?: AbortSignal,
 ): Promise<void> {

@@ -510,8 +510,11 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
 
   function showFile({ name = '', uri = '' }: Block): HTMLElement {
     const label = `${texts.file}: ${name}`;
-    if (!uri.startsWith('dovri-artifact://')) return note(label);
-    const path = uri.split('/').slice(3).map(decodeURIComponent).join('/');
+    const path = uri.startsWith('dovri-artifact://')
+      ? uri.split('/').slice(3).map(decodeURIComponent).join('/')
+      : // A result of a task in the background.
+        /^\/workspace\/[^/]+\/work\/(output\/.+)$/.exec(uri)?.[1];
+    if (!path) return note(label);
     const button = make('button', { type: 'button' }, label);
     button.addEventListener('click', () => {
       button.disabled = true;

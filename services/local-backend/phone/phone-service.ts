@@ -2,6 +2,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import * as z from 'zod';
 import { errorCode } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
@@ -34,8 +35,8 @@ const stateSchema = z.object({
   addresses: z.record(z.string(), z.string()),
   /** Kept between starts, because the user leads the address to it. */
   port: z.int(),
-  /** The ids of the identities that admit phones. */
-  openFor: z.array(z.string()),
+  /** The computers that admit phones, by their sign-in. */
+  admissions: z.array(z.object({ identityId: z.string(), signInId: z.string() })).default([]),
   phones: z.array(
     z.object({ deviceId: z.string(), identityId: z.string(), tokenDigest: z.string() }),
   ),
@@ -76,10 +77,10 @@ export class PhoneService {
     this.#state = new StateFile({
       file: path.join(folder, 'phones.json'),
       schema: stateSchema,
-      initial: () => ({ addresses: {}, port: 0, openFor: [], phones: [] }),
+      initial: () => ({ addresses: {}, port: 0, admissions: [], phones: [] }),
     });
     this.#page = new PhonePage({
-      tasks: new PhoneTasks({ devices, sessions, transfers }),
+      tasks: new PhoneTasks({ folder, devices, sessions, transfers }),
       devices,
       findPairingAddress: (code) => this.#addressOf(this.#pairings.findIdentity(code)),
       findPhone: (token) => this.#findPhone(token),
@@ -104,14 +105,13 @@ export class PhoneService {
       );
     return [
       route('GET', '/access', (identityId) => json(this.#describe(identityId))),
-      route('PATCH', '/access', async (identityId, call) => {
-        await this.#change(identityId, readBody(call, changePhoneAccessSchema));
+      route('PATCH', '/access', async (identityId, call, signInId) => {
+        await this.#change({ identityId, signInId }, readBody(call, changePhoneAccessSchema));
         return json(this.#describe(identityId));
       }),
       route('POST', '/pairings', (identityId) => {
         const address = this.#addressOf(identityId);
-        const isOpen = this.#state.read().openFor.includes(identityId);
-        if (!address || !isOpen) return refuse(409, 'PHONE_ACCESS_CLOSED');
+        if (!address || !this.#isOpenFor(identityId)) return refuse(409, 'PHONE_ACCESS_CLOSED');
         const { id, code } = this.#pairings.create(identityId);
         const link = `${address}/#${code}`;
         return json({ id, link, state: 'waiting' } satisfies PhonePairing);
@@ -158,29 +158,38 @@ export class PhoneService {
   }
 
   #describe(identityId: string): PhoneAccess {
-    const { openFor } = this.#state.read();
     const { port } = (this.#server?.address() as AddressInfo | null | undefined) ?? {};
     return {
-      isOpen: openFor.includes(identityId),
+      isOpen: this.#isOpenFor(identityId),
       address: this.#addressOf(identityId) ?? null,
       localAddress: port ? `http://127.0.0.1:${port}` : null,
       devices: this.#devices.list(identityId),
     };
   }
 
+  /** Returns whether one of the computers on which the user is signed in admits phones. */
+  #isOpenFor(identityId: string): boolean {
+    const identity = this.#accounts.identities.find(({ id }) => id === identityId);
+    const signIns = identity ? this.#accounts.sessionsOf(identity.userId) : [];
+    return this.#state
+      .read()
+      .admissions.some((one) => one.identityId === identityId && signIns.includes(one.signInId));
+  }
+
   async #change(
-    identityId: string,
+    admission: { identityId: string; signInId: string },
     { isOpen, address }: z.infer<typeof changePhoneAccessSchema>,
   ): Promise<void> {
+    const { identityId } = admission;
     this.#state.update((state) => {
-      const others = state.openFor.filter((id) => id !== identityId);
+      const others = state.admissions.filter((one) => !isDeepStrictEqual(one, admission));
       return {
         ...state,
         ...(address !== undefined && { addresses: { ...state.addresses, [identityId]: address } }),
-        ...(isOpen !== undefined && { openFor: isOpen ? [...others, identityId] : others }),
+        ...(isOpen !== undefined && { admissions: isOpen ? [...others, admission] : others }),
       };
     });
-    if (isOpen === false)
+    if (!this.#isOpenFor(identityId))
       for (const phone of this.#state.read().phones)
         if (phone.identityId === identityId) this.#end(phone.deviceId);
     this.#following = this.#following.then(() => this.#followSwitch());
@@ -190,8 +199,9 @@ export class PhoneService {
   /** Opens or closes the port. */
   async #followSwitch(): Promise<void> {
     try {
-      const { openFor, port } = this.#state.read();
-      if (openFor.length > 0 === (this.#server !== undefined)) return;
+      const { admissions, port } = this.#state.read();
+      const isOpen = admissions.some(({ identityId }) => this.#isOpenFor(identityId));
+      if (isOpen === (this.#server !== undefined)) return;
       if (this.#server) {
         const server = this.#server;
         this.#server = undefined;
@@ -247,10 +257,10 @@ export class PhoneService {
   }
 
   #findPhone(token: string): Phone | undefined {
-    const { phones, openFor } = this.#state.read();
+    const { phones } = this.#state.read();
     const tokenDigest = digestOf(token);
     const phone = phones.find((known) => known.tokenDigest === tokenDigest);
-    if (!phone || !openFor.includes(phone.identityId)) return undefined;
+    if (!phone || !this.#isOpenFor(phone.identityId)) return undefined;
     const { identityId, deviceId } = phone;
     const device = this.#devices.find(identityId, deviceId);
     if (!device) return undefined;

@@ -11,8 +11,10 @@ import {
 import { type DeviceView, sessionRecordSchema } from '#shared/device-sync/gateway-frames.ts';
 import { DeviceRequestError } from '../devices/device-connection.ts';
 import type { DeviceService } from '../devices/device-service.ts';
-import type { FileTransfers, TransferredFile } from '../devices/file-transfers.ts';
+import type { FileTransfers, SentFile, TransferredFile } from '../devices/file-transfers.ts';
+import { FileCatalogue, refusal } from '../file-store/file-catalogue.ts';
 import { SessionError, type SessionService } from '../sessions/session-service.ts';
+import { listResults } from '../task-runner/task-files.ts';
 
 /** A task as the phone lists it. */
 export interface PhoneTask {
@@ -118,6 +120,7 @@ export const fileRequestSchema = z.object({
 });
 
 interface Deps {
+  folder: string;
   devices: DeviceService;
   sessions: SessionService;
   transfers: FileTransfers;
@@ -125,13 +128,15 @@ interface Deps {
 
 /** Brings together the tasks on the user's computers and those that run in the background. */
 export class PhoneTasks {
+  readonly #folder: string;
   readonly #devices: DeviceService;
   readonly #sessions: SessionService;
   readonly #transfers: FileTransfers;
   /** What the tasks in the background have been sent, because a repeated "stop" would end their next turn. */
   readonly #sent = new Map<string, Promise<void>>();
 
-  constructor({ devices, sessions, transfers }: Deps) {
+  constructor({ folder, devices, sessions, transfers }: Deps) {
+    this.#folder = folder;
     this.#devices = devices;
     this.#transfers = transfers;
     this.#sessions = sessions;
@@ -321,17 +326,29 @@ export class PhoneTasks {
     }
   }
 
-  /** Has the task's computer send one of its files. */
-  fetchFile(
+  /** Finds a result of a task in the background, or has the task's computer send one of its files. */
+  async fetchFile(
     identityId: string,
     { sessionId, path }: z.infer<typeof fileRequestSchema>,
     signal: AbortSignal,
-  ): Promise<TransferredFile> {
-    return this.#transfers.fetch(identityId, sessionId, path, signal);
+  ): Promise<Pick<TransferredFile, 'id'>> {
+    if (!this.#findBackground(identityId, sessionId))
+      return this.#transfers.fetch(identityId, sessionId, path, signal);
+    const result = listResults(this.#openCatalogue(identityId), sessionId).get(path);
+    if (!result) throw refusal(404, 'FILE_NOT_FOUND');
+    return result;
   }
 
-  findFile(identityId: string, id: string): TransferredFile | undefined {
-    return this.#transfers.find(identityId, id);
+  findFile(identityId: string, id: string): SentFile | undefined {
+    const transferred = this.#transfers.find(identityId, id);
+    if (transferred) return transferred;
+    const catalogue = this.#openCatalogue(identityId);
+    const stored = catalogue.list().find((file) => file.id === id);
+    return stored && { file: catalogue.pathOfBlob(stored.blob), sizeBytes: stored.size };
+  }
+
+  #openCatalogue(identityId: string): FileCatalogue {
+    return new FileCatalogue(this.#folder, identityId);
   }
 
   #findBackground(identityId: string, id: string) {

@@ -1,4 +1,6 @@
 import { once } from 'node:events';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { type SessionEvent, SESSIONS_PATH } from '#shared/cloud-sessions/protocol.ts';
 import { DEVICE_SOCKET_PATH } from '#shared/device-sync/gateway-frames.ts';
@@ -6,6 +8,8 @@ import type { PhoneAccess, PhonePairing } from '#shared/phone/access.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { FileCatalogue } from '../file-store/file-catalogue.ts';
+import { publishFiles } from '../task-runner/task-files.ts';
 import { EchoRunner } from '../sessions/test-runner.ts';
 import { openMappedSocket, startTestBackend, type TestBackend } from '../test-backend.ts';
 import { Pairings } from './pairings.ts';
@@ -343,4 +347,34 @@ test('a phone works with a task on a computer, and survives a restart of the ser
   await eventually(() => phone.post('/api/tasks', { ...newTask, id: 'closed' })).toBe(409);
   socket.close();
   await eventually(() => phone.post('/api/tasks', { ...newTask, id: 'off' })).toBe(503);
+});
+
+test('phones have access while one of the computers admits them', async () => {
+  const { backend, call: desk, connect, access } = await start();
+  const laptop = callerOf(backend);
+  const phone = await connect();
+  await laptop('PATCH', '/phone/v1/access', { isOpen: true });
+  await laptop('PATCH', '/phone/v1/access', { isOpen: false });
+  expect(await phone.state()).toBe('allowed');
+  await desk('PATCH', '/phone/v1/access', { isOpen: false });
+  await expect(new TestPhone(access.localAddress).state()).rejects.toThrow('fetch failed');
+});
+
+test('a phone downloads the results of a task in the background, and no other file', async () => {
+  const folder = temporaryDirectory();
+  const { backend, connect } = await start(folder);
+  const phone = await connect();
+  const { session_id: sessionId } = backend.sessions.create('local', 'key', {
+    prompt: [{ type: 'text', text: 'Write a report' }],
+  });
+  const root = temporaryDirectory();
+  const work = path.join(root, 'work');
+  mkdirSync(path.join(work, 'output'), { recursive: true });
+  writeFileSync(path.join(work, 'output/report.txt'), 'Done');
+  writeFileSync(path.join(work, 'notes.txt'), 'Notes');
+  await publishFiles(new FileCatalogue(folder, 'local'), sessionId, { root, work });
+  const find = (file: string) => phone.request('/api/files', { sessionId, path: file });
+  const { id } = (await (await find('output/report.txt')).json()) as { id: string };
+  expect(await (await phone.ask(`/api/files/${id}`)).text()).toBe('Done');
+  expect((await find('notes.txt')).status).toBe(404);
 });

@@ -15,10 +15,10 @@ export class TestPhone {
   }
 
   async post(path: string, body: object, origin = phoneAddress): Promise<number> {
-    return (await this.#post(path, body, origin)).status;
+    return (await this.request(path, body, origin)).status;
   }
 
-  async #post(path: string, body: object, origin: string): Promise<Response> {
+  async request(path: string, body: object, origin = phoneAddress): Promise<Response> {
     const headers = { cookie: this.cookie, ...(origin && { origin }) };
     const request = { method: 'POST', headers, body: JSON.stringify(body) };
     const response = await fetch(this.#port + path, request);
@@ -33,7 +33,7 @@ export class TestPhone {
   /** Begins a task on a computer and returns its id, or undefined if it was refused. */
   async start(computer: string, text: string, id = text): Promise<string | undefined> {
     const task = { id, computer, prompt: [{ type: 'text', text }] };
-    const response = await this.#post('/api/tasks', task, phoneAddress);
+    const response = await this.request('/api/tasks', task);
     return response.ok ? ((await response.json()) as { id: string }).id : undefined;
   }
 
