@@ -78,7 +78,7 @@ function createService(
 }
 
 describe('files of other computers', () => {
-  test('are saved beside what is there, and a restart goes on with the same transfer', async () => {
+  test('replace the file that the user has chosen, and a restart goes on with the same transfer', async () => {
     const folder = temporaryDirectory();
     const records = path.join(folder, 'records');
     const target = path.join(folder, 'report.txt');
@@ -93,10 +93,8 @@ describe('files of other computers', () => {
           return target;
         },
       }).save('1', scope, artifact);
-    const saved = { status: 'saved', path: path.join(folder, 'report (2).txt') };
-    expect(await save()).toEqual(saved);
-    expect(readFileSync(saved.path, 'utf8')).toBe('result');
-    expect(readFileSync(target, 'utf8')).toBe('mine');
+    expect(await save()).toEqual({ status: 'saved', path: target });
+    expect(readFileSync(target, 'utf8')).toBe('result');
     expect(names).toEqual(['a_b_report.txt']);
     await save();
     expect(started).toHaveLength(1);

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import { placeUnderFreeName } from '#main/lib/system/place-new-file.ts';
 import { duxoFilePathSchema } from '#shared/artifact-space/records.ts';
 import { CLOUD_ATTACHMENT_SIZE_LIMIT } from '#shared/cloud-tasks/attachments.ts';
 import { type CloudScope, sameCloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
@@ -117,7 +118,7 @@ export class CloudTaskOutputService {
     return this.#offer(owner, request, file);
   }
 
-  /** Saves a file where the user chooses. Never replaces a file: a name that is taken gets a number. */
+  /** Saves a file where the user chooses. */
   async download(
     owner: Owner,
     request: OutputRequest,
@@ -129,7 +130,7 @@ export class CloudTaskOutputService {
     return { status: 'saved', path: await this.#save(owner, request, operation, file, target) };
   }
 
-  /** Returns a copy of the file in the folder. A version that is there from an earlier call is not fetched again. */
+  /** Returns a new copy of the file in the folder. A version that is there from an earlier call is not fetched again. */
   async copyTo(folder: string, owner: Owner, request: OutputRequest): Promise<string> {
     const operation = this.#operation(owner, request);
     const capability = this.#resolve(owner, request);
@@ -139,7 +140,7 @@ export class CloudTaskOutputService {
     const { file } = capability;
     await mkdir(folder, { recursive: true });
     const target = path.join(folder, localName(file));
-    const copy = await this.#save(owner, request, operation, file, target);
+    const copy = await this.#save(owner, request, operation, file, target, placeUnderFreeName);
     this.#copies.set(key, copy);
     return copy;
   }
@@ -150,6 +151,7 @@ export class CloudTaskOutputService {
     operation: CloudFileOperation & { signal: AbortSignal },
     file: StoredFile,
     target: string,
+    place?: typeof placeUnderFreeName,
   ): Promise<string> {
     if (file.size > CLOUD_ATTACHMENT_SIZE_LIMIT) throw new CloudTaskError('ARTIFACT_TOO_LARGE');
     const assertCurrent = (): void => {
@@ -159,7 +161,7 @@ export class CloudTaskOutputService {
     };
     assertCurrent();
     const { response, content } = await openOutput(this.#deps.access, operation, file);
-    return writeCloudOutput(target, response, content, assertCurrent);
+    return writeCloudOutput(target, response, content, assertCurrent, place);
   }
 
   /** Returns a small file with its content. Throws `STALE_CONTEXT` unless it is at the version that the page shows. */

@@ -344,7 +344,7 @@ describe('outputs', () => {
     return { ...parts, find, outputs, publish, target };
   }
 
-  test('saves results without replacing a file, and reads small ones', async () => {
+  test('replaces the file that the user has chosen, and reads small ones', async () => {
     const { find, outputs, publish, target } = await setUpOutputs();
     await publish({ 'notes.txt': 'notes', 'output/a.txt': 'result', 'output/charts/b.txt': 'b' });
     const names = async (kind: 'artifact' | 'workspace') =>
@@ -355,9 +355,8 @@ describe('outputs', () => {
     writeFileSync(target, 'mine');
     const result = await find('a.txt');
     const saved = await outputs.download(1, result);
-    expect(saved).toEqual({ status: 'saved', path: target.replace('.txt', ' (2).txt') });
-    expect(readFileSync(target, 'utf8')).toBe('mine');
-    expect(readFileSync(target.replace('.txt', ' (2).txt'), 'utf8')).toBe('result');
+    expect(saved).toEqual({ status: 'saved', path: target });
+    expect(readFileSync(target, 'utf8')).toBe('result');
     const { bytes } = await outputs.readResource(1, result, result.version);
     expect(Buffer.from(bytes).toString()).toBe('result');
     await expect(outputs.download(2, result)).rejects.toThrow('STALE_CONTEXT');
@@ -365,6 +364,10 @@ describe('outputs', () => {
     const copy = await outputs.copyTo(downloads, 1, result);
     expect(await outputs.copyTo(downloads, 1, result)).toBe(copy);
     expect(readdirSync(downloads)).toEqual(['a.txt']);
+    outputs.reset();
+    expect(path.basename(await outputs.copyTo(downloads, 1, await find('a.txt')))).toBe(
+      'a (2).txt',
+    );
 
     const captured = outputs.captureSidebarFile(1, result)!;
     expect(outputs.resolveAnnotationOriginalFile(1, result)).toBe(

@@ -4,7 +4,8 @@ import path from 'node:path';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { downloadToFile, readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
-import { placeUnderFreeName } from '#main/lib/system/place-new-file.ts';
+import type { placeUnderFreeName } from '#main/lib/system/place-new-file.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { hasErrorCode } from '#shared/errors.ts';
 import { CloudTaskError } from '../connection/cloud-task-error.ts';
 import type { CloudFileAccess, CloudFileOperation } from './cloud-file-access.ts';
@@ -53,27 +54,34 @@ export function downloadUrl(address: string | undefined): string {
 }
 
 /**
- * Saves the content under the wanted path, or with a number if that is taken, and returns the path. The file appears only
- * when it is complete and `assertCurrent` still does not throw. An error of the disk is thrown as it is.
+ * Saves the content and returns its path. It replaces a file there, which the user has agreed to in the dialog, unless
+ * `place` says otherwise. The file appears only when it is complete and `assertCurrent` still does not throw. An error of
+ * the disk is thrown as it is.
  */
 export async function writeCloudOutput(
   wanted: string,
   response: Response,
   { size, sha256 }: Content,
   assertCurrent: () => void,
+  place: typeof placeUnderFreeName = replaceFile,
 ): Promise<string> {
   const partial = path.join(path.dirname(wanted), `.nuvikwork-download-${randomUUID()}`);
   try {
     await downloadToFile(response, partial, { maxBytes: size, sha256 });
     if ((await stat(partial)).size !== size) throw new CloudTaskError('ARTIFACT_INTEGRITY_FAILED');
     assertCurrent();
-    return await placeUnderFreeName(partial, wanted);
+    return await place(partial, wanted);
   } catch (error) {
     throw toTransferError(error);
   } finally {
     // On Windows, a virus scanner may still hold it. The download has ended all the same.
     await rm(partial, { force: true }).catch(() => {});
   }
+}
+
+async function replaceFile(source: string, file: string): Promise<string> {
+  await renameWithRetry(source, file);
+  return file;
 }
 
 export async function readCloudOutput(
