@@ -61,7 +61,7 @@ announce();
 // The process keeps running after a failure, because its parent would otherwise restart it in a loop.
 await backend.services().catch((error: unknown) => console.error(errorMessage(error)));
 
-/** Stays for the tasks and schedules that go on while the application is closed. The next start continues after them. */
+/** Stays for the tasks, schedules and phones that go on while the application is closed. The next start continues after them. */
 async function finishWork(): Promise<void> {
   if (!backend) return;
   // The terminal now belongs to others, and the parent's pipe is broken.
@@ -73,9 +73,9 @@ async function finishWork(): Promise<void> {
   for (const stream of streams) stream.on('error', () => {});
   globalThis.console = new Console(log);
   process.on('uncaughtExceptionMonitor', (error) => console.error(error));
-  const { listTurns, schedules } = await backend.services();
-  const hasActiveSchedules = () => schedules.hasActiveSchedules();
-  await lifetime.finish({ listTurns, hasActiveSchedules });
+  const { listTurns, schedules, phones } = await backend.services();
+  const isOnStandby = () => schedules.hasActiveSchedules() || phones.hasPhones();
+  await lifetime.finish({ listTurns, isOnStandby });
   await backend.close();
 }
 

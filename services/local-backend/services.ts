@@ -178,6 +178,7 @@ export function createServices(options: ServicesOptions): Services {
     handle: (request, response) => void router.handle(request, response, true),
     getSessions: () => sessions,
     prepareSpace: (session, folders) => conversations.prepareAgent(session, folders),
+    hasPhones: (identityId) => phones.hasPhones(identityId),
     hasSchedules: (identityId) =>
       schedules.store
         .list()

@@ -21,6 +21,8 @@ export const backgroundTaskStatusSchema = z.object({
   runningTasks: z.int().nonnegative(),
   /** Whether schedules start tasks while the application is closed. */
   hasSchedules: z.boolean(),
+  /** Whether phones have access while the application is closed. Services of an earlier version do not say. */
+  hasPhones: z.boolean().default(false),
 });
 export type BackgroundTaskStatus = z.infer<typeof backgroundTaskStatusSchema>;
 

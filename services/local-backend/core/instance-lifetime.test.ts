@@ -17,7 +17,7 @@ test.each([
     const lifetime = new InstanceLifetime('own');
     const backend = await startTestBackend({ lifetime });
     onTestFinished(() => backend.close());
-    const work = { listTurns: () => row.turns, hasActiveSchedules: () => true };
+    const work = { listTurns: () => row.turns, isOnStandby: () => true };
     const finished = row.hasParent ? undefined : lifetime.finish(work);
     const answer = await backend.fetch(serviceOrigins.api + handOverPath, {
       method: 'POST',
@@ -48,7 +48,7 @@ async function startWaiting(build: string) {
 test('an instance gives way to another build when its last task ends', async () => {
   const { lifetime } = await startWaiting('next');
   const turns = [Promise.resolve().then(() => void turns.pop())];
-  await lifetime.finish({ listTurns: () => turns, hasActiveSchedules: () => true });
+  await lifetime.finish({ listTurns: () => turns, isOnStandby: () => true });
   expect(turns).toEqual([]);
 });
 
@@ -56,7 +56,7 @@ test('an instance without work ends when no other waits for its port', async () 
   const { lifetime, backend, waiting } = await startWaiting('own');
   let hasFinished = false;
   const finished = lifetime
-    .finish({ listTurns: () => [], hasActiveSchedules: () => false })
+    .finish({ listTurns: () => [], isOnStandby: () => false })
     .then(() => (hasFinished = true));
   await backend.fetch(`${serviceOrigins.api}/algo/api/v1/ping`, { method: 'HEAD' });
   expect(hasFinished).toBe(false);

@@ -13,17 +13,18 @@ export const handOverAnswerSchema = z.object({
   leaves: z.boolean(),
 });
 
-const scheduleCheckMs = 60_000;
+const standbyCheckMs = 60_000;
 
 interface Work {
   /** Returns promises that resolve when the running tasks and answers end. */
   listTurns: () => readonly Promise<void>[];
-  hasActiveSchedules: () => boolean;
+  /** Returns whether schedules are active or phones have access. */
+  isOnStandby: () => boolean;
 }
 
 /**
- * Decides how long a process without its parent goes on: while tasks run, while schedules are active, and while another
- * instance of the same build waits for its port, because that one's application uses it meanwhile. One of another build
+ * Decides how long a process without its parent goes on: while tasks run, while schedules are active or phones have
+ * access, and while another instance of the same build waits for its port, because that one's application uses it. One of another build
  * waits only for the tasks, so that an update never interrupts them and is complete soon after.
  */
 export class InstanceLifetime {
@@ -53,7 +54,7 @@ export class InstanceLifetime {
   #answer({ body, response }: Call): Reply | undefined {
     const { build } = z.object({ build: z.string() }).parse(parseJson(body.toString()));
     // Without a build, somebody is about to replace the files that this instance runs. Its tasks can continue later.
-    // Schedules go on in the new instance.
+    // Schedules and phones go on in the new instance.
     if (this.#work && (build === '' || this.#work.listTurns().length === 0)) {
       response.once('finish', () => this.#left.abort());
       return json({ leaves: true });
@@ -65,13 +66,13 @@ export class InstanceLifetime {
     return undefined;
   }
 
-  async #whenNotNeeded({ listTurns, hasActiveSchedules }: Work): Promise<void> {
+  async #whenNotNeeded({ listTurns, isOnStandby }: Work): Promise<void> {
     for (;;) {
       const waiting = Array.from(this.#waiting, (response) => once(response, 'close'));
       const needs = [...listTurns(), ...waiting];
       if (needs.length > 0) await Promise.all(needs);
       else if (this.#successors.size > 0) return;
-      else if (hasActiveSchedules()) await delay(scheduleCheckMs);
+      else if (isOnStandby()) await delay(standbyCheckMs);
       else return;
     }
   }

@@ -146,6 +146,15 @@ export class PhoneService {
     ];
   }
 
+  /** Returns whether phones have access to the identity's tasks, or to those of any identity. */
+  hasPhones(identityId?: string): boolean {
+    return this.#state
+      .read()
+      .phones.some(
+        ({ identityId: owner }) => owner === (identityId ?? owner) && this.#isOpenFor(owner),
+      );
+  }
+
   async close(): Promise<void> {
     for (const ending of this.#endings.values()) ending.abort();
     await this.#following;

@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { type BackgroundTaskStatus, backgroundTaskPaths } from '#shared/background-tasks.ts';
 import { type SessionEvent, SESSIONS_PATH } from '#shared/cloud-sessions/protocol.ts';
 import { DEVICE_SOCKET_PATH } from '#shared/device-sync/gateway-frames.ts';
 import type { PhoneAccess, PhonePairing } from '#shared/phone/access.ts';
@@ -352,11 +353,16 @@ test('a phone works with a task on a computer, and survives a restart of the ser
 test('phones have access while one of the computers admits them', async () => {
   const { backend, call: desk, connect, access } = await start();
   const laptop = callerOf(backend);
+  // The services stay for it when the application closes.
+  const isNeeded = async () =>
+    (await laptop<BackgroundTaskStatus>('GET', backgroundTaskPaths.status)).hasPhones;
+  expect(await isNeeded()).toBe(false);
   const phone = await connect();
   await laptop('PATCH', '/phone/v1/access', { isOpen: true });
   await laptop('PATCH', '/phone/v1/access', { isOpen: false });
-  expect(await phone.state()).toBe('allowed');
+  expect([await phone.state(), await isNeeded()]).toEqual(['allowed', true]);
   await desk('PATCH', '/phone/v1/access', { isOpen: false });
+  expect(await isNeeded()).toBe(false);
   await expect(new TestPhone(access.localAddress).state()).rejects.toThrow('fetch failed');
 });
 

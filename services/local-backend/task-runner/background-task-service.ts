@@ -41,6 +41,7 @@ interface Options
   /** Another runner does the tasks, so this one's obstacles do not matter. */
   taskRunner?: TaskRunner;
   hasSchedules: (identityId: string) => boolean;
+  hasPhones: (identityId: string) => boolean;
 }
 
 const connectedMode = 'connected';
@@ -112,7 +113,7 @@ export class BackgroundTaskService {
   }
 
   async #describe(identityId: string): Promise<BackgroundTaskStatus> {
-    const { getSessions, hasSchedules } = this.#options;
+    const { getSessions, hasSchedules, hasPhones } = this.#options;
     const obstacle = await this.findObstacle();
     const missing = this.hasModel(identityId) ? null : 'no-model';
     return {
@@ -121,6 +122,7 @@ export class BackgroundTaskService {
       modelKeys: this.#models.list(identityId).map(({ key }) => key),
       runningTasks: getSessions().listRunning(identityId).length,
       hasSchedules: hasSchedules(identityId),
+      hasPhones: hasPhones(identityId),
     };
   }
 

@@ -439,7 +439,7 @@ describe.skipIf(obstacle)('in a sandbox', () => {
       isReasoning: false,
     };
     const { status, models } = backgroundTaskPaths;
-    const idle = { obstacle: null, runningTasks: 0, hasSchedules: false };
+    const idle = { obstacle: null, runningTasks: 0, hasSchedules: false, hasPhones: false };
     const unset = { ...idle, reason: 'no-model', modelKeys: [] };
     expect(await call('GET', status)).toEqual(unset);
     expect(await call('GET', CHAT_MODES_PATH)).toEqual({ modes: [] });

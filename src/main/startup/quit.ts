@@ -84,13 +84,11 @@ async function countRunningTasks(): Promise<number> {
   return getChatSessions().sessions.getRunningTaskIds().length;
 }
 
-/** Schedules that the user has set up to go on are mentioned only once. */
-const schedulesMentionedSetting = defineSetting({
-  key: 'background.schedules-mentioned-at-quit',
-  schema: z.boolean(),
-  default: false,
-  scope: 'device',
-});
+/** What the user has set up to go on is mentioned only once. */
+const mentionedSettings = {
+  schedules: defineMention('background.schedules-mentioned-at-quit'),
+  phones: defineMention('background.phones-mentioned-at-quit'),
+};
 
 /** Prints that tasks go on, if there are any. A signal closes the windows without a question. */
 export async function announceBackgroundTasks(): Promise<void> {
@@ -106,12 +104,23 @@ async function readBackgroundStatus(): Promise<BackgroundTaskStatus | undefined>
     .catch(() => undefined);
 }
 
-async function findBackgroundWork(): Promise<'tasks' | 'schedules' | undefined> {
-  const status = await readBackgroundStatus();
-  if (status?.runningTasks) return 'tasks';
-  if (!status?.hasSchedules || getSetting(schedulesMentionedSetting)) return undefined;
-  setSetting(schedulesMentionedSetting, true);
-  return 'schedules';
+async function findBackgroundWork(): Promise<'tasks' | 'schedules' | 'phones' | undefined> {
+  const { runningTasks, hasSchedules, hasPhones } = (await readBackgroundStatus()) ?? {};
+  if (runningTasks) return 'tasks';
+  const isNew = (work: keyof typeof mentionedSettings): boolean =>
+    !getSetting(mentionedSettings[work]);
+  const found =
+    hasSchedules && isNew('schedules')
+      ? 'schedules'
+      : hasPhones && isNew('phones')
+        ? 'phones'
+        : undefined;
+  if (found) setSetting(mentionedSettings[found], true);
+  return found;
+}
+
+function defineMention(key: string) {
+  return defineSetting({ key, schema: z.boolean(), default: false, scope: 'device' });
 }
 
 async function stopBackgroundTasks(): Promise<void> {

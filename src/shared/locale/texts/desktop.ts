@@ -64,6 +64,10 @@ export const desktopTexts = {
     en: 'Schedules that also run while the application is closed go on after you quit.',
     zh: '退出后，设为“应用关闭时也运行”的定时任务会继续执行。',
   },
+  'quit.goesOn.phones': {
+    en: 'Your phone stays connected after you quit, for tasks in the background.',
+    zh: '退出后，手机仍保持连接，可用于后台任务。',
+  },
   'quit.goesOn.stopFailed': {
     en: 'The tasks in the background could not be stopped. If you quit now, they go on.',
     zh: '无法停止后台任务。如果现在退出，它们会继续执行。',

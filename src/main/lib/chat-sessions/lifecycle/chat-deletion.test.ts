@@ -76,7 +76,7 @@ test('the user’s waiting messages come back with their task from the trash, an
   const { deletion } = createTestLifecycle(chat);
   const turn = arrangeLongTurn(chat, ['Done.']);
   await chat.submit('Sum up the first quarter');
-  await turn.begun;
+  await turn.begun();
   await chat.submit('And the second quarter');
   const fromChannel = chat.asUser(() =>
     chat.submitter.submit({ chatId: 'chat', subChatId: 'sub-chat', source: 'im', prompt: 'Hello' }),

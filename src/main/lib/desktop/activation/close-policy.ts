@@ -25,7 +25,7 @@ export function saveCloseWindowAction(action: CloseWindowAction): void {
 /** What the local services do while the application is closed. */
 interface BackgroundWork {
   /** Returns what the user has to be told about, if anything. */
-  find(): Promise<'tasks' | 'schedules' | undefined>;
+  find(): Promise<'tasks' | 'schedules' | 'phones' | undefined>;
   stopTasks(): Promise<void>;
 }
 
