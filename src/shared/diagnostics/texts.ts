@@ -236,6 +236,18 @@ export const pageTexts = {
 
 /** The local back end asks these after a feedback. */
 export const mainTexts = {
+  'logRequest.question': {
+    en: 'Send the logs of this computer to support?',
+    zh: '是否将此电脑的日志发送给技术支持？',
+  },
+  'logRequest.detail': {
+    en: 'The service has asked for them. They say what the application did, and which errors occurred.',
+    zh: '服务请求了这些日志。其中记录了应用的操作和发生的错误。',
+  },
+  'logRequest.once': { en: 'Send', zh: '发送' },
+  'logRequest.always': { en: 'Always send', zh: '始终发送' },
+  'logRequest.never': { en: 'Never send', zh: '从不发送' },
+  'logRequest.refuse': { en: 'Don’t send', zh: '不发送' },
   'questionnaire.question': {
     en: 'How satisfied are you with the application?',
     zh: '您对本应用的满意度如何？',

@@ -10,10 +10,15 @@ export function isCollectorAddress(address: string): boolean {
   return url.protocol === 'https:' || (url.protocol === 'http:' && isLoopbackHost(url.hostname));
 }
 
+/** What happens when the service asks for the logs of this computer. */
+export const logRequestAnswerSchema = z.enum(['ask', 'always', 'never']);
+
 export const usageReportChoiceSchema = z.object({
   isOn: z.boolean(),
   /** The address of the collector. If it is empty, nothing is sent. */
   address: z.string().refine((address) => !address || isCollectorAddress(address)),
+  /** Absent until the user has chosen, which means "ask". */
+  logRequests: logRequestAnswerSchema.optional(),
 });
 
 export type UsageReportChoice = z.infer<typeof usageReportChoiceSchema>;

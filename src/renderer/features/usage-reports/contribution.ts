@@ -13,7 +13,7 @@ export const usageReportsContribution: WorkbenchContribution = {
       group: 'system',
       title: 'usageReports.title',
       icon: EyeOff,
-      settings: ['usageReports.switch', 'usageReports.address'],
+      settings: ['usageReports.switch', 'usageReports.address', 'usageReports.logs'],
       keywords: { 'usageReports.switch': 'usageReports.keywords' },
       component: lazyWithTexts(() => import('./usage-data-page.tsx')),
     },

@@ -2,15 +2,17 @@ import { useMutation, useQueryClient, useSuspenseQuery } from '@tanstack/react-q
 import { type SubmitEvent, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { TextField } from '#renderer/platform/design/field.tsx';
+import { Select } from '#renderer/platform/design/select.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
-import { usePageServices } from '#renderer/platform/identity/page-context.ts';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { formatTime } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsStatusRow } from '#renderer/platform/workbench/settings-pieces.tsx';
 import { SettingsGroup, SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
 import {
   isCollectorAddress,
+  logRequestAnswerSchema,
   type UsageReportChoice,
   type UsageReportState,
 } from '#shared/diagnostics/usage-reports.ts';
@@ -19,7 +21,7 @@ const statusIntervalMs = 5000;
 
 /** Lets the user decide whether usage data is sent, and where it goes. */
 export default function UsageDataPage() {
-  const { usageReports } = usePageServices().openRpc;
+  const { usageReports } = useRpc();
   const queryClient = useQueryClient();
   const query = usageReports.get.queryOptions();
   const { data } = useSuspenseQuery({ ...query, refetchInterval: statusIntervalMs });
@@ -27,7 +29,8 @@ export default function UsageDataPage() {
     ...usageReports.set.mutationOptions(),
     onSuccess: (state) => void queryClient.setQueryData(query.queryKey, state),
   });
-  const { isOn, address, presetHost, audit } = data;
+  const { isOn, address, logRequests = 'ask', presetHost, audit } = data;
+  const choice: UsageReportChoice = { isOn, address, logRequests };
   const isNamed = address !== '' || presetHost !== undefined;
   const audited = (['user_log', 'agent_log'] as const).filter((kind) => audit[kind]);
   return (
@@ -37,7 +40,7 @@ export default function UsageDataPage() {
           <Switch
             label={t('usageReports.switch')}
             isOn={isOn}
-            onChange={(next) => save.mutate({ isOn: next, address })}
+            onChange={(next) => save.mutate({ ...choice, isOn: next })}
           />
         </SettingsRow>
         {isOn && (
@@ -46,8 +49,8 @@ export default function UsageDataPage() {
             presetHost={presetHost}
             isBusy={save.isPending}
             onSave={(next) => {
-              const choice: UsageReportChoice = { isOn, address: next };
-              save.mutate(choice, { onSuccess: () => toast.success(t('usageReports.saved')) });
+              const onSuccess = () => toast.success(t('usageReports.saved'));
+              save.mutate({ ...choice, address: next }, { onSuccess });
             }}
           />
         )}
@@ -58,6 +61,20 @@ export default function UsageDataPage() {
             status={data.failure ? 'error' : undefined}
           />
         )}
+      </SettingsGroup>
+      <SettingsGroup>
+        <SettingsRow title={t('usageReports.logs')} text={t('usageReports.logs.text')}>
+          <Select
+            isLabelHidden
+            label={t('usageReports.logs')}
+            value={logRequests}
+            options={logRequestAnswerSchema.options.map((value) => ({
+              value,
+              label: t(`usageReports.logs.${value}`),
+            }))}
+            onChange={(next) => save.mutate({ ...choice, logRequests: next })}
+          />
+        </SettingsRow>
       </SettingsGroup>
       {audited.length > 0 && (
         <SettingsGroup title={t('usageReports.audit')}>

@@ -66,11 +66,10 @@ export function startUsageReports(): AsyncDispose {
 }
 
 export function readUsageReportState(): UsageReportState {
-  const { isOn, address } = getSetting(usageReportSetting);
+  const choice = getSetting(usageReportSetting);
   const preset = readPresetAddress();
   return {
-    isOn,
-    address,
+    ...choice,
     ...(preset && { presetHost: new URL(preset).host }),
     ...connection?.status,
     audit: connection?.audit ?? { user_log: false, agent_log: false },

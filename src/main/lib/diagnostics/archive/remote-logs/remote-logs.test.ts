@@ -155,23 +155,31 @@ it('stops when another account signs in', async () => {
   expect(requests.get('r1', 'me@home')?.failure).toBeUndefined();
 });
 
-it('uploads the logs for a pushed command once, after failures and repeated pushes', async () => {
+it('uploads the logs for a pushed command once, after failures and repeated pushes, unless the user refuses', async () => {
   const account = await setUpGateway();
   const { devices } = account.backend;
   const { userId } = account.backend.accounts.identities[0];
   const context = setUp({ userId });
   const { state, service, requests, getContext, deliveries } = context;
   state.now = Date.now();
-  const sync = new DeviceLogUploadSync({ service, requests, getContext, firstRetryMs: 5, log });
+  const answers = [false, true];
+  const askUser = async (): Promise<boolean> => answers.shift()!;
+  const deps = { service, requests, getContext, askUser, firstRetryMs: 5, log };
+  const sync = new DeviceLogUploadSync(deps);
   onTestFinished(sync.followPushes());
   state.failure = new Error('disk');
   await connectComputer(account);
   devices.requestLogs('local', 'somebody else');
   devices.requestLogs('local', userId);
+  await eventually(() => answers).toEqual([true]);
+  await sync.reconcile();
+  expect(state.collections).toBe(0);
+  devices.requestLogs('local', userId);
   await eventually(() => state.collections).toBeGreaterThan(1);
   state.failure = undefined;
   await eventually(() => deliveries.size).toBe(1);
-  await eventually(() => requests.listWaitingCommands('me@home', state.now)).toEqual([]);
+  // The refused one stays, so that a repeated push does not ask again.
+  await eventually(() => requests.listWaitingCommands('me@home', state.now)).toHaveLength(1);
   const { collections } = state;
   await sync.reconcile();
   expect(state.collections).toBe(collections);

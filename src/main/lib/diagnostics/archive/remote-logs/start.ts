@@ -22,7 +22,13 @@ export function startRemoteLogs(): Dispose {
   const gateway = getDeviceGateway();
   const requests = new LogRequestStore(path.join(getDeviceUserDataDir(), 'data', 'log-requests'));
   const service = createService(requests);
-  const sync = new DeviceLogUploadSync({ service, requests, getContext: captureContext, log });
+  const sync = new DeviceLogUploadSync({
+    service,
+    requests,
+    getContext: captureContext,
+    askUser: async (...request) => (await import('./consent.ts')).askForLogs(...request),
+    log,
+  });
   const stops = [
     sync.followPushes(),
     bindDeviceLogUploadSyncLifecycle(getAuthManagerV2(), sync, gateway.onGatewayEvent, log),

@@ -21,6 +21,8 @@ interface Deps {
   requests: LogRequestStore;
   /** Throws while nobody is signed in. */
   getContext: () => RequestContext;
+  /** Returns whether the user lets the service have the logs. */
+  askUser: (assertActive: () => void) => Promise<boolean>;
   firstRetryMs?: number;
   now?: () => number;
   log: CategoryLogger;
@@ -29,7 +31,7 @@ interface Deps {
 const commandLifetimeMs = 24 * 60 * 60_000;
 const longestRetryMs = 30 * 60_000;
 
-/** Carries out the commands by which the service asks this computer for its logs, each once. */
+/** Carries out the commands by which the service asks this computer for its logs, each once and if the user agrees. */
 export class DeviceLogUploadSync {
   readonly #deps: Deps;
   readonly #now: () => number;
@@ -123,9 +125,16 @@ export class DeviceLogUploadSync {
   }
 
   async #carryOut(found: LogRequestRecord, context: RequestContext): Promise<void> {
-    const { service, requests, log } = this.#deps;
+    const { service, requests, askUser, log } = this.#deps;
+    const { preparationAttempts = 0 } = found;
+    if (preparationAttempts === 0 && !(await askUser(context.assertActive))) {
+      const preparationFailures = maxPreparationFailures;
+      const refused = { ...found, failure: 'PREPARATION_FAILED' as const, preparationFailures };
+      requests.save(refused, context.assertActive);
+      return;
+    }
     if (service.isBusy) throw new Error('Other logs are being collected');
-    const record = { ...found, preparationAttempts: (found.preparationAttempts ?? 0) + 1 };
+    const record = { ...found, preparationAttempts: preparationAttempts + 1 };
     requests.save(record, context.assertActive);
     try {
       await service.prepareDeviceCommand(record, context);
