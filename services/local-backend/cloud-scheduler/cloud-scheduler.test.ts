@@ -132,6 +132,21 @@ describe('runs that cannot take place are recorded', () => {
     expect(runner.prompts).toHaveLength(1);
   });
 
+  test('while the clock was hours ahead, after which nothing is left out or repeated', async () => {
+    const { scheduler, runsOf } = start();
+    const schedule = scheduler.create('local', define(everyHour), false);
+    await vi.advanceTimersByTimeAsync(31 * minuteMs);
+    vi.setSystemTime(Date.parse('2027-01-01T16:30:00Z'));
+    await vi.advanceTimersByTimeAsync(2 * minuteMs);
+    vi.setSystemTime(Date.parse('2027-01-01T08:55:00Z'));
+    await vi.advanceTimersByTimeAsync(70 * minuteMs);
+    const runs = runsOf(schedule).filter(({ status }) => status !== 'missed');
+    expect(runs.map(({ scheduledAt }) => new Date(scheduledAt).toJSON().slice(11, 16))).toEqual([
+      '09:00',
+      '10:00',
+    ]);
+  });
+
   test('while the user was signed out', async () => {
     const { accounts, tokens, scheduler, runsOf, runner } = start();
     const schedule = scheduler.create('local', define(everyHour), false);

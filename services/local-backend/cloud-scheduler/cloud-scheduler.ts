@@ -25,7 +25,6 @@ import {
 const maxLatenessMs = 5 * 60_000;
 /** Timers stand still while the computer sleeps and do not notice a changed clock. */
 const maxDelayMs = 60_000;
-const dayMs = 24 * 60 * 60_000;
 
 interface Options {
   folder: string;
@@ -152,8 +151,8 @@ export class CloudScheduler {
     const { trigger, executions } = schedule;
     // Whoever signs in again finds the runs of the meantime as missed.
     if (schedule.status !== 'active' || !this.#isSignedIn(schedule)) return;
-    if (schedule.handledThrough > now + dayMs) {
-      // A wrong date was corrected.
+    if (schedule.handledThrough > now) {
+      // The clock was set back.
       this.store.save({ ...schedule, handledThrough: now });
       return;
     }
@@ -170,6 +169,9 @@ export class CloudScheduler {
       const count = countRuns(trigger, first, due ?? now + 1);
       history = withMissedRuns(history, first, count, 'offline');
     }
+    // The clock may have been set back since it ran.
+    const hasRun = executions.some((run) => run.scheduledAt === due && run.status !== 'missed');
+    if (hasRun) due = undefined;
     const isBusy = due !== undefined && executions.some(isRunning);
     if (isBusy) history = withMissedRuns(history, due!, 1, 'previous_run');
     const handled = { ...schedule, handledThrough: now, executions: history };

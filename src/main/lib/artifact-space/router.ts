@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { repeatAfterPause } from '#main/auth/identity/scope.ts';
 import { getCurrentSessionNamespace } from '#main/lib/data/chats/core/session-namespace.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
@@ -55,8 +56,12 @@ export const artifactSpaceProcedures = router({
     .mutation(({ input }) => service().setFavorite(input, input.favorite)),
   cacheFile: identityProcedure
     .input(z.object({ resourceId: z.string(), purpose: z.enum(['preview', 'attachment']) }))
-    .mutation(({ input }) =>
-      cacheArtifactFile(getArtifactSpace().cloud, input.resourceId, input.purpose),
+    .mutation(({ ctx: { scope }, input: { resourceId, purpose }, signal }) =>
+      repeatAfterPause(
+        scope,
+        () => cacheArtifactFile(getArtifactSpace().cloud, resourceId, purpose),
+        signal,
+      ),
     ),
 
   chooseDownloadFolder: identityProcedure.mutation(() =>
