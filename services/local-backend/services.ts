@@ -288,7 +288,9 @@ export function createServices(options: ServicesOptions): Services {
     ...spaces.routes,
     ...spaceDrive.routes,
     ...conversations.routes,
-    ...createSchedulerRoutes(schedules, accounts),
+    ...createSchedulerRoutes(schedules, accounts, (prompt) =>
+      backgroundTasks.assertResources(prompt),
+    ),
     ...new AgentServices({ ...options, accounts }).routes,
     ...connectorGateway.routes,
     ...connectorMarket.routes,

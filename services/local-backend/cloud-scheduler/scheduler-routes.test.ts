@@ -58,6 +58,14 @@ test.each([
   expect(await create(trigger)).toMatchObject({ status: 400, body: { code: 'INVALID_TRIGGER' } });
 });
 
+test('a prompt is refused that mentions a connector no run could use', async () => {
+  const { create } = await open();
+  expect(await create(hourly, 'Ask @[mcp-server:notes:Notes]')).toMatchObject({
+    status: 422,
+    body: { code: 'RESOURCE_UNAVAILABLE', reason: expect.stringContaining('Notes') as string },
+  });
+});
+
 test('a run says that it waits for its user', async () => {
   const { call, create, user } = await open();
   const task = `/tasks/${String((await create(hourly, 'Which?')).body.id)}`;

@@ -5,6 +5,7 @@ import { readWireTrigger, toNanoseconds, toSchedule } from '#shared/cloud-schedu
 import { findScheduleProblem } from '#shared/scheduled-tasks/occurrences.ts';
 import { type Call, HttpError, type Reply, type Route } from '../core/call.ts';
 import type { Access, Accounts } from '../sign-in/accounts.ts';
+import { TaskError } from '../task-runner/task-error.ts';
 import type { CloudScheduler } from './cloud-scheduler.ts';
 import { definitionSchema, type Execution, type StoredSchedule } from './schedule-store.ts';
 
@@ -48,6 +49,8 @@ interface Run {
 export function createSchedulerRoutes(
   scheduler: CloudScheduler,
   accounts: Pick<Accounts, 'route'>,
+  /** Throws a `TaskError` if no run could use what the prompt mentions. */
+  assertResources: (prompt: string) => void,
 ): Route[] {
   const { store } = scheduler;
   const route = (
@@ -60,6 +63,14 @@ export function createSchedulerRoutes(
     const schedule = store.get(params.id ?? '');
     if (schedule?.identityId === identity.id) return schedule;
     throw refusal(404, { code: 'NOT_FOUND', reason: 'task_deleted' });
+  };
+  const assertTarget = ({ payload }: StoredSchedule['target']): void => {
+    try {
+      assertResources(payload.prompt);
+    } catch (error) {
+      if (!(error instanceof TaskError)) throw error;
+      throw refusal(422, { code: error.code, reason: error.message });
+    }
   };
   const toTask = (schedule: StoredSchedule): object => {
     const { id, name, description, trigger, target, status } = schedule;
@@ -142,6 +153,7 @@ export function createSchedulerRoutes(
       const { owner, schedule_by: _place, delete_after_run: _kept, status, ...definition } = body;
       assertOwner(access, owner.user_id);
       assertTrigger(definition.trigger);
+      assertTarget(definition.target);
       return toTask(scheduler.create(access.identity.id, definition, status === 'paused'));
     }),
     route('GET', '/tasks/:id', (access, call) => toTask(find(access, call))),
@@ -149,7 +161,8 @@ export function createSchedulerRoutes(
       const { user_id: userId, ...change } = readBody(call, updateSchema);
       assertOwner(access, userId);
       const schedule = find(access, call);
-      const { trigger = schedule.trigger } = change;
+      const { trigger = schedule.trigger, target = schedule.target } = change;
+      if (target.payload.prompt !== schedule.target.payload.prompt) assertTarget(target);
       // A schedule that is over can still be renamed.
       if (toExactJson(trigger) !== toExactJson(schedule.trigger)) assertTrigger(trigger);
       return toTask(scheduler.update(schedule, change));

@@ -21,7 +21,7 @@ import type { Access, Accounts } from '../sign-in/accounts.ts';
 import type { TaskModel } from './agent-process.ts';
 import { BackgroundModels, selectModelHeaders } from './background-models.ts';
 import { TaskError } from './task-error.ts';
-import { findTaskResources, type TaskResources } from './task-resources.ts';
+import { findTaskResources, listMentions, type TaskResources } from './task-resources.ts';
 import { SandboxedTaskRunner, type TaskRunnerOptions } from './task-runner.ts';
 import { proxyOrigin } from './task-sandbox.ts';
 
@@ -100,6 +100,11 @@ export class BackgroundTaskService {
         return describe(access);
       }),
     ];
+  }
+
+  /** Throws a `TaskError` if the prompt mentions a skill or connector that tasks cannot use. */
+  assertResources(prompt: string): void {
+    findTaskResources(listMentions(prompt), this.#options);
   }
 
   /** Says whether the identity has a model that does real work. */

@@ -46,6 +46,11 @@ const kitServersSchema = z.object({
   ),
 });
 
+/** Returns the tokens in a prompt that mention a skill, an expert kit or a connector. */
+export function listMentions(text: string): string[] {
+  return Array.from(new Set(Array.from(text.matchAll(mention), ([token]) => token)));
+}
+
 /**
  * Returns the tokens in a prompt, and in the earlier ones of its task, that mention a skill, an expert kit or a connector.
  * The file remembers them. Throws if a new one cannot be found.
@@ -56,8 +61,7 @@ export function collectMentions(
   find: (tokens: readonly string[]) => TaskResources,
 ): string[] {
   const known = z.array(z.string()).catch([]).parse(readJsonFile(file));
-  const mentioned = new Set(Array.from(text.matchAll(mention), ([token]) => token));
-  const added = Array.from(mentioned).filter((token) => !known.includes(token));
+  const added = listMentions(text).filter((token) => !known.includes(token));
   if (added.length > 0) {
     find(added);
     mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });

@@ -32,6 +32,7 @@ export const cloudFailureTexts: FailureTexts = {
   NETWORK_UNAVAILABLE: 'cron.cloud.unreachable',
   NOT_FOUND: 'cron.taskNotFound',
   PROTOCOL_UNSUPPORTED: 'cron.cloud.operationRejected',
+  RESOURCE_UNAVAILABLE: 'cron.cloud.failure.resource',
   TASK_BUSY: 'cron.taskBusy',
 };
 

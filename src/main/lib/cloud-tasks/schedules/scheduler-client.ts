@@ -48,7 +48,10 @@ export async function requestScheduler(
   });
   const { status, text = '', data } = response;
   if (status >= 200 && status < 300) return parseSchedulerJson(text);
-  if (errorCode(data) === 'TASK_BUSY') throw new SchedulerError('TASK_BUSY', status);
+  const code = errorCode(data);
+  if (code === 'TASK_BUSY' || code === 'RESOURCE_UNAVAILABLE') {
+    throw new SchedulerError(code, status);
+  }
   const isTransient = status >= 500 || status === 408 || status === 429;
   const fallback = isTransient ? 'NETWORK_UNAVAILABLE' : 'PROTOCOL_UNSUPPORTED';
   throw new SchedulerError(codesByStatus[status] ?? fallback, status);

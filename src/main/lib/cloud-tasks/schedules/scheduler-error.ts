@@ -16,7 +16,9 @@ type SchedulerErrorCode =
   | 'NOT_FOUND'
   | 'OPERATION_EXPIRED'
   | 'TASK_BUSY'
-  | 'PROTOCOL_UNSUPPORTED';
+  | 'PROTOCOL_UNSUPPORTED'
+  /** The instructions mention a skill or connector that tasks in the background cannot use. */
+  | 'RESOURCE_UNAVAILABLE';
 
 declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {
