@@ -1,4 +1,6 @@
+import { waitAtMost } from '#shared/async/deadline.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
+import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import type { GuestViewAction } from '#shared/guest-view.ts';
 import { ignoreGone } from '../browser/pipe.ts';
 import type { GuestTarget } from './target.ts';
@@ -23,6 +25,14 @@ const calmIntervalMs = 33;
 const inputCalmsAfterMs = 500;
 /** A site that is busy for longer has probably hung. */
 const inputTimeoutMs = 30_000;
+const resizeTimeoutMs = 1000;
+/** A site usually has its first picture within a tenth of this. */
+const firstPictureTimeoutMs = 2000;
+
+interface View {
+  size: DisplaySize;
+  draw: Draw;
+}
 
 /** Shows a site as pictures, and passes the user's input to it. */
 export class GuestDisplay {
@@ -30,14 +40,19 @@ export class GuestDisplay {
   readonly #setWindowState: (state: 'normal' | 'minimized') => Promise<unknown>;
   readonly #onInputTimeout: () => void;
   readonly #stop: Dispose;
-  #draw: Draw | undefined;
-  #size: DisplaySize | undefined;
+  readonly #steps = new KeyedMutex();
+  /** Who sees the site now. The browser follows in `settle`. */
+  #view: View | undefined;
+  #captures = 0;
   #zoom = 1;
-  /** The size and zoom of the running screencast. */
-  #applied = '';
+  /** A new window is not minimised. */
+  #windowState: 'normal' | 'minimized' = 'normal';
+  /** The size and zoom of the running screencast, if any. */
+  #screencast = '';
   #lastInputAt = Number.NEGATIVE_INFINITY;
   #lastDrawnAt = 0;
   #inputTimer: NodeJS.Timeout | undefined;
+  #pictureTimer: NodeJS.Timeout | undefined;
 
   constructor(
     target: GuestTarget,
@@ -49,13 +64,14 @@ export class GuestDisplay {
     this.#setWindowState = setWindowState;
     this.#onInputTimeout = onInputTimeout;
     this.#stop = target.on<ScreencastFrame>('Page.screencastFrame', ({ data, sessionId }) => {
-      if (this.#draw) this.#draw(sessionId, new Uint8Array(Buffer.from(data, 'base64')));
+      clearTimeout(this.#pictureTimer);
+      if (this.#view) this.#view.draw(sessionId, new Uint8Array(Buffer.from(data, 'base64')));
       else this.#acknowledge(sessionId);
     });
   }
 
   get isShown(): boolean {
-    return this.#draw !== undefined;
+    return this.#view !== undefined;
   }
 
   get lastInputAt(): number {
@@ -63,27 +79,41 @@ export class GuestDisplay {
   }
 
   async show(size: DisplaySize, draw: Draw): Promise<void> {
-    const isNew = !this.#draw;
-    this.#draw = draw;
-    this.#size = size;
-    if (isNew) await this.#setWindowState('normal');
-    await this.#applySize();
+    this.#view = { size, draw };
+    await this.settle();
   }
 
-  /** The site learns that it is hidden, so that its animations pause. */
   async hide(): Promise<void> {
-    this.#draw = undefined;
-    this.#applied = '';
-    await Promise.all([
-      this.#target.send('Page.stopScreencast'),
-      this.setFocused(false),
-      this.#setWindowState('minimized'),
-    ]);
+    this.#view = undefined;
+    await Promise.all([this.setFocused(false), this.settle()]);
   }
 
   async setZoom(zoom: number): Promise<void> {
     this.#zoom = zoom;
-    if (this.#size) await this.#applySize();
+    await this.settle();
+  }
+
+  /** Runs the work while the browser paints the site, whether or not somebody sees it. */
+  async whilePainted<Value>(work: () => Promise<Value>): Promise<Value> {
+    this.#captures += 1;
+    try {
+      await this.settle();
+      return await work();
+    } finally {
+      this.#captures -= 1;
+      await this.settle();
+    }
+  }
+
+  /**
+   * Brings the browser's window and its screencast to what is wanted now. Callers need no order among themselves,
+   * because one runs at a time, and the last one finds what all of them want.
+   */
+  settle(): Promise<void> {
+    return this.#steps.run('', async () => {
+      await this.#settleWindow();
+      await this.#settleScreencast();
+    });
   }
 
   /** A page without the focus has no blinking cursor, and so costs nothing. */
@@ -151,8 +181,9 @@ export class GuestDisplay {
 
   dispose(): void {
     this.#stop();
-    this.#draw = undefined;
+    this.#view = undefined;
     clearTimeout(this.#inputTimer);
+    clearTimeout(this.#pictureTimer);
   }
 
   #dispatch(method: string, event: object, isInput = true): void {
@@ -171,27 +202,45 @@ export class GuestDisplay {
     this.#target.send('Page.screencastFrameAck', { sessionId }).catch(ignoreGone);
   }
 
-  async #applySize(): Promise<void> {
-    const { width, height, scale } = this.#size!;
-    const applied = [width, height, scale, this.#zoom].join();
-    if (applied === this.#applied) return;
-    this.#applied = applied;
-    await Promise.all([
-      this.#target.send('Emulation.setDeviceMetricsOverride', {
-        width: Math.max(1, Math.round(width / this.#zoom)),
-        height: Math.max(1, Math.round(height / this.#zoom)),
-        deviceScaleFactor: scale * this.#zoom,
-        mobile: false,
-      }),
-      // A running screencast keeps its old size.
-      this.#target.send('Page.stopScreencast'),
-      this.#target.send('Page.startScreencast', {
-        format: 'jpeg',
-        quality: 85,
-        maxWidth: Math.ceil(width * scale),
-        maxHeight: Math.ceil(height * scale),
-      }),
-    ]);
+  /** The site of a minimised window learns that it is hidden, so that its animations pause. */
+  async #settleWindow(): Promise<void> {
+    const state = this.#view || this.#captures > 0 ? 'normal' : 'minimized';
+    if (state === this.#windowState) return;
+    await this.#setWindowState(state);
+    this.#windowState = state;
+  }
+
+  async #settleScreencast(): Promise<void> {
+    const size = this.#view?.size;
+    const wanted = size ? [size.width, size.height, size.scale, this.#zoom].join() : '';
+    if (wanted === this.#screencast) return;
+    this.#screencast = wanted;
+    clearTimeout(this.#pictureTimer);
+    // A running screencast keeps its old size.
+    await this.#target.send('Page.stopScreencast');
+    if (size) await this.#startScreencast(size);
+  }
+
+  async #startScreencast({ width, height, scale }: DisplaySize): Promise<void> {
+    // A site that stands still would stay invisible without its first picture.
+    this.#pictureTimer = setTimeout(() => {
+      this.#screencast = '';
+      this.settle().catch(ignoreGone);
+    }, firstPictureTimeoutMs).unref();
+    const resized = this.#target.send('Emulation.setDeviceMetricsOverride', {
+      width: Math.max(1, Math.round(width / this.#zoom)),
+      height: Math.max(1, Math.round(height / this.#zoom)),
+      deviceScaleFactor: scale * this.#zoom,
+      mobile: false,
+    });
+    // The browser drops a picture that it takes while the site changes its size. A site that hangs does not answer.
+    await waitAtMost(resizeTimeoutMs, resized);
+    await this.#target.send('Page.startScreencast', {
+      format: 'jpeg',
+      quality: 85,
+      maxWidth: Math.ceil(width * scale),
+      maxHeight: Math.ceil(height * scale),
+    });
   }
 }
 

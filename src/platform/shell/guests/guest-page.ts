@@ -295,15 +295,10 @@ export class GuestPage implements Guest {
 
   async capture(): Promise<Uint8Array> {
     const target = await this.#ready();
-    // A hidden page is not painted.
-    const isShown = this.display!.isShown;
-    if (!isShown) await this.#deps.setWindowState(target, 'normal');
-    try {
-      const { data } = await target.send<{ data: string }>('Page.captureScreenshot');
-      return Buffer.from(data, 'base64');
-    } finally {
-      if (!this.display?.isShown) await this.#deps.setWindowState(target, 'minimized');
-    }
+    const { data } = await this.display!.whilePainted(() =>
+      target.send<{ data: string }>('Page.captureScreenshot'),
+    );
+    return Buffer.from(data, 'base64');
   }
 
   get isInspected(): boolean {
@@ -355,14 +350,16 @@ export class GuestPage implements Guest {
   /** Takes over a page of the browser: a new one, or a window that another guest has opened. */
   async adopt(target: GuestTarget): Promise<void> {
     const { gate, holds, preparePermissions, setWindowState } = this.#deps;
-    const setState = (state: 'normal' | 'minimized'): Promise<unknown> =>
-      setWindowState(target, state);
     this.target = target;
     this.#bridges.watch(target);
-    this.display = new GuestDisplay(target, setState, () => {
-      // A question and a breakpoint also hold the site up.
-      if (!this.questions.current && !this.isInspected) this.#unresponsive.emit();
-    });
+    this.display = new GuestDisplay(
+      target,
+      (state) => setWindowState(target, state),
+      () => {
+        // A question and a breakpoint also hold the site up.
+        if (!this.questions.current && !this.isInspected) this.#unresponsive.emit();
+      },
+    );
     const guard = new NavigationGuard({
       mainFrameId: target.targetId,
       decide: (navigation) => this.#decide(navigation),
@@ -390,7 +387,6 @@ export class GuestPage implements Guest {
       this.#bridges.install(target),
       this.#scripts.install(target),
       this.display.setZoom(this.#zoom),
-      setState('minimized'),
       // A page that navigates before it has answered once may crash. One that another page has opened does not wait.
       target.evaluate('1').catch(ignoreGone),
     ]);

@@ -200,6 +200,18 @@ it('takes text, input methods, pastes and files, and gives copies back', async (
   await guest.close();
 });
 
+it('draws each page that is shown while another one closes', async () => {
+  for (let round = 0; round < 10; round += 1) {
+    const idle = await test.open(`idle-${round}`, 'about:blank');
+    const guest = await openSite(`page-${round}`, '/next');
+    const view = test.show(`page-${round}`);
+    void idle.close();
+    await expect.poll(() => view.pictures, { timeout: 30_000 }).toBeGreaterThan(0);
+    view.hide();
+    await guest.close();
+  }
+});
+
 it('opens accepted windows with their opener and closes the others', async () => {
   const guest = await openSite('opener');
   const view = test.show('opener');
