@@ -57,6 +57,25 @@ const tab = (name: string) => panel().getByRole('tab', { name });
 const addressField = () => panel().getByRole('textbox', { name: 'Web address' });
 const canvas = () => panel().getByRole('tabpanel').locator('canvas');
 
+it('shows every website that the user opens or comes back to, however many there are', async () => {
+  const { page } = person;
+  const names = Array.from({ length: 9 }, (_, index) => `Pier ${index + 1}`);
+  const links = names.map((name, index) => `[${name}](${address}pier-${index + 1})`);
+  await device.control('answers', [{ text: `See ${links.join(', ')}.` }]);
+  await person.startTask('Which piers are there?');
+  // A canvas keeps its first width until the first picture of the website arrives.
+  const isDrawn = () =>
+    canvas().evaluateAll((all) => all.map((each) => (each as HTMLCanvasElement).width !== 300));
+  for (const name of names) {
+    await page.getByRole('link', { name, exact: true }).click();
+    await expect.poll(isDrawn, { message: name, timeout: 20_000 }).toEqual([true]);
+  }
+  for (const name of names) {
+    await page.getByRole('link', { name, exact: true }).click();
+    await expect.poll(isDrawn, { message: `${name} again`, timeout: 20_000 }).toEqual([true]);
+  }
+});
+
 it('a link in an answer opens beside it, and its tab is back after a restart', async () => {
   const { page } = person;
   const text = `Read [the harbour news](${address}), not [the archive](${address}archive).`;
