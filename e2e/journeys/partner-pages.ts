@@ -37,4 +37,6 @@ it('shows the material library in the e-commerce edition only', async () => {
   await page.getByRole('menu').getByText('E-commerce', { exact: true }).click();
   await person.openView('Materials');
   await page.getByRole('textbox', { name: /^Materials: / }).waitFor();
+  // The site of the local services refuses to be embedded.
+  await page.getByRole('alert').getByRole('button', { name: 'Try again' }).waitFor();
 });

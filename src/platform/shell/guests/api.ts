@@ -31,6 +31,8 @@ export interface GuestOptions {
   /** An "about:" address becomes the guest's `address` without starting any navigation. */
   url: string;
   load?: GuestLoadOptions;
+  /** The page is ours and only embeds a site. If the site cannot be loaded, neither can the guest. */
+  embedsSite?: boolean;
 }
 
 export interface GuestLoadOptions {

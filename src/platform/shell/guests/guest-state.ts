@@ -39,6 +39,8 @@ export class GuestState {
   failure: string | null = null;
   /** Whether the document is the answer to a form that was sent with POST. */
   answersForm = false;
+  /** Whether the failure of a frame in the page counts as the page's own. */
+  embedsSite = false;
   readonly #failureOf: (url: string) => string | undefined;
   /** The address whose request runs and that may yet turn out to be a download or to be stopped. */
   #pending: string | undefined;
@@ -70,6 +72,21 @@ export class GuestState {
         this.#isLoaderPosting = false;
       }
       this.started.emit({ url, isMainFrame });
+    });
+    if (!this.embedsSite) return;
+    const checkSite = ({ frame: { parentId, unreachableUrl } }: NavigatedFrame): void => {
+      if (parentId !== mainFrameId || unreachableUrl === undefined) return;
+      this.address = unreachableUrl;
+      this.#explainFailure(target, unreachableUrl).catch(ignoreGone);
+    };
+    target.on('Page.frameNavigated', checkSite);
+    if (target.targetId === mainFrameId) return;
+    // A frame with a process of its own can be watched only after its first navigation.
+    target.on('Page.loadEventFired', () => {
+      target
+        .send<{ frameTree: NavigatedFrame }>('Page.getFrameTree')
+        .then(({ frameTree }) => checkSite(frameTree))
+        .catch(ignoreGone);
     });
   }
 

@@ -61,8 +61,16 @@ export class ShellGuests implements Guests {
     deps.ipc.acceptChannels('guests', (channel, from) => this.#connect(channel, from));
   }
 
-  async create({ host, slot, partition, url, load }: GuestOptions): Promise<Guest> {
+  async create({
+    host,
+    slot,
+    partition,
+    url,
+    load,
+    embedsSite = false,
+  }: GuestOptions): Promise<Guest> {
     const guest = await this.#partition(partition).open(host, slot);
+    guest.state.embedsSite = embedsSite;
     if (/^about:/i.test(url)) guest.state.address = url;
     // The caller learns of a failed load by the guest's events, which it can hear only now.
     else setImmediate(() => void guest.load(url, load).catch(() => {}));

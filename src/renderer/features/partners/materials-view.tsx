@@ -50,7 +50,12 @@ export default function MaterialsView() {
           </Button>
         </EmptyState>
       ) : (
-        <GuestView slot={slot} label={t('partners.materials')} className="min-h-0 flex-1" />
+        <GuestView
+          slot={slot}
+          label={t('partners.materials')}
+          onClosed={() => opening.mutate({ slot })}
+          className="min-h-0 flex-1"
+        />
       )}
       {isSearching && <MemberSearch onClose={() => setIsSearching(false)} />}
     </>

@@ -1,5 +1,13 @@
 import { X } from 'lucide-react';
-import { type ComponentProps, useCallback, useEffect, useId, useRef, useState } from 'react';
+import {
+  type ComponentProps,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useRef,
+  useState,
+} from 'react';
 import type { GuestViewState } from '#shared/guest-view.ts';
 import { classNames } from '../design/class-names.ts';
 import { IconButton } from '../design/icon-button.tsx';
@@ -22,6 +30,8 @@ interface GuestViewProps {
   isHidden?: boolean;
   /** Replaces the reload of a crashed or failed site. */
   onRetry?: () => void;
+  /** Called when the main process has closed the guest. */
+  onClosed?: () => void;
   className?: string;
 }
 
@@ -29,7 +39,14 @@ interface GuestViewProps {
  * Shows a third-party site that the main process has opened, and passes the user's input to it. Its element dispatches
  * `GUEST_CRASHED_EVENT` when the site has crashed.
  */
-export function GuestView({ slot, label, isHidden = false, onRetry, className }: GuestViewProps) {
+export function GuestView({
+  slot,
+  label,
+  isHidden = false,
+  onRetry,
+  onClosed,
+  className,
+}: GuestViewProps) {
   const frame = useRef<HTMLDivElement>(null);
   const canvas = useRef<HTMLCanvasElement>(null);
   const field = useRef<HTMLTextAreaElement>(null);
@@ -43,6 +60,13 @@ export function GuestView({ slot, label, isHidden = false, onRetry, className }:
   const leave = useCallback(() => exit.current?.focus(), []);
 
   useGuestInput({ canvas, field, send, onLeave: leave });
+
+  const hadGuest = useRef(false);
+  const reportClosed = useEffectEvent(() => onClosed?.());
+  useEffect(() => {
+    if (hadGuest.current && !state) reportClosed();
+    hadGuest.current = state !== null;
+  }, [state]);
 
   const isCrashed = state?.isCrashed ?? false;
   useEffect(() => {

@@ -7,11 +7,15 @@ import { FakeGuests } from '#main/lib/in-app-browser/test/fake-guests.ts';
 import { testLease } from '#main/lib/embedded/web-apps/test/test-lease.ts';
 import type { Page, ShellWindow } from '#platform/shell/api.ts';
 import type { GuestBridgeOptions, GuestCookie } from '#platform/shell/guests/api.ts';
+import { TestGuests } from '#platform/shell/guests/test/guest-browser-test.ts';
 import type { AuthContextChange } from '#shared/auth-events.ts';
 import { Emitter } from '#shared/async/emitter.ts';
+import { CodedError } from '#shared/errors.ts';
 import { FLICKO_HOST_IPC } from '#shared/embedded-apps/bridge-channels.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { CanvasGuestEvent } from '#shared/partners/canvas.ts';
+import { eventually } from '#test/eventually.ts';
+import { startWebsites } from '#test/http-servers.ts';
 import { CanvasGuests } from './canvas/canvas-guests.ts';
 import {
   applyPlacement,
@@ -252,13 +256,15 @@ describe('the material library', () => {
   let partition: string | undefined;
   let token: string | null;
   let isCalibrated: boolean;
+  let isOnline: boolean;
   beforeEach(() => {
+    isOnline = true;
     partition = 'persist:material-ann';
     token = 'first';
     isCalibrated = true;
   });
 
-  function create() {
+  function create(deps: Partial<ConstructorParameters<typeof MaterialContainer>[0]> = {}) {
     const guests = new FakeGuests();
     const opened = new Emitter<Awaited<ReturnType<FakeGuests['create']>>>();
     const auth = new Emitter<Pick<AuthContextChange, 'reason'>>();
@@ -283,17 +289,21 @@ describe('the material library', () => {
       getOrigin: () => origin,
       hostVersion: '1.0',
       isCalibrated: () => isCalibrated,
-      fetchToken: async () => token,
+      async fetchToken() {
+        if (!isOnline) throw new CodedError('API_UNREACHABLE');
+        return token;
+      },
       onAuthContextChanged: auth.on,
       chooseTarget: async () => null,
       report: (outcome) => outcomes.push(outcome),
       log: silentLogger,
+      ...deps,
     });
     const page = { id: 1 } as Page;
     const show = () => container.showIn(page, 'library');
     const read = async () => (await container.readMaterialView()).url !== null;
     const written = () => Array.from(cookies.values(), ({ value }) => value);
-    return { auth, outcomes, read, written, show, opened: guests.opened };
+    return { auth, outcomes, read, written, show, container, opened: guests.opened };
   }
 
   it('opens with the current token, which leaves with the identity', async () => {
@@ -314,6 +324,52 @@ describe('the material library', () => {
     expect(await show()).toBe(false);
     expect(outcomes).toEqual(['open', 'open', 'open', 'gateClosed']);
   });
+
+  it('keeps its page and its data while the sign-in cannot be renewed for lack of a network', async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const { auth, show, opened, written } = create();
+    isOnline = false;
+    await expect(show()).rejects.toThrow('API_UNREACHABLE');
+    isOnline = true;
+    expect(await show()).toBe(true);
+    isOnline = false;
+    await vi.advanceTimersByTimeAsync(10 * 60_000);
+    auth.emit({ reason: 'credential-refresh' });
+    await vi.advanceTimersByTimeAsync(0);
+    expect([opened[0]!.isClosed, written()]).toEqual([false, ['first']]);
+    token = 'second';
+    isOnline = true;
+    await vi.advanceTimersByTimeAsync(10 * 60_000);
+    expect([opened[0]!.isClosed, written()]).toEqual([false, ['second']]);
+  });
+
+  it.each(['cannot be reached', 'refuses to be embedded'])(
+    'says so if its site %s',
+    { timeout: 60_000 },
+    async (obstacle) => {
+      const guests = new TestGuests();
+      onTestFinished(() => guests.stop());
+      if (obstacle === 'refuses to be embedded') {
+        guests.sites = await startWebsites(['materials.example'], (_request, response) => {
+          const headers = { 'content-type': 'text/html', 'x-frame-options': 'DENY' };
+          response.writeHead(200, headers).end('<title>Library</title>');
+        });
+      }
+      const warnings: string[] = [];
+      const { container } = create({
+        guests: guests.guests,
+        log: { ...silentLogger, warn: (message) => void warnings.push(message) },
+      });
+      expect(await container.showIn(guests.host, 'library')).toBe(true);
+      const view = guests.show('library');
+      await eventually(() => view.state).toMatchObject({
+        address: expect.stringContaining(origin),
+        failure: expect.stringMatching(/^ERR_/),
+      });
+      await eventually(() => warnings).toContain('Material frame failed to load');
+    },
+  );
 
   it('stays closed without a verified identity or a token', async () => {
     const { read, written, outcomes } = create();

@@ -25,7 +25,7 @@ interface Deps {
   getOrigin: () => string;
   hostVersion: string;
   isCalibrated: () => boolean;
-  /** Returns null if there is no token to give away. */
+  /** Returns null if the user has signed out. Throws if the token cannot be renewed now. */
   fetchToken: () => Promise<string | null>;
   onAuthContextChanged: (listener: (change: Pick<AuthContextChange, 'reason'>) => void) => Dispose;
   /** Asks the user where to save a download. */
@@ -80,7 +80,8 @@ export class MaterialContainer {
         (guest) => guest.host === host && guest.slot === slot && guest.partition === partition,
       );
       if (!isShown) {
-        await this.#deps.guests.create({ host, slot, partition, url: toGuestAddress(url) });
+        const address = toGuestAddress(url);
+        await this.#deps.guests.create({ host, slot, partition, url: address, embedsSite: true });
       }
       return true;
     });
@@ -127,7 +128,10 @@ export class MaterialContainer {
     return (await this.writeTokenCookie(this.#container)) ? 'open' : 'closed';
   }
 
-  /** Returns whether the cookies hold the current token. */
+  /**
+   * Returns whether the cookies hold the current token. Throws, and leaves the library as it is, if the token cannot be
+   * renewed now.
+   */
   writeTokenCookie(container: Container): Promise<boolean> {
     return this.#writes.run(container.partition, () => this.#writeTokenCookie(container));
   }
@@ -137,7 +141,7 @@ export class MaterialContainer {
     const isStale = (): boolean =>
       this.#container !== container || !container.valid || getPartition() !== container.partition;
     if (isStale()) return false;
-    const token = await fetchToken().catch(() => null);
+    const token = await fetchToken();
     if (isStale()) return false;
     if (token === null) {
       await this.#failClosed(container, 'tokenUnavailable');
@@ -279,7 +283,13 @@ export class MaterialContainer {
     this.#renewal ??= setInterval(() => {
       const container = this.#container;
       if (!container?.valid) return;
-      void this.verifySessionCookies(container).then(() => this.writeTokenCookie(container));
+      this.verifySessionCookies(container)
+        .then(() => this.writeTokenCookie(container))
+        .catch((error: unknown) =>
+          this.#deps.log.warn('Failed to renew the material session', {
+            error: errorMessage(error),
+          }),
+        );
     }, renewalIntervalMs).unref();
   }
 
