@@ -55,12 +55,9 @@ export class SpaceAuthorizationWindows {
       ]);
       const connectionId = answer.url.searchParams.get('connection_id');
       const error = answer.url.searchParams.get('error');
-      if (error && error !== 'access_denied') {
-        const failure = new SpaceApiError(502, 'connector_authorization_failed');
-        answer.respond(renderResultPage(language(), { error: failure }));
-        throw failure;
-      }
-      answer.respond(renderResultPage(language()));
+      const failure = error ? new SpaceApiError(502, 'connector_authorization_failed') : undefined;
+      answer.respond(renderResultPage(language(), failure && { error: failure }));
+      if (failure && error !== 'access_denied') throw failure;
       return connectionId || null;
     } finally {
       // Closes the page if it is still open.

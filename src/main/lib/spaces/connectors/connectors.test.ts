@@ -127,6 +127,7 @@ it('runs one authorisation under an id, which only its own page can cancel', asy
 
 it('takes the connection from the page that the user has signed in on', async () => {
   const opened: URL[] = [];
+  const shown: Promise<string>[] = [];
   const answerWith = (answer: Record<string, string>) =>
     new SpaceAuthorizationWindows({
       language: () => 'en',
@@ -139,7 +140,7 @@ it('takes the connection from the page that the user has signed in on', async ()
         const state = page.searchParams.get('state')!;
         back.search = new URLSearchParams({ state, ...answer }).toString();
         // The browser is still loading this when the application knows that the page is open.
-        void fetch(back).then((response) => response.text());
+        shown.push(fetch(back).then((response) => response.text()));
       },
     });
   const session = { authorize_url: 'https://connect.test/start?client=1' };
@@ -151,6 +152,9 @@ it('takes the connection from the page that the user has signed in on', async ()
   const unsafe = answerWith({}).authorize({ authorize_url: 'http://connect.test' });
   await expect(unsafe).rejects.toThrow('must use https');
   expect(opened).toHaveLength(3);
+  const titles = (await Promise.all(shown)).map((page) => /<h1>(.*)<\/h1>/.exec(page)?.[1]);
+  const failed = 'You are not signed in yet';
+  expect(titles).toEqual(['You are signed in', failed, failed]);
 });
 
 it('creates the personal assistant once, where the product has one', async () => {
