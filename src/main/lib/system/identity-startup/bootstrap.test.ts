@@ -1,4 +1,4 @@
-import { mkdirSync, realpathSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, realpathSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
@@ -36,6 +36,17 @@ it('repairs a directory without opening it to other users', () => {
   expect(attemptAutoRepair(directory).success).toBe(true);
   expect(statSync(directory).mode & 0o777).toBe(0o700);
   expect(attemptAutoRepair('/dev/null/x')).toMatchObject({ success: false, actions: [] });
+});
+
+it('names a command that makes data writable which came back from a read-only backup', async () => {
+  const directory = temporaryDirectory();
+  const [logs, settings] = [path.join(directory, 'logs'), path.join(directory, 'session.json')];
+  mkdirSync(logs);
+  writeFileSync(settings, '{}');
+  for (const target of [logs, settings, directory]) chmodSync(target, 0o500);
+  await runProgram('sh', ['-c', `sudo() { "$@"; }; ${buildFixCommand(directory)}`]);
+  const modes = [directory, logs, settings].map((target) => statSync(target).mode & 0o700);
+  expect(modes).toEqual([0o700, 0o700, 0o700]);
 });
 
 it("offers to copy the user's own temporary data, whichever files it has", async () => {

@@ -74,12 +74,17 @@ export function detectTempData(
 }
 
 /**
- * Returns a shell command that gives the directory back to the user, for example after a start with "sudo",
- * and copies temporary data into it without overwriting.
+ * Returns a shell command that gives the directory back to the user, for example after a start with "sudo", makes all
+ * of it writable and copies temporary data into it without overwriting.
  */
 export function buildFixCommand(targetPath: string, tempDataPath?: string): string {
   const target = quote(targetPath);
-  const commands = [`sudo mkdir -p ${target}`, `sudo chown -R "$(whoami)" ${target}`];
+  const commands = [
+    `sudo mkdir -p ${target}`,
+    `sudo chown -R "$(whoami)" ${target}`,
+    // What comes back from a read-only backup belongs to the user, who still may not write it.
+    `sudo chmod -R u+rwX ${target}`,
+  ];
   if (tempDataPath) {
     const files = recoverableFiles.map((name) => quote(path.join(tempDataPath, name)));
     commands.push(

@@ -368,6 +368,6 @@ it('proposes a repair command that no directory name can change', async () => {
   const { stdout } = await runProgram('sh', ['-c', shell]);
   const lines = stdout.trimEnd().split('\n');
   expect([lines[2], lines.at(-1)]).toEqual([directory, directory]);
-  expect(lines).toHaveLength(7);
+  expect(lines).toHaveLength(11);
   expect(() => buildFixCommand('/home/a\rid')).toThrow('USER_DATA_PATH_INVALID');
 });
