@@ -46,6 +46,11 @@ export function errorCode(error: unknown): string | undefined {
   return typeof error.code === 'string' ? error.code : undefined;
 }
 
+/** Returns whether a write has failed because the disk, or the user's share of it, is full. */
+export function isDiskFull(error: unknown): boolean {
+  return ['ENOSPC', 'EDQUOT', 'SQLITE_FULL'].includes(errorCode(error) ?? '');
+}
+
 /** Tests for one of our own error codes. Unlike a comparison with `errorCode`, a misspelt code fails to compile. */
 export function hasErrorCode(error: unknown, ...codes: ErrorCode[]): boolean {
   const actual = errorCode(error);

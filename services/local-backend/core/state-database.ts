@@ -1,7 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import Database from 'better-sqlite3';
-import { errorCode } from '#shared/errors.ts';
 
 type Values = Readonly<Record<string, string | number | Buffer | null>>;
 
@@ -51,9 +50,4 @@ export class StateDatabase {
     this.#statements.set(sql, known);
     return known;
   }
-}
-
-/** Returns whether a write to a file or a database has failed because there is no space left. */
-export function isStorageFull(error: unknown): boolean {
-  return ['ENOSPC', 'EDQUOT', 'SQLITE_FULL'].includes(errorCode(error) ?? '');
 }

@@ -15,7 +15,7 @@ import { open, rm } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { duxoFilePathSchema } from '#shared/artifact-space/records.ts';
-import { errorCode } from '#shared/errors.ts';
+import { isDiskFull } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import type { Call } from '../core/call.ts';
 import { moveFile } from '../core/private-file.ts';
@@ -148,7 +148,7 @@ export class UploadSessions {
       // The first line feed ends a line that a crash has torn.
       appendFileSync(this.#journalOf(id), `\n[${index}]\n`);
     } catch (error) {
-      throw errorCode(error) === 'ENOSPC' ? refusal(507, 'STORAGE_FULL') : error;
+      throw isDiskFull(error) ? refusal(507, 'STORAGE_FULL') : error;
     } finally {
       await handle.close();
     }

@@ -14,7 +14,7 @@ import {
 } from '#shared/cloud-sessions/protocol.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { cutText } from '#shared/cut-text.ts';
-import { errorCode, errorMessage } from '#shared/errors.ts';
+import { errorMessage, isDiskFull } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import { type Call, HttpError, json, type Route } from '../core/call.ts';
 import type { ComputerTasks } from '../devices/computer-tasks.ts';
@@ -47,7 +47,7 @@ export class SessionError extends HttpError {
 
 /** Returns any other error unchanged. */
 export function toSessionError(error: unknown): unknown {
-  return errorCode(error) === 'ENOSPC' ? new SessionError('STORAGE_FULL') : error;
+  return isDiskFull(error) ? new SessionError('STORAGE_FULL') : error;
 }
 
 export interface SessionNotification {
@@ -130,7 +130,7 @@ export class SessionService {
       return this.prompt(identityId, session.record.id, key, request.prompt);
     } catch (error) {
       // Nobody would know what an empty task is for.
-      if (errorCode(error) === 'ENOSPC') {
+      if (isDiskFull(error)) {
         this.#store.delete(session);
         this.#store.removeDeleted(session.record);
         this.#announceFeed(session, 'deleted');

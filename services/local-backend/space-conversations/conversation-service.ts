@@ -1,3 +1,4 @@
+import { isDiskFull } from '#shared/errors.ts';
 import {
   SPACE_INTERACTION_ROUTE,
   type SpaceCommand,
@@ -10,7 +11,6 @@ import {
 } from '#shared/spaces/conversation.ts';
 import type { Space } from '#shared/spaces/records.ts';
 import { type Call, json, type Route } from '../core/call.ts';
-import { isStorageFull } from '../core/state-database.ts';
 import type { DeviceService } from '../devices/device-service.ts';
 import type { SessionRecord } from '../sessions/session-record.ts';
 import type { SessionService } from '../sessions/session-service.ts';
@@ -86,7 +86,7 @@ export class ConversationService {
         try {
           return json(handle({ space, identity }, call));
         } catch (error) {
-          throw isStorageFull(error) ? refuse(507, 'storage_full') : error;
+          throw isDiskFull(error) ? refuse(507, 'storage_full') : error;
         }
       });
     return [

@@ -5,8 +5,8 @@ import {
   PERSONAL_ASSISTANT_PATH,
 } from '#shared/spaces/assistant.ts';
 import { idempotencyKeySchema } from '#shared/cloud-sessions/protocol.ts';
+import { isDiskFull } from '#shared/errors.ts';
 import { json, type Route } from '../core/call.ts';
-import { isStorageFull } from '../core/state-database.ts';
 import type { SessionService } from '../sessions/session-service.ts';
 import type { Accounts } from '../sign-in/accounts.ts';
 import { readBody, refuse } from '../spaces/requests.ts';
@@ -58,7 +58,7 @@ export class PersonalAssistants {
         try {
           this.#create(identity.id, name, toLine(request.user_title));
         } catch (error) {
-          throw isStorageFull(error) ? refuse(507, 'storage_full') : error;
+          throw isDiskFull(error) ? refuse(507, 'storage_full') : error;
         }
         return json(await this.#describe(identity.id));
       }),

@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type * as z from 'zod/mini';
-import { errorCode } from '#shared/errors.ts';
+import { errorCode, isDiskFull } from '#shared/errors.ts';
 import type { DriveEntry, DriveFailure } from '#shared/spaces/drive.ts';
 import { type Call, json, type Reply } from '../core/call.ts';
-import { isStorageFull } from '../core/state-database.ts';
 import type { Identity } from '../sign-in/identities.ts';
 import { readBody } from '../spaces/requests.ts';
 import type { StoredEntry } from './drive-entries.ts';
@@ -38,7 +37,7 @@ export async function respond(work: (requestId: string) => unknown): Promise<Rep
 
 function toRefusal(error: unknown): DriveRefusal | undefined {
   if (error instanceof DriveRefusal) return error;
-  if (isStorageFull(error)) return new DriveRefusal('storage_full');
+  if (isDiskFull(error)) return new DriveRefusal('storage_full');
   // The space or the file has been deleted during the request.
   const isGone = ['ENOENT', 'SQLITE_CONSTRAINT_FOREIGNKEY'].includes(errorCode(error) ?? '');
   return isGone ? new DriveRefusal('not_found') : undefined;

@@ -1,5 +1,6 @@
 import type * as z from 'zod/mini';
 import { readPicture } from '#platform/reader-process/read-picture.ts';
+import { isDiskFull } from '#shared/errors.ts';
 import { translate } from '#shared/locale/translate.ts';
 import {
   changeDigitalEmployeeSchema,
@@ -13,7 +14,6 @@ import {
   type SpaceTaskPage,
 } from '#shared/spaces/records.ts';
 import { type Call, json, languageOf, type Route } from '../core/call.ts';
-import { isStorageFull } from '../core/state-database.ts';
 import type { Access, Accounts } from '../sign-in/accounts.ts';
 import type { Identity } from '../sign-in/identities.ts';
 import { readBody, refuse } from './requests.ts';
@@ -41,7 +41,7 @@ export function createSpaceRoutes(spaces: SpaceService, accounts: Accounts): Rou
       try {
         return json((await handle(access, call)) ?? {});
       } catch (error) {
-        throw isStorageFull(error) ? refuse(507, 'storage_full') : error;
+        throw isDiskFull(error) ? refuse(507, 'storage_full') : error;
       }
     });
   /** Answers 404 to anybody who is not a member, so that ids cannot be probed. */

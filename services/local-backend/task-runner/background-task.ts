@@ -12,7 +12,7 @@ import {
   normalizeEngineToolName,
 } from '#shared/agent-engines/native-tools.ts';
 import { SESSION_METHOD } from '#shared/cloud-sessions/protocol.ts';
-import { errorCode, errorMessage } from '#shared/errors.ts';
+import { errorCode, errorMessage, isDiskFull } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import { OWN_MODEL_FAILURE_NAMESPACE } from '#shared/messages/agent-error-codes.ts';
 import type { SessionLog, TaskRunner } from '../sessions/runner.ts';
@@ -453,7 +453,7 @@ const modelFailureSchema = z.looseObject({
 });
 
 function toRpcError(error: unknown, hasOwnModel: boolean): object {
-  const code = errorCode(error) === 'ENOSPC' ? 'STORAGE_FULL' : errorCode(error);
+  const code = isDiskFull(error) ? 'STORAGE_FULL' : errorCode(error);
   const data = error instanceof RequestError ? error.data : code && { code };
   const modelFailure = modelFailureSchema.safeParse(data).data;
   // The agent cannot know whose server it is. A refused key must not look like an expired sign-in.

@@ -5,7 +5,7 @@ import { createDesktopApiTrustRegistry } from '#main/lib/desktop/ipc/desktop-api
 import type { TaskManagerRecord } from '#main/lib/desktop/task-manager/task-manager-window.ts';
 import type { Sender, ShellWindow } from '#platform/shell/api.ts';
 import { CodedError } from '#shared/errors.ts';
-import { errorFormatter } from './errors.ts';
+import { errorFormatter, rethrowAsRpcError } from './errors.ts';
 import { assertTaskDiagnosticsAccess } from './task-diagnostics-access.ts';
 
 it('summarizes invalid personal assistant requests only, and never sends a stack', () => {
@@ -28,6 +28,24 @@ it('sends the code of an error whose message is for developers', () => {
     message: 'Authorization was refused',
     data: { details: { reason: 'MCP_OAUTH_DENIED' } },
   });
+});
+
+it.each([
+  ['SQLITE_FULL', 'DISK_FULL'],
+  ['ENOSPC', 'DISK_FULL'],
+  ['EDQUOT', 'DISK_FULL'],
+  ['EROFS', 'FOLDER_FORBIDDEN'],
+  ['EACCES', 'FOLDER_FORBIDDEN'],
+])('explains to pages that the system has refused a write with %s', (code, message) => {
+  const error = Object.assign(new Error(`${code}: mkdir`), { code, path: '/home/ann/tasks/1' });
+  const rethrow = () => rethrowAsRpcError(error, 'chats.create');
+  expect(rethrow).toThrow(message);
+  if (message === 'DISK_FULL') return;
+  expect(rethrow).toThrow(
+    expect.objectContaining({
+      trpcDetails: expect.objectContaining({ folder: '/home/ann/tasks' }),
+    }),
+  );
 });
 
 it('gives task diagnostics to the task manager only, for a trusted workspace', () => {

@@ -1,10 +1,11 @@
+import { dirname } from 'node:path';
 import { TRPCError } from '@trpc/server';
 import type { TRPC_ERROR_CODE_KEY } from '@trpc/server/rpc';
 import * as z from 'zod';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { reportDatabaseFailure } from '#main/lib/data/db/damage.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { CodedError, errorCode, type ErrorDetails } from '#shared/errors.ts';
+import { CodedError, errorCode, type ErrorDetails, isDiskFull } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import { readStaleContextDiagnostic } from './stale-context.ts';
 
@@ -70,9 +71,6 @@ const identityErrorCodes: Record<string, TRPC_ERROR_CODE_KEY> = {
   IDENTITY_SCOPE_STALE: 'CONFLICT',
 };
 
-/** The codes with which SQLite and the file system report a full disk. */
-const diskFullCodes = ['SQLITE_FULL', 'ENOSPC'];
-
 /**
  * Rethrows a procedure's error, with a code of its own for failures that pages explain to the user. Unexpected
  * errors are logged here, because the page does not receive their stack.
@@ -83,13 +81,26 @@ export function rethrowAsRpcError(error: unknown, path: string): never {
     log.error('The database is damaged', cause);
     throw new TRPCError({ code: 'INTERNAL_SERVER_ERROR', message: 'DATABASE_DAMAGED', cause });
   }
-  if (diskFullCodes.includes(errorCode(cause) ?? '')) {
+  if (isDiskFull(cause)) {
     log.error('The disk is full', { path });
     throw new TRPCError({ code: 'INTERNAL_SERVER_ERROR', message: 'DISK_FULL', cause });
+  }
+  const folder = findForbiddenFolder(cause);
+  if (folder) {
+    log.error('The system forbids the use of a folder', { path, cause });
+    const details = { kind: 'file-system', reason: 'FOLDER_FORBIDDEN', folder };
+    throw new CodedError('FOLDER_FORBIDDEN', { details, cause });
   }
   if (cause !== undefined && !(cause instanceof CodedError))
     log.error('Failed to handle an RPC call', { path, cause });
   localIdentityTrpcError(error);
+}
+
+/** Returns the folder that the system has refused to let the application use, if that has happened. */
+function findForbiddenFolder(error: unknown): string | undefined {
+  const isForbidden = ['EACCES', 'EPERM', 'EROFS'].includes(errorCode(error) ?? '');
+  if (!isForbidden || !isRecord(error) || typeof error.path !== 'string') return undefined;
+  return dirname(error.path);
 }
 
 /** Throws the RPC error that matches a local identity error, and rethrows any other error unchanged. */

@@ -1,7 +1,7 @@
 import { type ErrorCode, errorMessage } from '#shared/errors.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 import { t } from '../locale/t.ts';
-import { readFailureCode } from '../rpc/error-classifiers.ts';
+import { readFailureCode, readRpcErrorDetails } from '../rpc/error-classifiers.ts';
 
 /** Maps error codes to texts that fit one screen. */
 export type FailureTexts = Partial<Record<ErrorCode, LabelKey>>;
@@ -44,6 +44,9 @@ export function failureText(
 ): string {
   // The specific code may have no text, although the general one has.
   const codes = [readFailureCode(error), errorMessage(error)] as ErrorCode[];
+  if (codes.includes('FOLDER_FORBIDDEN')) {
+    return t('failure.folderForbidden', { folder: String(readRpcErrorDetails(error)?.folder) });
+  }
   const [text = fallback] = codes.flatMap((code) => texts[code] ?? commonTexts[code] ?? []);
   return t(text);
 }

@@ -59,6 +59,10 @@ export const pagesTexts = {
     en: 'The disk is full. Free up some space and try again.',
     zh: '磁盘空间已满。请释放一些空间后重试。',
   },
+  'failure.folderForbidden': {
+    en: 'The application has no permission for the folder {folder}. Change the folder’s permissions, then try again.',
+    zh: '应用没有权限使用文件夹 {folder}。请修改此文件夹的权限，然后重试。',
+  },
   'failure.modelMissing': {
     en: 'This model is not available. Choose another one, or check the models in the settings.',
     zh: '此模型不可用。请选择其他模型，或在设置中检查模型。',

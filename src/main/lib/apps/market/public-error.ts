@@ -1,6 +1,6 @@
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { type AppPublicErrorCode, appPublicErrorCodes } from '#shared/apps/public-errors.ts';
-import { CodedError, errorCode, errorMessage, hasErrorCode } from '#shared/errors.ts';
+import { CodedError, errorMessage, hasErrorCode, isDiskFull } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import {
   isCompatibilityError,
@@ -10,7 +10,6 @@ import {
 import { HttpAppMarketplaceSourceError } from './marketplace-source.ts';
 
 const maxDepth = 5;
-const diskFullCodes: readonly (string | undefined)[] = ['ENOSPC', 'SQLITE_FULL'];
 
 const packageCodes: Partial<Record<PackageManagementErrorCode, AppPublicErrorCode>> = {
   APP_PACKAGE_CANCELLED: 'app-package-cancelled',
@@ -35,7 +34,7 @@ export function publicOperationError(error: unknown): AppPublicErrorCode | 'DISK
     chain.push(level);
     level = isRecord(level) ? level.cause : undefined;
   }
-  if (chain.some((level) => diskFullCodes.includes(errorCode(level)))) return 'DISK_FULL';
+  if (chain.some(isDiskFull)) return 'DISK_FULL';
   // What the package manager refuses as invalid may be sound, but made for another version.
   if (chain.some(isCompatibilityError)) return 'app-incompatible';
   if (chain.some((level) => hasErrorCode(level, 'PACKAGE_NAME_MISLEADING'))) {

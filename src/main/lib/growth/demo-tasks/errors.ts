@@ -1,5 +1,5 @@
 import { DataImportDomainError, type DataImportIssue } from '#main/lib/data/imports/import-lock.ts';
-import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
+import { CodedError, errorMessage, isDiskFull } from '#shared/errors.ts';
 
 type ArchiveErrorCode = 'PACKAGE_TOO_LARGE' | 'PACKAGE_INVALID';
 type DownloadErrorCode = ArchiveErrorCode | 'PACKAGE_URL_INVALID' | 'PACKAGE_DOWNLOAD_INACTIVE';
@@ -39,8 +39,6 @@ export class TaskPackageImportError extends CodedError {
   }
 }
 
-const diskFullCodes: readonly unknown[] = ['ENOSPC', 'SQLITE_FULL'];
-
 export function toTaskPackageImportError(error: unknown): TaskPackageImportError {
   if (error instanceof TaskPackageImportError) return error;
   const message = errorMessage(error);
@@ -54,7 +52,7 @@ export function toTaskPackageImportError(error: unknown): TaskPackageImportError
     return new TaskPackageImportError(code, message, { cause: error, issue });
   }
   // Pages have a text for this one.
-  const shown = diskFullCodes.includes(errorCode(error)) ? 'DISK_FULL' : message;
+  const shown = isDiskFull(error) ? 'DISK_FULL' : message;
   return new TaskPackageImportError('IMPORT_FAILED', shown, { cause: error });
 }
 

@@ -10,7 +10,7 @@ import type {
   DataImportProgress,
   TaskSelection,
 } from '#shared/data-import/records.ts';
-import { errorCode, errorMessage } from '#shared/errors.ts';
+import { errorCode, errorMessage, isDiskFull } from '#shared/errors.ts';
 import { type ChatWriterDeps, ChatWriter, messagesOf, type TaskPlace } from './chat-writer.ts';
 import { orderChatCommitGroups } from './commit-groups.ts';
 import { importDashboard, type ImportedDashboard } from './dashboards.ts';
@@ -25,7 +25,6 @@ import type {
   ScheduledTaskImport,
   TaskImportItem,
 } from './types.ts';
-import { isDiskFull } from './workspace-space.ts';
 import { type WorkspaceMigrationDeps, WorkspaceMigrationFacade } from './workspace-placement.ts';
 
 export interface TaskImportDeps extends ChatWriterDeps, WorkspaceMigrationDeps {

@@ -12,13 +12,13 @@ import { pathExists } from '#main/lib/system/path-exists.ts';
 import { resolveInside } from '#platform/system/path-inside.ts';
 import { mapWithConcurrency } from '#shared/async/map-with-concurrency.ts';
 import type { ImportItemIssue } from '#shared/data-import/issues.ts';
-import { errorCode, errorMessage } from '#shared/errors.ts';
+import { errorCode, errorMessage, isDiskFull } from '#shared/errors.ts';
 import type { TaskPlace } from './chat-writer.ts';
 import type { ImportControl } from './import-control.ts';
 import { copySourceFile, UnstableSourceFileError } from './source-files.ts';
 import type { ImportedChat, ImportedWorkspace, WorkspaceManifest } from './types.ts';
 import { createWorkspaceManifest } from './workspace-manifest.ts';
-import { assertWorkspaceSpace, isDiskFull } from './workspace-space.ts';
+import { assertWorkspaceSpace } from './workspace-space.ts';
 
 export interface WorkspaceMigrationDeps {
   workspaces: Pick<ChatWorkspaces, 'prepareProjectlessTaskDirectory' | 'prepareUploadsDirectory'>;

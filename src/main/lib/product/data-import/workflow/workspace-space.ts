@@ -1,17 +1,12 @@
 import { statfs } from 'node:fs/promises';
 import { DataImportDomainError } from '#main/lib/data/imports/import-lock.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { errorCode } from '#shared/errors.ts';
 
 const log = createCategoryLogger('DataImport');
 
 /** What must stay free, because the application itself needs space for its work. */
 const MINIMUM_WORKSPACE_SPACE_RESERVE_BYTES = 512 * 1024 ** 2;
 const WORKSPACE_SPACE_RESERVE_RATIO = 0.1;
-
-export function isDiskFull(error: unknown): boolean {
-  return ['SQLITE_FULL', 'ENOSPC', 'EDQUOT'].includes(errorCode(error) ?? '');
-}
 
 /** Throws `WORKSPACE_INSUFFICIENT_SPACE` with the figures unless the folder's volume has room for the files. */
 export async function assertWorkspaceSpace(directory: string, bytesToWrite: number): Promise<void> {
