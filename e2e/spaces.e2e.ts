@@ -84,6 +84,18 @@ test('two people work in one space until one of them is removed', async () => {
     await chooser.setInputFiles(guests);
     await robin.button(name).waitFor();
   }
+  // What goes into an open folder follows it when somebody else renames it.
+  await alex.button('Add').click();
+  await alex.page.getByRole('menuitem', { name: 'New folder' }).click();
+  await alex.page.getByRole('textbox', { name: 'Name' }).fill('Plans');
+  await alex.page.keyboard.press('Enter');
+  await alex.button('Plans').click();
+  await robin.button('Actions for Plans').click();
+  await robin.page.getByRole('menuitem', { name: 'Rename' }).click();
+  await robin.page.getByRole('textbox', { name: 'Name' }).fill('Plans 2027');
+  await robin.page.keyboard.press('Enter');
+  await robin.button('Plans 2027').click();
+  await chooser.setInputFiles(guests);
   await robin.button('guests.txt').click();
   await robin.page.getByRole('tabpanel').getByText('Robin').first().waitFor();
   await expectAccessible(robin.page, 'space');

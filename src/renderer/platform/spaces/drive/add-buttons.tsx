@@ -5,20 +5,21 @@ import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Menu } from '#renderer/platform/design/menu.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useSpaceCapabilities } from '../use-space-capabilities.ts';
+import { type OpenFolder, outermostFolder } from './browser-drive-platform.ts';
 import type { DriveAction } from './use-drive-actions.tsx';
 
 interface AddButtonsProps {
-  directory: string;
+  folder: OpenFolder;
   onUpload: (files: readonly File[]) => void;
   onAction: (action: DriveAction) => void;
 }
 
 /** Offers the ways to add something to a folder. */
-export function AddButtons({ directory, onUpload, onAction }: AddButtonsProps) {
+export function AddButtons({ folder, onUpload, onAction }: AddButtonsProps) {
   const picker = useRef<HTMLInputElement>(null);
   const { sources } = useSpaceCapabilities();
   const add = (action: 'new-folder' | 'new-link' | 'add-artifacts') => () =>
-    onAction({ action, directory });
+    onAction({ action, folder });
   return (
     <div className="flex gap-2">
       <input
@@ -37,7 +38,7 @@ export function AddButtons({ directory, onUpload, onAction }: AddButtonsProps) {
           { label: t('spaces.drive.newFolder'), icon: FolderPlus, onSelect: add('new-folder') },
           { label: t('spaces.drive.newLink'), icon: Globe, onSelect: add('new-link') },
           // They arrive in the outermost folder, where somebody in another one would not find them.
-          ...(directory === '/'
+          ...(folder.path === outermostFolder.path
             ? [
                 {
                   label: t('spaces.drive.fromTasks'),

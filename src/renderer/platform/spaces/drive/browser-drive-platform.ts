@@ -7,6 +7,11 @@ import type { SpaceRequest } from '../use-space-request.ts';
 import { createSpaceDriveApi, type SpaceDriveApi } from './drive-api.ts';
 import { openSpaceDriveEntry } from './open-entry.ts';
 
+/** A folder that the page shows. Without an id it is known by its path alone, as when the user goes up to it. */
+export type OpenFolder = Pick<DriveEntry, 'path'> & Partial<Pick<DriveEntry, 'id'>>;
+
+export const outermostFolder: OpenFolder = { path: '/' };
+
 /** What the screen that shows a drive provides. */
 export interface BrowserDriveHost {
   configuration: { spaceId: string; collection: DriveCollection };
@@ -55,6 +60,16 @@ export class BrowserDrivePlatform {
     const { save, openExternal, preview } = this.#deps;
     const deps = { drive: this.drive, save, openExternal };
     return openSpaceDriveEntry(deps, this.context, entry, isOutside, preview);
+  }
+
+  /**
+   * Returns where a folder is now, because another member may have moved it. Call it before adding to the folder: the drive
+   * would create a missing one again. Throws "not_found" if the folder was deleted.
+   */
+  async locate({ id, path }: OpenFolder): Promise<string> {
+    if (path === outermostFolder.path) return path;
+    const { drive, context } = this;
+    return (await (id ? drive.statById(context, id) : drive.stat(context, path))).path;
   }
 
   /** Reads again what the page shows of the drive. */

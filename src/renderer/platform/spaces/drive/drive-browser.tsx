@@ -13,6 +13,7 @@ import { showSpaceFailure, spaceFailureText } from '../failure-text.ts';
 import { CollaborationSpaceStatusPanel } from '../sources/status-panel.tsx';
 import { useLearningStates } from '../sources/use-learning-states.ts';
 import { AddButtons } from './add-buttons.tsx';
+import { outermostFolder } from './browser-drive-platform.ts';
 import { DriveRow, driveRowHeight } from './drive-row.tsx';
 import { FolderPath } from './folder-path.tsx';
 import { UploadList } from './upload-list.tsx';
@@ -37,18 +38,23 @@ interface DriveBrowserProps {
 export function DriveBrowser({ scope, spaceId, collection, onOpen }: DriveBrowserProps) {
   const context = useMemo(() => ({ scope, spaceId, collection }), [scope, spaceId, collection]);
   const platform = useDrive({ ...context, preview: onOpen });
-  const [directory, setDirectory] = useState('/');
+  const [folder, setFolder] = useState(outermostFolder);
   const [search, setSearch] = useState('');
   const query = useDeferredValue(search.trim());
-  const list = useDriveEntries(platform, { directory, query });
+  const list = useDriveEntries(platform, { folder, query });
   const learningStates = useLearningStates(context, list.entries);
   const { uploads, list: runningUploads } = useSpaceUploads(context);
   const { act, dialog } = useDriveActions(platform, uploads);
   const today = useToday();
 
   const upload = async (files: readonly File[]): Promise<void> => {
-    for (const file of files) {
-      await uploads.addFile(directory, file).catch(showSpaceFailure);
+    try {
+      const directory = await platform.locate(folder);
+      for (const file of files) {
+        await uploads.addFile(directory, file).catch(showSpaceFailure);
+      }
+    } catch (error) {
+      showSpaceFailure(error);
     }
   };
   const drop = useDropTarget((files) => void upload(files));
@@ -59,13 +65,18 @@ export function DriveBrowser({ scope, spaceId, collection, onOpen }: DriveBrowse
         return;
       }
       setSearch('');
-      setDirectory(entry.path);
+      setFolder(entry);
     },
     [act],
   );
 
   const renderList = () => {
     if (list.isPending) return <SkeletonLines label={t('design.loading')} />;
+    if (list.isGone) {
+      const leave = { label: t('spaces.files'), onClick: () => setFolder(outermostFolder) };
+      const message = spaceFailureText(list.error);
+      return <CollaborationSpaceStatusPanel message={message} tone="error" primaryAction={leave} />;
+    }
     if (list.error && list.entries.length === 0) {
       const retry = { label: t('common.retry'), onClick: () => void list.retry() };
       const message = spaceFailureText(list.error);
@@ -119,9 +130,9 @@ export function DriveBrowser({ scope, spaceId, collection, onOpen }: DriveBrowse
       <div className="mb-2 flex flex-wrap items-center gap-2">
         <SearchField label={t('spaces.drive.search')} value={search} onChange={setSearch} />
         <div className="flex-1" />
-        <AddButtons directory={directory} onUpload={(files) => void upload(files)} onAction={act} />
+        <AddButtons folder={folder} onUpload={(files) => void upload(files)} onAction={act} />
       </div>
-      {!query && <FolderPath path={directory} onOpen={setDirectory} />}
+      {!query && <FolderPath path={list.path} onOpen={(path) => setFolder({ path })} />}
       <UploadList uploads={uploads} list={runningUploads} />
       {renderList()}
       {dialog}

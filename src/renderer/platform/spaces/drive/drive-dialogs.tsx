@@ -7,6 +7,7 @@ import type { DriveEntry } from '#shared/spaces/drive.ts';
 import { spaceFailureText } from '../failure-text.ts';
 import { SourceImport } from '../sources/source-import.tsx';
 import { ArtifactsDialog } from './artifacts-dialog.tsx';
+import type { OpenFolder } from './browser-drive-platform.ts';
 import { withFreeDrivePath } from './drive-api.ts';
 import { MoveDialog } from './move-dialog.tsx';
 import type { SpaceUploads } from './space-uploads.ts';
@@ -27,9 +28,9 @@ export function DriveDialog({ platform, uploads, target, onClose }: DriveDialogP
     case 'move':
       return <MoveDialog {...common} entry={target.entry} />;
     case 'new-folder':
-      return <FolderDialog {...common} directory={target.directory} />;
+      return <FolderDialog {...common} folder={target.folder} />;
     case 'new-link':
-      return <LinkDialog {...common} directory={target.directory} />;
+      return <LinkDialog {...common} folder={target.folder} />;
     case 'add-artifacts':
       return <ArtifactsDialog uploads={uploads} onClose={onClose} />;
     case 'import':
@@ -53,10 +54,10 @@ function RenameDialog({ entry, ...dialog }: DialogProps & { entry: DriveEntry })
   );
 }
 
-function FolderDialog({ directory, ...dialog }: DialogProps & { directory: string }) {
+function FolderDialog({ folder, ...dialog }: DialogProps & { folder: OpenFolder }) {
   const { drive, context } = dialog.platform;
-  const create = useDriveChange(dialog, (name: string) =>
-    drive.mkdir(context, driveChildPath(directory, name)),
+  const create = useDriveChange(dialog, async (name: string) =>
+    drive.mkdir(context, driveChildPath(await dialog.platform.locate(folder), name)),
   );
   return (
     <NameDialog
@@ -109,14 +110,15 @@ function isValidName(name: string): boolean {
   return /^(?!\.\.?$)[^/\\\p{Cc}]+$/u.test(name);
 }
 
-function LinkDialog({ directory, ...dialog }: DialogProps & { directory: string }) {
+function LinkDialog({ folder, ...dialog }: DialogProps & { folder: OpenFolder }) {
   const { drive, context } = dialog.platform;
   const [address, setAddress] = useState('');
   const [name, setName] = useState('');
   const [isChecked, setIsChecked] = useState(false);
   const url = toWebAddress(address.trim());
-  const add = useDriveChange(dialog, (target: URL) => {
+  const add = useDriveChange(dialog, async (target: URL) => {
     const chosen = name.trim() || target.hostname;
+    const directory = await dialog.platform.locate(folder);
     const path = driveChildPath(directory, chosen.replaceAll(/[/\\]/g, '-'));
     return withFreeDrivePath(path, (free) => drive.link(context, free, target.href));
   });

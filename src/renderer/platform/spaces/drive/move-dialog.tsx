@@ -8,6 +8,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import type { DriveEntry } from '#shared/spaces/drive.ts';
 import { driveChildPath, driveFileName, driveParentPath } from '#shared/spaces/drive-paths.ts';
 import { spaceFailureText } from '../failure-text.ts';
+import type { OpenFolder } from './browser-drive-platform.ts';
 import { withFreeDrivePath } from './drive-api.ts';
 import { FolderPath } from './folder-path.tsx';
 import { type DialogProps, useDriveChange } from './use-drive-change.ts';
@@ -22,16 +23,18 @@ export function MoveDialog({ platform, entry, onClose }: MoveDialogProps) {
   const { drive, context } = platform;
   const name = driveFileName(entry.path);
   const from = driveParentPath(entry.path);
-  const [directory, setDirectory] = useState(from);
-  const { entries, isPending, loadMore } = useDriveEntries(platform, { directory, query: '' });
+  const [folder, setFolder] = useState<OpenFolder>({ path: from });
+  const { entries, path, isPending, loadMore } = useDriveEntries(platform, { folder, query: '' });
   // A folder cannot move into itself.
   const folders = entries.filter(({ type, id }) => type === 'directory' && id !== entry.id);
   useEffect(() => {
     // The folders come first, so the rest of the list is not needed.
     if (entries.at(-1)?.type === 'directory') loadMore();
   });
-  const move = useDriveChange({ platform, onClose }, (target: string) =>
-    withFreeDrivePath(driveChildPath(target, name), (path) => drive.move(context, entry, path)),
+  const move = useDriveChange({ platform, onClose }, async (target: OpenFolder) =>
+    withFreeDrivePath(driveChildPath(await platform.locate(target), name), (free) =>
+      drive.move(context, entry, free),
+    ),
   );
   return (
     <Dialog
@@ -43,16 +46,16 @@ export function MoveDialog({ platform, entry, onClose }: MoveDialogProps) {
           <Button onClick={onClose}>{t('common.cancel')}</Button>
           <Button
             kind="primary"
-            disabled={directory === from}
+            disabled={path === from}
             isBusy={move.isPending}
-            onClick={() => move.mutate(directory)}
+            onClick={() => move.mutate(folder)}
           >
             {t('spaces.drive.move.action')}
           </Button>
         </>
       }
     >
-      <FolderPath path={directory} onOpen={setDirectory} />
+      <FolderPath path={path} onOpen={(opened) => setFolder({ path: opened })} />
       <div className="h-64 overflow-y-auto">
         {isPending && <SkeletonLines label={t('design.loading')} />}
         {!isPending && folders.length === 0 && (
@@ -60,12 +63,12 @@ export function MoveDialog({ platform, entry, onClose }: MoveDialogProps) {
         )}
         {folders.length > 0 && (
           <List isPlain isLabelHidden label={t('spaces.drive.folders')}>
-            {folders.map(({ id, path }) => (
+            {folders.map((each) => (
               <ListRow
-                key={id}
+                key={each.id}
                 icon={Folder}
-                title={driveFileName(path)}
-                onOpen={() => setDirectory(path)}
+                title={driveFileName(each.path)}
+                onOpen={() => setFolder(each)}
               />
             ))}
           </List>

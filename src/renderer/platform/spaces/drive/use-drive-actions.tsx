@@ -6,13 +6,13 @@ import type { DriveEntry } from '#shared/spaces/drive.ts';
 import { driveFileName } from '#shared/spaces/drive-paths.ts';
 import { showSpaceFailure } from '../failure-text.ts';
 import type { SpaceSource } from '../sources/source-records.ts';
-import type { BrowserDrivePlatform } from './browser-drive-platform.ts';
+import type { BrowserDrivePlatform, OpenFolder } from './browser-drive-platform.ts';
 import { DriveDialog } from './drive-dialogs.tsx';
 import type { SpaceUploads } from './space-uploads.ts';
 
 export type DriveDialogTarget =
   | { action: 'rename' | 'move'; entry: DriveEntry }
-  | { action: 'new-folder' | 'new-link' | 'add-artifacts'; directory: string }
+  | { action: 'new-folder' | 'new-link' | 'add-artifacts'; folder: OpenFolder }
   | { action: 'import'; source: SpaceSource };
 
 interface ImmediateAction {

@@ -1,20 +1,24 @@
 import { keepPreviousData, useInfiniteQuery } from '@tanstack/react-query';
 import { useMemo } from 'react';
-import type { DriveEntry } from '#shared/spaces/drive.ts';
-import type { BrowserDrivePlatform } from './browser-drive-platform.ts';
+import { errorCode } from '#shared/errors.ts';
+import type { DriveEntry, DrivePage } from '#shared/spaces/drive.ts';
+import type { BrowserDrivePlatform, OpenFolder } from './browser-drive-platform.ts';
 
-/** Returns the entries of a directory or, with a query, those of the whole drive whose names match. */
+/**
+ * Returns the entries of a folder or, with a query, those of the whole drive whose names match. The list follows a folder that
+ * another member moves, and `path` says where it is.
+ */
 export function useDriveEntries(
   platform: BrowserDrivePlatform,
-  { directory, query }: { directory: string; query: string },
+  { folder, query }: { folder: OpenFolder; query: string },
 ) {
   const { drive } = platform;
   const list = useInfiniteQuery({
-    queryKey: [...platform.queryKey, query ? { query } : { directory }],
-    queryFn: ({ pageParam }) =>
+    queryKey: [...platform.queryKey, query ? { query } : { folder: folder.id ?? folder.path }],
+    queryFn: async ({ pageParam }): Promise<DrivePage & { path: string }> =>
       query
-        ? drive.search(platform.context, query, pageParam)
-        : drive.listPage(platform.context, directory, pageParam),
+        ? { ...(await drive.search(platform.context, query, pageParam)), path: folder.path }
+        : listFolder(platform, folder, pageParam),
     initialPageParam: undefined as string | undefined,
     getNextPageParam: ({ next_cursor: next }) => next ?? undefined,
     // The matches of the last word stay until those of the next one are there.
@@ -29,5 +33,25 @@ export function useDriveEntries(
   const loadMore = (): void => {
     if (list.hasNextPage && !list.isFetching) void list.fetchNextPage();
   };
-  return { entries, loadMore, isPending: list.isPending, error: list.error, retry: list.refetch };
+  const { isPending, error, refetch: retry } = list;
+  const isGone = ['not_found', 'not_a_directory'].includes(errorCode(error) ?? '');
+  const path = list.data?.pages[0]?.path ?? folder.path;
+  return { entries, path, loadMore, isPending, error, isGone, retry };
+}
+
+async function listFolder(
+  platform: BrowserDrivePlatform,
+  folder: OpenFolder,
+  cursor: string | undefined,
+): Promise<DrivePage & { path: string }> {
+  const list = async (path: string) => ({
+    ...(await platform.drive.listPage(platform.context, path, cursor)),
+    path,
+  });
+  try {
+    return await list(folder.path);
+  } catch (error) {
+    if (errorCode(error) !== 'not_found') throw error;
+    return list(await platform.locate(folder));
+  }
 }
