@@ -12,6 +12,7 @@ export interface StoredEntry {
   collection: DriveCollection;
   type: DriveEntry['type'];
   path: string;
+  /** That of a directory also changes with what it contains, behind a dot. */
   version: string;
   size: number;
   url: string | null;
@@ -158,6 +159,7 @@ export class DriveEntries {
          $size, $url, $blob, $authorId, $sourceKey, $createdAt, $updatedAt)`,
         { ...stored, ...placeOf(stored.path) },
       );
+      this.#markContent(entry, entry.path);
       return stored;
     });
   }
@@ -170,6 +172,7 @@ export class DriveEntries {
        WHERE id = $id`,
       { id: entry.id, ...changes },
     );
+    this.#markContent(entry, entry.path);
     return { ...entry, ...changes };
   }
 
@@ -193,6 +196,7 @@ export class DriveEntries {
          updatedAt = $updatedAt WHERE id = $id`,
         { id, path, ...placeOf(path), ...changes },
       );
+      this.#markContent(entry, path);
       return { ...entry, ...changes, path };
     });
   }
@@ -224,6 +228,18 @@ export class DriveEntries {
     return this.#database.get(query, { blob }) !== undefined;
   }
 
+  /** Gives the directories around a new content new versions, so that nobody deletes what they have not seen. */
+  #markContent({ spaceId, collection }: Place, path: string): void {
+    const content = `.${randomUUID()}`;
+    for (let parent = driveParentPath(path); parent !== '/'; parent = driveParentPath(parent)) {
+      this.#database.run(
+        `UPDATE drive_entries SET version = substr(version || '.', 1, instr(version || '.', '.') - 1) || $content
+         WHERE spaceId = $spaceId AND collection = $collection AND path = $parent`,
+        { spaceId, collection, parent, content },
+      );
+    }
+  }
+
   #requireParent(place: Place & Pick<StoredEntry, 'authorId'>, path: string): void {
     const parent = driveParentPath(path);
     if (parent === '/') return;
@@ -236,6 +252,12 @@ export class DriveEntries {
 
 export function checkVersion({ version }: StoredEntry, expected: string | undefined): void {
   if (expected !== undefined && expected !== version) throw new DriveRefusal('version_conflict');
+}
+
+/** Like `checkVersion`, but lets the content of a directory change, because it moves along. */
+export function checkOwnVersion({ version }: StoredEntry, expected: string | undefined): void {
+  const [own, expectedOwn] = [version, expected].map((each) => each?.split('.')[0]);
+  if (expected !== undefined && expectedOwn !== own) throw new DriveRefusal('version_conflict');
 }
 
 /** Returns the columns by which an entry is listed. Numbers in names count as such, so "Part 10" follows "Part 9". */

@@ -17,7 +17,7 @@ import type { Route } from '../core/call.ts';
 import type { Accounts } from '../sign-in/accounts.ts';
 import type { SpaceService } from '../spaces/space-service.ts';
 import { type DriveCall, requireBody, respond } from './drive-calls.ts';
-import { checkVersion, type StoredEntry } from './drive-entries.ts';
+import { checkOwnVersion, type StoredEntry } from './drive-entries.ts';
 import { DriveLinks } from './drive-links.ts';
 import { DriveRefusal } from './drive-refusal.ts';
 import { describeFile } from './file-kinds.ts';
@@ -151,12 +151,14 @@ function addEntry(
   return describe(entries.add({ ...entry, ...place }));
 }
 
-function moveEntry({ entries, call, spaceId, describe }: DriveCall): DriveEntry {
+function moveEntry({ entries, uploads, call, spaceId, describe }: DriveCall): DriveEntry {
   const { id, path, expected_version: expected } = requireBody(call, moveDriveEntrySchema);
   const entry = entries.require(spaceId, id);
   if (entry.collection !== 'materials') throw new DriveRefusal('not_found');
-  checkVersion(entry, expected);
-  return describe(entries.move(entry, path));
+  checkOwnVersion(entry, expected);
+  const moved = entries.move(entry, path);
+  uploads.follow(entry, moved.path);
+  return describe(moved);
 }
 
 function deleteEntries(

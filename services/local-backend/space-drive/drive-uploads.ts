@@ -198,6 +198,16 @@ export class DriveUploads {
     });
   }
 
+  /** Lets uploads into a directory arrive in it although it has moved meanwhile. */
+  follow({ spaceId, collection, path: oldPath }: StoredEntry, path: string): void {
+    this.#database.run(
+      `UPDATE drive_uploads SET path = $path || substr(path, length($oldPath) + 1)
+       WHERE spaceId = $spaceId AND collection = $collection AND state = 'pending'
+         AND path > $oldPath || '/' AND path < $oldPath || '0'`,
+      { spaceId, collection, path, oldPath },
+    );
+  }
+
   /** Gives up the uploads that nobody has continued for a day. */
   expire(): void {
     const expired = this.#database.all<{ id: string }>(

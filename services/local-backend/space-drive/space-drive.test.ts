@@ -209,6 +209,29 @@ test('directories keep their content when they move, and take it along when they
   expect(await drive.read(copy.id)).toBe('one');
 });
 
+test('what others add to a directory is neither deleted unseen nor left behind by a move', async () => {
+  const { drive, robins } = await openDrive();
+  await drive.upload('/plans/2026/pier.txt', 'pier');
+  const [seen] = (await drive.list()).items;
+  const { data: late } = await robins.begin('/plans/2026/boats.txt', 5);
+  await robins.upload('/plans/2026/tides.txt', 'tides');
+  const remove = async ({ id, version }: DriveEntry) => {
+    const body = { entries: [{ id, expected_version: version }] };
+    return (await drive.request('POST', 'materials/entries/delete', body)).data.error;
+  };
+  expect(await remove(seen!)).toBe('version_conflict');
+
+  // A new name harms nobody's files.
+  const move = { id: seen!.id, path: '/plans 2026', expected_version: seen!.version };
+  expect((await drive.request('POST', 'materials/entries/move', move)).status).toBe(200);
+  await robins.send(late.upload!, 'boats');
+  const { entry } = await robins.complete(late.upload_id);
+  expect(entry!.path).toBe('/plans 2026/2026/boats.txt');
+  const [current] = (await drive.list()).items;
+  expect(await remove(current!)).toBeUndefined();
+  expect(await drive.paths()).toEqual([]);
+});
+
 test.each([
   ['a path that climbs out', '/../../accounts.json'],
   ['a backslash', '/..\\..\\accounts.json'],
