@@ -3,6 +3,7 @@ import * as z from 'zod';
 import { initDatabase } from '#main/lib/data/db/database.ts';
 import { getMigrationsPath } from '#main/lib/data/db/migrations.ts';
 import { openApplicationDatabase } from '#main/lib/data/db/open-database.ts';
+import { followMovedHome } from '#main/lib/data/imports/moved-home.ts';
 import type { DatabaseRecovery } from '#main/lib/data/db/recover-database.ts';
 import { assertDatabaseFilePaths } from '#main/lib/system/claim-files/database-files.ts';
 import type { DatabaseLocation } from '#main/lib/data/paths/static-paths.ts';
@@ -49,9 +50,11 @@ export function openMainDatabase(
   const policy = buildIdentityPolicy;
   const repairSchemaDrift = !isPackaged && hasMarker;
   const options = { assertExclusive, userDataPath, policy, repairSchemaDrift };
+  const dataFolders = { sdkRoot: pathManager.getDevizovevDir(), userData: userDataPath };
   if (!policy.active) {
     const shared = openSharedDatabase(location, options);
     initDatabase({ consume: () => shared.database });
+    followMovedHome(shared.database, dataFolders);
     return shared.recovery;
   }
   const store = getSelectiveEnvironmentContext()?.store;
@@ -60,6 +63,7 @@ export function openMainDatabase(
     : prepareExistingIdentityDatabase({ ...options, location });
   initDatabase({ consume: () => consumePreparedIdentityClaimDatabase(session, location, policy) });
   if (hasUnfinishedMoves(session.database)) finishMovesSync(session.database);
+  followMovedHome(session.database, dataFolders);
   return session.recovery;
 }
 
