@@ -151,6 +151,9 @@ function isBuilt() {
 /** Builds the application when a source is newer than the last build. */
 export function build() {
   if (isBuilt()) return;
+  if (root.includes('#')) {
+    fail(`The application cannot be built in a folder with "#" in its path. Rename it: ${root}`);
+  }
   say('Building the application.');
   const started = new Date();
   const options = { cwd: root, stdio: ['ignore', 'ignore', 'pipe'], encoding: 'utf8' };

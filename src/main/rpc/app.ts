@@ -56,6 +56,8 @@ export const appProcedures = router({
     dataFolder: folders.data(),
     logsFolder: folders.logs(),
   })),
+  /** Returns where the key of stored passwords is. The first call may have the system ask the user to unlock the keyring. */
+  getKeyLocation: publicProcedure.query(() => getShell().secrets.strength),
   /** Returns the key with which earlier versions encrypted the drafts in the browser. */
   getStorageKey: publicProcedure.query(() =>
     loadPageStorageKey(path.join(folders.data(), 'page-storage.key'), getShell().secrets),

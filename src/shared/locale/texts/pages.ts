@@ -59,6 +59,10 @@ export const pagesTexts = {
     en: 'The disk is full. Free up some space and try again.',
     zh: '磁盘空间已满。请释放一些空间后重试。',
   },
+  'secrets.inFile': {
+    en: 'This computer has no keyring. The key to your stored passwords is in a file that only you can read.',
+    zh: '此电脑没有系统密钥环。用于加密已存密码的密钥保存在只有您能读取的文件中。',
+  },
   'failure.folderForbidden': {
     en: 'The application has no permission for the folder {folder}. Change the folder’s permissions, then try again.',
     zh: '应用没有权限使用文件夹 {folder}。请修改此文件夹的权限，然后重试。',
