@@ -1,5 +1,7 @@
+import { once } from 'node:events';
 import { writeFileSync } from 'node:fs';
 import type { IncomingHttpHeaders } from 'node:http';
+import { type AddressInfo, createServer } from 'node:net';
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -89,6 +91,13 @@ test('the server is reached through the proxy of the application, or not at all'
   expect(await by(proxy.url)).toMatch(/^200/);
   expect(proxy.seen).toEqual([`CONNECT 0.0.0.0:${port}`]);
   expect(await by(`http://127.0.0.1:${await closedPort()}`)).toMatch(/^428.*proxy/);
+  const refusing = createServer((socket) =>
+    socket.once('data', () => socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n')),
+  ).listen(0, '127.0.0.1');
+  onTestFinished(() => void refusing.close());
+  await once(refusing, 'listening');
+  const { port: refusingPort } = refusing.address() as AddressInfo;
+  expect(await by(`http://127.0.0.1:${refusingPort}`)).toMatch(/^428.*proxy: 502/);
   expect(received).toHaveLength(1);
   vi.stubEnv('HTTP_PROXY', 'http://127.0.0.1:9');
   expect(await by('')).toMatch(/^200/);

@@ -2,7 +2,7 @@ import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { type Dispatcher, request } from 'undici';
-import { errorCode } from '#shared/errors.ts';
+import { errorCode, errorMessage } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import { translate } from '#shared/locale/translate.ts';
 import type { MessagesRequest } from '#shared/model-api/messages.ts';
@@ -41,6 +41,12 @@ const transientCodes = new Set(['ECONNRESET', 'EPIPE', 'UND_ERR_SOCKET']);
 const requestHeaders = ['content-type', 'accept', 'anthropic-version', 'anthropic-beta'];
 const connectionHeaders = new Set(['connection', 'keep-alive', 'transfer-encoding']);
 
+/** Returns the status with which a proxy has refused to connect. The error names it only in its message. */
+function refusalOfProxy(error: unknown): string | undefined {
+  const [, status] = /^Proxy response \((\d+)\)/.exec(errorMessage(error)) ?? [];
+  return status && `proxy: ${status}`;
+}
+
 /** Forwards requests to the user's own server and streams its responses back. */
 export class ModelForwarder {
   readonly #environmentFile: string;
@@ -76,7 +82,9 @@ export class ModelForwarder {
     } catch (error) {
       if (call.signal.aborted || call.response.headersSent) throw error;
       const code = errorCode(error) ?? 'UNKNOWN';
-      return transientCodes.has(code) ? modelError(502, code) : explain('unreachable', code);
+      return transientCodes.has(code)
+        ? modelError(502, code)
+        : explain('unreachable', refusalOfProxy(error) ?? code);
     }
   }
 
