@@ -61,7 +61,7 @@ const watchdog = `
   const { Socket } = require('node:net');
   const { limit, scratch, deadline } = require('node:worker_threads').workerData;
   const end = () => process.kill(process.pid, 'SIGKILL');
-  const getProcessorTime = ${getProcessorTime};
+  const getProcessorTime = ${getProcessorTime.toString()};
   setInterval(() => {
     if (process.memoryUsage.rss() > limit || getProcessorTime() > deadline[0]) end();
   }, 25);
