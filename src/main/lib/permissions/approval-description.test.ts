@@ -131,6 +131,7 @@ test('a document in a folder of the user is named with this folder', async () =>
   const document = {
     effect: 'create' as const,
     path: '/srv/Sales/Q3.docx',
+    files: [],
     folder,
     content: { args: [], input: '# Sales rose' },
     confined: '',

@@ -196,9 +196,11 @@ test('only commands that tell the time and the like, or print files of the task,
     'ls > a | cat',
     'grep -r key .',
     'grep -fhome/key a.md',
+    'grep -d recurse key .',
     'date 010100002030',
     'date --set=tomorrow',
     'date -f home/key',
+    'date +%F -f home/key',
     'hostname mine',
     'python3 a.py --version',
   ];
@@ -377,6 +379,8 @@ test('an approval for the task covers no script that may have changed, and no ot
     "[[ 'a[$(./build)]' -eq 0 ]]; ls",
     "[ -v 'a[$(./build)]' ]",
     'for PATH in bin; do ls; done',
+    // The folder above could be the user's home folder, with all their keys.
+    'grep -r total ..',
   ])
     expect(await coverage(command)).toBeUndefined();
   expect(await coverage('python3 build.py', 'sandbox')).toBeDefined();

@@ -15,27 +15,31 @@ interface Place {
 
 const maxFolders = 20;
 
-/** These programs print what their operands, which are files, hold. With these options, they neither follow links nor wait for more. */
+/**
+ * These programs print what their operands, which are files, hold. With these options, they neither search folders, follow
+ * links nor wait for more.
+ */
 const readers = new Map([
   ['ls', /^-[a-zA-KM-Z]+$/],
   ['cat', /^-[a-zA-Z]+$/],
   ['head', /^-[a-zA-Z\d]+$/],
   ['tail', /^-[a-eg-zA-EG-Z\d]+$/],
   ['wc', /^-[a-zA-Z]+$/],
-  ['grep', /^-[a-eg-qs-zA-QS-Z\d]+$/],
+  ['grep', /^-[abceg-qs-zA-QS-Z\d]+$/],
 ]);
 
-const noArguments = /^$/;
-const shortOptions = /^(?:-[a-zA-Z]+ )?$/;
-const version = /^(?:--version|-V) $/;
-/** With such arguments, each followed by a blank, these programs only tell the time or what the computer is like. */
+const noArguments = (args: string[]): boolean => args.length === 0;
+const oneOption = (args: string[]): boolean => /^(?:-[a-zA-Z]+)?$/.test(args.join(' '));
+const version = (args: string[]): boolean => /^(?:--version|-V)$/.test(args.join(' '));
+const dateArgument = /^(?:\+|--date=|--iso-8601|--rfc-3339=|-I|--utc$|-[uR]$)/;
+/** With such arguments, these programs only tell the time or what the computer is like. */
 const informers = new Map([
-  ['date', /^(?:(?:\+|--date=|--iso-8601|--rfc-3339=|-I).* |--utc |-[uR] )*$/],
+  ['date', (args: string[]) => args.every((arg) => dateArgument.test(arg))],
   ['hostname', noArguments],
-  ['id', shortOptions],
+  ['id', oneOption],
   ['nproc', noArguments],
-  ['pwd', shortOptions],
-  ['uname', shortOptions],
+  ['pwd', oneOption],
+  ['uname', oneOption],
   ['uptime', noArguments],
   ['whoami', noArguments],
   ['git', version],
@@ -44,39 +48,44 @@ const informers = new Map([
 ]);
 
 /**
- * Returns whether a command such as "date; cd reports && head june.md | wc -l" only tells the time and the like, or lists
- * and prints files inside the task's folder and those that the user has attached.
+ * Returns the real paths that a command such as "date; cd reports && head june.md | wc -l" reads, if it only tells the time
+ * and the like, or lists and prints files inside the task's folder and those that the user has attached. Returns undefined
+ * for any other command.
  */
-export async function isReadOnly(
+export async function listReadFiles(
   command: string,
   { directory, taskFolder, files, isAttached = () => false }: Place,
-): Promise<boolean> {
+): Promise<string[] | undefined> {
   const script = readShellScript(command);
-  if (!script?.isPlainList || script.commands.length === 0) return false;
+  if (!script?.isPlainList || script.commands.length === 0) return undefined;
   const calls = script.commands.map(readCall);
   // If a "cd" fails, the rest runs in the previous folder, so every possible folder is checked.
   const folders = new Set([directory]);
+  const read = new Set<string>();
   for (const call of calls) {
-    if (!call) return false;
+    if (!call) return undefined;
     const [program, ...words] = call;
     for (const word of words) {
       const targets = await Promise.all(
         Array.from(folders, (place) => files.resolve(path.resolve(place, word)).catch(() => '/')),
       );
       const isOpen = (target: string) => isPathInside(taskFolder, target) || isAttached(target);
-      if (!targets.every(isOpen)) return false;
-      if (program === 'cd') for (const target of targets) folders.add(target);
-      if (folders.size > maxFolders) return false;
+      if (!targets.every(isOpen)) return undefined;
+      for (const target of targets) {
+        read.add(target);
+        if (program === 'cd') folders.add(target);
+      }
+      if (folders.size > maxFolders) return undefined;
     }
   }
-  return isPathInside(taskFolder, directory);
+  return isPathInside(taskFolder, directory) ? [...read] : undefined;
 }
 
 /** Returns the program and the files that it reads, if it can do nothing but print. */
 function readCall(command: SimpleCommand): string[] | undefined {
   const [program = '', ...args] = readLiteralWords(command.words) ?? [];
   if (command.assignments.length + command.redirections.length > 0) return undefined;
-  if (informers.get(program)?.test(args.map((arg) => `${arg} `).join(''))) return [program];
+  if (informers.get(program)?.(args)) return [program];
   const operands = args.filter((arg) => !arg.startsWith('-'));
   if (operands.some(hasParentSegment)) return undefined;
   const options = readers.get(program);

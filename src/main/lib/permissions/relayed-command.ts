@@ -1,6 +1,6 @@
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
-import { isReadOnly } from './read-only-calls.ts';
+import { listReadFiles } from './read-only-calls.ts';
 import { changesPrograms, type ExportedVariables } from './replaced-programs.ts';
 import { quoteForBash } from './shell-commands/quote-for-bash.ts';
 import { readLiteralWords, readShellScript } from './shell-commands/read-script.ts';
@@ -11,7 +11,7 @@ type ListDispatchers = (policy: TurnPolicy) => Promise<ReadonlyMap<string, strin
 interface Shell {
   policy?: TurnPolicy;
   exported: ExportedVariables;
-  place: Parameters<typeof isReadOnly>[1];
+  place: Parameters<typeof listReadFiles>[1];
 }
 
 let listDispatchers: ListDispatchers | undefined;
@@ -50,5 +50,5 @@ export async function readRelayedCalls(
     relayed = relayed.slice(0, start) + quoteForBash(dispatcher) + relayed.slice(end);
     remaining = `${remaining.slice(0, start)}pwd${remaining.slice(words.at(-1)!.end)}`;
   }
-  return relayed !== script.text && (await isReadOnly(remaining, place)) ? relayed : undefined;
+  return relayed !== script.text && (await listReadFiles(remaining, place)) ? relayed : undefined;
 }

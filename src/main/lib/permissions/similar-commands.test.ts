@@ -30,6 +30,8 @@ test.each<[string, string, Environment?]>([
   ['python3 fill.py 1', 'python3 other.py 1'],
   ['python3 -W ignore fill.py', 'python3 -W ignore other.py'],
   ['python3 -c "print(1)"', 'python3 -c "print(2)"'],
+  ['python3 -X utf8 -c "print(1)"', 'python3 -X utf8 -c "print(2)"'],
+  ["awk -F , '{ print }' a.csv", 'awk -F , \'{ system("make") }\' a.csv'],
   ['bash -c "ls a"', 'bash -c "ls b"'],
   ['env A=1 make a.txt', 'env A=2 make b.txt'],
   ['python3 - <<END\n1\nEND', 'python3 - <<END\n2\nEND'],

@@ -59,9 +59,7 @@ function listValues(command: SimpleCommand): ShellWord[] {
   const isOperand = ({ value, dynamic }: ShellWord): boolean => !dynamic && !value.startsWith('-');
   const isValue = (word: ShellWord): boolean => isOperand(word) && !specialName.test(word.value);
   if (dataPrograms.has(programName(program.value))) return args.filter(isValue);
-  // The first operand can be a script or its text.
-  return args
-    .filter(isOperand)
-    .slice(1)
-    .filter((word) => isValue(word) && !exactWord.test(word.value));
+  // The first operand can be a script or its text. Behind an option, it can also be the option's value, and the next is it.
+  if (!args[0] || !isOperand(args[0])) return [];
+  return args.slice(1).filter((word) => isValue(word) && !exactWord.test(word.value));
 }

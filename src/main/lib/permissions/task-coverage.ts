@@ -1,3 +1,5 @@
+import { homedir } from 'node:os';
+import { isPathInside } from '#platform/system/path-inside.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import type { Translator } from '#shared/locale/translate.ts';
 import { describeCoveredFolder } from './approval-description.ts';
@@ -21,12 +23,16 @@ export function coverageOf(action: ToolAction, taskFolder: string): TaskCoverage
       t(`permissions.${name}`, { until, folder: describeCoveredFolder(folder, taskFolder, t) });
   switch (action.kind) {
     case 'command': {
-      const { document, command, directory, environment } = action;
+      const { document, command, directory, environment, namedFiles } = action;
       if (document) {
         const { folder } = document;
         return { key: key('documents', folder), describe: describeIn('documentCoverage', folder) };
       }
       if (environment === 'local' && action.usesReplacedPrograms) return undefined;
+      // Without a sandbox, a search of the home folder also finds its keys.
+      const containsHome = (place: string): boolean => isPathInside(place, homedir());
+      if (environment === 'local' && [directory, ...namedFiles].some(containsHome))
+        return undefined;
       return coverCommand(describeSimilarCommands(command, environment), (common) =>
         key(common, directory, environment),
       );

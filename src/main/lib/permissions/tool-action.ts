@@ -8,7 +8,7 @@ import { isCheckCleanUp, isOwnCheckFolder } from './documents/check-files.ts';
 import { type DocumentCommand, readDocumentCommand } from './documents/document-command.ts';
 import type { GuardedTurn } from './guarded-turn.ts';
 import { findNamedFiles } from './named-files.ts';
-import { isReadOnly } from './read-only-calls.ts';
+import { listReadFiles } from './read-only-calls.ts';
 import { readRelayedCalls } from './relayed-command.ts';
 import { type ExportedVariables, usesReplacedPrograms } from './replaced-programs.ts';
 import { quoteForBash } from './shell-commands/quote-for-bash.ts';
@@ -27,7 +27,7 @@ export type ToolAction =
       document?: DocumentCommand;
       /** Set for a sandboxed command that at most reads and calls tools which ask by themselves. It does the same. */
       relayedCalls?: string;
-      /** What a command outside the sandbox names, except for what the user has attached. The sandbox hides such files. */
+      /** What a command outside the sandbox reads or names, except for what the user has attached. The sandbox hides such files. */
       namedFiles: readonly string[];
       environment: TurnPolicy['executionEnvironment'];
     }
@@ -84,13 +84,15 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
     const { exported = new Map() } = call;
     const document = await readDocumentCommand(command, { ...place, exported });
     const isReplaced = usesReplacedPrograms(command, exported);
-    const isHarmless =
-      document?.effect === 'none' ||
-      (!isReplaced &&
-        ((await isReadOnly(command, place)) || (await isCheckCleanUp(command, place))));
+    const readFiles = document ? document.files : await listReadFiles(command, place);
+    const isHarmless = document
+      ? document.effect === 'none'
+      : !isReplaced && (readFiles !== undefined || (await isCheckCleanUp(command, place)));
     const environment = call.turn?.policy.executionEnvironment ?? 'local';
     const namedFiles =
-      environment === 'local' && !document ? await findNamedFiles(command, directory, files) : [];
+      environment === 'local'
+        ? (readFiles ?? (await findNamedFiles(command, directory, files)))
+        : [];
     return {
       kind: 'command',
       command,

@@ -4,7 +4,7 @@ import { isPathInside } from '#platform/system/path-inside.ts';
 import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 import type { ToolDenial } from '#shared/chat-session/tool-denial.ts';
-import type { ApprovalPolicy, TurnPolicy } from '#shared/chat-session/turn-policy.ts';
+import type { ApprovalPolicy } from '#shared/chat-session/turn-policy.ts';
 import { isRecord } from '#shared/json.ts';
 import { createTranslator } from '#shared/locale/translate.ts';
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';

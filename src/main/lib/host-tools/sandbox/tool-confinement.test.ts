@@ -113,6 +113,21 @@ test("a pipe in place of a repository's settings holds up no change of a file", 
   expect(await judge('Write', path.join(workspace, 'unpacked/notes.txt'))).toBe('default');
 });
 
+test.each([
+  ['cat .netrc', 'prompt'],
+  ['cat "Library/My keys/login"', 'prompt'],
+  ['cd Library && cat "My keys/login"', 'prompt'],
+  ['ls -R', 'default'],
+  ['cat Documents/letter.txt', 'default'],
+])('in a task that works in the home folder, %s is judged "%s"', async (command, expected) => {
+  const { tools, home } = open();
+  writeFiles(home, { 'Library/My keys/login': 'SECRET' });
+  const input = { command };
+  const action = await readToolAction({ toolName: 'Bash', input, cwd: home, directory: home });
+  const local = { subChatId, policy: { executionEnvironment: 'local' } } as GuardedTurn;
+  expect((await tools.judgeAction(local, action, home)).decision).toBe(expected);
+});
+
 test('moving keys to the trash asks in every mode', async () => {
   const { tools, home, workspace } = open();
   const action = { kind: 'deletion' as const, paths: ['notes.txt', path.join(home, '.ssh')] };

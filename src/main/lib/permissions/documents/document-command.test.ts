@@ -124,6 +124,12 @@ test.each([
   expect((await setUp().read(command))?.effect).toBe(effect);
 });
 
+test('a call tells the real paths of all files that it names', async () => {
+  const { task, read } = setUp();
+  const { files } = (await read('node PDF merge all.pdf b.pdf:2-5,1'))!;
+  expect(files).toEqual(['all.pdf', 'b.pdf'].map((name) => path.join(task, name)));
+});
+
 test.each(['pdf.mjs', 'node_modules'])(
   'a skill in which %s was edited or added needs approval as a program',
   async (name) => {

@@ -18,6 +18,8 @@ export interface DocumentCommand {
   effect: 'none' | 'create' | 'replace' | 'change';
   /** The real path of the document that is read, created or changed. */
   path: string;
+  /** The real paths of everything that the call names. */
+  files: readonly string[];
   /** The task's folder, outside of which the call can write no file. */
   folder: string;
   /** What the script is given to write. */
@@ -72,14 +74,16 @@ export async function readDocumentCommand(
     const named = Array.from((input ?? '').matchAll(fileInInput), ([, picture, file]) =>
       String(picture ?? file),
     );
-    const attached = await findAttached([document, ...args, ...named], place);
-    if (!attached) return undefined;
+    const files = await resolveNames([document, ...args, ...named], place.directory);
+    const attached = files.filter((file) => !isPathInside(place.taskFolder, file));
+    if (!attached.every((file) => place.isAttached?.(file))) return undefined;
     const target = await findTarget(action, document, args, place);
     const directories = getSkillDirectories();
     if (!target || !(await isUnmodifiedScript(script, skill, directories))) return undefined;
     const original = path.join(directories.bundled, skill, 'scripts', `${skill}.mjs`);
     return {
       ...target,
+      files,
       folder: place.taskFolder,
       content: { args, input: input ?? '' },
       confined: confine([original, action, document, ...args], input, place.taskFolder, attached),
@@ -114,16 +118,13 @@ async function readCall(command: string, place: Place): Promise<Call | undefined
   return input ? { words, input } : undefined;
 }
 
-/** Returns the attached files outside the task's folder, or undefined if there are others. */
-async function findAttached(
-  names: string[],
-  { directory, taskFolder, isAttached = () => false }: Place,
-): Promise<string[] | undefined> {
-  const files = names.map((name) =>
-    resolveJudgedPath(name.replace(/^--[\w-]+=/, '').replace(pageList, ''), directory),
+/** Returns real paths. What is no file's name becomes one that does not exist. */
+function resolveNames(names: string[], directory: string): Promise<string[]> {
+  return Promise.all(
+    names.map((name) =>
+      resolveJudgedPath(name.replace(/^--[\w-]+=/, '').replace(pageList, ''), directory),
+    ),
   );
-  const outside = (await Promise.all(files)).filter((file) => !isPathInside(taskFolder, file));
-  return outside.every(isAttached) ? outside : undefined;
 }
 
 /** Returns what the call writes. The scripts replace a file only with "--overwrite", and otherwise fail. */
