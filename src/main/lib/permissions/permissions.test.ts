@@ -431,7 +431,11 @@ test('repeated calls and a spent budget prompt the user even in full access', as
 type AskedCase = [
   TurnRequester,
   string,
-  { mode?: PermissionMode; isAnswerableInChat?: boolean },
+  {
+    mode?: PermissionMode;
+    isAnswerableInChat?: boolean;
+    executionEnvironment?: TurnPolicy['executionEnvironment'];
+  },
   'source' | undefined,
 ];
 
@@ -440,6 +444,7 @@ test.each<AskedCase>([
   ['guest', 'Bash', { mode: 'full_access' }, undefined],
   ['guest', 'Write', {}, 'source'],
   ['guest', 'Read', {}, undefined],
+  ['guest', 'Read', { executionEnvironment: 'sandbox' }, undefined],
   ['owner', 'Bash', {}, 'source'],
   ['guest', 'mail', {}, undefined],
   ['guest', 'mail', { mode: 'full_access' }, undefined],
@@ -449,7 +454,7 @@ test.each<AskedCase>([
   ['owner', 'purge', { isAnswerableInChat: true }, 'source'],
 ])(
   'in a chat app, the %s is asked about "%s" with %j there or in the window',
-  async (requester, toolName, { mode, ...options }, answeredBy) => {
+  async (requester, toolName, { mode, executionEnvironment = 'local', ...options }, answeredBy) => {
     const agent = await createGuardedAgent();
     if (mode) agent.setMode(mode);
     const surfaceDetails = { title: 'Purge', subject: 'a' };
@@ -458,7 +463,7 @@ test.each<AskedCase>([
     const decision = agent.asUser(() => {
       const identityScope = captureLocalIdentityScope();
       const ids = { chatId: 'chat', subChatId: 'sub-chat', identityScope };
-      const policy = { ...DEFAULT_TURN_POLICY, requester, approvals };
+      const policy = { ...DEFAULT_TURN_POLICY, requester, approvals, executionEnvironment };
       return agent.permissions.decide({
         turn: new RunningTurn({ ...ids, source: 'im', policy }),
         cwd: agent.work,

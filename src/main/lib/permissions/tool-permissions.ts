@@ -395,7 +395,7 @@ export class ToolPermissions {
     const request: InteractionRequest = {
       ...toRequest(call),
       // Only the owner may open a protected place or release a secret.
-      ...((warning || isUnconfined(judgement, turn.policy)) && {
+      ...((warning || isUnconfined(judgement)) && {
         approvals: askOwner(turn.policy),
       }),
       kind: isAllowed ? 'repeated-tool' : 'permission',
@@ -524,15 +524,13 @@ function createsSandboxedDocument(action: ToolAction): boolean {
 }
 
 /** Returns whether nothing keeps the call in the task's folder. A guest's own folder is the task's. */
-function isUnconfined(
-  { action, taskDirectory }: Pick<Judgement, 'action' | 'taskDirectory'>,
-  { executionEnvironment }: Pick<TurnPolicy, 'executionEnvironment'>,
-): boolean {
+function isUnconfined({
+  action,
+  taskDirectory,
+}: Pick<Judgement, 'action' | 'taskDirectory'>): boolean {
   if (action.kind === 'command') return action.environment === 'local' && !action.document;
   const paths = 'path' in action ? [action.path] : action.kind === 'deletion' ? action.paths : [];
-  return (
-    executionEnvironment !== 'sandbox' && paths.some((file) => !isPathInside(taskDirectory, file))
-  );
+  return paths.some((file) => !isPathInside(taskDirectory, file));
 }
 
 function blocked(message: string): ToolDenial {

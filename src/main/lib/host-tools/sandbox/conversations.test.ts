@@ -1,18 +1,26 @@
-import { expect, test } from 'vitest';
+import { homedir } from 'node:os';
+import path from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { installIdentityStartupRoots } from '#main/lib/data/paths/startup-roots.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { createTestTurn } from '#main/lib/permissions/test/test-permissions.ts';
-import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
+import { DEFAULT_TURN_POLICY, type TurnPolicy } from '#shared/chat-session/turn-policy.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
+import { profileDefinition } from '#shared/profile/profile-definition.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
-import { SandboxConversations } from './conversations.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { getPathAccess } from '../shell/sandbox-policy.ts';
+import { SandboxConversations, sandboxConversations } from './conversations.ts';
+import { getSandbox } from './sandbox.ts';
 
 test.each([
-  ['guest', 'a protected place', 'These are keys', undefined],
-  ['guest', 'an ordinary place', undefined, 'source'],
-  ['owner', 'a protected place', 'These are keys', 'source'],
+  ['guest', 'SandboxFileAccess', undefined],
+  ['guest', 'SandboxNetworkAccess', 'source'],
+  ['owner', 'SandboxFileAccess', 'source'],
 ] as const)(
   'in a chat app, the %s is asked about %s there or in the window',
-  (requester, _place, warning, answeredBy) =>
+  (requester, toolName, answeredBy) =>
     runWithTestIdentity(async () => {
       openTestDatabase();
       const conversations = new SandboxConversations();
@@ -21,8 +29,8 @@ test.each([
       const turn = createTestTurn({ source: 'im', policy });
       conversations.noteTurn(turn);
       const { subChatId } = turn;
-      const description = { title: 'Read .ssh?', subject: '/home/user/.ssh', warning };
-      const question = { subChatId, toolName: 'SandboxFileAccess', input: {}, description };
+      const description = { title: 'Read notes?', subject: '/home/user/notes' };
+      const question = { subChatId, toolName, input: {}, description };
       const withdrawal = new AbortController();
       const answer = conversations.ask(question, withdrawal.signal);
       await expect.poll(() => runtimeInteractionCoordinator.snapshot()).toHaveLength(1);
@@ -32,6 +40,26 @@ test.each([
       expect(asked!.answeredBy).toBe(answeredBy);
     }),
 );
+
+test("guests and applications do not see the owner's documents in the sandbox", () =>
+  runWithTestIdentity(() => {
+    AppProfile.bootstrap(profileDefinition);
+    const roots = { userData: temporaryDirectory(), sdkRoot: temporaryDirectory() };
+    installIdentityStartupRoots(roots, roots);
+    openTestDatabase();
+    const getAccess = (more: Partial<TurnPolicy>): string => {
+      const turn = createTestTurn({ policy: { ...DEFAULT_TURN_POLICY, ...more } });
+      sandboxConversations.noteTurn(turn);
+      onTestFinished(() => sandboxConversations.clear(turn.subChatId));
+      const policy = getSandbox().getPolicy(turn.subChatId, temporaryDirectory());
+      return getPathAccess(policy, path.join(homedir(), 'Documents/pay.csv'));
+    };
+    expect(getAccess({})).toBe('readonly');
+    expect(getAccess({ requester: 'guest' })).toBe('none');
+    // The application reads the answers, also when the user asks.
+    const application = { appId: 'clock', sessionId: '1', serverName: 'clock' };
+    expect(getAccess({ application })).toBe('none');
+  }));
 
 test("a background command of the owner's asks the owner, whoever has written since", () =>
   runWithTestIdentity(async () => {

@@ -120,6 +120,12 @@ export class SandboxConversations {
     return this.getMode(subChatId) === 'full_access';
   }
 
+  /** Returns whether somebody else than the owner learns what the agent finds out in the conversation's latest turn. */
+  isForOthers(subChatId: string): boolean {
+    const { requester, application } = this.#turns.get(subChatId)?.policy ?? DEFAULT_TURN_POLICY;
+    return requester === 'guest' || application !== undefined;
+  }
+
   /** Asks whoever answers the approvals of the conversation's latest turn, or the owner if there is a warning. */
   readonly ask: AskUser = (question, signal) =>
     this.#ask(this.#turns.get(question.subChatId), question, signal);
@@ -153,8 +159,9 @@ export class SandboxConversations {
       toolName,
       toolInput: input,
       isDemanded: description.warning !== undefined,
-      // A guest may not decide about keys, private data or commands outside the sandbox.
-      approvals: description.warning ? askOwner(turn.policy) : turn.policy.approvals,
+      // A guest may decide about websites, but not about the owner's files or commands outside the sandbox.
+      approvals:
+        toolName === 'SandboxNetworkAccess' ? turn.policy.approvals : askOwner(turn.policy),
     };
     const askUser = (details: typeof description) =>
       runtimeInteractionCoordinator.ask({ ...request, surfaceDetails: details }, signal);

@@ -80,7 +80,8 @@ function buildPolicy(subChatId: string, workspace: string, grants: AccessGrant[]
     ...sandboxConversations.readFolders(subChatId, workspace),
     platform: process.platform,
     strictReadControl:
-      isVzxStrictReadControlEnabled() && !sandboxConversations.hasFullAccess(subChatId),
+      sandboxConversations.isForOthers(subChatId) ||
+      (isVzxStrictReadControlEnabled() && !sandboxConversations.hasFullAccess(subChatId)),
     // An approved path that has since become a link would open the link's target.
     grants: grants.filter(({ path }) => !existsSync(path) || realpathSync.native(path) === path),
   });
