@@ -61,12 +61,12 @@ async function addWorkbench({ extensions, asUser }: Pick<TestChat, 'extensions' 
     writePackage(path.join(getExternalRovodizeDir(), 'notes'), files);
     await workbenchRegistry.refresh();
   });
-  return { check, ensure };
+  return { check, ensure, hooks };
 }
 
 test('a task gets the instructions, skills and hooks of its package, and other tasks do not', async () => {
   const chat = await createTestChat();
-  const { check, ensure } = await addWorkbench(chat);
+  const { check, ensure, hooks } = await addWorkbench(chat);
   const steering: (string | undefined)[] = [];
   chat.extensions.scopes.register(({ policy }) => {
     steering.push(policy.steeredBy);
@@ -92,8 +92,10 @@ test('a task gets the instructions, skills and hooks of its package, and other t
   expect(request).not.toContain('short.</system-reminder>');
   expect(request).toContain('component-notes:tidy');
   expect(request).toContain('Notes are closed');
-  // With its hooks, the package can tell the agent what to do.
-  expect(steering).toEqual([undefined, 'Notes']);
+  // The package tells the agent what to do, also without hooks.
+  hooks.unregisterAll('notes');
+  await ask();
+  expect(steering).toEqual([undefined, 'Notes', 'Notes']);
 
   ensure.mockRejectedValueOnce(new Error('No such file'));
   await chat.submit('And now?');

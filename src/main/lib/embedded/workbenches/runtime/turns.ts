@@ -48,9 +48,7 @@ export function registerWorkbenchTurns(
         ...policy,
         systemPromptAppend: [...policy.systemPromptAppend, ...instructions],
         workbench: { vadavorId, revision },
-        ...(hooks.resolve(vadavorId) && {
-          steeredBy: workbenchRegistry.get(vadavorId)?.manifest.name ?? vadavorId,
-        }),
+        steeredBy: workbenchRegistry.get(vadavorId)?.manifest.name ?? vadavorId,
       };
     }),
     plugins.register(({ policy: { workbench }, subChatId }) => async () => {
