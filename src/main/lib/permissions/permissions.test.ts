@@ -267,6 +267,21 @@ test('a message to another task shows where it goes, and is approved each time',
   });
 });
 
+test('an approval for the task covers a command-line tool only while it reads', async () => {
+  const isCovered = async (...args: string[]): Promise<boolean> => {
+    const toolName = `${builtinToolPrefix}kpw`;
+    const input = { command: 'mail', args };
+    return Boolean(
+      coverageOf(await readToolAction({ toolName, input, cwd: '/', directory: '/' }), '/'),
+    );
+  };
+  expect(await isCovered('messages', 'list', '--folder', 'Inbox 2')).toBe(true);
+  expect(await isCovered('messages-search', '--text', 'Please create one')).toBe(true);
+  expect(await isCovered('messages', 'create', '--to', 'Ann', '--text', 'Please read this')).toBe(
+    false,
+  );
+});
+
 test('a task-wide approval ends at sign-out', async () => {
   const { account, autoAllow } = await createGuardedAgent();
   const grant = { subChatId: 'sub-chat', coverage: 'all' };

@@ -14,6 +14,9 @@ export interface TaskCoverage {
   describe: (t: Translator, until: string) => string;
 }
 
+/** Matches a call such as 'mail' 'messages-list' '--new'. What stands behind an option can be a text for somebody. */
+const readingCall = /^(?:'[a-z][\w-]*' )*'(?:[\w-]+-)?(?:find|get|list|query|read|search|show)\b/;
+
 /** Returns undefined if each call needs its own approval, as everything does that sends, shares, pays or deletes. */
 export function coverageOf(action: ToolAction, taskFolder: string): TaskCoverage | undefined {
   const key = (...words: string[]): string => JSON.stringify([action.kind, ...words]);
@@ -58,8 +61,9 @@ export function coverageOf(action: ToolAction, taskFolder: string): TaskCoverage
     case 'tool':
       if (action.commandLine !== undefined) {
         const { commandLine, toolName } = action;
-        const isReading = /\b(?:find|get|list|query|read|search|show)\b/.test(commandLine);
-        const similar = isReading ? describeSimilarCommands(commandLine, 'sandbox') : undefined;
+        const similar = readingCall.test(commandLine)
+          ? describeSimilarCommands(commandLine, 'sandbox')
+          : undefined;
         return coverCommand(similar, (common) => key(toolName, common));
       }
       if (!action.isRepeatable) return undefined;
