@@ -80,10 +80,12 @@ it('lets only the owner decide about commands, and about files outside the folde
   await person.button(/ann.*needs your input/s).click();
   for (const title of ['Read a file', 'Run a command']) {
     await person.page.getByRole('alertdialog', { name: title }).first().waitFor();
-    expect(slack.shown().at(-1)).toMatchObject({
-      text: expect.stringContaining('The owner of this agent has to confirm'),
-      buttons: [],
-    });
+    await expect
+      .poll(() => slack.shown().at(-1))
+      .toMatchObject({
+        text: expect.stringContaining('The owner of this agent has to confirm'),
+        buttons: [],
+      });
     await person.button('Deny').click();
   }
   await expect.poll(listTexts).toContain('I may not read it.');
