@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { buildZip } from '#main/lib/system/test/archives.ts';
+import { FELTO_DESKTOP_LOGIN_ORIGINS } from '#shared/profile/origins.ts';
 import { meetPerson } from '../meet-person.ts';
 
 // Somebody whose agent builds an application on the low-code platform, and who wants to see it.
@@ -14,7 +15,8 @@ const manifest = {
   version: '1.0.0',
   runtime: { logicalCommand: 'ruzidedid', script: 'tool.js' },
 };
-const application = { success: true, adminUrl: 'https://felto.example/admin/orders' };
+const adminUrl = `${FELTO_DESKTOP_LOGIN_ORIGINS.production}/admin/orders`;
+const application = { success: true, adminUrl };
 const script = `console.log('Creating…\\n' + ${JSON.stringify(JSON.stringify(application))})`;
 
 it('shows the application that the agent has created, once', async () => {
@@ -43,7 +45,7 @@ it('shows the application that the agent has created, once', async () => {
   await person.startTask('Build an application for our orders');
   await person.button('Approve').click();
   const tabs = page.getByRole('region', { name: 'Panel' }).getByRole('tab');
-  await tabs.filter({ hasText: 'felto.example' }).waitFor();
+  await tabs.filter({ hasText: new URL(adminUrl).host }).waitFor();
   await person.sees('It is ready');
   expect(await tabs.count()).toBe(1);
 });

@@ -24,7 +24,7 @@ it('delivers a traced turn once, although the collector was away and the applica
   // The spans are stored in the background, a moment after the answer.
   const countStored = () => listFiles(device.home).filter((file) => storedSpan.test(file)).length;
   await expect.poll(countStored, patiently).toBe(turn.length);
-  await person.startTask('run date');
+  await person.startTask('run touch notes.txt');
   await person.button('Approve').waitFor(patiently);
   device.application.kill('SIGKILL');
   await exitCode(device.application);
