@@ -108,10 +108,11 @@ if (!globalThis.pageTools) {
     return states.length > 0 ? ` (${states.join(', ')})` : '';
   }
 
+  const title = (element) => `${roleOf(element)} "${nameOf(element)}"`;
+
   function describe(element) {
     const target = element.tagName === 'A' ? ` -> ${shorten(element.href, 300)}` : '';
-    const words = `${roleOf(element)} "${nameOf(element)}"${stateOf(element)}${target}`;
-    return `[${referTo(element)}] ${words}`;
+    return `[${referTo(element)}] ${title(element)}${stateOf(element)}${target}`;
   }
 
   const isShown = (element) =>
@@ -177,7 +178,7 @@ if (!globalThis.pageTools) {
     }
     const isReachable =
       width > 0 && (hit === element || element.contains(hit) || element.control === hit);
-    return { ...point, isReachable, description: describe(element) };
+    return { ...point, isReachable, title: title(element) };
   }
 
   function clickDirectly(reference) {
@@ -188,23 +189,23 @@ if (!globalThis.pageTools) {
   function focusField(reference, text, keepsText) {
     const element = find(reference);
     if (!element) return undefined;
-    const description = describe(element);
     element.scrollIntoView({ block: 'center', behavior: 'instant' });
     if (element.tagName === 'SELECT') {
       const wanted = clean(text).toLowerCase();
       const option = [...element.options].find(
         ({ text: label, value }) => clean(label).toLowerCase() === wanted || value === text,
       );
-      if (!option) return { problem: `There is no option "${text}" in ${description}` };
+      if (!option) return { problem: `There is no option "${text}" in ${describe(element)}` };
       element.value = option.value;
       element.dispatchEvent(new Event('input', { bubbles: true }));
       element.dispatchEvent(new Event('change', { bubbles: true }));
-      return { isDone: true, description };
+      return { isDone: true, title: title(element) };
     }
     if (element.disabled || element.readOnly)
-      return { problem: `${description} cannot be changed` };
+      return { problem: `${describe(element)} cannot be changed` };
     const isField = 'value' in element && 'select' in element;
-    if (!isField && !element.isContentEditable) return { problem: `${description} takes no text` };
+    if (!isField && !element.isContentEditable)
+      return { problem: `${describe(element)} takes no text` };
     element.focus();
     if (isField) {
       const end = element.value.length;
@@ -215,7 +216,7 @@ if (!globalThis.pageTools) {
       selection.selectAllChildren(element);
       if (keepsText) selection.collapseToEnd();
     }
-    return { description };
+    return { title: title(element) };
   }
 
   globalThis.pageTools = {
@@ -225,6 +226,8 @@ if (!globalThis.pageTools) {
     locate,
     clickDirectly,
     focusField,
+    /** An element that is gone has no state. */
+    state: (reference) => (find(reference) ? stateOf(find(reference)) : ''),
     scroll(direction) {
       const step = innerHeight * 0.85;
       const target = { up: scrollY - step, down: scrollY + step, top: 0 }[direction];

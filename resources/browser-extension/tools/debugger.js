@@ -4,6 +4,7 @@ import { assertNotStopped, stopAgent } from './agent-tabs.js';
 
 const idleMs = 5000;
 const barAnimationMs = 250;
+/** The tabs under control, with the timer that ends it. */
 const attached = new Map();
 
 chrome.debugger.onDetach.addListener(({ tabId }, reason) => {
@@ -12,14 +13,21 @@ chrome.debugger.onDetach.addListener(({ tabId }, reason) => {
   if (reason === 'canceled_by_user') stopAgent(tabId);
 });
 
-/** Begins to control the tab. The browser's bar may move the page, so do this before you look for a place in it. */
+/** Controls the tab from now on. The browser's bar may move the page, so do this before you look for a place in it. */
 export async function takeControl(tabId) {
-  if (attached.has(tabId)) return;
+  if (!attached.has(tabId)) await attach(tabId);
+  clearTimeout(attached.get(tabId));
+  attached.set(
+    tabId,
+    setTimeout(() => letGo(tabId), idleMs),
+  );
+}
+
+async function attach(tabId) {
   await chrome.debugger.attach({ tabId }, '1.3').catch((error) => {
     // A service worker that was ended before has left its session open.
     if (!/already attached/i.test(error.message)) throw error;
   });
-  attached.set(tabId, undefined);
   // A page that the user does not look at would ignore the input.
   await chrome.debugger.sendCommand({ tabId }, 'Emulation.setFocusEmulationEnabled', {
     enabled: true,
@@ -27,15 +35,15 @@ export async function takeControl(tabId) {
   await new Promise((resolve) => setTimeout(resolve, barAnimationMs));
 }
 
+function letGo(tabId) {
+  // The browser reports only the sessions that it ends itself.
+  attached.delete(tabId);
+  chrome.debugger.detach({ tabId }).catch(() => {});
+}
+
 export async function sendCommand(tabId, method, params) {
-  const target = { tabId };
   await takeControl(tabId);
-  clearTimeout(attached.get(tabId));
-  attached.set(
-    tabId,
-    setTimeout(() => chrome.debugger.detach(target).catch(() => {}), idleMs),
-  );
-  return chrome.debugger.sendCommand(target, method, params);
+  return chrome.debugger.sendCommand({ tabId }, method, params);
 }
 
 export async function clickAt(tabId, { x, y }) {

@@ -130,7 +130,7 @@ const tools = [
       const tab = await findTab(input.tabId);
       await assertSameSite(tab);
       await pressKey(tab.id, input.key);
-      return afterAction(tab.id, `Pressed ${input.key}.`);
+      return afterAction(tab.id, `Pressed ${input.key}`);
     },
   ),
   define(
@@ -142,7 +142,7 @@ const tools = [
       const tab = await findTab(input.tabId);
       await assertSameSite(tab);
       const [frame] = await callPage(tab.id, 'scroll', [input.direction], [0]);
-      return afterAction(tab.id, `Scrolled; the page is at ${frame?.value} %.`);
+      return afterAction(tab.id, `Scrolled; the page is at ${frame?.value} %`);
     },
   ),
 ];
@@ -219,7 +219,7 @@ async function click(input) {
   // Real input needs a place in the window, which an element in an inner frame or under another one has not.
   if (place.frameId === 0 && place.isReachable) await clickAt(tab.id, place);
   else await callPage(tab.id, 'clickDirectly', [place.element], [place.frameId]);
-  return afterAction(tab.id, `Clicked ${place.description}.`);
+  return afterAction(tab.id, `Clicked ${place.title}`, place);
 }
 
 async function typeText(input) {
@@ -233,7 +233,7 @@ async function typeText(input) {
     else if (!keepsText) await pressKey(tab.id, 'Backspace');
   }
   if (input.submit) await pressKey(tab.id, 'Enter');
-  return afterAction(tab.id, `Filled in ${field.description}.`);
+  return afterAction(tab.id, `Filled in ${field.title}`, field);
 }
 
 async function navigate({ url, tabId: id }) {
@@ -241,7 +241,7 @@ async function navigate({ url, tabId: id }) {
   if (Object.hasOwn(moves, url)) {
     if (id === undefined) throw new Error(`Name the tab to ${url}.`);
     await chrome.tabs[moves[url]](id);
-    return afterAction(id, 'Done.');
+    return afterAction(id, 'Done');
   }
   const address =
     /^[a-z][a-z\d+.-]*:/i.test(url) && !/^[^/:]+:\d/.test(url) ? url : `https://${url}`;
@@ -252,16 +252,17 @@ async function navigate({ url, tabId: id }) {
     id === undefined
       ? await chrome.tabs.create({ url: address })
       : await chrome.tabs.update(id, { url: address });
-  return afterAction(tab.id, 'Opened.');
+  return afterAction(tab.id, 'Opened');
 }
 
-/** Waits for the page that the action may have opened, and tells the agent where it is now. */
-async function afterAction(id, done) {
+/** Waits for what the action may have changed, and tells the agent the state of the element and of the tab. */
+async function afterAction(id, done, { element, frameId } = {}) {
   await new Promise((resolve) => setTimeout(resolve, 300));
   const tab = await whenLoaded(id).catch(() => undefined);
-  if (!tab) return text(`${done} The tab has closed.`);
+  if (!tab) return text(`${done}. The tab has closed.`);
+  const [frame] = element ? await callPage(id, 'state', [element], [frameId]).catch(() => []) : [];
   await noteSite(tab);
   await showIndicator(id);
-  const state = tab.status === 'complete' ? '' : ' It is still loading.';
-  return text(`${done}${state}\n${describeTab(tab)}`);
+  const progress = tab.status === 'complete' ? '' : ' It is still loading.';
+  return text(`${done}${frame?.value ?? ''}.${progress}\n${describeTab(tab)}`);
 }

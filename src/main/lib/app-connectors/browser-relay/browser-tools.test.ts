@@ -115,6 +115,35 @@ it('reads, fills in and operates the pages of the real browser', slow, async (co
   expect(picture).toMatchObject({ mimeType: 'image/jpeg', data: expect.stringMatching(/^\/9j\//) });
 });
 
+it('clicks in a page again after a pause', slow, async (context) => {
+  const { browser, page, call, tabId } = await start(context);
+  const { text: outline } = await call('find', { tabId, text: 'Test' });
+  const ref = /\[(\w+)\] button "Test"/.exec(outline)?.[1];
+  await call('click', { tabId, ref });
+  await page.evaluate("done.textContent = ''");
+  // While the user reads what to approve, the extension lets go of the page.
+  const isControlled = `chrome.debugger
+    .sendCommand({ tabId: ${tabId} }, 'Page.getLayoutMetrics')
+    .then(() => true, () => false)`;
+  await eventually(() => browser.inExtension(isControlled)).toBe(false);
+  expect((await call('click', { tabId, ref })).text).toContain('Clicked button "Test"');
+  expect(await page.evaluate('done.textContent')).toBe('Trusted: true');
+});
+
+it('says how a field is after the change', slow, async (context) => {
+  const { call, tabId } = await start(context);
+  const { text: outline } = await call('read_page', { tabId });
+  const cases = [
+    ['Delivery', 'bicycle', 'list "Delivery" (chosen: "Bicycle"'],
+    ['Amount', '12', 'text field "Amount" (value: "12")'],
+  ] as const;
+  for (const [name, text, expected] of cases) {
+    const ref = new RegExp(`\\[(\\w+)\\] [a-z ]+ "${name}"`).exec(outline)?.[1];
+    const result = await call('type_text', { tabId, ref, text });
+    expect.soft(result.text).toContain(`Filled in ${expected}`);
+  }
+});
+
 it('does not act in a tab that has moved to another site', slow, async (context) => {
   const { page, call, port, tabId, runtime } = await start(context);
   const { text: outline } = await call('find', { tabId, text: 'Test' });
