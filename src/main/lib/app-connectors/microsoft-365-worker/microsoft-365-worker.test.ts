@@ -179,6 +179,8 @@ describe('mail', () => {
       attachments: [file],
     });
     expect(standIn.graph.sent).toEqual([]);
+    const conversation = { conversation_id: 'conversation-1' };
+    expect(await callOk('ms_mail_read_conversation', conversation)).toContain('This is a draft.');
 
     const call = { tool: 'ms_mail_send_draft', arguments: { draft_id: readId(draft) } };
     expect(await worker.callInternal(workerTools.DESCRIBE_CALL, call)).toMatchObject({

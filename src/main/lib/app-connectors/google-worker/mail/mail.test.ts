@@ -93,6 +93,25 @@ test('reads the whole text of a mail in several parts, and no attached mail', ()
   expect(read(html, container('message/rfc822', plain))).toEqual({ plain: '', html: '<p>Two</p>' });
 });
 
+test('tells a draft from an answer that was sent, however the agent reads it', async () => {
+  const { call } = await startTestWorker({ seed: { messages: inbox } });
+  const draft = { to: 'wang@example.com', body: 'Received.', replyToMessageId: 'msg-report' };
+  await call('gmail_create_draft', draft);
+  const { messages: found } = await call('gmail_search');
+  const { id, threadId } = found.find((message: { isDraft?: true }) => message.isDraft) ?? {};
+  const { threads } = await call('gmail_read_threads', { thread_ids: [threadId] });
+  const readings = {
+    search: found,
+    threads: threads[0].messages,
+    thread: (await call('gmail_read_thread', { threadId })).messages,
+    batch: (await call('gmail_read_messages', { messageIds: ['msg-report', id] })).messages,
+  };
+  for (const [reading, messages] of Object.entries(readings)) {
+    const drafts = messages.filter((message: { isDraft?: true }) => message.isDraft);
+    expect.soft([messages.length, drafts], reading).toMatchObject([2, [{ id }]]);
+  }
+});
+
 test('finds a mail, drafts an answer in its thread, changes the draft and sends it', async () => {
   const { google, call, control } = await startTestWorker({ seed: { messages: inbox } });
   const { messages } = await call('gmail_search', { query: 'from:wang' });

@@ -14,6 +14,8 @@ export interface MessageHeaders {
   subject: string;
   /** Where the sender wants answers, if not at their own address. */
   replyTo?: string;
+  /** True for a mail that the user has not sent yet. It stands in its thread like an answer. */
+  isDraft?: true;
 }
 
 export interface MessageBodies {
@@ -44,7 +46,7 @@ export function readHeader(message: Gmail.Schema$Message, name: string): string 
 }
 
 export function readHeaders(message: Gmail.Schema$Message): MessageHeaders {
-  const { internalDate } = message;
+  const { internalDate, labelIds } = message;
   const receivedAt = internalDate ? new Date(Number(internalDate)).toISOString() : '';
   return {
     date: readHeader(message, 'Date') || receivedAt,
@@ -53,6 +55,7 @@ export function readHeaders(message: Gmail.Schema$Message): MessageHeaders {
     cc: readHeader(message, 'Cc'),
     subject: readHeader(message, 'Subject'),
     replyTo: readHeader(message, 'Reply-To') || undefined,
+    isDraft: labelIds?.includes('DRAFT') || undefined,
   };
 }
 

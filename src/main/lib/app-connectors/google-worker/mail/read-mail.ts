@@ -44,7 +44,7 @@ export async function searchGmail(google: GoogleApi, options: SearchOptions): Pr
   const ids = (page.messages ?? []).flatMap(({ id }) => id ?? []);
   const messages = await mapWithConcurrency(ids, concurrentReads, async (id) => {
     const message = await fetchMessageMetadata(google, id);
-    const { date, from, to, subject } = readHeaders(message);
+    const { date, from, to, subject, isDraft } = readHeaders(message);
     const isUnread = message.labelIds?.includes('UNREAD') || undefined;
     return {
       id,
@@ -53,6 +53,7 @@ export async function searchGmail(google: GoogleApi, options: SearchOptions): Pr
       from,
       to,
       subject,
+      isDraft,
       isUnread,
       snippet: message.snippet,
     };
@@ -132,10 +133,10 @@ export async function getGmailMessagesBatch(
       if (!response.ok) return { id, error: `HTTP ${response.status}` };
       const message = (await response.json()) as Gmail.Schema$Message;
       const { threadId, labelIds } = message;
-      const { date, from, replyTo, to, subject } = readHeaders(message);
+      const { date, from, replyTo, to, subject, isDraft } = readHeaders(message);
       const body = cut(await readBodyText(message), 0, length);
       const link = buildMessageLink(message.id);
-      return { id, threadId, labelIds, date, from, replyTo, to, subject, body, link };
+      return { id, threadId, labelIds, isDraft, date, from, replyTo, to, subject, body, link };
     } catch (error) {
       const details = { id, error: errorMessage(error) };
       google.log.warn('Gmail batch message request skipped', details);
@@ -159,7 +160,7 @@ export async function readGmailThreads(
     }
     const thread = (await response.json()) as Gmail.Schema$Thread;
     const messages = (thread.messages ?? []).map(async (message) => {
-      const { date, from, to, subject } = readHeaders(message);
+      const { date, from, to, subject, isDraft } = readHeaders(message);
       const { plain, html } = await readDistinctBodies(message);
       const body = plain.slice(0, maxThreadBodyLength);
       // Many companies write their mail only in HTML.
@@ -167,7 +168,7 @@ export async function readGmailThreads(
         ? (await htmlToReadableText(html)).slice(0, maxThreadBodyLength) || undefined
         : undefined;
       const link = buildMessageLink(message.id);
-      return { id: message.id, date, from, to, subject, body, htmlText, link };
+      return { id: message.id, isDraft, date, from, to, subject, body, htmlText, link };
     });
     threads.push({ threadId, messages: await Promise.all(messages) });
   }
