@@ -21,12 +21,12 @@ export async function saveExpenses(changes, { skipKnown = false } = {}) {
         result.changed += 1;
       } else if (skipKnown && change.id) {
         result.unknownIds.push(change.id);
-      } else if (!change.what || !Number.isFinite(change.amount) || !change.currency) {
+      } else if (!isComplete(change)) {
         result.incomplete.push(change.what ?? '');
       } else if (skipKnown && known.some((expense) => isSame(expense, change))) {
         result.alreadyListed.push(change.what);
       } else {
-        const defaults = { date: today(), category: 'other', claimed: false };
+        const defaults = { category: 'other', claimed: false };
         next.push({ id: change.id ?? crypto.randomUUID(), ...defaults, ...values });
         result.added += 1;
       }
@@ -53,7 +53,10 @@ export function sumByCurrency(expenses) {
 
 export const today = () => new Date().toLocaleDateString('sv');
 
-const isSame = (known, { date = today(), amount, currency, what, receipt }) =>
+const isComplete = ({ what, date, amount, currency }) =>
+  Boolean(what && date && Number.isFinite(amount) && currency);
+
+const isSame = (known, { date, amount, currency, what, receipt }) =>
   known.date === date &&
   known.amount === amount &&
   known.currency === currency &&

@@ -376,7 +376,7 @@ add.onsubmit = async (event) => {
   const value = amountOf(add);
   if (value === undefined) return;
   const expense = { what: what.value.trim(), amount: value, currency: currency.value };
-  if (!expense.what || !(await save(expense))) return;
+  if (!expense.what || !(await save({ ...expense, date: today() }))) return;
   what.value = '';
   amount.value = '';
   what.focus();
