@@ -77,7 +77,8 @@ export class HtmlPreviews {
     const scope = captureLocalIdentityScope();
     const target = await authorize(file);
     if ((await stat(target)).size > maxFileSize) throw new CodedError('FILE_TOO_LARGE');
-    const token = randomBytes(16).toString('hex');
+    // The token shares a name in a host, which has at most 63 characters, with the scheme and its key.
+    const token = randomBytes(15).toString('hex');
     const loaded = new Map<string, number>();
     const folder = path.dirname(target);
     this.#sessions.set(token, { scope, folder, authorize, loaded });

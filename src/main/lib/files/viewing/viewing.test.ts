@@ -1,8 +1,11 @@
 import { renameSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
+import { SchemeRegistry } from '#platform/shell/host/scheme-registry.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { serveDocumentFrame } from './document-frame-scheme.ts';
+import { HtmlPreviews } from './html-previews.ts';
 import { readViewedText } from './read-text.ts';
 import { watchFile } from './watch-file.ts';
 
@@ -52,3 +55,16 @@ it.each(['/index.html', '/assets/..%2F..%2F..%2Fpackage.json', '/pdfjs/package.j
     expect(response.status).toBe(404);
   },
 );
+
+it('gives an HTML preview a host name that every browser can resolve', async () => {
+  const file = path.join(temporaryDirectory(), 'page.html');
+  writeFileSync(file, '<!doctype html>');
+  const previews = new HtmlPreviews({ authorize: async () => file });
+  const preview = await runWithTestIdentity(() => previews.openOwn(file, async () => file));
+  const origin = 'http://a.localhost:1';
+  const registry = new SchemeRegistry({ secret: () => 'secret', origin: () => origin });
+  registry.register('html-preview', (request) => previews.serve(request));
+  const { hostname } = new URL(registry.toPageAddress(preview.address));
+  preview.close();
+  expect(Math.max(...hostname.split('.').map(({ length }) => length))).toBeLessThanOrEqual(63);
+});
