@@ -109,6 +109,28 @@ test('of updates that are based on one version, exactly one is published', async
   expect(await repository.content(await repository.get(id))).toEqual(contentOf(winner));
 });
 
+test('an update does not undo what another turn has published since the agent read the dashboard', async () => {
+  const { call, repository } = setUp();
+  const contentOf = (text: string) => ({ blocks: [{ type: 'text', text }] });
+  const update = { operation: 'update', content: contentOf('Tuesday') };
+  const content = contentOf('Monday');
+  const { dashboard_id: id } = await call({ operation: 'create', name: 'Sales', content });
+  // The daily refresh reads the dashboard, and then works on the data for a while.
+  const refresh = { turnId: 'refresh' };
+  await call({ operation: 'read', id }, refresh);
+  const edited = contentOf('What the user has just asked for');
+  const second = { turnId: 'second' };
+  expect(await call({ ...update, id, content: edited }, second)).toMatchObject({ ok: true });
+  const conflict = { isError: true, error: { code: 'version_conflict' } };
+  expect(await call({ ...update, id }, refresh)).toMatchObject(conflict);
+  const stranger = { turnId: 'third', subChatId: 'other' };
+  expect((await call({ ...update, id }, stranger)).text).toContain('first');
+  expect(await repository.content(await repository.get(id))).toEqual(edited);
+
+  await call({ operation: 'read', id }, refresh);
+  expect(await call({ ...update, id }, refresh)).toMatchObject({ ok: true });
+});
+
 test('remembers where the data lies, also after another conversation has shown the dashboard', async () => {
   const { call, directory } = setUp();
   const content = { recipe: 'Add up this folder', blocks: [{ type: 'text', text: 'Hello' }] };

@@ -67,7 +67,10 @@ const inputSchema = z.object({
     .describe(
       'For an "update" whose data now lies in this task’s folder, and no longer in "folder"',
     ),
-  expectedVersion: z.int().optional().describe('The version that an update is based on'),
+  expectedVersion: z
+    .int()
+    .optional()
+    .describe('The version that an update is based on. Default: the one that you have last read'),
   taskId: z.string().optional(),
   mutation: scheduleMutationSchema.optional(),
 });
@@ -76,6 +79,20 @@ const dataInputSchema = inputSchema
   .omit({ taskId: true, mutation: true })
   .extend({ operation: z.enum(dataOperations) });
 type Input = z.infer<typeof inputSchema>;
+
+/** Remembers which version of a dashboard each agent has last seen, so that none overwrites what it does not know. */
+class SeenVersions {
+  readonly #versions = new Map<string, number>();
+
+  note({ turnId, subChatId }: HostToolCall, id: string, version: number): void {
+    for (const reader of [turnId, subChatId]) this.#versions.set(`${reader} ${id}`, version);
+  }
+
+  /** A turn that has not read the dashboard itself knows what its conversation has seen. */
+  find({ turnId, subChatId }: HostToolCall, id: string): number | undefined {
+    return this.#versions.get(`${turnId} ${id}`) ?? this.#versions.get(`${subChatId} ${id}`);
+  }
+}
 
 const description = `Makes and updates the user's dashboards: figures, charts and tables that open beside the conversation. You give the data and the application draws it, so write no HTML.
 How to make one:
@@ -103,6 +120,7 @@ interface Deps {
 
 export function createDashboardTool(deps: Deps): BuiltinTool {
   const { schedules } = deps;
+  const seen = new SeenVersions();
   const getSchema = () => (schedules ? inputSchema : dataInputSchema);
   return {
     name: dashboardToolName,
@@ -130,7 +148,7 @@ export function createDashboardTool(deps: Deps): BuiltinTool {
       try {
         const parsed = getSchema().safeParse(args);
         if (!parsed.success) return errorResult(z.prettifyError(parsed.error));
-        return answer(await execute(parsed.data as Input, call, deps));
+        return answer(await execute(parsed.data as Input, call, deps, seen));
       } catch (error) {
         return failure(error, dashboardToolName, args, call);
       }
@@ -142,6 +160,7 @@ async function execute(
   input: Input,
   call: HostToolCall,
   { connect, prepareRoot, schedules }: Deps,
+  seen: SeenVersions,
 ): Promise<unknown> {
   const agent = connect(call);
   const { repository, service } = agent;
@@ -161,6 +180,7 @@ async function execute(
     if (!name && !input.dir) return refuse('A new dashboard needs a "name"');
     const created = await publish({ operation: 'create' }, input, name ?? '', call, guard);
     if (!created.ok) return created;
+    seen.note(call, created.dashboard_id, created.version);
     await rememberFolder(agent, created.dashboard_id, call);
     return show(agent, created.dashboard_id, call, created);
   }
@@ -175,14 +195,17 @@ async function execute(
       const { name: shownName } = await service.summarize(item);
       const folder = await findDataFolder(repository, item);
       const { updatedAt } = item;
+      seen.note(call, id, version);
       return { id, version, name: shownName, updatedAt, folder, content: shorten(content) };
     }
     case 'show':
       return show(agent, id, call, { ok: true, dashboard_id: id, version });
     case 'update': {
+      const basis = input.expectedVersion ?? seen.find(call, id);
+      if (basis === undefined) return refuse('Call "read" first: an update replaces what is there');
       const prepared = await service.prepareContentChange(id, isCurrent);
       const item = await repository.get(id);
-      const target = { operation, id, expectedVersion } as const;
+      const target = { operation, id, expectedVersion: basis } as const;
       const previous = await repository.content(item);
       if (!previous && !input.dir) return refuse(ownPageHint);
       const given = await publish(target, input, name ?? item.name, call, guard, {
@@ -190,6 +213,7 @@ async function execute(
         recipe: previous?.recipe,
       });
       if (!given.ok) return given;
+      seen.note(call, id, given.version);
       if (input.usesThisFolder) await rememberFolder(agent, id, call);
       try {
         return await show(agent, id, call, given, prepared);
@@ -202,7 +226,9 @@ async function execute(
     }
     case 'fetch': {
       const out = input.out ? path.resolve(call.cwd, input.out) : '';
-      return executeDashboardStorage({ operation, id, out }, guard);
+      const fetched = await executeDashboardStorage({ operation, id, out }, guard);
+      if (fetched.ok) seen.note(call, id, fetched.version);
+      return fetched;
     }
     case 'prepareScheduleChange':
       return schedules?.prepare(call.subChatId, agent, id, isCurrent);
