@@ -1,11 +1,11 @@
 import * as z from 'zod';
 import { getReaderPool } from '#platform/reader-process/reader-pool.ts';
+import { followRedirects } from '#platform/system/follow-redirects.ts';
 import type { AgentTransport } from '../options.ts';
 import { type Tool, defineTool } from './tool.ts';
 
 const timeout = 30_000;
 const maxBytes = 5 * 1024 * 1024;
-const maxRedirects = 5;
 
 export function webFetchTool({ fetchPage }: Pick<AgentTransport, 'fetchPage'>): Tool {
   return defineTool({
@@ -33,21 +33,17 @@ export function webFetchTool({ fetchPage }: Pick<AgentTransport, 'fetchPage'>): 
 }
 
 /** Follows redirects within the approved host. Another host needs a new call and a new approval. */
-export async function fetchWithinSite(
+export function fetchWithinSite(
   fetch: typeof globalThis.fetch,
   start: URL,
   signal: AbortSignal,
 ): Promise<Response> {
-  let url = start;
-  for (let count = 0; count <= maxRedirects; count++) {
-    const response = await fetch(url, { redirect: 'manual', signal });
-    const location = response.headers.get('location');
-    if (response.status < 300 || response.status >= 400 || !location) return response;
-    await response.body?.cancel();
-    url = new URL(location, url);
-    if (url.host !== start.host) throw new Error(`It has moved. Fetch ${url.href} instead`);
-  }
-  throw new Error('The page redirects without end');
+  return followRedirects(start.href, async (address) => {
+    if (new URL(address).host !== start.host) {
+      throw new Error(`It has moved. Fetch ${address} instead`);
+    }
+    return fetch(address, { redirect: 'manual', signal });
+  });
 }
 
 async function readText(response: Response): Promise<string> {

@@ -5,7 +5,7 @@ import {
   type UnauthorizedContext,
 } from '#main/auth/api/api-session.ts';
 import { createServiceClient, type ServiceFailure } from '#main/auth/api/service-client.ts';
-import { followRedirects } from '#main/lib/extensions/skill-market/install/download.ts';
+import { requestDownload } from '#main/lib/extensions/skill-market/install/download.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { type AppCompatibilityReason, appCompatibilityReason } from '#shared/apps/compatibility.ts';
@@ -253,7 +253,7 @@ export class HttpAppMarketplaceSource
     const validate = (address: string): URL => this.#validateDownloadUrl(address);
     const fetchArchive = async (limit: AbortSignal): Promise<Uint8Array> => {
       // The host may be foreign, so it gets no token.
-      const response = await followRedirects(release.packageUrl, fetcher, limit, validate);
+      const response = await requestDownload(release.packageUrl, fetcher, limit, validate);
       const { ok, status } = response;
       if (ok) return readBody(response, sizeBytes, onProgress);
       await response.body?.cancel().catch(() => {});

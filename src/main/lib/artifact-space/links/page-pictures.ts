@@ -1,10 +1,10 @@
 import { detectImageFormat } from '#main/lib/files/images/image-attachment.ts';
 import { isOversizedPicture } from '#main/lib/files/viewing/picture-size.ts';
-import { followRedirects } from '#main/lib/network/follow-redirects.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { type NetworkFetch, toPublicFetch } from '#main/lib/network/request-options.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import { toHarmlessAddress } from '#platform/reader-process/shown-pictures.ts';
+import { followRedirects } from '#platform/system/follow-redirects.ts';
 
 const maxBytes = 32 * 1024 * 1024;
 const timeoutMs = 30_000;
@@ -29,10 +29,8 @@ export async function servePagePicture(
 }
 
 async function serveWebPicture(url: string, fetch: NetworkFetch): Promise<Response> {
-  const response = await followRedirects(toPublicFetch(fetch), url, {
-    headers: { Accept: 'image/*' },
-    signal: AbortSignal.timeout(timeoutMs),
-  });
+  const options = { headers: { Accept: 'image/*' }, signal: AbortSignal.timeout(timeoutMs) };
+  const response = await followRedirects(url, (address) => toPublicFetch(fetch)(address, options));
   if (!response.ok) return new Response(null, { status: 404 });
   const bytes = await readBoundedBody(response, maxBytes);
   const declared = response.headers.get('content-type') ?? undefined;

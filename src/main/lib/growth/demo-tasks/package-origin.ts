@@ -3,7 +3,7 @@ import { createReadStream } from 'node:fs';
 import { rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { pipeline } from 'node:stream/promises';
-import { followRedirects } from '#main/lib/extensions/skill-market/install/download.ts';
+import { requestDownload } from '#main/lib/extensions/skill-market/install/download.ts';
 import { downloadToFile } from '#main/lib/system/bounded-body.ts';
 import { createTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { hasErrorCode } from '#shared/errors.ts';
@@ -46,7 +46,7 @@ export async function resolveTaskPackageOrigin(
 ): Promise<ResolvedOrigin> {
   if (origin.kind === 'file') return { packagePath: origin.path, dispose: async () => {} };
   const { fetch, signal, expectedIntegrity } = options;
-  const response = await followRedirects(origin.url, fetch, signal, (address) => {
+  const response = await requestDownload(origin.url, fetch, signal, (address) => {
     const url = parseTaskPackageUrl(address);
     // Anybody on the way could replace the package.
     if (url.protocol === 'https:' || expectedIntegrity) return url;

@@ -7,7 +7,7 @@ import { withDeadline } from '#shared/async/deadline.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { createSkillIconUrl } from '#shared/extension-market/skill-asset.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { followRedirects } from '../install/download.ts';
+import { requestDownload } from '../install/download.ts';
 import { detectImageType } from './image-type.ts';
 
 interface Deps {
@@ -75,7 +75,7 @@ export class SkillIconCache {
     const bytes = await withDeadline(
       timeoutMs,
       async (signal) => {
-        const response = await followRedirects(url, this.#deps.fetch, signal);
+        const response = await requestDownload(url, this.#deps.fetch, signal);
         if (response.status !== 200) {
           await response.body?.cancel();
           throw new Error(`HTTP ${response.status}`);

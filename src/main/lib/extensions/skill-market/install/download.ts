@@ -2,14 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { downloadToFile } from '#main/lib/system/bounded-body.ts';
+import { followRedirects } from '#platform/system/follow-redirects.ts';
 import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { isNetworkUnavailable } from '../../skill-hub/network-errors.ts';
 
-const maxRedirects = 5;
 const loopbackHosts = ['127.0.0.1', '[::1]', 'localhost'];
-const redirects = new Set([301, 302, 303, 307, 308]);
 
 export const maxPackageBytes = 64 * 1024 * 1024;
 
@@ -52,7 +51,7 @@ async function download(
   { fetch, log, maxBytes = maxPackageBytes, sha256, signal }: DownloadOptions,
 ): Promise<void> {
   log.info('Downloading file', { destPath });
-  const response = await followRedirects(address, fetch, signal);
+  const response = await requestDownload(address, fetch, signal);
   if (!response.ok) {
     await response.body?.cancel();
     const { status, statusText } = response;
@@ -74,22 +73,14 @@ export function normalizePackageHash(hash: string | undefined): string | undefin
   return digest && /^[\da-f]{64}$/.test(digest) ? digest : undefined;
 }
 
-/** Returns the first response that is no redirect. Throws after too many. */
-export async function followRedirects(
+/** Requests a file and follows redirects. `validate` checks each address before it is requested. */
+export function requestDownload(
   address: string,
   fetch: typeof globalThis.fetch,
   signal?: AbortSignal,
-  /** Checks each address before it is requested. */
   validate = validateDownloadUrl,
 ): Promise<Response> {
-  let url = validate(address);
-  for (let hops = 0; ; hops += 1) {
-    const response = await fetch(url.href, { redirect: 'manual', signal });
-    if (!redirects.has(response.status)) return response;
-    await response.body?.cancel();
-    const location = response.headers.get('location');
-    if (!location) throw new Error(`Redirect without Location header: HTTP ${response.status}`);
-    if (hops >= maxRedirects) throw new Error('Too many redirects');
-    url = validate(new URL(location, url).href);
-  }
+  return followRedirects(address, async (next) =>
+    fetch(validate(next).href, { redirect: 'manual', signal }),
+  );
 }

@@ -6,6 +6,7 @@ import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { isPublicWebAddress } from '#main/lib/network/public-address.ts';
 import { type NetworkFetch, toPublicFetch } from '#main/lib/network/request-options.ts';
 import { downloadToFile } from '#main/lib/system/bounded-body.ts';
+import { followRedirects } from '#platform/system/follow-redirects.ts';
 import { mapWithConcurrency } from '#shared/async/map-with-concurrency.ts';
 import { log, ReferenceKitDataError, withFailureCode } from '../errors.ts';
 import { extensionOf, isKnownExtension } from '../local-files.ts';
@@ -15,10 +16,6 @@ import type {
   ReferenceKitDownloadJob,
 } from '../types.ts';
 
-export const REFERENCE_KIT_ASSET_MAX_REDIRECTS = 5;
-const REFERENCE_KIT_ASSET_REDIRECT_STATUSES: ReadonlySet<number> = new Set([
-  301, 302, 303, 307, 308,
-]);
 const maxAssetBytes = 512 * 1024 * 1024;
 /** A kit of the market must not fill the disk, whatever it names. */
 const maxKitBytes = 2 * 1024 ** 3;
@@ -60,29 +57,19 @@ export function planDownloadGroups(
   return groups;
 }
 
-/** Returns the first response that is no redirect. Throws "downloadFailed" if one leads to an address that may not be fetched. */
-export async function fetchWithSafeRedirects(
+/** Follows redirects. Throws "downloadFailed" if one leads to an address that may not be fetched. */
+export function fetchWithSafeRedirects(
   url: string,
   signal: AbortSignal | undefined,
   check: () => void,
-  observe: (response: Response) => void = () => {},
   request: RequestAsset = requestAsset,
 ): Promise<Response> {
-  let current = url;
-  for (let redirects = 0; ; redirects += 1) {
-    const response = await request(current, signal);
+  return followRedirects(url, async (address) => {
+    if (!isPublicWebAddress(address)) throw new ReferenceKitDataError('downloadFailed');
+    const response = await request(address, signal);
     check();
-    observe(response);
-    if (!REFERENCE_KIT_ASSET_REDIRECT_STATUSES.has(response.status)) return response;
-    await response.body?.cancel();
-    const location = response.headers.get('location');
-    const isValid = location && URL.canParse(location, current);
-    if (redirects >= REFERENCE_KIT_ASSET_MAX_REDIRECTS || !isValid) {
-      throw new ReferenceKitDataError('downloadFailed');
-    }
-    current = new URL(location, current).href;
-    if (!isPublicWebAddress(current)) throw new ReferenceKitDataError('downloadFailed');
-  }
+    return response;
+  });
 }
 
 export function createAssetRequest(getFetch: () => NetworkFetch): RequestAsset {
@@ -196,7 +183,7 @@ async function downloadGroup(
 ): Promise<ReferenceKitDownload[]> {
   const [first] = jobs;
   if (!first) return [];
-  const response = await fetchWithSafeRedirects(url, signal, check, undefined, request);
+  const response = await fetchWithSafeRedirects(url, signal, check, request);
   const folder = path.dirname(first.target);
   const temporary = path.join(folder, `.${randomUUID()}.tmp`);
   let isSaved = false;

@@ -2,6 +2,7 @@ import { readdirSync, readFileSync, rmSync } from 'node:fs';
 import type { RequestListener } from 'node:http';
 import path from 'node:path';
 import { describe, expect, it, onTestFinished } from 'vitest';
+import { maxRedirects } from '#platform/system/follow-redirects.ts';
 import { startServer } from '#test/http-servers.ts';
 import { createTestNetworkRuntime, lookupOf } from '#test/network.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -9,7 +10,6 @@ import {
   createAssetDownloader,
   createAssetRequest,
   planDownloadGroups,
-  REFERENCE_KIT_ASSET_MAX_REDIRECTS,
   resolveReferenceKitAssetExtension,
 } from './download-assets.ts';
 
@@ -85,7 +85,7 @@ describe('downloads', () => {
   const url = 'http://cdn.example.com/a';
 
   it('follow a few redirects and write every file', async () => {
-    const last = REFERENCE_KIT_ASSET_MAX_REDIRECTS;
+    const last = maxRedirects;
     const { folder, seen, run } = await startDownloads((request, response) => {
       const hop = Number(new URL(request.url ?? '', url).searchParams.get('hop'));
       if (hop < last) response.writeHead(302, { location: `/a?hop=${hop + 1}` }).end();

@@ -18,6 +18,7 @@ async function setUp() {
   const manager = new DownloadManager({ log: createCategoryLogger('Test'), assetsDirectory });
   const port = await startServer(({ url }, response) => {
     if (url === '/moved') response.writeHead(302, { location: '/file' }).end();
+    else if (url === '/circle') response.writeHead(302, { location: url }).end();
     else if (url === '/endless') response.write('x', () => manager.cancel('id'));
     else response.writeHead(url === '/file' ? 200 : 404, { 'content-length': 7 }).end('content');
   });
@@ -43,7 +44,7 @@ test('downloads follow redirects or read the offline store, and report progress 
 test.each<[string, DownloadOptions, string]>([
   ['/file', { maxBytes: 6 }, 'Download exceeds size limit'],
   ['/file', { expectedMd5: '00' }, 'MD5 mismatch'],
-  ['/moved', { maxRedirects: 0 }, 'Too many redirects'],
+  ['/circle', {}, 'The address redirects without end'],
   ['/missing', {}, 'Download failed: HTTP 404'],
   ['/endless', { downloadId: 'id' }, 'Download cancelled'],
 ])('a failed download of %s with %o leaves nothing', async (name, options, error) => {

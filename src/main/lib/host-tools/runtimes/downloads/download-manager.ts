@@ -4,6 +4,7 @@ import { mkdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { followRedirects } from '#platform/system/follow-redirects.ts';
 import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -30,7 +31,6 @@ export interface DownloadOptions {
   silent?: boolean;
   /** Keeps the URL out of the log. */
   privateUrl?: boolean;
-  maxRedirects?: number;
   maxBytes?: number;
   /** Limits the whole transfer, in milliseconds. */
   timeout?: number;
@@ -89,7 +89,7 @@ export class DownloadManager {
     const received = { bytes: 0 };
     try {
       await mkdir(path.dirname(destination), { recursive: true });
-      const source = await this.#open(url, options.maxRedirects ?? 5, signal);
+      const source = await this.#open(url, signal);
       const chunks = this.#meter(source, received, { ...options, downloadId });
       await pipeline(chunks, createWriteStream(partial, { flags: 'wx' }), { signal });
       await renameWithRetry(partial, destination);
@@ -133,8 +133,8 @@ export class DownloadManager {
     await unpackZip(archive, destinationDirectory, zipLimits);
   }
 
-  async #open(url: string, redirectsLeft: number, signal: AbortSignal): Promise<Source> {
-    if (!isRemoteAssetUrl(url)) return fetchSource(new URL(url), redirectsLeft, signal);
+  async #open(url: string, signal: AbortSignal): Promise<Source> {
+    if (!isRemoteAssetUrl(url)) return fetchSource(new URL(url).href, signal);
     const { headers, stream } = await openRemoteAssetForDownload(url, this.#deps.assetsDirectory);
     return { total: Number(headers['content-length']), chunks: stream };
   }
@@ -180,17 +180,16 @@ export class DownloadManager {
   }
 }
 
-async function fetchSource(url: URL, redirectsLeft: number, signal: AbortSignal): Promise<Source> {
-  const { ok, status, headers, body } = await fetch(url, { redirect: 'manual', signal });
+async function fetchSource(url: string, signal: AbortSignal): Promise<Source> {
+  let isEncrypted = false;
+  const { ok, status, headers, body } = await followRedirects(url, async (address) => {
+    if (isEncrypted && !address.startsWith('https:')) throw new Error('Insecure redirect');
+    isEncrypted = address.startsWith('https:');
+    return fetch(address, { redirect: 'manual', signal });
+  });
   if (ok && body) return { total: Number(headers.get('content-length')) || 0, chunks: body };
   await body?.cancel();
-  const location = status >= 300 && status < 400 && headers.get('location');
-  if (!location) throw new Error(`Download failed: HTTP ${status}`);
-  if (redirectsLeft === 0) throw new Error('Too many redirects');
-  const next = new URL(location, url);
-  if (next.protocol !== 'https:' && next.protocol !== url.protocol)
-    throw new Error('Insecure redirect');
-  return fetchSource(next, redirectsLeft - 1, signal);
+  throw new Error(`Download failed: HTTP ${status}`);
 }
 
 export const downloadManager = new DownloadManager({ log: createCategoryLogger('Download') });
