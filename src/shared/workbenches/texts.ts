@@ -46,11 +46,6 @@ export const pageTexts = {
   },
   'workbenchMarket.version': { en: 'Version {version}', zh: '{version} 版' },
   'workbenchMarket.fromApp': { en: 'Part of an app', zh: '来自应用' },
-  'workbenchMarket.builtin': {
-    en: 'Comes with the application',
-    zh: '应用自带',
-  },
-  'workbenchMarket.off': { en: 'Switched off', zh: '已停用' },
   'workbenchMarket.progress': {
     en: 'Installing {name}: {percent} %',
     zh: '正在安装 {name}：{percent}%',

@@ -3,10 +3,7 @@ import type { AppPackageErrorCode } from './packages/errors.ts';
 
 type AppLifecycleErrorCode = 'APP_PROJECTION_DEFERRED' | 'APP_RUNTIME_INCOMPATIBLE';
 
-type AppHostErrorCode =
-  | 'HOST_CLI_STRATEGY_UNAVAILABLE'
-  | 'NKAPP_FILE_VIEWER_UNAVAILABLE'
-  | 'NKAPP_OPEN_INSTALLATION_CHANGED';
+type AppHostErrorCode = 'NKAPP_FILE_VIEWER_UNAVAILABLE' | 'NKAPP_OPEN_INSTALLATION_CHANGED';
 
 declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {

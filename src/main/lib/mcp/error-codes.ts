@@ -38,8 +38,6 @@ declare module '#shared/errors.ts' {
       | 'invalid-response'
       | 'request-failed';
     mcpApps:
-      /** The resource is not the one that the tool declares, or the server cannot provide it. */
-      | 'RESOURCE_INVALID'
       | 'SCHEMA_MISMATCH'
       /** The view's tool call, connector or identity is no longer what it was. */
       | 'REVOKED'

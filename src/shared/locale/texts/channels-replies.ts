@@ -17,23 +17,6 @@ export const channelsRepliesTexts = {
     en: 'The owner of this agent has to confirm the next step in the application on their computer.',
     zh: '下一步需要此助手的所有者在其电脑上的应用中确认。',
   },
-  'channels.permission.unknownFile': { en: 'unknown file', zh: '未知文件' },
-  'channels.permission.requestDirectory': {
-    en: 'Access a folder outside the task',
-    zh: '访问任务之外的文件夹',
-  },
-  'channels.permission.requestDirectoryPath': {
-    en: 'Access the folder {path}',
-    zh: '访问文件夹 {path}',
-  },
-  'channels.permission.requestFolder': {
-    en: 'Add a folder to the task',
-    zh: '把一个文件夹加入任务',
-  },
-  'channels.permission.requestFolderPath': {
-    en: 'Add the folder {path} to the task',
-    zh: '把文件夹 {path} 加入任务',
-  },
   'channels.permission.budgetTitle': {
     en: 'The agent has been working for a long time. Should it continue?',
     zh: '助手已经工作了很久。要继续吗？',

@@ -2,10 +2,6 @@ import type { Texts } from '../texts.ts';
 
 /** What the Tamblo channels write into conversations and report when they do not start. */
 export const tambloChannelTexts = {
-  'channels.tamblo.permission.title': {
-    en: 'Allow the agent to use {tool}?',
-    zh: '允许助手使用 {tool} 吗？',
-  },
   'channels.tamblo.permission.allowed': { en: 'Allowed', zh: '已允许' },
   'channels.tamblo.permission.denied': { en: 'Denied', zh: '已拒绝' },
   'channels.tamblo.permission.stopped': { en: 'Task stopped', zh: '任务已停止' },

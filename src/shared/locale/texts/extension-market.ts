@@ -61,7 +61,6 @@ export const extensionMarketTexts = {
     zh: '组织将进行审核。',
   },
   'skills.enterpriseSubmission.successDialog.acknowledge': { en: 'Done', zh: '完成' },
-  'skills.enterpriseSubmission.cancel': { en: 'Close', zh: '关闭' },
   'skills.publicSubmission.managementDialog.title': { en: 'My submissions', zh: '我的提交' },
   'skills.publicSubmission.managementDialog.summaryMixed': {
     en: '{published} in the market, {reviewing} in review',

@@ -3,9 +3,7 @@ export type AppViewErrorCode =
   | 'NKAPP_IDENTITY_CHANGED'
   | 'NKAPP_RUNTIME_UNAVAILABLE'
   | 'NKAPP_APPLICATION_UNAVAILABLE'
-  | 'NKAPP_VIEW_UNAVAILABLE'
-  | 'NKAPP_CATALOG_NOT_READY'
-  | 'NKAPP_STALE';
+  | 'NKAPP_VIEW_UNAVAILABLE';
 
 declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {

@@ -1,7 +1,5 @@
 export type MetadataErrorCode =
   | 'METADATA_COMMAND_INVALID'
-  /** The signed-in identity has changed, or syncing was switched off. */
-  | 'METADATA_CONTEXT_STALE'
   | 'METADATA_DEVICE_INVALID'
   | 'METADATA_DIRECTORY_QUERY_INVALID'
   | 'METADATA_INVALID_ROOT_PATHS'
