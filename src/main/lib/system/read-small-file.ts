@@ -10,8 +10,10 @@ export async function readSmallFile(file: string, maxBytes: number): Promise<str
   const handle = await open(file, flags).catch(() => undefined);
   try {
     const stats = await handle?.stat();
-    if (!stats?.isFile() || stats.size > maxBytes) return undefined;
-    return await handle?.readFile('utf8');
+    if (!handle || !stats?.isFile() || stats.size > maxBytes) return undefined;
+    const bytes = await handle.readFile();
+    // The file may have grown since.
+    return bytes.length > maxBytes ? undefined : bytes.toString('utf8');
   } finally {
     await handle?.close();
   }

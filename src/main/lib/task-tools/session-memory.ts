@@ -1,11 +1,11 @@
-import { constants } from 'node:fs';
-import { open, realpath } from 'node:fs/promises';
+import { realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { sessionMemoryPath } from '#main/lib/data/chats/chat-records.ts';
 import { prepared } from '#main/lib/data/db/database.ts';
 import { getDeviceUserDataDir, getDevizovevDir } from '#main/lib/data/paths/path-manager.ts';
 import { getWorkspaceCwdByChatId } from '#main/lib/data/workspaces/chat-directories.ts';
 import { assertIdentityFileAccess } from '#main/lib/data/workspaces/identity-file-access.ts';
+import { readSmallFile } from '#main/lib/system/read-small-file.ts';
 import { listTranscriptProjectDirectoryCandidates } from '#platform/agent-sdk/session/transcript-paths.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import type { Task, TaskCaller } from './task-caller.ts';
@@ -39,7 +39,7 @@ export async function readSessionMemory(
     const [root, target] = await Promise.all([realpath(location.root), realpath(file)]);
     if (path.relative(root, target) !== location.relativePath || signal.aborted) return undefined;
     if (location.inHostSession) assertIdentityFileAccess(target, 'local-artifact');
-    return await readSmallFile(target);
+    return await readSmallFile(target, SESSION_MEMORY_MAX_BYTES);
   } catch {
     // The summary is an extra: the task's details are complete without it.
     return undefined;
@@ -68,17 +68,4 @@ function resolveSessionMemoryLocation(
   const other = prepared('SELECT 1 FROM sub_chats WHERE session_id = $sessionId AND id <> $id');
   if (!isOwn || other.get({ sessionId, id })) return undefined;
   return { root: agentHome, relativePath, inHostSession: false };
-}
-
-async function readSmallFile(file: string): Promise<string | undefined> {
-  const handle = await open(file, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
-  try {
-    const stats = await handle.stat();
-    if (!stats.isFile() || stats.size > SESSION_MEMORY_MAX_BYTES) return undefined;
-    // The extra byte shows whether the file has grown since.
-    const { buffer, bytesRead } = await handle.read(Buffer.alloc(SESSION_MEMORY_MAX_BYTES + 1));
-    return bytesRead > SESSION_MEMORY_MAX_BYTES ? undefined : buffer.toString('utf8', 0, bytesRead);
-  } finally {
-    await handle.close();
-  }
 }
