@@ -1,4 +1,5 @@
 import type { MessageMetadata } from './message.ts';
+import type { MessagePart } from './parts.ts';
 
 // Some messages take the user's place in a conversation although somebody else has written them. This metadata tells.
 
@@ -27,4 +28,9 @@ export function isOwnersMessage({
   if (source === channelMessage.source) return isOwner === true;
   const isForeign = source === delegatedMessage.source || source === embeddedAppMessage.source;
   return !isForeign && isSystemNotification !== true;
+}
+
+/** Returns whether the user has quoted the text instead of typing it. */
+export function isQuote(part: MessagePart): boolean {
+  return part.type === 'text' && part.quoted === true;
 }

@@ -4,10 +4,9 @@ import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import type { ContextEntry } from '#main/lib/permissions/auto-review/review-context.ts';
 import type { AutoReviewRegistry } from '#main/lib/permissions/auto-review/review-registry.ts';
 import { isRecord } from '#shared/json.ts';
-import { delegatedMessage, isOwnersMessage } from '#shared/messages/foreign-messages.ts';
+import { delegatedMessage, isOwnersMessage, isQuote } from '#shared/messages/foreign-messages.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import type { MessageMetadata } from '#shared/messages/message.ts';
-import type { MessagePart } from '#shared/messages/parts.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
 import type { ContentBlock } from '#shared/model-api/messages.ts';
 import { executionEnvironmentOf } from '../environment/policy-environment.ts';
@@ -85,10 +84,6 @@ const foreign = { role: 'tool', untrusted: true } as const;
 function readAuthor(metadata: MessageMetadata): Pick<ContextEntry, 'role' | 'untrusted'> {
   if (metadata.source === delegatedMessage.source) return { role: 'assistant' };
   return isOwnersMessage(metadata) ? { role: 'user' } : foreign;
-}
-
-function isQuote(part: MessagePart): boolean {
-  return part.type === 'text' && part.quoted === true;
 }
 
 function toBlock(event: SessionEvent): ContentBlock | undefined {

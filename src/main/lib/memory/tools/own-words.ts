@@ -1,6 +1,6 @@
 import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
-import { isOwnersMessage } from '#shared/messages/foreign-messages.ts';
+import { isOwnersMessage, isQuote } from '#shared/messages/foreign-messages.ts';
 import { extractVisibleText } from '#shared/messages/hidden-context.ts';
 import { isToolPart } from '#shared/messages/message-accumulator.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
@@ -57,10 +57,6 @@ function hasForeignText({ role, parts, metadata }: StoredMessage): boolean {
     return !isOwnersMessage(metadata) || parts.some((part) => isQuote(part) || !isTyped(part));
   }
   return parts.some((part) => isToolPart(part) && !silentTools.test(part.toolName));
-}
-
-function isQuote(part: MessagePart): boolean {
-  return part.type === 'text' && part.quoted === true;
 }
 
 function isTyped({ type }: MessagePart): boolean {
