@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { imageSize } from 'image-size';
 import type { ModelImage } from '#platform/reader-process/picture-requests.ts';
-import { readImageType } from '#shared/files/image-type.ts';
+import { commonImageTypes, readImageType } from '#shared/files/image-type.ts';
 import type { ImageBlock } from '#shared/model-api/messages.ts';
 
 /** The Messages API accepts no larger side once a request holds more than 20 images. */
@@ -9,12 +9,6 @@ const maxSide = 2000;
 /** Every request repeats the images of the conversation, and a request may have 32 MB. */
 const targetBytes = 750 * 1024;
 const jpegQualities = [85, 60, 40];
-const mediaTypes: Record<string, string> = {
-  png: 'image/png',
-  jpg: 'image/jpeg',
-  gif: 'image/gif',
-  webp: 'image/webp',
-};
 
 /**
  * Returns the image in a form that servers accept: upright, scaled down and compressed as needed. Returns null
@@ -26,7 +20,7 @@ export async function toModelImage(source: string | Buffer): Promise<ModelImage 
   // Measuring other formats may never end.
   if (!readImageType(bytes)) return null;
   const { type = '', width = 0, height = 0, orientation = 1 } = measure(bytes) ?? {};
-  const mediaType = mediaTypes[type];
+  const mediaType = commonImageTypes[type];
   if (!mediaType) return null;
   const fits = Math.max(width, height) <= maxSide && bytes.length <= targetBytes;
   if (fits && orientation <= 1) return { block: toBlock(bytes, mediaType), width, height };

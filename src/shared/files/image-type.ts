@@ -8,6 +8,14 @@ const signatures = {
   svg: /^(?:\xef\xbb\xbf)?\s*(?:<\?xml|<!--|<!DOCTYPE svg|<svg)[^]*?<svg[\s>]|^\s*<svg[\s>]/i,
 };
 
+/** The media types of the images that every model server accepts, by the usual ending of such files. */
+export const commonImageTypes: Partial<Record<string, string>> = {
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+};
+
 /** Data addresses that browsers draw in bounded time. A crafted SVG file freezes them. */
 export const bitmapAddress =
   /^data:image\/(?:png|jpe?g|gif|webp|avif|bmp|x-icon|vnd\.microsoft\.icon)[;,]/i;

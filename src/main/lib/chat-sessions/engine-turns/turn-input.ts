@@ -3,19 +3,13 @@ import type { EnginePromptInput } from '#main/lib/agent-engines/events/engine-se
 import { toBlocks } from '#platform/agent-sdk/model/request.ts';
 import { asReminder } from '#platform/agent-sdk/reminder.ts';
 import { readPicture } from '#platform/reader-process/read-picture.ts';
+import { commonImageTypes } from '#shared/files/image-type.ts';
 import type { SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
 
 const OPENCODE_NATIVE_IMAGE_LIMITS = {
   maxImageBytes: 5 * 1024 * 1024,
   maxDimension: 8000,
   maxPixels: 32_000_000,
-};
-
-const nativeMimeTypes: Partial<Record<string, string>> = {
-  png: 'image/png',
-  jpg: 'image/jpeg',
-  gif: 'image/gif',
-  webp: 'image/webp',
 };
 
 interface InlineImage {
@@ -118,7 +112,7 @@ async function toNativeImage({ data }: InlineImage): Promise<InlineImage | undef
   const bytes = Buffer.from(data, 'base64');
   if (bytes.length > maxImageBytes) return undefined;
   const { type = '', width = 0, height = 0 } = (await readPicture('pictureSize', bytes, {})) ?? {};
-  const mimeType = nativeMimeTypes[type];
+  const mimeType = commonImageTypes[type];
   const fits =
     Math.min(width, height) > 0 &&
     Math.max(width, height) <= maxDimension &&

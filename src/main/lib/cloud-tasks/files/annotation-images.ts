@@ -1,24 +1,18 @@
 import * as z from 'zod';
 import { readPicture } from '#platform/reader-process/read-picture.ts';
+import { commonImageTypes } from '#shared/files/image-type.ts';
 import { isRecord } from '#shared/json.ts';
 import { CloudTaskError } from '../connection/cloud-task-error.ts';
 
 const maxImageSide = 16_384;
 const maxImagePixels = 40_000_000;
 
-const imageTypes: Partial<Record<string, string>> = {
-  png: 'image/png',
-  jpg: 'image/jpeg',
-  gif: 'image/gif',
-  webp: 'image/webp',
-};
-
 /** Reads type and size from the bytes. Throws `INVALID_ATTACHMENT` unless the image can be shown. */
 export async function inspectCloudAnnotationImage(
   bytes: Uint8Array,
 ): Promise<{ mediaType: string; width: number; height: number }> {
   const { type = '', width = 0, height = 0 } = (await readPicture('pictureSize', bytes, {})) ?? {};
-  const mediaType = imageTypes[type];
+  const mediaType = commonImageTypes[type];
   const hasBearableSize =
     Math.min(width, height) > 0 &&
     Math.max(width, height) <= maxImageSide &&
