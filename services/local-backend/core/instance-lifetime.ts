@@ -24,8 +24,8 @@ interface Work {
 
 /**
  * Decides how long a process without its parent goes on: while tasks run, while schedules are active or phones have
- * access, and while another instance of the same build waits for its port, because that one's application uses it. One of another build
- * waits only for the tasks, so that an update never interrupts them and is complete soon after.
+ * access, and while another instance of the same build waits for its port, because that one's application uses it. An
+ * instance of another build waits only for the tasks, so that an update never interrupts them and is complete soon after.
  */
 export class InstanceLifetime {
   /** Names the build that this instance runs. */

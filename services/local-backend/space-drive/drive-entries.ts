@@ -12,7 +12,7 @@ export interface StoredEntry {
   collection: DriveCollection;
   type: DriveEntry['type'];
   path: string;
-  /** That of a directory also changes with what it contains, behind a dot. */
+  /** Changes with the entry. That of a directory has a second part, behind a dot, which changes with what it contains. */
   version: string;
   size: number;
   url: string | null;

@@ -64,7 +64,7 @@ export class DocumentTexts {
     });
     const deadline = Date.now() + budgetMs;
     let isGrown = false;
-    // One place in the pool stays free for whoever waits for a single file.
+    // Leaves one process free for requests that read a single file.
     const texts = await mapWithConcurrency(found, this.#pool.size - 1, async (each) => {
       if (!each) return [];
       const isLate = !each.entry && Date.now() > deadline;
@@ -158,8 +158,8 @@ interface Deps {
 }
 
 /**
- * Returns a name for the version of the document that lies at `place`. The time of the last change of status cannot be
- * set back, so it also betrays a program that restores the time of modification.
+ * Returns a key for the version of the document at `place`, and its age. The time of the last status change (ctime) is part
+ * of the key, because programs can set back the time of modification, but not this one.
  */
 async function identify(document: string, place: string): Promise<{ key: string; ageMs: number }> {
   const stats = await stat(place, { bigint: true });

@@ -42,7 +42,7 @@ export interface ToolSkill {
 }
 
 interface InstallOptions {
-  /** Leads the names of skills whose own names are taken. Without it, they are left out. */
+  /** Is put before the name of a skill if that name is taken. Without a prefix, such a skill is left out. */
   prefix?: string;
   /** Throws once the caller's identity has changed. */
   assertCurrent?: () => void;

@@ -36,7 +36,7 @@ export function followMovedHome(database: AppDatabase, { sdkRoot, userData }: Da
   log.info('Stored paths follow the data folders', { formerHome, home });
 }
 
-/** Returns the home folder in which tasks have their folders by their stored paths, if these are now in another one. */
+/** Returns the home folder that stored paths of tasks name, if the tasks' folders now lie in the current one. */
 function findFormerHome({ $client }: AppDatabase, sdkRoot: string): string | undefined {
   const marker = path.sep + path.basename(sdkRoot) + path.sep;
   const stored = $client

@@ -57,9 +57,9 @@ export interface ReadTasksRequest {
 
 /**
  * What a reader yields, in this order: a workspace before its chats and schedules, a chat before its messages and
- * dashboards, a dashboard before the schedule that refreshes it, a schedule before its runs. The workflow pulls one item at a time, so it pauses or cancels a reader between items: release what is
- * open in `finally`. To keep windows responsive, one step may compute for about ten milliseconds, which are some 200
- * messages.
+ * dashboards, a dashboard before the schedule that refreshes it, a schedule before its runs. The workflow pulls one item
+ * at a time, so it pauses or cancels a reader between items: release what is open in `finally`. To keep windows
+ * responsive, one step may compute for about ten milliseconds, which are some 200 messages.
  */
 export type TaskImportItem =
   | { kind: 'workspace'; workspace: ImportedWorkspace }
