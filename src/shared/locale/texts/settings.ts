@@ -79,8 +79,8 @@ export const settingsTexts = {
     zh: '助手可在沙箱内直接读取和编辑任务中的文件。模型会检查脚本以及可能删除、替换或发送内容的操作，批准安全的，其余的询问您。如果您使用自己的模型，检查也由该模型完成。它也可能出错。',
   },
   'settings.permissions.full_access': {
-    en: 'The agent can run programs, change any of your files and send data to the internet without asking. Mistakes, or instructions hidden in files and web pages, can cause damage. It still asks before deleting many files at once.',
-    zh: '助手可以执行您在本机上能做的任何操作而不再询问：运行程序、更改任意位置的文件、向网络发送数据。失误或隐藏在文件、网页中的指令都可能造成损害。一次删除大量文件前仍会询问。',
+    en: 'The agent can run programs, change any of your files and send data to the internet without asking. Mistakes, or instructions hidden in files and web pages, can cause damage. It still asks before it sends or shares something in your accounts, opens your keys, changes this application or deletes many files at once.',
+    zh: '助手无需询问即可运行程序、更改您的任何文件、向网络发送数据。失误或隐藏在文件、网页中的指令都可能造成损害。在您的账号中发送或共享内容、打开您的密钥、更改本应用或一次删除大量文件之前，它仍会询问。',
   },
   'settings.questionAutoSelect': { en: 'Continue if I don’t answer', zh: '我未回答时自动继续' },
   'settings.questionAutoSelect.text': {
