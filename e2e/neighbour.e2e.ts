@@ -406,6 +406,9 @@ it('no path leads a page out of its conversation', async () => {
     mode: 'agent' as const,
   };
   await rpc.chats.submitSessionDraftFirstTurn.mutate({ ...ids, ...message });
+  // The command names the application's own data.
+  await person.button(/Tidy up.*needs your input/s).click();
+  await person.button('Approve').click();
   await expect.poll(() => rpc.agent.getRunningTaskIds.query()).toEqual([]);
 
   const { subChatId } = ids;

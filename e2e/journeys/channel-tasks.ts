@@ -26,7 +26,7 @@ it('pairs with a code that the agent got, and continues a task from Slack', asyn
     { text: 'Send this code to the bot' },
   ]);
   await person.startTask('Let me write to you from Slack');
-  await person.button('Allow').click();
+  await person.button('Approve').click();
   await person.sees('Send this code to the bot');
   const requests = await device.control('requests', { path: '/v1/messages' });
   // The requests also contain longer ids, whose middle can look like a code.

@@ -78,14 +78,13 @@ it('lets only the owner decide about commands, and about files outside the folde
   ]);
   await slack.say('ann', 'Read the key');
   await person.button(/ann.*needs your input/s).click();
-  for (const title of ['Read a file', 'Run a command']) {
+  const notice = 'The owner of this agent has to confirm';
+  const countNotices = () => listTexts().filter((text) => text.includes(notice)).length;
+  const earlier = countNotices();
+  for (const [index, title] of ['Read a file', 'Run a command'].entries()) {
     await person.page.getByRole('alertdialog', { name: title }).first().waitFor();
-    await expect
-      .poll(() => slack.shown().at(-1))
-      .toMatchObject({
-        text: expect.stringContaining('The owner of this agent has to confirm'),
-        buttons: [],
-      });
+    await expect.poll(countNotices).toBe(earlier + index + 1);
+    expect(slack.shown().at(-1)?.buttons).toEqual([]);
     await person.button('Deny').click();
   }
   await expect.poll(listTexts).toContain('I may not read it.');

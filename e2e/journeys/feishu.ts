@@ -34,13 +34,18 @@ it('connects a bot by a scanned code and answers on a card that grows', async ()
   expect(feishu.shown()).toEqual([expect.stringContaining('You are a guest here'), lastCard()]);
 });
 
-it('runs a command only if the person who asked for it allows it', async () => {
-  feishu.say('run echo it-ran', { isGroup: true });
+it('writes a file only if the person who asked for it allows it', async () => {
+  const input = { file_path: 'list.txt', content: 'Ann and Bob\n' };
+  await device.control('answers', [
+    { toolCalls: [{ name: 'Write', input }] },
+    { text: 'The list is there.' },
+  ]);
+  feishu.say('Make a list', { isGroup: true });
   await expect.poll(lastCard).toContain('Stop the task');
   feishu.press('ou_bob', 'Allow');
   await expect.poll(() => feishu.toasts).toHaveLength(1);
-  expect(lastCard()).toContain('echo it-ran');
+  expect(lastCard()).toContain('Ann and Bob');
   feishu.press('ou_ann', 'Allow');
-  await expect.poll(lastCard).toMatch(/The command ran[^]*it-ran/);
+  await expect.poll(lastCard).toContain('The list is there.');
   expect(feishu.shown().at(-2)).toContain('Allowed');
 });

@@ -64,7 +64,7 @@ it('offers image generation once a server is connected, and shows the picture', 
   });
   await person.page.goBack();
   await person.startTask('Draw a square');
-  await person.button('Approve for this task').click();
+  await person.button('Approve').click();
   await person.sees('It is under way.');
   const requests = await readModelRequests();
   expect(requests).toContain('nuvikwork_image_generate');

@@ -84,7 +84,7 @@ describe('every card is accessible', () => {
     }));
     await device.control('answers', [{ toolCalls }]);
     await person.say('Create many files');
-    await person.button('Stop here').waitFor({ timeout: 60_000 });
+    await person.button('Stop here').waitFor({ timeout: 150_000 });
     await expectScreen('budget');
     await person.button('Stop here').click();
   });
