@@ -17,7 +17,7 @@ export function searchTools(files: FileAccess): Tool[] {
   const directory = z
     .string()
     .optional()
-    .describe('Where to search; the working directory if left out');
+    .describe('Where to search; the working directory if left out, to which it may be relative');
   const guard = (input: { path?: string }) => files.guardReading(input.path ?? '.');
 
   const glob = defineTool({
@@ -140,7 +140,9 @@ async function search(
   const { signal } = call;
   const target = await files.resolveGuarded(directory, 'read', call);
   // The last glob that matches decides, so the agent's own cannot bring a hidden path back.
-  const args = [...options, ...files.listHiddenBelow(target).flatMap(toExclusion)];
+  // "--iglob" would count after all others, so this option lets every glob ignore upper and lower case.
+  const exclusions = files.listHiddenBelow(target).flatMap(toExclusion);
+  const args = ['--glob-case-insensitive', ...options, ...exclusions];
   // The package throws on import if its binary is missing, so it is imported at first use.
   const { rgPath } = await import('@vscode/ripgrep');
   const isDirectory = (await stat(target)).isDirectory();
@@ -162,7 +164,7 @@ async function search(
 }
 
 /** Their raw bytes may match by chance. */
-const withoutDocuments = ['--iglob', '!*.{docx,xlsx,pptx,pdf}'];
+const withoutDocuments = ['--glob', '!*.{docx,xlsx,pptx,pdf}'];
 
 /** Returns the real paths of the documents that the globs leave, the newest first. */
 async function listDocuments(
@@ -171,7 +173,7 @@ async function listDocuments(
   files: FileAccess,
   call: ToolCall,
 ): Promise<string[]> {
-  const wanted = globs.length > 0 ? globs : ['--iglob', '*.{docx,xlsx,pptx,pdf}'];
+  const wanted = globs.length > 0 ? globs : ['--glob', '*.{docx,xlsx,pptx,pdf}'];
   const options = ['--files', '--hidden', '--sortr', 'modified', '--glob', '!.git', ...wanted];
   return (await search(options, place, files, call)).split('\n').filter(isDocument);
 }

@@ -45,9 +45,13 @@ function useTools(tools: Tool[]): Run {
   };
 }
 
-async function openFiles(): Promise<{ cwd: string; run: Run }> {
+async function openFiles(hiddenName = 'hidden'): Promise<{ cwd: string; run: Run }> {
   const cwd = temporaryDirectory();
-  const files = new FileAccess(cwd, { documentTextDirectory: temporaryDirectory });
+  const hidden = path.join(cwd, hiddenName);
+  const files = new FileAccess(cwd, {
+    documentTextDirectory: temporaryDirectory,
+    fileRestrictions: () => ({ isHidden: (file) => file === hidden, hiddenPaths: [hidden] }),
+  });
   await files.allow(cwd);
   return { cwd, run: useTools([readTool(files), ...writeTools(files), ...searchTools(files)]) };
 }
@@ -76,6 +80,17 @@ test('finds text in documents, in the lines that Read shows, and names what it c
     `[Not searched (damaged): ${at('c.pdf')}]`,
   ]);
   expect(await run('Read', { file_path: at('a.docx') })).toContain('3\tThe tenant pays');
+});
+
+test('no search shows a hidden document', async () => {
+  const { cwd, run } = await openFiles('salaries.docx');
+  const document = new Document({ sections: [{ children: [new Paragraph('Ann earns 900')] }] });
+  const content = await Packer.toBuffer(document);
+  for (const name of ['salaries.docx', 'open.docx']) writeFileSync(path.join(cwd, name), content);
+  const open = path.join(cwd, 'open.docx');
+  expect(await run('Grep', { pattern: 'earns' })).toBe(open);
+  expect(await run('Grep', { pattern: 'earns', glob: '*.docx' })).toBe(open);
+  expect(await run('Glob', { pattern: '*.docx' })).toBe(open);
 });
 
 test('says which documents cannot be read, and reads the others', async () => {
@@ -216,6 +231,7 @@ test('finds files and text, with paths that can be read', async () => {
   const a = path.join(cwd, 'notes/a.md');
   expect(await run('Glob', { pattern: 'notes/*.md' })).toBe(a);
   expect(await run('Glob', { pattern: '*.md', path: 'notes' })).toBe(a);
+  expect(await run('Glob', { pattern: 'NOTES/A*' })).toBe(a);
   expect(await run('Glob', { pattern: path.join(cwd, '**/*.md') })).toBe(a);
   expect(await run('Glob', { pattern: './notes/*.md' })).toBe(a);
   expect(await run('Glob', { pattern: '/*/*.md' })).toBe(a);
