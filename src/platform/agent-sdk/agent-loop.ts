@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { completeName } from '#shared/mcp/similar-names.ts';
 import type { ContentBlock, ModelUsage } from '#shared/model-api/messages.ts';
 import type { SdkMessage, SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
 import { fullShare, listSaid, splitUnanswered, summarise, summaryMessage } from './compaction.ts';
@@ -253,18 +254,24 @@ export class AgentLoop {
     const { conversation, parentToolUseId, signal, turnId } = run;
     const model = fitOutput(this.#modelOf(run), sizeOf(run));
     const uuid = randomUUID();
+    const tools = run.tools();
     const request = buildRequest({
       model,
       system: run.system,
-      tools: run.tools(),
+      tools,
       messages: conversation.messages,
     });
+    const toolNames = tools.map(({ name }) => name);
     const saving = setInterval(() => {
       // A write error here recurs when the complete answer is saved, and is reported then.
       conversation.keepPartial?.(uuid, builder.takeNewText()).catch(() => {});
     }, partialInterval);
     try {
       for await (const event of this.#client.stream(request, { model, signal, turnId })) {
+        if (event.type === 'content_block_start' && event.content_block.type === 'tool_use') {
+          // Everybody who sees the call, such as the rules and the user, must know the tool by its full name.
+          event.content_block.name = completeName(event.content_block.name, toolNames);
+        }
         builder.add(event);
         this.#emit({ type: 'stream_event', event, parent_tool_use_id: parentToolUseId, uuid });
       }

@@ -1,6 +1,8 @@
 import { movedError } from '#platform/system/judged-path.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import { errorMessage } from '#shared/errors.ts';
+import { describeUnknown } from '#shared/mcp/similar-names.ts';
+import { convertToolInput } from '#shared/mcp/tool-input.ts';
 import type { ToolUseBlock } from '#shared/model-api/messages.ts';
 import type { SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
 import type { HookRunner } from './hooks.ts';
@@ -98,13 +100,16 @@ export class ToolRunner {
     const context: string[] = [];
     try {
       const tool = scope.tools.find((known) => known.name === call.name);
-      if (!tool) throw new Error(`There is no tool ${call.name}`);
+      if (!tool) {
+        const names = scope.tools.map(({ name }) => name);
+        throw new Error(describeUnknown('tool', call.name, names));
+      }
       if (scope.brokenCalls.has(call.id)) {
         throw new Error(
           'The input arrived incomplete. Call again, with less at once if it is long',
         );
       }
-      hookFields.tool_input = tool.parse(call.input);
+      hookFields.tool_input = tool.parse(convertToolInput(tool.inputSchema, call.input));
       const before = await this.#hooks.run(
         { hook_event_name: 'PreToolUse', ...hookFields },
         signal,

@@ -1,4 +1,4 @@
-import { isRecord } from '#shared/json.ts';
+import { isRecord, parseJson } from '#shared/json.ts';
 
 /** The tool through which agents call a connector tool that is not in their list. */
 export const lazyCallToolName = 'nuvikwork_mcp_tool_call';
@@ -24,10 +24,22 @@ export function resolveHostMcpPermissionInvocation(
   if (!call || typeof toolInput.toolName !== 'string') {
     return { toolName, toolInput, applyUpdatedInput: (updated) => updated };
   }
-  const { toolName: target, arguments: values } = toolInput;
+  const { toolName: target } = toolInput;
   return {
     toolName: `${call[1] ?? ''}${target}`,
-    toolInput: isRecord(values) ? values : {},
-    applyUpdatedInput: (updated) => ({ ...toolInput, arguments: updated }),
+    toolInput: readLazyArguments(toolInput) ?? {},
+    applyUpdatedInput: (updated) => ({ toolName: target, arguments: updated }),
   };
+}
+
+/**
+ * Returns the arguments that the lazy call tool passes on. Models also send them as text, or beside "arguments". Returns
+ * undefined if they cannot be read.
+ */
+export function readLazyArguments(
+  input: Record<string, unknown>,
+): Record<string, unknown> | undefined {
+  const { toolName: _, arguments: given, ...beside } = input;
+  const values = typeof given === 'string' ? parseJson(given || '{}') : (given ?? {});
+  return isRecord(values) ? { ...values, ...beside } : undefined;
 }

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { isPathInside } from '#platform/system/path-inside.ts';
+import { describeUnknown } from '#shared/mcp/similar-names.ts';
 import type { SkillDefinition } from '../options.ts';
 import { escapeReminderTags } from '../reminder.ts';
 import type { FileAccess } from './file-access.ts';
@@ -20,7 +21,10 @@ export function skillTool(skills: SkillDefinition[], files: FileAccess): Tool {
       const skill =
         skills.find((known) => known.name === name) ??
         skills.find(({ aliases }) => aliases?.includes(name));
-      if (!skill) throw new Error(`There is no skill ${name}`);
+      if (!skill) {
+        const names = skills.map((known) => known.name);
+        throw new Error(describeUnknown('skill', name, names));
+      }
       const directory = path.dirname(skill.file);
       const realDirectory = await files.resolve(directory);
       const realFile = await files.resolve(skill.file);

@@ -167,6 +167,10 @@ test('a large tool list is replaced by the lookup tools', async () => {
   expect(await use('get', { toolName: 'much__echo' })).toContain('inputSchema');
   const greeting = { toolName: 'much__echo', arguments: { text: 'hello' } };
   expect(await use('call', greeting)).toContain('You said: hello');
+  expect(await use('call', { toolName: 'much__echo', text: 'hello' })).toContain('You said: hello');
+  const unreadable = { toolName: 'much__echo', arguments: 'hello' };
+  expect(await use('call', unreadable)).toContain('nothing was called');
+  expect(await use('call', { toolName: 'much__ecko' })).toContain('Similar names: much__echo');
   expect(await use('call', { toolName: 'nuvikwork_mcp_tool_call' })).toContain('There is no tool');
   service.setConnectorToolEnabled(scope!, 'much', 'echo', false);
   expect(await use('call', greeting)).toContain('[connector.tool-disabled]');
@@ -188,6 +192,23 @@ test('a tool gets each value of a forwarded header, and never the capability tok
   await send(url, { ...headers, 'x-dovri-model': ['one', 'two'] }, call('look'));
   expect(calls[0]?.forwardedHeaders?.get('x-dovri-model')).toEqual(['one', 'two']);
   expect(calls[0]?.headers.has('x-internal-capability')).toBe(false);
+});
+
+test('a built-in tool is judged and run with the types that its schema asks for', async () => {
+  const { url, headers, builtinTools } = await openGateway();
+  const seen: unknown[] = [];
+  builtinTools.registerTool({
+    ...plainTool,
+    name: 'clear',
+    inputSchema: { type: 'object', properties: { all: { type: 'boolean' } } },
+    needsApproval: ({ all }) => seen.push(all) < 0,
+    run: async ({ all }) => {
+      seen.push(all);
+      return { content: [] };
+    },
+  });
+  await send(url, headers, call('clear', { all: 'true' }));
+  expect(seen).toEqual([true, true]);
 });
 
 test('a call is aborted on disconnect and on cancellation', async () => {

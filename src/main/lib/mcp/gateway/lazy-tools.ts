@@ -4,6 +4,7 @@ import { noSubject, type ToolDescription } from '#main/lib/host-tools/registry/t
 import { toInputSchema } from '#main/lib/host-tools/registry/tool-results.ts';
 import type { McpToolDiscoveryBudget } from '#shared/mcp/discovery-budget.ts';
 import { lazyCallToolName } from '#shared/mcp/permission-invocation.ts';
+import { completeName, describeUnknown } from '#shared/mcp/similar-names.ts';
 import { refuseToolCall } from './call-control.ts';
 import { finalizeLazyMcpBatch } from './discovery-limits.ts';
 import { appendToolDescriptions } from './model-texts.ts';
@@ -121,8 +122,9 @@ const handleLazyMcpSearch: LookupHandler = (input, catalog, budget) => {
 const handleLazyMcpGet: LookupHandler = (input, { entries }) => {
   const { data, error } = getSchema.safeParse(input);
   if (error) return refuseToolCall(z.prettifyError(error));
+  const names = entries.map(({ adaptorToolName }) => adaptorToolName);
   const findDetails = (name: string) => {
-    const tool = entries.find(({ adaptorToolName }) => adaptorToolName === name)?.tool;
+    const tool = entries[names.indexOf(completeName(name, names))]?.tool;
     return tool && { description: tool.description, inputSchema: tool.inputSchema };
   };
   const { toolName: name = '', toolNames = [] } = data;
@@ -136,7 +138,7 @@ const handleLazyMcpGet: LookupHandler = (input, { entries }) => {
   const details = findDetails(name);
   return details
     ? toJsonResult({ name, ...details })
-    : refuseToolCall(`There is no tool "${name}".`);
+    : refuseToolCall(describeUnknown('tool', name, names));
 };
 
 function toJsonResult(value: object): CallToolResult {

@@ -23,6 +23,7 @@ import {
 import type { CallOrigin } from '#shared/mcp/call-origin.ts';
 import {
   lazyCallToolName,
+  readLazyArguments,
   resolveHostMcpPermissionInvocation,
 } from '#shared/mcp/permission-invocation.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
@@ -133,15 +134,18 @@ export class ToolCalls {
 
     const call = this.#createCall(context, turn, request);
     const isLazy = name === lazyCallToolName;
-    const invocation = isLazy ? resolveHostMcpPermissionInvocation(name, input) : undefined;
-    const target = invocation
-      ? await router.resolveLazy(context, invocation.toolName, call)
+    if (isLazy && !readLazyArguments(input)) {
+      return refuseToolCall('"arguments" must be an object, so nothing was called.');
+    }
+    const { toolName, toolInput } = resolveHostMcpPermissionInvocation(name, input);
+    const target = isLazy
+      ? await router.resolveLazy(context, toolName, call, toolInput)
       : await router.resolve(context, name, call, input);
     if ('refusal' in target) return target.refusal;
     return this.#runWithLease(target, {
       ...target.subject,
       ...describeCaller(turn, request, call),
-      input: invocation?.toolInput ?? input,
+      input: target.input,
     });
   }
 

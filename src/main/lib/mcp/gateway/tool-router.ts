@@ -7,6 +7,8 @@ import {
 } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import type { HostToolRequest } from '#main/lib/permissions/host-tool-authorizer.ts';
 import { lazyCallToolName } from '#shared/mcp/permission-invocation.ts';
+import { completeName, describeUnknown } from '#shared/mcp/similar-names.ts';
+import { convertToolInput } from '#shared/mcp/tool-input.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import type { McpClientPool } from '../servers/client-pool.ts';
 import type { PoolClient } from '../servers/pool-client.ts';
@@ -44,6 +46,9 @@ export interface ToolTarget {
   toToolInput?: (approved: Record<string, unknown>) => Record<string, unknown>;
 }
 
+/** A target with the input of the call, in the types that the tool asks for. */
+type ResolvedCall = ToolTarget & { input: Record<string, unknown> };
+
 const readingName = /^(?:find|get|list|query|read|search)(?![a-z])/;
 
 type Refusal = { refusal: CallToolResult };
@@ -61,47 +66,53 @@ export class ToolRouter {
     name: string,
     call: HostToolCall,
     given: Record<string, unknown> = {},
-  ): Promise<ToolTarget | Refusal> {
+  ): Promise<ResolvedCall | Refusal> {
     const { builtinTools } = this.#deps;
     const tool = await builtinTools.findTool(name, call);
-    if (!tool) return this.#resolveUpstreamTool(context, name, call);
+    if (!tool) return this.#resolveUpstreamTool(context, name, call, given);
+    const input = convertToolInput(tool.inputSchema, given);
     const isShared =
       tool.readsOwnersData === true && context.agent.policy.application !== undefined;
     const { needsApproval: rule } = tool;
-    const needsApproval = typeof rule === 'function' ? rule(given) : rule;
+    const needsApproval = typeof rule === 'function' ? rule(input) : rule;
     return {
+      input,
       subject: {
         toolName: builtinToolPrefix + name,
         aliases: [name],
         isReadOnly: !needsApproval && !isShared,
         isRepeatable: !needsApproval,
         isLent: isShared && call.visibility.requester !== 'owner',
-        displayCall: (input) => displayCall(tool, input),
+        displayCall: (shown) => displayCall(tool, shown),
       },
-      run: async (input) => (await builtinTools.callTool(name, input, call)) ?? refuseUnknown(name),
+      run: async (approved) =>
+        (await builtinTools.callTool(name, approved, call)) ?? refuseUnknown(name),
     };
   }
 
   /** Resolves the target of the lazy call tool, which reaches only what the lookup tools can find. */
   async resolveLazy(
     context: CapabilityContext,
-    name: string,
+    given: string,
     call: HostToolCall,
-  ): Promise<ToolTarget | Refusal> {
-    if (name === lazyCallToolName) {
+    input: Record<string, unknown>,
+  ): Promise<ResolvedCall | Refusal> {
+    if (given === lazyCallToolName) {
       return { refusal: refuseToolCall('There is no tool of that name. Set "toolName".') };
     }
     const { catalog } = this.#deps;
     const entries = await catalog.listDiscoverable(context);
-    if (entries.some(({ adaptorToolName }) => adaptorToolName === name)) {
-      return this.#resolveUpstreamTool(context, name, call);
-    }
+    const names = entries.map(({ adaptorToolName }) => adaptorToolName);
+    const name = completeName(given, names);
+    if (names.includes(name)) return this.#resolveUpstreamTool(context, name, call, input);
     // The model may know a tool from before it was switched off, and should tell the user why it is gone.
     const { toolRegistry, disabledMap } = catalog.createRequest(context);
     const route = toolRegistry.lookup(name);
     const denial = route && resolveDisabledDirectToolDenial(route, disabledMap);
     return {
-      refusal: denial ? projectHostToolDenialToCallToolResult(denial) : refuseUnknown(name),
+      refusal: denial
+        ? projectHostToolDenialToCallToolResult(denial)
+        : refuseToolCall(describeUnknown('tool', name, names)),
     };
   }
 
@@ -109,7 +120,8 @@ export class ToolRouter {
     context: CapabilityContext,
     name: string,
     call: HostToolCall,
-  ): Promise<ToolTarget | Refusal> {
+    given: Record<string, unknown>,
+  ): Promise<ResolvedCall | Refusal> {
     const { signal, cwd, reportProgress } = call;
     const found = await this.#findRoute(context, name);
     if ('refusal' in found) return found;
@@ -127,6 +139,7 @@ export class ToolRouter {
     const isReadOnly =
       hasTrustedAnnotations === true && tool?.annotations?.readOnlyHint === true && isOwners;
     return {
+      input: convertToolInput(tool?.inputSchema, given),
       subject: {
         toolName,
         aliases,

@@ -1,0 +1,53 @@
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { McpServer } from '@modelcontextprotocol/server';
+import { expect, test } from 'vitest';
+import * as z from 'zod';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { startModelServer } from './test/model-server.ts';
+import { openSession } from './test/open-session.ts';
+
+test('numbers and lists that a model has put into quotes are understood', async () => {
+  const todos = JSON.stringify([{ content: 'Read the offer', status: 'pending' }]);
+  const server = await startModelServer([
+    {
+      calls: [
+        { name: 'Read', input: { file_path: 'offer.txt', offset: '2', limit: '1' } },
+        { name: 'TodoWrite', input: { todos } },
+      ],
+    },
+    { text: 'Done.' },
+  ]);
+  const session = await openSession(temporaryDirectory(), server.baseUrl);
+  writeFileSync(path.join(session.cwd, 'offer.txt'), 'To Ostwind\n48,200 EUR\nBest wishes\n');
+  await session.turn('What does it cost?');
+  expect(server.received.at(-1)?.text).toContain('48,200 EUR');
+  expect(server.received.at(-1)?.text).not.toContain('does not fit');
+});
+
+test('a tool may be called by the last part of its name, and is known to all by the whole', async () => {
+  const mcp = new McpServer({ name: 'notes', version: '1' });
+  const inputSchema = z.object({ count: z.number() });
+  mcp.registerTool('memory_search', { inputSchema }, async ({ count }) => ({
+    content: [{ type: 'text', text: `${count + 1} notes` }],
+  }));
+  const server = await startModelServer([
+    { calls: [{ name: 'memory_search', input: { count: '6' } }] },
+    { calls: [{ name: 'memory_serch', input: {} }] },
+    { text: 'Done.' },
+  ]);
+  const asked: string[] = [];
+  const session = await openSession(temporaryDirectory(), server.baseUrl, {
+    mcpServers: { notes: { type: 'in-process', server: mcp } },
+    canUseTool: async (name) => {
+      asked.push(name);
+      return { behavior: 'allow' };
+    },
+  });
+  await session.turn('What do you know?');
+  expect(server.received.at(-1)?.text).toContain('7 notes');
+  expect(server.received.at(-1)?.text).toContain(
+    'There is no tool memory_serch. Similar names: mcp__notes__memory_search',
+  );
+  expect(asked).toEqual(['mcp__notes__memory_search']);
+});

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import * as z from 'zod';
+import { resolveHostMcpPermissionInvocation } from './permission-invocation.ts';
+import { convertToolInput } from './tool-input.ts';
+
+const schema = z.toJSONSchema(
+  z.object({
+    count: z.int().nullable(),
+    price: z.number(),
+    all: z.boolean(),
+    text: z.string(),
+    either: z.union([z.number(), z.string()]),
+    people: z.array(z.object({ age: z.number() })),
+    limits: z.record(z.string(), z.number()),
+  }),
+);
+
+test.each([
+  [
+    { count: '2', price: '2.5', all: 'True' },
+    { count: 2, price: 2.5, all: true },
+  ],
+  [{ people: '[{"age":"7"}]' }, { people: [{ age: 7 }] }],
+  [{ limits: '{"mail":"3"}' }, { limits: { mail: 3 } }],
+])('understands %j', (given, meant) => expect(convertToolInput(schema, given)).toEqual(meant));
+
+test.each([
+  { text: '2', either: '2', unknown: '2' },
+  { count: '2.5', price: '48,200', all: 'yes', people: 'Ann' },
+  { count: '12345678901234567890' },
+])('leaves %j to the tool', (given) => expect(convertToolInput(schema, given)).toEqual(given));
+
+test.each([
+  { arguments: { folder: 'Spam' } },
+  { arguments: '{"folder":"Spam"}' },
+  { folder: 'Spam' },
+  { folder: 'Spam', arguments: '' },
+])('passes on the arguments of %j', (given) => {
+  const call = { toolName: 'Mail__delete', ...given };
+  const { toolInput } = resolveHostMcpPermissionInvocation('nuvikwork_mcp_tool_call', call);
+  expect(toolInput).toEqual({ folder: 'Spam' });
+});

@@ -1,0 +1,54 @@
+import { isRecord, parseJson } from '../json.ts';
+
+type Schema = Record<string, unknown>;
+
+/**
+ * Converts values that a model has sent as text, such as "2", "true" or "[1]", to the types of the tool's JSON schema.
+ * Everything else stays as it is, for the tool to judge.
+ */
+export function convertToolInput(schema: unknown, input: Record<string, unknown>): typeof input {
+  return convert(isRecord(schema) ? listAlternatives(schema) : [], input) as typeof input;
+}
+
+function convert(alternatives: readonly Schema[], given: unknown): unknown {
+  const value = typeof given === 'string' ? readText(alternatives, given) : given;
+  if (Array.isArray(value)) {
+    const items = alternatives.flatMap((schema) => listAlternatives(schema.items));
+    return value.map((item) => convert(items, item));
+  }
+  if (!isRecord(value)) return value;
+  const convertField = ([name, field]: [string, unknown]): [string, unknown] => {
+    const schemas = alternatives.flatMap(({ properties, additionalProperties }) =>
+      listAlternatives(
+        isRecord(properties) && Object.hasOwn(properties, name)
+          ? properties[name]
+          : additionalProperties,
+      ),
+    );
+    return [name, convert(schemas, field)];
+  };
+  return Object.fromEntries(Object.entries(value).map(convertField));
+}
+
+function readText(alternatives: readonly Schema[], text: string): unknown {
+  const types = alternatives.flatMap(({ type }) => type);
+  if (types.includes('string')) return text;
+  const value = parseJson(/^(?:true|false)$/i.test(text) ? text.toLowerCase() : text);
+  return typesOf(value).some((type) => types.includes(type)) ? value : text;
+}
+
+function typesOf(value: unknown): string[] {
+  if (Array.isArray(value)) return ['array'];
+  if (isRecord(value)) return ['object'];
+  if (typeof value === 'boolean') return ['boolean'];
+  if (typeof value !== 'number') return [];
+  if (!Number.isInteger(value)) return ['number'];
+  // A longer number, such as an id, would lose digits.
+  return Number.isSafeInteger(value) ? ['integer', 'number'] : [];
+}
+
+function listAlternatives(schema: unknown): Schema[] {
+  if (!isRecord(schema)) return [];
+  const { anyOf, oneOf, allOf } = schema;
+  return [schema, ...[anyOf, oneOf, allOf].flat().flatMap(listAlternatives)];
+}
