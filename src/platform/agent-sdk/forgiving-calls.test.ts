@@ -51,3 +51,24 @@ test('a tool may be called by the last part of its name, and is known to all by 
   );
   expect(asked).toEqual(['mcp__notes__memory_search']);
 });
+
+test.each([
+  { name: 'Edit', input: { old_string: '48,200', new_string: '47,000' } },
+  { name: 'Write', input: { content: '47,000 EUR' } },
+])('the user is not asked about an $name that is refused anyway', async ({ name, input }) => {
+  const server = await startModelServer([
+    { calls: [{ name, input: { file_path: 'offer.txt', ...input } }] },
+    { text: 'Sorry.' },
+  ]);
+  const asked: string[] = [];
+  const session = await openSession(temporaryDirectory(), server.baseUrl, {
+    canUseTool: async (tool) => {
+      asked.push(tool);
+      return { behavior: 'allow' };
+    },
+  });
+  writeFileSync(path.join(session.cwd, 'offer.txt'), '48,200 EUR\n');
+  await session.turn('Make it cheaper');
+  expect(server.received.at(-1)?.text).toContain('Read the file before you change it');
+  expect(asked).toEqual([]);
+});

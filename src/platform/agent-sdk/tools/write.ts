@@ -13,6 +13,14 @@ import { type Tool, defineTool } from './tool.ts';
 const changes = new KeyedMutex();
 
 export function writeTools(files: FileAccess): Tool[] {
+  /** Returns whether the file exists. Throws if it does and the agent does not know what it would replace. */
+  const checkExisting = async (target: string): Promise<boolean> => {
+    const isThere = (await stat(target).catch(() => undefined)) !== undefined;
+    if (isThere) await files.assertKnown(target);
+    return isThere;
+  };
+
+  // The guards refuse what would fail anyway, so that the user is not asked about it.
   const write = defineTool({
     name: 'Write',
     description:
@@ -28,12 +36,16 @@ export function writeTools(files: FileAccess): Tool[] {
         ),
       content: z.string(),
     }),
-    guard: ({ file_path: file }) => files.guardWriting(file),
+    guard: async ({ file_path: file }) => {
+      const guard = await files.guardWriting(file);
+      // Elsewhere, the agent may not even learn whether there is such a file.
+      if (!guard.blockedPath) await checkExisting(await files.resolve(file));
+      return guard;
+    },
     run: async ({ file_path: file, content }, call) => {
       const target = await files.resolveGuarded(file, 'write', call);
       const exists = await changes.run(target, async () => {
-        const isThere = (await stat(target).catch(() => undefined)) !== undefined;
-        if (isThere) await files.assertKnown(target);
+        const isThere = await checkExisting(target);
         await replaceFile(target, restoreReminderTags(content));
         await files.remember(target);
         return isThere;
@@ -56,7 +68,10 @@ export function writeTools(files: FileAccess): Tool[] {
       new_string: z.string(),
       replace_all: z.boolean().optional(),
     }),
-    guard: ({ file_path: file }) => files.guardWriting(file),
+    guard: async ({ file_path: file }) => {
+      await files.assertKnown(await files.resolve(file));
+      return files.guardWriting(file);
+    },
     run: async (
       { file_path: file, old_string: before, new_string: after, replace_all: all },
       call,
