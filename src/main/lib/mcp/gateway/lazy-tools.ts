@@ -74,8 +74,9 @@ export function describeLazyTools(deferred: readonly CatalogEntry[], application
     {
       name: searchToolName,
       description:
-        'Returns the best matching connector tools with their descriptions, page by page. Without a match, the ' +
-        'status says whether a fitting connector is "not_ready" or "unavailable".',
+        'Returns the best matching connector tools with their descriptions, page by page. Otherwise the status says ' +
+        'that nothing fits ("no_match"), or that a fitting connector is still starting ("not_ready") or not ' +
+        'connected ("unavailable").',
       inputSchema: toInputSchema(searchSchema),
       annotations: { readOnlyHint: true },
     },
@@ -87,7 +88,7 @@ export function describeLazyTools(deferred: readonly CatalogEntry[], application
     },
     {
       name: lazyCallToolName,
-      description: `Calls a connector tool that you have found with ${listToolName}.`,
+      description: `Calls a connector tool that you have found with ${searchToolName}.`,
       inputSchema: toInputSchema(callSchema),
     },
   ];

@@ -27,6 +27,46 @@ test('pages through the matches with a cursor that cannot be forged', () => {
   expect(() => search({ query: 'letter', limit: 11 })).toThrow('INVALID_LIMIT');
 });
 
+const officeTools = Object.entries({
+  browser_close: 'Close the browser and all open tabs.',
+  browser_resize: 'Resize the browser window.',
+  move_file: 'Move or rename files and directories.',
+  convert_time: 'Convert a time between time zones.',
+  contact_remove: 'Removes a contact.',
+  mail_send: 'Sends an e-mail.',
+  mail_delete: 'Deletes an e-mail.',
+  kalender: 'Trägt einen Termin ein. 创建日程',
+}).map(([name, description]) => ({
+  adaptorToolName: name,
+  upstreamName: 'tools',
+  tool: { name, description },
+})) as CatalogEntry[];
+
+test.each([
+  ['rename a file', ['move_file']],
+  ['delete a contact', ['contact_remove', 'mail_delete']],
+  ['send an email to Ann', ['mail_send']],
+  ['bitte einen Termin für mich', ['kalender']],
+  ['请帮我创建一个日程', ['kalender']],
+  ['convert currency', []],
+  ['open a website', []],
+])('"%s" finds %j', (query, names) => {
+  const { tools } = searchPage({ query }, { entries: officeTools, servers });
+  expect(tools.map(({ toolName }) => toolName)).toEqual(names);
+});
+
+test('a wish that only a failed connector could grant finds no other tool', () => {
+  const meetings = {
+    name: 'calendar',
+    displayName: 'Meetings',
+    status: 'failed',
+    tools: [],
+  } as const;
+  const catalog = { entries: officeTools, servers: [meetings] };
+  const answer = searchPage({ query: 'book a meeting' }, catalog);
+  expect(answer).toEqual({ status: 'unavailable', tools: [] });
+});
+
 test('a market decides how much of its tools’ descriptions is shown', () => {
   const getToolDescriptionMaxChars = (name: string) => (name === 'mail' ? 8 : undefined);
   const catalog = { entries, servers, getToolDescriptionMaxChars };
