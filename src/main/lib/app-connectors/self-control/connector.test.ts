@@ -52,6 +52,7 @@ it('offers its tools to each identity, and loads the rest with the first call', 
       await connector.start();
       const client = pool.get(testIdentityScope(user), 'nk')!;
       expect(client.tools.map(({ name }) => name)).toEqual(['query', 'action']);
+      expect(client.lazyLoadable).toBe(false);
       expect(countServers()).toBe(user === 'ann' ? 0 : 1);
       const calls = [1, 2].map(() => client.callTool('query', {}, signal));
       for (const { isError } of await Promise.all(calls)) expect(isError).toBeUndefined();

@@ -72,6 +72,8 @@ export class SelfControlConnector {
         tools,
         hasTrustedAnnotations: true,
         audience: notGuests,
+        // The user expects the application to know its own settings, without a search for tools.
+        lazyLoadable: false,
         toolDescriptions,
         executeTool: (tool, input, signal, options) => this.#call(tool, input, signal, options),
         readResource: (uri) => this.#deps.readResultView(uri),

@@ -56,7 +56,7 @@ export abstract class ConnectorClient implements Description {
     this.displayName = record.displayName;
     this.source = record.source;
     this.originalConfig = resolveConnectionConfig(record, log);
-    this.lazyLoadable = this.originalConfig.lazyLoadable;
+    this.lazyLoadable = externalClient?.lazyLoadable ?? this.originalConfig.lazyLoadable;
     this.identityBinding = { connectorId, configRevision };
     this.externalClient = externalClient;
     this.getAllowedTools = externalClient?.getAllowedTools?.bind(externalClient);

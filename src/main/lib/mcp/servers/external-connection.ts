@@ -5,7 +5,7 @@ import type { ServerConnection } from './server-connection.ts';
 /** A connector's backend inside the application. It pushes its tool list instead of being asked for it. */
 export interface ExternalClient extends Pick<
   PoolClient,
-  'audience' | 'getAllowedTools' | 'hasTrustedAnnotations' | 'toolDescriptions'
+  'audience' | 'getAllowedTools' | 'hasTrustedAnnotations' | 'lazyLoadable' | 'toolDescriptions'
 > {
   tools: Tool[];
   executeTool: PoolClient['callTool'];

@@ -76,6 +76,7 @@ function bindToScope(
     tools,
     hasTrustedAnnotations: provider.hasTrustedAnnotations,
     audience: provider.audience,
+    lazyLoadable: provider.lazyLoadable,
     toolDescriptions: provider.toolDescriptions,
     readResource,
     prepareTools,
