@@ -1,5 +1,6 @@
-import { stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import path from 'node:path';
+import * as z from 'zod';
 import {
   assertUnmoved,
   type JudgedPath,
@@ -9,6 +10,12 @@ import {
 import { DocumentTexts } from '#platform/reader-process/document-texts.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { type ToolCall, type ToolGuard } from './tool.ts';
+
+/** The file that a call is about. */
+export const filePathSchema = z
+  .string()
+  .min(1)
+  .describe('The whole path, or one relative to the working directory');
 
 /** Names what the host keeps from the file tools, even inside the session's directories. */
 export interface FileRestrictions {
@@ -110,6 +117,13 @@ export class FileAccess {
     return hiddenPaths
       .filter((hidden) => hidden !== directory && isPathInside(directory, hidden))
       .map((hidden) => path.relative(directory, hidden));
+  }
+
+  /** Returns the names in a real directory, as far as the agent may see them unasked. */
+  async listNames(directory: string): Promise<string[]> {
+    if (!this.#isAllowed(directory, 'read')) return [];
+    const names = await readdir(directory).catch(() => []);
+    return names.filter((name) => this.#isAllowed(path.join(directory, name), 'read'));
   }
 
   async guardWriting(file: string): Promise<ToolGuard> {

@@ -1,12 +1,15 @@
 import { createReadStream } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
+import path from 'node:path';
 import * as z from 'zod';
 import { withPinnedPath } from '#platform/system/judged-path.ts';
 import { isDocument } from '#platform/reader-process/document-texts.ts';
 import { getReaderPool } from '#platform/reader-process/reader-pool.ts';
+import { errorCode } from '#shared/errors.ts';
+import { describeUnknown } from '#shared/mcp/similar-names.ts';
 import { isImageTooLarge, toModelImage } from '../model/model-image.ts';
 import { maxResultLength } from '../session/output-store.ts';
-import type { FileAccess } from './file-access.ts';
+import { type FileAccess, filePathSchema } from './file-access.ts';
 import { type Tool, type ToolCall, type ToolOutput, defineTool } from './tool.ts';
 
 const defaultLines = 2000;
@@ -19,7 +22,7 @@ export function readTool(files: FileAccess): Tool {
     description:
       'Reads a text file or a Word, Excel or PowerPoint file, with line numbers, or a PDF, or shows an image or a scan. Long files come in parts: go on with offset.',
     input: z.object({
-      file_path: z.string().min(1),
+      file_path: filePathSchema,
       offset: z
         .number()
         .int()
@@ -32,7 +35,11 @@ export function readTool(files: FileAccess): Tool {
     guard: ({ file_path: file }) => files.guardReading(file),
     run: async ({ file_path: file, offset = 1, limit = defaultLines }, call) => {
       const target = await files.resolveGuarded(file, 'read', call);
-      const stats = await stat(target);
+      const stats = await stat(target).catch(async (error: unknown) => {
+        if (errorCode(error) !== 'ENOENT') throw error;
+        const names = await files.listNames(path.dirname(target));
+        throw new Error(describeUnknown('file', path.basename(target), names));
+      });
       if (stats.isDirectory()) throw new Error('This is a directory. List it with Glob');
       if (!stats.isFile()) throw new Error('This is not a regular file');
       return withPinnedPath(target, async (pinned) => {

@@ -93,6 +93,13 @@ test('no search shows a hidden document', async () => {
   expect(await run('Glob', { pattern: '*.docx' })).toBe(open);
 });
 
+test('names the files that a wrong path may mean, but no hidden ones', async () => {
+  const { cwd, run } = await openFiles('offers.txt');
+  for (const name of ['offer.txt', 'offers.txt']) writeFileSync(path.join(cwd, name), 'Price');
+  const reading = run('Read', { file_path: 'ofer.txt' });
+  await expect(reading).rejects.toThrow(/^There is no file ofer.txt. Similar names: offer.txt$/);
+});
+
 test('says which documents cannot be read, and reads the others', async () => {
   const { cwd, run } = await openFiles();
   // The first one costs the whole time limit.

@@ -6,7 +6,7 @@ import { assertUnmoved, type JudgedPath, withPinnedPath } from '#platform/system
 import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { restoreReminderTags } from '../reminder.ts';
-import type { FileAccess } from './file-access.ts';
+import { type FileAccess, filePathSchema } from './file-access.ts';
 import { type Tool, defineTool } from './tool.ts';
 
 /** Agents may change the same file at once. Each must see the other's change before it checks the file. */
@@ -27,13 +27,10 @@ export function writeTools(files: FileAccess): Tool[] {
       'Writes a text file, and its directory if there is none. An existing file is replaced and must ' +
       'have been read before. Prefer Edit for changes.',
     input: z.object({
-      file_path: z
-        .string()
-        .min(1)
-        .refine(
-          (file) => !/\.(?:docx|xlsx|pptx|pdf)$/i.test(file),
-          'Text under this name would be a damaged file. Create it with the skill of the same name.',
-        ),
+      file_path: filePathSchema.refine(
+        (file) => !/\.(?:docx|xlsx|pptx|pdf)$/i.test(file),
+        'Text under this name would be a damaged file. Create it with the skill of the same name.',
+      ),
       content: z.string(),
     }),
     guard: async ({ file_path: file }) => {
@@ -63,7 +60,7 @@ export function writeTools(files: FileAccess): Tool[] {
       'Replaces a passage of a text file that has been read before. old_string must be the exact text, ' +
       'without line numbers, and occur once; otherwise add lines around it or set replace_all.',
     input: z.object({
-      file_path: z.string().min(1),
+      file_path: filePathSchema,
       old_string: z.string().min(1),
       new_string: z.string(),
       replace_all: z.boolean().optional(),
