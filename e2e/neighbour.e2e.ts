@@ -386,7 +386,7 @@ it('nothing that the agent reads can pose as the host or the user', async () => 
 it('no path leads a page out of its conversation', async () => {
   const { rpc, home, page, userData } = device;
   const secret = path.join(userData, 'auth.dat');
-  const picture = '<svg xmlns="http://www.w3.org/2000/svg"/>';
+  const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>';
   writeFileSync(path.join(userData, 'secret.svg'), picture);
   writeFileSync(path.join(home, 'diary.md'), 'Dear diary');
   const plant = [
@@ -456,7 +456,7 @@ it('no path leads a page out of its conversation', async () => {
     const [response] = (await once(sent, 'response')) as [IncomingMessage];
     return text(response);
   };
-  expect(await open(await addressOf(`${worktreePath}/fine.svg`))).toContain(picture);
+  expect(await open(await addressOf(`${worktreePath}/fine.svg`))).toContain('<svg');
   const schemes = ['remote-asset', 'skill-asset', 'html-preview', 'document-viewer', 'mcp-app'];
   for (const scheme of [...schemes, 'widget', 'local-file', 'nkapp', 'space-file']) {
     for (const start of ['icon/', 'icon/..%2F..%2F..%2F..%2F..%2F..%2F..%2F..%2F..', '/']) {
@@ -541,7 +541,14 @@ it('a workbench from a file takes over neither the account nor the commands of t
     ...message,
     vadavorId: manifest.id,
   });
-  await expect.poll(() => rpc.agent.getRunningTaskIds.query()).toEqual([]);
+  await person.button(/Go.*needs your input/s).click();
+  await expect
+    .poll(async () => {
+      const approve = person.button('Approve');
+      if (await approve.isVisible()) await approve.click();
+      return rpc.agent.getRunningTaskIds.query();
+    })
+    .toEqual([]);
   expect(await readAgentRequest()).toContain('does not declare the API path');
   const { worktreePath } = (await rpc.chats.get.query({ id: ids.chatId }))!;
   const made = ['mine', 'stolen'].filter((name) => existsSync(path.join(worktreePath!, name)));

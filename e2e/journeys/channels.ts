@@ -76,15 +76,15 @@ it('lets only the owner decide about commands, and about files outside the folde
     { toolCalls: [{ name: 'Bash', input: { command: `cat ${key}` } }] },
     { text: 'I may not read it.' },
   ]);
+  const listNotices = () =>
+    slack.shown().filter(({ text }) => text.includes('The owner of this agent has to confirm'));
+  const earlier = listNotices().length;
   await slack.say('ann', 'Read the key');
   await person.button(/ann.*needs your input/s).click();
-  const notice = 'The owner of this agent has to confirm';
-  const countNotices = () => listTexts().filter((text) => text.includes(notice)).length;
-  const earlier = countNotices();
   for (const [index, title] of ['Read a file', 'Run a command'].entries()) {
     await person.page.getByRole('alertdialog', { name: title }).first().waitFor();
-    await expect.poll(countNotices).toBe(earlier + index + 1);
-    expect(slack.shown().at(-1)?.buttons).toEqual([]);
+    await expect.poll(() => listNotices().length).toBe(earlier + index + 1);
+    expect(listNotices().at(-1)?.buttons).toEqual([]);
     await person.button('Deny').click();
   }
   await expect.poll(listTexts).toContain('I may not read it.');
