@@ -62,7 +62,7 @@ it("asks before a switch stops a task, and shows nothing of the other identity's
 });
 
 it.skipIf(await findConfinementObstacle())(
-  'also stops a task in the background before a switch, and hides it',
+  'lets a task in the background go on at a switch, and hides it',
   async () => {
     const { cloudTasks } = device.rpc;
     const readTasks = async () => {
@@ -79,12 +79,10 @@ it.skipIf(await findConfinementObstacle())(
     await expect.poll(readTasks).toEqual(['running']);
 
     await workAs('My organisation');
-    await person.sees('1 task is still running');
-    await person.button('Stop and switch').click();
     await person.button(/^Account:.*My organisation/).waitFor();
     expect(await readTasks()).toEqual([]);
     await workAs('Personal');
-    await expect.poll(readTasks).toEqual(['idle']);
+    await expect.poll(readTasks).toEqual(['running']);
   },
 );
 

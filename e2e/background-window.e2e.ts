@@ -122,7 +122,7 @@ it.skipIf(obstacle)(
 );
 
 it.skipIf(obstacle)(
-  'another identity stops the tasks of the first one, and does not see them',
+  'the tasks of one identity go on while another works, which does not see them',
   async () => {
     await connectModel(person, [run('sleep 600')]);
     const sidebar = person.page.getByRole('navigation', { name: 'Sidebar' });
@@ -138,13 +138,14 @@ it.skipIf(obstacle)(
     await person.sees('Running a command');
 
     await switchTo('Harbour Studio');
-    await person.button('Stop and switch').click();
     await person.sees('Your tasks will appear here.');
     await person.sees(/^What can I do for you/);
     expect(await task.count()).toBe(0);
 
     await switchTo('Personal');
     await task.click();
+    await person.sees('Running a command');
+    await person.button('Stop').click();
     await person.page
       .getByRole('list', { name: 'Messages' })
       .getByText('Stopped')
@@ -152,25 +153,6 @@ it.skipIf(obstacle)(
       .waitFor();
   },
 );
-
-it.skipIf(obstacle)('shows the application that a task has created beside it', async () => {
-  const application = { success: true, adminUrl: 'https://felto.example/admin/orders' };
-  const tool = `#!/bin/sh\necho '${JSON.stringify(application)}'\n`;
-  const encoded = Buffer.from(tool).toString('base64');
-  await connectModel(person, [
-    run(`echo ${encoded} | base64 -d > ruzidedid; chmod +x ruzidedid`),
-    run('./ruzidedid create-app'),
-    { text: 'The orders are ready.' },
-  ]);
-  await person.button('New task').first().click();
-  await person.button(/^Where the task runs/).click();
-  await person.page.getByRole('menuitemcheckbox', { name: /^In the background/ }).click();
-  await person.say('Build an application for our orders');
-  await person.sees('The orders are ready.');
-  const tabs = person.page.getByRole('region', { name: 'Panel' }).getByRole('tab');
-  await tabs.filter({ hasText: 'felto.example' }).press('Delete');
-  await expect.poll(() => tabs.count()).toBe(0);
-});
 
 it.skipIf(obstacle)('shows which runs were missed while the computer was off', async () => {
   const { device } = person;

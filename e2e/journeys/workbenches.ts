@@ -15,10 +15,12 @@ const tool = (name: string): string => builtinToolPrefix + generateAdaptorToolNa
 const view = () =>
   person.page.frameLocator('iframe[title="Meeting times"]:visible').frameLocator('iframe');
 
-/** Returns what the model was last sent. */
+/** Returns what the model was last sent for the conversation. What is asked beside it has few tools or none. */
 async function readLastRequest(): Promise<string> {
-  const requests = (await device.control('requests', { path: '/v1/messages' })) as unknown[];
-  return JSON.stringify(requests.at(-1));
+  const requests = (await device.control('requests', { path: '/v1/messages' })) as {
+    body: { tools?: unknown[] };
+  }[];
+  return JSON.stringify(requests.findLast(({ body: { tools = [] } }) => tools.length > 5));
 }
 
 async function readLastTools(): Promise<string[]> {
