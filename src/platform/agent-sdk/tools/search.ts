@@ -22,8 +22,7 @@ export function searchTools(files: FileAccess): Tool[] {
 
   const glob = defineTool({
     name: 'Glob',
-    description:
-      'Finds files by a pattern such as "**/*.docx", the newest first. If only folders match, it lists their files.',
+    description: 'Finds files by a pattern such as "**/*.docx", the newest first.',
     input: z
       .object({ pattern: z.string().min(1), path: directory })
       .transform((input) => toPlace(input.pattern, input.path)),
@@ -31,11 +30,8 @@ export function searchTools(files: FileAccess): Tool[] {
     guard,
     run: async ({ pattern, path: place = '.' }, call) => {
       const options = ['--files', '--hidden', '--sortr', 'modified', '--glob', '!.git'];
-      const list = (globs: string[]): Promise<string> =>
-        search([...options, ...globs], place, files, call);
-      const found = await tryGlob(
-        pattern,
-        async (tried) => (await list(toGlobs(tried))) || list(toGlobs(toContent(tried))),
+      const found = await tryGlob(pattern, (tried) =>
+        search([...options, ...toGlobs(tried)], place, files, call),
       );
       return { content: firstOf(found, maxFiles) || 'No files found.' };
     },
@@ -114,12 +110,6 @@ function toPlace(glob: string, place?: string): { pattern: string; path?: string
     pattern: `/${pattern.slice(start.length) || '**'}`,
     path: start.startsWith('.') ? path.join(place ?? '.', start) : start,
   };
-}
-
-/** Returns the pattern of the files in the folders that match, because ripgrep lists no folders. */
-function toContent(pattern: string): string {
-  const folder = pattern.replace(/\/$/, '');
-  return `${folder.includes('/') ? '' : '**/'}${folder}/**`;
 }
 
 /** Programs on macOS store "Ü" as "U" and an accent. Models write one character. */

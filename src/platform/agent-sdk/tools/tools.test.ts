@@ -255,10 +255,6 @@ test('finds files and text, with paths that can be read', async () => {
   await run('Write', { file_path: draft, content: 'price;5\r\ntax;1\r\n' });
   expect(await run('Glob', { pattern: 'Offers [2026-01]/*[draft].csv' })).toBe(draft);
   expect(await run('Glob', { pattern: '[n]otes/*.md' })).toBe(a);
-  for (const pattern of ['offers*', '**/*OFFERS*/', 'Offers [2026-01]']) {
-    expect(await run('Glob', { pattern })).toBe(draft);
-  }
-  expect(await run('Glob', { pattern: '!*' })).toBe('No files found.');
   for (const pattern of [';5$', String.raw`;5\r$`]) {
     expect(await run('Grep', { pattern, glob: 'Offers [2026-01]/*' })).toBe(draft);
   }
