@@ -31,6 +31,8 @@ interface Deps {
 
 /** An occurrence that the timer reaches later than this is missed. It spans one full wait of the timer. */
 const lateToleranceMs = 2 * 60_000;
+/** After a smaller step back, tasks simply wait for the clock to catch up. */
+const clockSetBackToleranceMs = 30 * 60_000;
 /** The server may keep an occurrence queued for this long. */
 const requestDeadlineMs = 30 * 60_000;
 
@@ -78,7 +80,8 @@ export class OccurrenceDispatcher {
     for (const task of tasks.listAll()) {
       const schedule = parseSchedule(task.schedule);
       const { id, enabled, nextRunAt: planned } = task;
-      if (!schedule || !enabled || (planned !== null && planned <= now)) continue;
+      const isSoon = planned !== null && planned <= now + clockSetBackToleranceMs;
+      if (!schedule || !enabled || isSoon) continue;
       const hasRun = (at: number): boolean => {
         const admission = admissions.getOccurrence(id, at);
         return isAccountedFor(admission) && admission?.state !== 'missed';
