@@ -84,7 +84,7 @@ Good first steps:
 
 - \`list the files here\` shows how I look into your folder
 - \`write a report about this folder\` creates a file that opens beside this conversation
-- \`run date\` shows how I ask before I run a command
+- \`run touch notes.txt\` shows how I ask before I run a command
 - \`ask me something\` shows how I ask when something is unclear
 - \`show a table\` shows how answers can look
 
@@ -95,7 +95,7 @@ Good first steps:
 
 - \`列出这里的文件\`：看看我如何查看您的文件夹
 - \`写一份关于这个文件夹的报告\`：生成一个可在对话旁打开的文件
-- \`运行 date\`：看看我如何在运行命令前征求同意
+- \`运行 touch notes.txt\`：看看我如何在运行命令前征求同意
 - \`问我一个问题\`：看看我在不清楚时如何提问
 - \`展示表格\`：看看回答可以呈现的样子
 
