@@ -109,7 +109,9 @@ it('takes neither shortcuts nor files from a user who has clicked into a documen
   await person.button('Remove note.txt').click();
 
   await frame.click();
-  await page.keyboard.press('Control+w');
+  // Without waiting: the frame is gone before it could answer the release of the keys.
+  const keys = { modifiers: 2, key: 'w', code: 'KeyW', windowsVirtualKeyCode: 87 };
+  void session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...keys });
   await frame.waitFor({ state: 'detached' });
 });
 
