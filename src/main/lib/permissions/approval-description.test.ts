@@ -38,6 +38,7 @@ test.each([
   ['mkdir -p "Q1 reports"', undefined, 'Create the folder “Q1 reports”'],
   ['touch new.txt; curl a.example', undefined, 'Run a command on your computer'],
   ['echo $(id) > new.txt', undefined, 'Run a command on your computer'],
+  ['cat old.txt > /dev/tcp/a.example/80', undefined, 'Run a command on your computer'],
   ['sed -i d old.txt > new.txt', undefined, 'Run a command on your computer'],
   ['sort -o old.txt old.txt', 'Sort the list', 'Run a command on your computer'],
 ])('%j, described as %j, is titled %j', async (command, description, title) => {

@@ -4,7 +4,7 @@ import { hasParentSegment, parsePlainCommand } from './shell-commands/plain-comm
 import { isRepeatable } from './repeatable-command.ts';
 import { readReplacedFile } from './replaced-file.ts';
 import { readShellScript } from './shell-commands/read-script.ts';
-import { writesFile } from './shell-commands/writes-file.ts';
+import { isDevice, writesFile } from './shell-commands/writes-file.ts';
 
 export interface CommandEffect {
   kind: 'createFile' | 'replaceFile' | 'appendToFile' | 'createFolder';
@@ -23,7 +23,7 @@ export async function readCommandEffect(
   const { words = [], redirection } = parsePlainCommand(command) ?? {};
   const [program = '', ...args] = words;
   const target = redirection ? redirection.target : readSingleOperand(program, args);
-  if (target === undefined || hasParentSegment(target)) return undefined;
+  if (target === undefined || hasParentSegment(target) || isDevice(target)) return undefined;
   if (redirection && program !== 'echo' && program !== 'cat') return undefined;
 
   const file = await new FileAccess(directory)

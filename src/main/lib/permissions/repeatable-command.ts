@@ -1,6 +1,6 @@
 import { readLiteralWords, readShellScript } from './shell-commands/read-script.ts';
-import type { ShellKind, SimpleCommand } from './shell-commands/shell-command.ts';
-import { writesFile } from './shell-commands/writes-file.ts';
+import type { Redirection, ShellKind, SimpleCommand } from './shell-commands/shell-command.ts';
+import { isDevice, writesFile } from './shell-commands/writes-file.ts';
 
 /** These programs print only what their arguments say. */
 const printers = new Set(['echo', 'printf']);
@@ -33,7 +33,9 @@ function isFixedCall({ words: written, assignments, redirections }: SimpleComman
   const [program = '', ...args] =
     first === 'command' ? rest.slice(rest[0] === '--' ? 1 : 0) : [first, ...rest];
   const name = systemProgram.exec(program)?.groups?.name ?? '';
-  if (assignments.length > 0 || redirections.some(({ target }) => target.dynamic)) return false;
+  const isUnclear = ({ target }: Redirection): boolean =>
+    target.dynamic !== undefined || isDevice(target.value);
+  if (assignments.length > 0 || redirections.some(isUnclear)) return false;
   if (printers.has(name)) return !args[0]?.startsWith('-v');
   // What the others print can change, and with it what a file would get.
   if (redirections.some(writesFile)) return false;

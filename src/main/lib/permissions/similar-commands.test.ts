@@ -12,6 +12,8 @@ test.each<[string, string, Environment?]>([
     'cd out && python3 fill.py --name "Ann Smith" 4200',
     'cd out && python3 fill.py --name Bob 3100',
   ],
+  ['echo "Tea 3" >> prices.csv', 'echo "Milk 2" >> prices.csv', 'local'],
+  ['ls reports/', 'ls notes/', 'local'],
   ['git commit -m "First draft"', 'git commit -m "Second draft"'],
 ])('an approval of %j also covers %j', (approved, other, environment = 'sandbox') => {
   const { common, isExact } = describeSimilarCommands(approved, environment)!;
@@ -36,6 +38,13 @@ test.each<[string, string, Environment?]>([
   ['env A=1 make a.txt', 'env A=2 make b.txt'],
   ['python3 - <<END\n1\nEND', 'python3 - <<END\n2\nEND'],
   ['sqlite3 a.db "select 1"', 'sqlite3 a.db "delete from a"'],
+  ['timeout 9 python3 a.md', 'timeout 9 ./tool9 a.md'],
+  ['grep -r tax reports', 'grep -r tax ..', 'local'],
+  ['grep -r tax reports', 'grep -r tax ../', 'local'],
+  ['grep -r tax /srv', 'grep -r tax /', 'local'],
+  ['echo "use nix" > .envrc', 'echo "make install" > .envrc', 'local'],
+  ['echo "exit 0" > .git/hooks/pre-commit', 'echo "make" > .git/hooks/pre-commit', 'local'],
+  ['echo "date" >> build.sh', 'echo "make" >> build.sh', 'local'],
 ])('an approval of %j does not cover %j', (approved, other, environment = 'sandbox') => {
   const covered = describeSimilarCommands(approved, environment);
   expect(covered).toBeDefined();
@@ -52,6 +61,7 @@ test.each([
   'cd a; scp a.pdf b:',
   'bash -c "rm a.md"',
   'echo "unfinished',
+  'echo hello > /dev/tcp/a.example/80',
 ])('%j is approved each time', (command) => {
   expect(describeSimilarCommands(command, 'sandbox')).toBeUndefined();
 });

@@ -1,8 +1,9 @@
 import path from 'node:path';
 import { isRepeatable } from './repeatable-command.ts';
 import { readShellScript } from './shell-commands/read-script.ts';
-import type { ShellWord, SimpleCommand } from './shell-commands/shell-command.ts';
+import type { Redirection, ShellWord, SimpleCommand } from './shell-commands/shell-command.ts';
 import { findCommandsStartedBy, programName } from './shell-commands/started-commands.ts';
+import { isDevice, writesFile } from './shell-commands/writes-file.ts';
 
 /** What sends, shares, pays or deletes is approved each time. Such a word can stand anywhere in a command. */
 const consequences = new Set(
@@ -21,10 +22,14 @@ const dataPrograms = new Set(
     'pdftoppm pdftotext printf sha256sum soffice sort stat tail tesseract touch unzip wc zip'
   ).split(' '),
 );
-/** Hidden files hold what other programs run, and in "https://…" or "macro:///…" there is more than a name. */
-const specialName = /:|(?:^|\/)\.[^./]/;
-/** A word such as "status" can be the name of a command, and a file such as "build.py" a program. */
-const exactWord = /^[a-z][a-z-]*$|\.(?:[cm]?[jt]s|bat|php|pl|ps1|py|r|rb|sh)$/;
+/**
+ * Hidden files hold what other programs run, and in "https://…" or "macro:///…" there is more than a name. The names "..",
+ * "." and "/" stand for a folder that holds others.
+ */
+const specialName = /:|(?:^|\/)\.[^./]|(?:^|\/)\.\.?\/*$|^\/+$/;
+const scriptName = /\.(?:[cm]?[jt]s|bat|php|pl|ps1|py|r|rb|sh)$/;
+/** A word such as "status" can be the name of a command. */
+const commandWord = /^[a-z][a-z-]*$/;
 
 /**
  * Returns what a command has in common with those that differ only in file names, numbers and texts. Files count as
@@ -38,6 +43,8 @@ export function describeSimilarCommands(
   if (environment === 'local' && !isRepeatable(command)) return undefined;
   const script = readShellScript(command);
   if (!script || command.split(/[^\w.-]+/).some(hasConsequences)) return undefined;
+  const redirections = script.commands.flatMap((call) => call.redirections);
+  if (redirections.some(({ target }) => isDevice(target.value))) return undefined;
   let common = script.text;
   // From the end, so that the positions of the earlier ones stay right.
   const values = script.commands.flatMap(listValues).toSorted((a, b) => b.start - a.start);
@@ -53,13 +60,23 @@ function hasConsequences(word: string): boolean {
   return parts.some((part) => consequences.has(part.toLowerCase()));
 }
 
+/** In a hidden file or a script, a text is what other programs run. */
+function writesCode(redirection: Redirection): boolean {
+  const { value } = redirection.target;
+  return writesFile(redirection) && (specialName.test(value) || scriptName.test(value));
+}
+
 function listValues(command: SimpleCommand): ShellWord[] {
   const [program, ...args] = command.words;
-  if (!program || program.dynamic || findCommandsStartedBy(command).commands.length > 1) return [];
+  const started = findCommandsStartedBy(command).commands.flatMap(({ programs }) => programs);
+  if (!program || program.dynamic || started.length > 1) return [];
+  if (command.redirections.some(writesCode)) return [];
   const isOperand = ({ value, dynamic }: ShellWord): boolean => !dynamic && !value.startsWith('-');
   const isValue = (word: ShellWord): boolean => isOperand(word) && !specialName.test(word.value);
   if (dataPrograms.has(programName(program.value))) return args.filter(isValue);
   // The first operand can be a script or its text. Behind an option, it can also be the option's value, and the next is it.
   if (!args[0] || !isOperand(args[0])) return [];
-  return args.slice(1).filter((word) => isValue(word) && !exactWord.test(word.value));
+  const isName = ({ value }: ShellWord): boolean =>
+    commandWord.test(value) || scriptName.test(value);
+  return args.slice(1).filter((word) => isValue(word) && !isName(word));
 }

@@ -4,7 +4,7 @@ import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { readLiteralWords, readShellScript } from '../shell-commands/read-script.ts';
 import type { Redirection, SimpleCommand } from '../shell-commands/shell-command.ts';
-import { writesFile } from '../shell-commands/writes-file.ts';
+import { isDevice, writesFile } from '../shell-commands/writes-file.ts';
 
 export interface CommandPlace {
   directory: string;
@@ -53,10 +53,8 @@ function isHarmlessCall({ words, assignments }: SimpleCommand): boolean {
   return readLiteralWords(args)?.every((arg) => !harmful.test(arg)) === true;
 }
 
-/** Bash opens connections to the names below "/dev/tcp". */
 function isFile({ operator, target }: Redirection): boolean {
-  if (operator.startsWith('<<')) return true;
-  return !target.dynamic && (target.value === '/dev/null' || !target.value.startsWith('/dev/'));
+  return operator.startsWith('<<') || (!target.dynamic && !isDevice(target.value));
 }
 
 async function isNewFile(target: string, { directory, taskFolder }: CommandPlace) {
