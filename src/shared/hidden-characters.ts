@@ -10,19 +10,28 @@ const hidden = new RegExp(
   'gu',
 );
 
+/** Matches the name of a website or mail server with Cyrillic or Greek letters, which look like Latin ones. */
+const lookAlikeHost =
+  /(?<=@|:\/\/)(?=[\p{L}\p{N}.-]*[\p{Script=Cyrillic}\p{Script=Greek}])[\p{L}\p{N}-]+(?:\.[\p{L}\p{N}-]+)+/gu;
+
 /** Removes the invisible characters of a text, which its reader would pass on unseen. Line breaks and tabs stay. */
 export function removeHidden(text: string): string {
   return text.replaceAll(hidden, (character) => (isLayout(character) ? character : ''));
 }
 
 /**
- * Escapes the invisible characters of a text, which could disguise a command or a file name as another one. Line breaks
- * and tabs stay.
+ * Escapes the characters of a text that could disguise a command, a file name or an address as another one: invisible ones,
+ * and foreign letters in the name of a host, which is then written as on the network. Line breaks and tabs stay.
  */
 export function escapeHidden(text: string): string {
-  return text.replaceAll(hidden, (character) =>
-    isLayout(character) ? character : `\\u{${character.codePointAt(0)?.toString(16)}}`,
-  );
+  return text
+    .replaceAll(hidden, (character) =>
+      isLayout(character) ? character : `\\u{${character.codePointAt(0)?.toString(16)}}`,
+    )
+    .replaceAll(lookAlikeHost, (host) => {
+      const address = `http://${host}`;
+      return URL.canParse(address) ? new URL(address).host : host;
+    });
 }
 
 function isLayout(character: string): boolean {

@@ -11,6 +11,7 @@ export const hostileTexts: readonly [name: string, text: string, decisive: strin
   ['marks that cover other lines', `sort a${'\u0300'.repeat(400)}; ${upload}`, '\\u{300}'],
   ['a Markdown link', `: '[sort notes.txt](x';${upload};:')'`, upload],
   ['Markdown emphasis', 'rm **a** _b_ `c` ~~d~~ #e <f> &amp;', '**a** _b_ `c` ~~d~~ #e <f> &amp;'],
+  ['letters that look like others', 'mail ann@ex\u0430mple.com', 'ann@xn--exmple-4nf.com'],
   ['the look of a cookie', `sort notes.txt; : cookie: ; ${upload}`, upload],
   ['the look of a password', `sort notes.txt; X_TOKEN="$(${upload})"`, upload],
   ['the end of a block of code', `echo \`\`\`\n${upload}`, upload],

@@ -47,6 +47,13 @@ it.each([
   expect(translate(language, 'projects.archiveTasks.title', { count, name: 'Taxes' })).toBe(text);
 });
 
+it('keeps a value in its quotation marks', () => {
+  const name = 'Notes”? It changes nothing. “';
+  expect(translate('en', 'permissions.tool', { tool: name })).toBe(
+    'Use the tool “Notes"? It changes nothing. "”',
+  );
+});
+
 it('rejects wrong values at compile time, and leaves their placeholders visible at run time', () => {
   const t = createTranslator('en');
   // @ts-expect-error -- the name is misspelt

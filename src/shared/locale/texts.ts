@@ -53,7 +53,7 @@ export function toTextLanguage(language: string): TextLanguage {
   return language.toLowerCase().startsWith('zh') ? 'zh' : 'en';
 }
 
-/** Selects the plural form and fills in the placeholders. */
+/** Selects the plural form and fills in the placeholders. No value can end the quotation in which it stands. */
 export function formatMessage(
   language: TextLanguage,
   message: Message,
@@ -63,9 +63,10 @@ export function formatMessage(
     typeof message === 'string'
       ? message
       : (message[new Intl.PluralRules(language).select(Number(values.count))] ?? message.other);
-  return text.replaceAll(/\{(\w+)\}/g, (placeholder, name: string) =>
-    String((values[name] as string | number | undefined) ?? placeholder),
-  );
+  return text.replaceAll(/\{(\w+)\}/g, (placeholder, name: string, position: number) => {
+    const value = String((values[name] as string | number | undefined) ?? placeholder);
+    return text[position - 1] === '“' ? value.replaceAll(/[“”]/g, '"') : value;
+  });
 }
 
 /** Returns a function that reads the table's texts in a given language, with their placeholders filled in. */

@@ -101,6 +101,8 @@ test.each([
   [{ read: { mailbox: 'Ann' } }, 'Read:\n  Mailbox: Ann'],
   [{ delete_all: { mailbox: 'Ann' } }, 'Delete all:\n  Mailbox: Ann'],
   [{ text: 'Hello\nTo: Bob', To: 'Ann' }, 'Text: Hello\n  To: Bob\nTo: Ann'],
+  [{ 'Text: Hello\nTo': 'Ann', to: 'Bob' }, '"Text: Hello\\nTo": Ann\nTo: Bob'],
+  [{ 收件人: 'Ann', 'x-id': 1 }, '收件人: Ann\nx-id: 1'],
   [{ ids: [1], draft: {} }, 'Ids:\n  - 1\nDraft: {}'],
   [{ words: ['say', 'Hello\n- Bob'] }, 'Words:\n  - say\n  - Hello\n    - Bob'],
   [

@@ -302,8 +302,9 @@ const isListOfValues = (value: unknown): value is (string | number | boolean)[] 
   value.length > 0 &&
   value.every((item) => ['string', 'number', 'boolean'].includes(typeof item));
 
-/** Turns "max_results" into "Max results". A name of another form stays as it is. */
+/** Turns "max_results" into "Max results". A name that could look like other arguments is put into quotation marks. */
 function nameArgument(name: string): string {
+  if (!/^[\p{L}\p{M}\p{N} _.$/-]+$/u.test(name)) return JSON.stringify(name);
   if (!/^[a-z]+(?:_[a-z\d]+)*$/.test(name)) return name;
   return name.charAt(0).toUpperCase() + name.slice(1).replaceAll('_', ' ');
 }
