@@ -6,6 +6,7 @@ import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
 import { registerAccountCommand } from './account-commands.ts';
 import { describeApproval } from './approval-description.ts';
+import { coverageOf } from './task-coverage.ts';
 import { readToolAction } from './tool-action.ts';
 
 async function describeCall(toolName: string, input: Record<string, unknown>) {
@@ -57,6 +58,7 @@ test.each([
   ['mkdir a b', 'local', /can change your files/],
   ['echo x >> ../.profile', 'local', /can change your files/],
   ['echo x > a; echo y > b', 'local', /can change your files/],
+  ['curl -O https://a.example/b?c', 'sandbox', /can exchange data with a\.example\.$/],
 ] as const)('%s (%s) is said to change only what it can reach', async (command, where, summary) => {
   const place = { cwd: '/tmp', directory: '/tmp' };
   const policy = { ...DEFAULT_TURN_POLICY, executionEnvironment: where };
@@ -73,6 +75,18 @@ test.each([
   const action = { kind: 'web-page', url } as const;
   const description = await describeApproval('en', { action, input: {}, taskDirectory: '/' });
   expect(description).toMatchObject({ title: `Open a web page on ${site}`, subject: url });
+});
+
+test.each([
+  ['https://docs.example/document/d/1/edit?tab=t.0', 'Open a web page on docs.example', true],
+  ['https://shop.example/submit', 'Open a web page on shop.example', true],
+  ['https://docs.example/forms/d/e/1/formResponse?entry.1=4200', /^Send data to a form/, false],
+  ['https://script.example/macros/s/1/exec?pay=4200', /^Send data to a form/, false],
+])('opening %s is titled %s, and covered by an approval: %s', async (url, title, isCovered) => {
+  const action = { kind: 'web-page', url } as const;
+  const description = await describeApproval('en', { action, input: {}, taskDirectory: '/' });
+  expect(description.title).toMatch(title);
+  expect(coverageOf(action, '/') !== undefined).toBe(isCovered);
 });
 
 test('a command that can act in an account of the user says so', async () => {

@@ -16,6 +16,7 @@ import { listFolder, nameFile, nameFolder } from './place-names.ts';
 import { readReplacedFile } from './replaced-file.ts';
 import { describeTaskMessage, taskMessageToolName } from './task-message.ts';
 import type { ToolAction } from './tool-action.ts';
+import { sendsData } from './web-form.ts';
 
 export interface ApprovalFacts {
   action: ToolAction;
@@ -85,7 +86,9 @@ async function describeAction(facts: ApprovalFacts, t: Translator): Promise<Appr
     case 'web-page':
       return {
         // The address can begin with the name of another site, as "https://known.example@other.example" does.
-        title: t('permissions.webPage', { site: new URL(action.url).host }),
+        title: t(sendsData(action.url) ? 'permissions.webForm' : 'permissions.webPage', {
+          site: new URL(action.url).host,
+        }),
         subject: action.url,
       };
     case 'tool':
@@ -129,14 +132,18 @@ async function describeCommand(
   return { ...details, title: t('permissions.command'), summary };
 }
 
-/** Says which files a command can change. */
+/** Says which files a command can change, and where it can send them. */
 function describeReach(
-  { command, directory, environment, usesReplacedPrograms }: ActionOf<'command'>,
+  { command, directory, environment, usesReplacedPrograms, sites = [] }: ActionOf<'command'>,
   taskDirectory: string,
   t: Translator,
 ): string {
   if (!usesReplacedPrograms && changesNoFile(command)) return t('permissions.command.reads');
-  if (environment !== 'local') return t('permissions.command.confined');
+  if (environment !== 'local') {
+    const confined = t('permissions.command.confined');
+    if (sites.length === 0) return confined;
+    return `${confined} ${t('permissions.command.sites', { sites: sites.join(', ') })}`;
+  }
   const folder = describeFolder(directory, taskDirectory, t);
   return t('permissions.command.summary', { folder });
 }

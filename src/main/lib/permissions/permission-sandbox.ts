@@ -20,8 +20,8 @@ export type SandboxVerdict =
 /** Applies the sandbox's policy and grants to the tools that run in the main process. */
 export interface ToolSandbox {
   judgeAction(turn: GuardedTurn, action: ToolAction, workspace: string): Promise<SandboxVerdict>;
-  /** Extends an approval for the whole task to sandboxed commands. */
-  noteTaskApproval(turn: GuardedTurn, action: ToolAction): void;
+  /** Extends what the user has approved to sandboxed commands, as far as the card has said so. */
+  noteApproval(turn: GuardedTurn, action: ToolAction, scope: 'once' | 'task'): void;
 }
 
 /** The sandbox operations that the permission modes depend on. */
@@ -58,7 +58,7 @@ export async function waitForSandbox(): Promise<boolean> {
 /** Forwards to the registered sandbox. Without one, the modes that need it are not offered. */
 export const permissionSandbox: PermissionSandbox & ToolSandbox = {
   judgeAction: async (...call) => registered?.judgeAction(...call) ?? { decision: 'default' },
-  noteTaskApproval: (...call) => registered?.noteTaskApproval(...call),
+  noteApproval: (...call) => registered?.noteApproval(...call),
   isRestrictedAccessAvailable: () => registered?.isRestrictedAccessAvailable() ?? false,
   isAutoReviewSandboxEnabled: () => registered?.isAutoReviewSandboxEnabled() ?? false,
   clearLinuxExecutionGrants: () => registered?.clearLinuxExecutionGrants(),

@@ -5,6 +5,7 @@ import type { Translator } from '#shared/locale/translate.ts';
 import { describeCoveredFolder } from './approval-description.ts';
 import { describeSimilarCommands } from './similar-commands.ts';
 import type { ToolAction } from './tool-action.ts';
+import { sendsData } from './web-form.ts';
 
 /** What the user allows with "Approve for this task". */
 export interface TaskCoverage {
@@ -52,6 +53,7 @@ export function coverageOf(action: ToolAction, taskFolder: string): TaskCoverage
         describe: (t, until) => t('permissions.folderSearchCoverage', { until }),
       };
     case 'web-page': {
+      if (sendsData(action.url)) return undefined;
       const site = new URL(action.url).host;
       return {
         key: key(site),

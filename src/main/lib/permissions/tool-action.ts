@@ -8,6 +8,7 @@ import { isCheckCleanUp, isOwnCheckFolder } from './documents/check-files.ts';
 import { type DocumentCommand, readDocumentCommand } from './documents/document-command.ts';
 import type { GuardedTurn } from './guarded-turn.ts';
 import { findNamedFiles } from './named-files.ts';
+import { listNamedSites } from './named-sites.ts';
 import { listReadFiles } from './read-only-calls.ts';
 import { readRelayedCalls } from './relayed-command.ts';
 import { type ExportedVariables, usesReplacedPrograms } from './replaced-programs.ts';
@@ -30,6 +31,8 @@ export type ToolAction =
       /** What a command outside the sandbox reads or names, except for what the user has attached. The sandbox hides such files. */
       namedFiles: readonly string[];
       environment: TurnPolicy['executionEnvironment'];
+      /** The websites that a sandboxed download names. Whoever approves the command lets it reach them. */
+      sites?: readonly string[];
     }
   | {
       kind: 'file-change' | 'file-read';
@@ -103,6 +106,7 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
       relayedCalls: await readRelayedCalls(command, { policy: call.turn?.policy, exported, place }),
       namedFiles: namedFiles.filter((file) => !call.isAttached?.(file)),
       environment,
+      sites: environment === 'sandbox' && !isReplaced ? listNamedSites(command) : [],
     };
   }
   if (toolName === 'WebFetch') return { kind: 'web-page', url: String(input.url) };

@@ -409,8 +409,8 @@ export class ToolPermissions {
       request,
       isAllowed ? undefined : coverage?.key,
     );
-    if (!denial && this.#isAllowedForTask(turn, coverage?.key))
-      this.#deps.sandbox?.noteTaskApproval(turn, action);
+    const scope = this.#isAllowedForTask(turn, coverage?.key) ? 'task' : 'once';
+    if (!denial) this.#deps.sandbox?.noteApproval(turn, action, scope);
     return denial;
   }
 

@@ -24,6 +24,10 @@ export const permissionsTexts = {
     en: 'The command is closed off from the rest of your computer. It can change your files only in the task folder and where you have allowed it.',
     zh: '此命令与您电脑的其余部分隔离，只能更改任务文件夹和您已允许的位置中的文件。',
   },
+  'permissions.command.sites': {
+    en: 'It can exchange data with {sites}.',
+    zh: '它可以与 {sites} 交换数据。',
+  },
   'permissions.command.account': {
     en: 'It can also read and change things in your {service} account.',
     zh: '它还可以读取和更改您“{service}”账号中的内容。',
@@ -165,6 +169,7 @@ export const permissionsTexts = {
   },
   'permissions.secretRelease.command': { en: 'this command', zh: '此命令' },
   'permissions.webPage': { en: 'Open a web page on {site}', zh: '打开 {site} 的网页' },
+  'permissions.webForm': { en: 'Send data to a form on {site}', zh: '向 {site} 的表单发送数据' },
   'permissions.messageTask': { en: 'Write to the task “{name}”', zh: '向任务“{name}”发消息' },
   'permissions.messageTask.summary': {
     en: 'The agent there will do what this message says.',

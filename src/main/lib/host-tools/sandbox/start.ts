@@ -58,7 +58,7 @@ export async function startSandbox(): Promise<AsyncDispose> {
         findSandbox()?.vzxDirectoryAccessStore.clearLinuxExecutionGrants(),
       judgeAction: (turn, action, workspace) =>
         getSandbox().tools.judgeAction(turn, action, workspace),
-      noteTaskApproval: (turn, action) => getSandbox().tools.noteTaskApproval(turn, action),
+      noteApproval: (...approval) => getSandbox().tools.noteApproval(...approval),
     }),
     installExecutionEnvironmentOwner((_chatId, subChatId) =>
       executionEnvironmentStore.capture(subChatId, getChosen),

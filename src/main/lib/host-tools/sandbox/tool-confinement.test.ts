@@ -140,10 +140,11 @@ test('commands and file tools share the approvals for a task', async () => {
   settings.answers.push({ approved: true, scope: 'task' });
   await requestAccess({ path: path.join(home, 'Documents'), access: 'write' });
   expect(await judge('Write', 'Documents/new.txt')).toBe('allow');
-  tools.noteTaskApproval(turn, await toAction('Write', 'Reports/new.txt'));
+  tools.noteApproval(turn, await toAction('Write', 'Reports/new.txt'), 'task');
   expect(getPolicy(subChatId, workspace).readwritePaths).toContain(path.join(home, 'Reports'));
-  tools.noteTaskApproval(turn, await toAction('WebFetch', 'https://site.test/page'));
-  expect(network.judge(subChatId, 'site.test')).toBe('allow');
+  // Whoever lets the agent read a site's pages has not let its commands send files there.
+  tools.noteApproval(turn, await toAction('WebFetch', 'https://site.test/page'), 'task');
+  expect(network.judge(subChatId, 'site.test')).toBe('ask');
 });
 
 test('keys stay hidden from the file tools of a task that works in the home folder', async () => {

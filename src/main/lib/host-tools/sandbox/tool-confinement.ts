@@ -79,11 +79,17 @@ export class ToolConfinement implements ToolSandbox {
     return { decision: isFree ? 'allow' : 'default' };
   }
 
-  noteTaskApproval({ subChatId, policy }: GuardedTurn, action: ToolAction): void {
+  noteApproval(
+    { subChatId, policy }: GuardedTurn,
+    action: ToolAction,
+    scope: 'once' | 'task',
+  ): void {
     const { broker, network } = this.#deps;
     if (policy.executionEnvironment !== 'sandbox') return;
-    if (action.kind === 'web-page') network.approve(subChatId, hostOf(action));
-    if (!('path' in action)) return;
+    if (action.kind === 'command') {
+      for (const site of action.sites ?? []) network.approve(subChatId, site, action.command);
+    }
+    if (scope === 'once' || !('path' in action)) return;
     broker.addSessionGrant(subChatId, {
       path: action.kind === 'folder-search' ? action.path : action.folder,
       access: action.kind === 'file-change' ? 'readwrite' : 'readonly',

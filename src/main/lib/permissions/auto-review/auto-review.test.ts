@@ -132,7 +132,7 @@ test('the reviewer and the user see which places a command would get', () =>
     const places = [{ path: '/home/anna/Private', access: 'readwrite' as const }];
     const review = openReview([says('allow'), says('ask')], {}, 'vzx', {
       judgeAction: async () => ({ decision: 'default', access: { places, grant } }),
-      noteTaskApproval: () => {},
+      noteApproval: () => {},
     });
     expect(await review.decide('Bash', { command: 'ls' })).toBe('allow');
     expect(review.prompts[0]).toContain('"access":[{"access":"readwrite","path":"/home/anna/Pri');

@@ -12,7 +12,7 @@ import { connect, createServer } from 'node:net';
 import path from 'node:path';
 import { describe, expect, onTestFinished, test, type TestContext, vi } from 'vitest';
 import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
-import type { ToolAction } from '#main/lib/permissions/tool-action.ts';
+import { readToolAction, type ToolAction } from '#main/lib/permissions/tool-action.ts';
 import { eventually } from '#test/eventually.ts';
 import { startServer } from '#test/http-servers.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -434,6 +434,24 @@ os.kill(os.getppid(), signal.SIGKILL)
     await run('curl -sS http://asked.test/');
     expect((await run('curl -sS http://asked.test/')).output).toBe('Hello from asked.test');
     expect(questions).toHaveLength(2);
+  });
+
+  test('an approved download reaches the site that it names, and no other one', async (context) => {
+    const { run, settings, questions, tools, workspace } = open(context);
+    const port = await startServer((_request, response) => response.end('Prices'));
+    settings.open = async () => connect(port, '127.0.0.1');
+    const turn = { subChatId, policy: { executionEnvironment: 'sandbox' } } as GuardedTurn;
+    const approve = async (command: string): Promise<string> => {
+      const call = { turn, toolName: 'Bash', input: { command }, cwd: workspace };
+      tools.noteApproval(turn, await readToolAction({ ...call, directory: workspace }), 'once');
+      return command;
+    };
+    const download = await approve('curl -sS "http://shop.test/prices?year=2026"');
+    expect((await run(download)).output).toBe('Prices');
+    expect(questions).toEqual([]);
+    await run('curl -sS http://shop.test/ -d "$(cat notes.txt)"');
+    await run(await approve('site=shop.test; curl -sS "http://$site/"'));
+    expect(questions.map(({ input }) => input.host)).toEqual(['shop.test', 'shop.test']);
   });
 
   test.for(['a stop', 'new network rules', 'its own end'])(

@@ -50,6 +50,7 @@ interface RunOptions {
 /** Applies the domain policy to commands and web requests, and remembers the hosts that the user has approved. */
 export class SandboxNetwork {
   readonly #deps: Deps;
+  /** By conversation. What was approved for one command is stored with this command. */
   readonly #approvedHosts = new Map<string, Set<string>>();
 
   constructor(deps: Deps) {
@@ -109,13 +110,14 @@ export class SandboxNetwork {
     return action === 'ask' && isGranted ? 'allow' : action;
   }
 
-  isApproved(subChatId: string, host: string): boolean {
-    return this.#approvedHosts.get(subChatId)?.has(normalizeHost(host)) ?? false;
+  isApproved(subChatId: string, host: string, command = ''): boolean {
+    return this.#approvedHosts.get(subChatId)?.has(keyOf(host, command)) ?? false;
   }
 
-  approve(subChatId: string, host: string): void {
+  /** Opens the host to all commands of the conversation, or only to the given one. */
+  approve(subChatId: string, host: string, command = ''): void {
     const hosts = this.#approvedHosts.get(subChatId) ?? new Set();
-    this.#approvedHosts.set(subChatId, hosts.add(normalizeHost(host)));
+    this.#approvedHosts.set(subChatId, hosts.add(keyOf(host, command)));
   }
 
   clearSession(subChatId: string): void {
@@ -131,6 +133,7 @@ export class SandboxNetwork {
     const { sessionId: subChatId, command } = run;
     const action = this.judge(subChatId, host);
     if (action !== 'ask') return action === 'allow' ? 'allowed' : 'blocked';
+    if (this.isApproved(subChatId, host, command)) return 'allowed';
     const { t } = this.#deps;
     const description = {
       title: t('sandbox.network.title', { host }),
@@ -153,4 +156,8 @@ async function openRelay(port: number, signal: AbortSignal): Promise<Socket> {
   const socket = connect({ port, host: '127.0.0.1', signal });
   await once(socket, 'connect');
   return socket;
+}
+
+function keyOf(host: string, command: string): string {
+  return JSON.stringify([normalizeHost(host), command]);
 }
