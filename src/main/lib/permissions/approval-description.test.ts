@@ -143,6 +143,17 @@ test('a tool of the application is named in its own words', async () => {
   });
 });
 
+test('an argument that only identifies something is explained with its name', async () => {
+  const display = { action: 'stopTask', subject: 'Write the letters' };
+  expect(await describeArguments({ chatId: '0192-af' }, display)).toMatchObject({
+    title: 'Stop a task',
+    summary: 'Write the letters',
+  });
+  const start = { action: 'startTask', subject: 'Write the letters' };
+  const { summary } = await describeArguments({ prompt: 'Write the letters' }, start);
+  expect(summary).toBeUndefined();
+});
+
 test('a document in a folder of the user is named with this folder', async () => {
   const folder = '/srv/Sales';
   const document = {

@@ -256,13 +256,13 @@ function describeToolCall(
       : t('permissions.connectorTool', { tool, connector });
   const isOwn = display?.action !== undefined && t.has(key);
   const about = isOwn ? display.subject : undefined;
-  const [only, ...others] = Object.values(input);
+  const [first, ...others] = Object.values(input);
   return {
     icon: display?.icon,
     title: isOwn ? t(key as TextKey) : named,
-    // Among several arguments, this is the one that matters most.
+    // Among several arguments, this is the one that matters most. It can also name what an argument only identifies.
     summary:
-      (others.length > 0 || Array.isArray(only)) && about && about.length <= maxAboutLength
+      about && about.length <= maxAboutLength && (others.length > 0 || about !== first)
         ? about
         : undefined,
     subject: describeInput(input),

@@ -2,7 +2,7 @@ import type { CallToolResult } from '@modelcontextprotocol/server';
 import * as z from 'zod';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { requireChatIdentityScope, requireDataOwner } from '#main/auth/identity/scope.ts';
-import { findCallerNamespace } from '#main/lib/data/chats/read-chats.ts';
+import { findCallerNamespace, getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { everybody, noSubject } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import { taskMessageToolName } from '#main/lib/permissions/task-message.ts';
@@ -112,7 +112,7 @@ export function createTaskTools(manager: McpTaskManager): BuiltinTool[] {
       name: 'nuvikwork_task_cancel',
       title: 'stopTask',
       icon: 'task',
-      subject: noSubject,
+      subject: nameTask,
       audience: everybody,
       needsApproval: true,
       description: 'Stops a running task.',
@@ -135,7 +135,7 @@ export function createTaskTools(manager: McpTaskManager): BuiltinTool[] {
       name: 'nuvikwork_task_respond',
       title: 'answerTask',
       icon: 'task',
-      subject: noSubject,
+      subject: nameTask,
       audience: everybody,
       needsApproval: true,
       description:
@@ -146,6 +146,10 @@ export function createTaskTools(manager: McpTaskManager): BuiltinTool[] {
       run: taskHandler(handleRespondTask),
     },
   ];
+}
+
+function nameTask({ chatId }: Input): string | null | undefined {
+  return getChatRow(String(chatId))?.name;
 }
 
 /** Identifies the caller, runs the handler and returns its outcome as JSON. Identity failures are thrown. */

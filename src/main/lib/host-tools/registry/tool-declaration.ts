@@ -14,7 +14,10 @@ export interface ToolDescription {
   /** Says what a call does. A tool with several actions tells them apart by the input. */
   title: ToolTitle | ((input: Input) => ToolTitle);
   icon: ToolIcon | ((input: Input) => ToolIcon);
-  /** Returns the file, query, address or other thing that a call is about. Anything but a string shows nothing. */
+  /**
+   * Returns the file, query, address or other thing that a call is about, by the name that the user knows. Anything but a
+   * string shows nothing, and so does an error.
+   */
   subject: (input: Input) => unknown;
   /** What the finished step leads to. */
   link?: ToolLink | ((input: Input) => ToolLink | undefined);
@@ -36,7 +39,7 @@ export function displayCall(
   { title, icon, subject, link }: ToolDescription,
   input: Input,
 ): ToolDisplay {
-  const about = subject(input);
+  const about = readSubject(subject, input);
   const leadsTo = typeof link === 'function' ? link(input) : link;
   return {
     action: typeof title === 'function' ? title(input) : title,
@@ -44,4 +47,13 @@ export function displayCall(
     ...(typeof about === 'string' && about !== '' && { subject: cutText(about, maxSubjectLength) }),
     ...(leadsTo && { link: leadsTo }),
   };
+}
+
+/** The input comes from a model, and may name what does not exist or belongs to somebody else. */
+function readSubject(subject: ToolDescription['subject'], input: Input): unknown {
+  try {
+    return subject(input);
+  } catch {
+    return undefined;
+  }
 }

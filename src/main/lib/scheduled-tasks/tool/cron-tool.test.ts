@@ -3,11 +3,13 @@ import { findPhaseRestriction } from '#main/auth/identity/phase-restriction.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { localProjects } from '#main/lib/data/projects/schema.ts';
 import { scheduledTasks } from '#main/lib/data/scheduled-tasks/schema.ts';
+import { displayCall } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { errorCode } from '#shared/errors.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { Schedule } from '#shared/scheduled-tasks/schedule.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import type { CronService } from '../cron-service.ts';
 import { TestScheduler } from '../test/test-scheduler.ts';
 import {
   type Filter,
@@ -26,15 +28,19 @@ const cron = (expr: string): Schedule => ({ kind: 'cron', expr, tz: 'Asia/Shangh
 test('the agent adds, changes and removes a task, unless the tool is closed', async () => {
   const clock = new TestScheduler('2027-01-04T08:00:00Z');
   let isScoped = false;
+  const createTool = (service: CronService, isIdentityMode = false) =>
+    createCronTool({
+      ...noticeDeps,
+      getService: () => service,
+      findRestriction: () => findPhaseRestriction('mcp.cron', isIdentityMode),
+      isScopedToProject: () => isScoped,
+      now: Date.now,
+    });
+  const nameOf = (input: Record<string, unknown>) =>
+    clock.asUser(async (service) => displayCall(createTool(service), input).subject);
   const call = (input: Record<string, unknown>, isIdentityMode = false) =>
     clock.asUser(async (service) => {
-      const tool = createCronTool({
-        ...noticeDeps,
-        getService: () => service,
-        findRestriction: () => findPhaseRestriction('mcp.cron', isIdentityMode),
-        isScopedToProject: () => isScoped,
-        now: Date.now,
-      });
+      const tool = createTool(service, isIdentityMode);
       const { content, isError } = await tool.run(input, {
         chatId: 'chat',
         subChatId: 'sub',
@@ -45,6 +51,7 @@ test('the agent adds, changes and removes a task, unless the tool is closed', as
   const payload = { message: 'Write it', cwd: temporaryDirectory() };
   const job = { name: 'Report', schedule: cron('0 9 * * *'), payload };
   const { task, notice } = await call({ action: 'add', job });
+  expect(await nameOf({ action: 'remove', taskId: task.id })).toBe('Report');
   expect(notice.code).toBe('scheduled_task_high_peak');
   const patched = await call({
     action: 'update',

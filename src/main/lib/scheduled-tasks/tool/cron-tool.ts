@@ -44,7 +44,8 @@ export function createCronTool(deps: Deps): BuiltinTool {
     name: cronToolName,
     title: 'manageSchedules',
     icon: 'clock',
-    subject: ({ job }) => isRecord(job) && job.name,
+    subject: ({ job, taskId }) =>
+      isRecord(job) ? job.name : taskId && listScheduledTasks(String(taskId))[0]?.name,
     audience: notGuests,
     needsApproval: true,
     description:
