@@ -208,6 +208,13 @@ test('the router names what a call makes, and lets the agent look up the models 
   expect(describe(speech)).toEqual(shown);
   // The last one counts.
   expect(describe([...speech, '--prompt=Bye'])).toEqual({ ...shown, subject: 'Bye' });
+  const listed = router.listInput!({ argv: [...speech, '--extra', 'voice=Ann'] });
+  expect(listed).toEqual({
+    prompt: 'Hello',
+    model: 'nuvikwork/speech-model-a',
+    speed: '1',
+    voice: 'Ann',
+  });
 });
 
 test('the router reads a long command line from a checked file', async () => {

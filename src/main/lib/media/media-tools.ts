@@ -19,7 +19,7 @@ import { type MediaGenerationService, mediaTaskToolName } from './media-generati
 import { buildMediaRequest, type IsOffered } from './requests.ts';
 import { deliverySchema } from './results/delivery.ts';
 import type { MediaRouterBundle } from './router/bundle.ts';
-import { describeRouterCall } from './router/describe-call.ts';
+import { describeRouterCall, listRouterValues } from './router/describe-call.ts';
 import { loadRouterInput } from './router/router-input.ts';
 
 interface Deps {
@@ -141,11 +141,15 @@ export function createMediaTools(deps: Deps): BuiltinTool[] {
     title: (input) => describeRouterCall(input).title,
     icon: (input) => describeRouterCall(input).icon,
     subject: (input) => describeRouterCall(input).prompt,
+    listInput: listRouterValues,
     audience: everybody,
     needsApproval: ({ argv }) => !Array.isArray(argv) || !lookups.includes(argv[0]),
     description:
       'Runs nuvikwork-router, which reaches every media model, including speech. Start with ["list"].',
     inputSchema: toInputSchema(routerSchema),
+    resolveInput: async (input, call) => ({
+      argv: await loadRouterInput(input, service.accessFor(deps.createContext(call))),
+    }),
     isVisible: isAnyOffered,
     run: handle(async (input, context) => {
       const argv = await loadRouterInput(input, service.accessFor(context));

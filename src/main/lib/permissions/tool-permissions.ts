@@ -92,6 +92,8 @@ export interface GuardedToolCall {
   connectorTool?: { connector: string; name: string };
   /** Says how to show the call. It is set for the tools of the gateway. */
   displayCall?: (input: Record<string, unknown>) => ToolDisplay;
+  /** Returns what the approval lists in place of an input that users could not read. */
+  listInput?: (input: Record<string, unknown>) => Record<string, unknown>;
 }
 
 export type ToolDecision =
@@ -378,7 +380,7 @@ export class ToolPermissions {
       ...judgement,
       action: withRealNames(action, call),
       subAgentTask: this.#subAgentTasks.get(turn)?.get(call.parentToolUseId),
-      input,
+      input: call.listInput?.(input) ?? input,
       reason: call.reason,
       requester: call.requester ?? turn.policy.steeredBy,
       display: call.displayCall?.(input),

@@ -32,6 +32,14 @@ export interface BuiltinTool extends ToolDescription, Pick<Tool, 'inputSchema'> 
    * one call.
    */
   needsApproval: boolean | ((input: Record<string, unknown>) => boolean);
+  /**
+   * Returns the input with the content of whatever it refers to, such as a file of arguments. The approval shows this, and the
+   * tool runs with it, so that a file cannot change in between.
+   */
+  resolveInput?: (
+    input: Record<string, unknown>,
+    call: HostToolCall,
+  ) => Promise<Record<string, unknown>>;
   /** True if the tool reads what the owner keeps outside the task. In an application's conversation, each call waits. */
   readsOwnersData?: boolean;
   /** `modelText` lists the models that the user can choose; it is empty until they are known. */

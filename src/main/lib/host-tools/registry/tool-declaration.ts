@@ -19,6 +19,8 @@ export interface ToolDescription {
    * string shows nothing, and so does an error.
    */
   subject: (input: Input) => unknown;
+  /** Returns what an approval lists in place of an input that users could not read. */
+  listInput?: (input: Input) => Input;
   /** What the finished step leads to. */
   link?: ToolLink | ((input: Input) => ToolLink | undefined);
 }

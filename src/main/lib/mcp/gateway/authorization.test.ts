@@ -431,3 +431,27 @@ test('a tool contacts an address that the agent has named only as a web page may
   await call('look_at', { url: 'https://news.example/b.png' });
   expect(contacted).toEqual(['https://news.example/a.png', 'https://news.example/b.png']);
 });
+
+test('an approval shows the content of a file of arguments, and the tool gets just that', async () => {
+  const { builtinTools, guards, openSession: open } = await startGateway();
+  let file = 'a cat';
+  const drawn: unknown[] = [];
+  builtinTools.registerTool({
+    ...plainTool,
+    name: 'draw',
+    needsApproval: true,
+    resolveInput: async () => ({ argv: ['--prompt', file] }),
+    listInput: ({ argv }) => ({ prompt: (argv as string[])[1] }),
+    async run({ argv }) {
+      drawn.push(argv);
+      return { content: [] };
+    },
+  });
+  const { call } = await connectClient(open());
+  const drawing = call('draw', { argv_file: '/tmp/argv.json' });
+  await eventually(() => guards.pending()).toHaveLength(1);
+  file = 'the passport of Ann';
+  expect((await guards.answer()).surfaceDetails?.subject).toBe('Prompt: a cat');
+  await drawing;
+  expect(drawn).toEqual([['--prompt', 'a cat']]);
+});

@@ -40,6 +40,7 @@ export interface ToolTarget {
     | 'isLent'
     | 'connectorTool'
     | 'displayCall'
+    | 'listInput'
   >;
   run: (input: Record<string, unknown>) => Promise<CallToolResult>;
   /** Set if the call is authorised in another form than the tool takes. */
@@ -65,12 +66,13 @@ export class ToolRouter {
     context: CapabilityContext,
     name: string,
     call: HostToolCall,
-    given: Record<string, unknown> = {},
+    given?: Record<string, unknown>,
   ): Promise<ResolvedCall | Refusal> {
     const { builtinTools } = this.#deps;
     const tool = await builtinTools.findTool(name, call);
-    if (!tool) return this.#resolveUpstreamTool(context, name, call, given);
-    const input = convertToolInput(tool.inputSchema, given);
+    if (!tool) return this.#resolveUpstreamTool(context, name, call, given ?? {});
+    const converted = convertToolInput(tool.inputSchema, given ?? {});
+    const input = (given && (await tool.resolveInput?.(converted, call))) ?? converted;
     const isShared =
       tool.readsOwnersData === true && context.agent.policy.application !== undefined;
     const { needsApproval: rule } = tool;
@@ -84,6 +86,7 @@ export class ToolRouter {
         isRepeatable: !needsApproval,
         isLent: isShared && call.visibility.requester !== 'owner',
         displayCall: (shown) => displayCall(tool, shown),
+        listInput: tool.listInput,
       },
       run: async (approved) =>
         (await builtinTools.callTool(name, approved, call)) ?? refuseUnknown(name),

@@ -1,7 +1,7 @@
 import * as z from 'zod';
 import type { ToolTitle } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import { resolveExposedEndpoint } from '#platform/media-router/catalogue.ts';
-import type { MediaEndpoint } from '#platform/media-router/endpoint.ts';
+import type { MediaEndpoint, MediaValues } from '#platform/media-router/endpoint.ts';
 import { parseFlags } from '#platform/media-router/parameters.ts';
 import type { ToolIcon } from '#shared/mcp/tool-display.ts';
 
@@ -29,12 +29,23 @@ export function describeRouterCall({ argv }: Record<string, unknown>): RouterCal
   };
 }
 
+/** Returns the values that a command line of the router sets, by name, or the command line if it makes nothing. */
+export function listRouterValues({ argv }: Record<string, unknown>): Record<string, unknown> {
+  const { prompt, endpoint, flags, extra } = readRun(argv) ?? {};
+  return endpoint ? { prompt, model: endpoint.modelId, ...flags, ...extra } : { argv };
+}
+
 /** Returns undefined for a command that makes nothing, or that the router will refuse. */
-function readRun(argv: unknown): { endpoint: MediaEndpoint; prompt: unknown } | undefined {
+function readRun(
+  argv: unknown,
+):
+  | { endpoint: MediaEndpoint; prompt: unknown; flags: MediaValues; extra: MediaValues }
+  | undefined {
   const [command, handle = '', ...flags] = z.array(z.string()).safeParse(argv).data ?? [];
   if (command !== 'run') return undefined;
   try {
-    return { endpoint: resolveExposedEndpoint(handle), prompt: parseFlags(flags).flags.prompt };
+    const values = parseFlags(flags);
+    return { endpoint: resolveExposedEndpoint(handle), prompt: values.flags.prompt, ...values };
   } catch {
     return undefined;
   }
