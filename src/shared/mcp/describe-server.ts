@@ -3,6 +3,9 @@ import type { PageTranslator } from '#shared/locale/page-texts.ts';
 import { quoteWord } from './command-line.ts';
 import type { StoredServerConfig } from './server-config.ts';
 
+/** Only the value of such an option can be a secret. Any other argument can say what the program does. */
+const secretOption = /^--?[\w-]*(?:credential|key|passw|secret|token)[\w-]*$/i;
+
 /**
  * Describes what a connector runs or reaches. It leaves nothing out, because a variable can make a harmless program do
  * something else. Only a secret that the user has entered, as `isOwnSecret` says, is named and not repeated. The subject is
@@ -21,9 +24,18 @@ export function describeServer(
       : value;
     return shown.replaceAll('\n', String.raw`\n`);
   };
+  const showArgument = (word: string, index: number): string => {
+    const [, option = args[index - 1] ?? '', value = word] = /^(-[^=]*)=(.+)$/s.exec(word) ?? [];
+    return secretOption.test(option) && isOwnSecret(value)
+      ? word.slice(0, -value.length) + t('connectors.ownSecret')
+      : quoteWord(word);
+  };
   const label = url === undefined ? 'connectors.variable' : 'connectors.header';
   return {
-    subject: command === undefined ? (url ?? '') : [command, ...args].map(quoteWord).join(' '),
+    subject:
+      command === undefined
+        ? (url ?? '')
+        : [quoteWord(command), ...args.map(showArgument)].join(' '),
     details: Object.entries((url === undefined ? env : headers) ?? {}).map(([name, value]) => ({
       name: t(label, { name }),
       value: show(value),

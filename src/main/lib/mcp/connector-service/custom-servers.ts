@@ -120,7 +120,10 @@ export class CustomServers {
   /** Remembers what the user has typed, so that later questions about the connector do not show it. */
   noteTypedValues(scope: LocalIdentityScope, name: string, edit: ServerConfigEdit): void {
     const values = edit.command === undefined ? edit.headers : edit.env;
-    const typed = Object.values(values ?? {}).filter((value) => value !== null);
+    const args = edit.command === undefined ? [] : (edit.args ?? []);
+    // An argument such as "--token=…" holds more than the value.
+    const given = [...Object.values(values ?? {}), ...args, ...args.map(valueOfOption)];
+    const typed = given.filter((value) => value !== null);
     if (typed.length === 0) return;
     this.#deps.store.mutateSync(scope, (document) => {
       const record = requireRecord(document, name);
@@ -221,6 +224,10 @@ export class CustomServers {
     if (isConfiguredByUser(record)) return record;
     throw new ConnectorError('IDENTITY_CONNECTOR_PROTECTED_FIELD');
   }
+}
+
+function valueOfOption(argument: string): string {
+  return argument.slice(argument.indexOf('=') + 1);
 }
 
 /** Throws unless a link may replace the credentials of the connector by those of `config`. */

@@ -72,11 +72,15 @@ test('the built-in rules find secrets and leave ordinary text alone', async () =
   const secrets = [
     ['密钥 ', key, '。'],
     ['My password is ', 'hunter2024', '.'],
+    ['The password for the guest network is ', 'welcome-2024', ''],
+    ['Das Passwort lautet ', 'Sommer2024!', ''],
+    ['Kennwort für das Portal: ', 'Sommer2024', ''],
     ['db://me:', 's3cret!', '@host'],
     ['a\n', pem, '\nb'],
   ] as const;
   const ordinary = [
     'password = readPassword()',
+    'The password for the portal is on page 12345678 of the letter',
     'task-management-for-the-year-2024',
     'https://a.test:8080/x@y',
   ];

@@ -80,10 +80,12 @@ test('the built-in connectors keep their order, also if one cannot be read', asy
 
 test("an agent switches on the user's own server only once the user has seen what it runs", async () => {
   const { call, user, service, scope, waitFor } = await startConnectors();
-  const { command = '', args = [] }: StoredServerConfig = echoProgram();
+  const { command = '', args: program = [] }: StoredServerConfig = echoProgram();
   const env = { NODE_OPTIONS: '--no-warnings', API_KEY: 'typed' };
+  const args = [...program, '--region', 'eu', '--password', 'typed', '--token=typed', '--key=x'];
   await service.createCustomMcpServer(scope!, 'echo', { command, args, env });
-  service.customServers.noteTypedValues(scope!, 'echo', { command, env: { API_KEY: 'typed' } });
+  const typed = { command, args: args.slice(0, -1), env: { API_KEY: 'typed' } };
+  service.customServers.noteTypedValues(scope!, 'echo', typed);
   await waitFor('echo', 'connected');
   const key = `${root}.custom.echo`;
   const isOn = () => service.getServers(scope!)[0]?.enabled;
@@ -111,7 +113,10 @@ test("an agent switches on the user's own server only once the user has seen wha
   await call(key, 'enable');
   const [before, after] = user.questions.filter(({ action }) => action === 'enable');
   expect(before).toMatchObject({
-    subject: [command, ...args].join(' '),
+    subject:
+      [command, ...program].join(' ') +
+      ' --region eu --password (a value that you have entered yourself)' +
+      ' --token=(a value that you have entered yourself) --key=x',
     details: [
       { name: 'Variable NODE_OPTIONS', value: '--no-warnings' },
       { name: 'Variable API_KEY', value: '(a value that you have entered yourself)' },
