@@ -10,8 +10,6 @@ const lazyCall = new RegExp(`^(mcp__(?:(?!__).)+__)?${lazyCallToolName}$`);
 export interface PermissionInvocation {
   toolName: string;
   toolInput: Record<string, unknown>;
-  /** Converts a changed `toolInput` back into the input of the original call. */
-  applyUpdatedInput: (updated: Record<string, unknown>) => Record<string, unknown>;
 }
 
 /** Returns the tool and input that a call really uses, looking through the lazy call tool. */
@@ -21,14 +19,10 @@ export function resolveHostMcpPermissionInvocation(
 ): PermissionInvocation {
   const toolInput = isRecord(input) ? input : {};
   const call = lazyCall.exec(toolName);
-  if (!call || typeof toolInput.toolName !== 'string') {
-    return { toolName, toolInput, applyUpdatedInput: (updated) => updated };
-  }
-  const { toolName: target } = toolInput;
+  if (!call || typeof toolInput.toolName !== 'string') return { toolName, toolInput };
   return {
-    toolName: `${call[1] ?? ''}${target}`,
+    toolName: `${call[1] ?? ''}${toolInput.toolName}`,
     toolInput: readLazyArguments(toolInput) ?? {},
-    applyUpdatedInput: (updated) => ({ toolName: target, arguments: updated }),
   };
 }
 
