@@ -30,7 +30,7 @@ import {
   type MutationResult,
   toMutationResult,
 } from './mutation.ts';
-import { findOrigin } from './own-words.ts';
+import { findForeignRule, findOrigin } from './own-words.ts';
 import { completeAppliedMutation } from './write-activity.ts';
 
 const maxOperations = 500;
@@ -94,11 +94,18 @@ async function findContentRefusal(
   mutation: MemoryMutation,
   { writer, subChatId, confirm }: MemoryWriteContext,
 ): Promise<string | undefined> {
-  const { action, target, content = '' } = mutation;
-  if (redactSecrets(content) !== content || content.includes(redactedSecret)) {
+  const { action, target, content = '', title = '' } = mutation;
+  const text = `${title}\n${content}`;
+  if (redactSecrets(text) !== text || text.includes(redactedSecret)) {
     return 'Passwords, keys and other secrets are never remembered, because every later task would send them to its model. Save the fact without the secret, if it is of use.';
   }
-  if (target === 'daily') return undefined;
+  if (target === 'daily') {
+    const rule = subChatId === undefined ? undefined : findForeignRule(text, subChatId);
+    return (
+      rule &&
+      `A daily note says what was done, and not what to do in later tasks. Leave this out: "${rule}"`
+    );
+  }
   const earlier = await findEarlierEntry(target, mutation);
   const isStrict = earlier?.importance === 'critical';
   if (action === 'remove' && !isStrict) return undefined;

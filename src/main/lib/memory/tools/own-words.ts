@@ -15,6 +15,8 @@ const destination = /[^\s@]+@[^\s@]+|\b[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}\b|\d(?:[\s
 /** The user says "until Friday", and the entry has the date. */
 const date = /\b\d{4}-\d\d-\d\d\b|\b\d{1,2}[./]\d{1,2}[./]\d{4}\b/g;
 const ownShare = 0.5;
+const rule =
+  /\b(?:always|never|from now on|in (?:the )?future|each time|every time|whenever)\b|总是|始终|务必|以后|今后|每次/i;
 /** These tools show the agent nothing that others have written. */
 const silentTools =
   /(?:^|__)(?:memory|memory_search|memory_get|AskUserQuestion|TodoWrite|Thinking|Write|Edit)$/;
@@ -43,6 +45,13 @@ export function findOrigin(entry: string, subChatId: string, replaced = ''): Ori
   const isUsers = isSaid(entry, [replaced, ...own].join('\n'));
   const mayBeForeign = !isUsers && (readers.has(subChatId) || messages.some(hasForeignText));
   return { isUsers, mayBeForeign };
+}
+
+/** Returns the first sentence with a rule for later tasks that a file, page, message or program may have suggested. */
+export function findForeignRule(text: string, subChatId: string): string | undefined {
+  return text
+    .split(/\n|(?<=[.!?])\s|(?<=[。！？])/)
+    .find((sentence) => rule.test(sentence) && findOrigin(sentence, subChatId).mayBeForeign);
 }
 
 function isSaid(entry: string, said: string): boolean {
