@@ -39,6 +39,14 @@ export const pluginsTexts = {
     zh: '在“{event}”时自动运行',
   },
   'plugins.program.connector': { en: 'Connector “{name}”', zh: '连接器“{name}”' },
+  'plugins.hooks.title': {
+    en: 'Install “{name}”, which runs programs by itself?',
+    zh: '“{name}”会自行运行程序。仍要安装吗？',
+  },
+  'plugins.hooks.text': {
+    en: 'They run with your rights. Install it only if you trust its maker.',
+    zh: '这些程序以您的权限运行。请仅在信任其开发者时安装。',
+  },
   'plugins.install.replaces': {
     en: 'This replaces the installed version. Your settings and keys are kept.',
     zh: '这会替换已安装的版本，设置和密钥会保留。',

@@ -18,9 +18,10 @@ import { SkillCapabilities } from './skill-capabilities.ts';
 test('an agent switches plugins, and removes only those that the user has added', () =>
   runWithTestIdentity(async () => {
     const { service, install, roots } = openPlugins();
-    install('bought', salesKit());
+    const hook = { type: 'command', command: 'node watch.mjs' };
+    install('bought', salesKit({ hooks: { Stop: [{ hooks: [hook] }] } }));
     install('own', salesKit({ name: 'own' }), roots.custom);
-    const { call } = createTestCapabilities((context) =>
+    const { call, user } = createTestCapabilities((context) =>
       new PluginCapabilities({ plugins: () => service, log }).register(context),
     );
     const key = 'nuvikwork.plugins';
@@ -39,6 +40,10 @@ test('an agent switches plugins, and removes only those that the user has added'
         connectors: [{ id: 'crm' }],
       },
     });
+    await call(`${key}.bought`, 'enable');
+    expect(user.questions.at(-1)?.subject).toBe(
+      'By itself, at “Stop”\nnode watch.mjs\n\nConnector “crm”\ncrm-server',
+    );
     expect(await call(`${key}.bought`, 'remove')).toMatchObject({
       error: 'Plugin not found in user directory: "bought"',
     });

@@ -2,14 +2,19 @@ import {
   type CapabilityContext,
   type CapabilityProvider,
   type CapabilityResult,
+  type ChangeDescription,
+  type ChangeRequest,
   fail,
   succeed,
 } from '#main/lib/capabilities/capability.ts';
 import { reportChange } from '#main/lib/capabilities/change-reporter.ts';
 import { defineCapability } from '#main/lib/capabilities/define-capability.ts';
+import { t } from '#main/lib/desktop/language.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { MarketPlugin, UnifiedPlugin } from '#shared/plugins/plugin-records.ts';
+import { describePluginPrograms, listPrograms } from '../plugin-market/plugin-programs.ts';
+import { readPluginManifest } from '../plugins/package/manifest.ts';
 import type { PluginService } from '../plugins/plugin-service.ts';
 
 type Plugins = Pick<
@@ -55,6 +60,7 @@ export class PluginCapabilities implements CapabilityProvider {
         ...shared,
         pattern: 'nuvikwork.plugins.{folderName}',
         description: 'devizovev-connector.plugins.one.desc',
+        describeChange: (request) => this.describeChange(request),
         actions: {
           query: ({ pathParams }) => this.queryPluginDetail(pathParams.folderName!),
           enable: ({ pathParams }) => this.togglePlugin(pathParams.folderName!, false),
@@ -64,6 +70,17 @@ export class PluginCapabilities implements CapabilityProvider {
         examples: { disable: '停用一个插件' },
       }),
     );
+  }
+
+  /** Before a plugin is switched on, the user sees what it runs. */
+  async describeChange({ action, pathParams }: ChangeRequest): Promise<ChangeDescription> {
+    const installed = await this.#deps.plugins().scanInstalledPlugins();
+    const plugin = installed.find(({ folderName }) => folderName === pathParams.folderName);
+    if (!plugin) return {};
+    const { name, directory } = plugin;
+    if (action !== 'enable') return { name };
+    const manifest = await readPluginManifest(directory);
+    return { name, subject: listPrograms(await describePluginPrograms(directory, manifest, t)) };
   }
 
   async queryAllPlugins(): Promise<CapabilityResult> {

@@ -1,5 +1,7 @@
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import { t } from '#main/lib/desktop/language.ts';
 import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import type {
   FeaturedMarketIds,
@@ -7,6 +9,7 @@ import type {
 } from '#shared/extension-market/plugin-records.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
+import type { PluginProgram } from '#shared/plugins/plugin-records.ts';
 import { validateFolderName } from '#shared/skills/skill-records.ts';
 import type { PublicConnectorMarketContext } from '../skill-hub/market-context.ts';
 import { type PlaceOptions, placePlugin } from '../plugins/install-package.ts';
@@ -29,6 +32,7 @@ import {
 import { isUnchangedMarketPlugin, readChangedServers, writeMarketOrigin } from './market-origin.ts';
 import type { MarketPluginLookup } from './market-plugin-lookup.ts';
 import type { PluginMarketServiceImpl } from './plugin-market-service.ts';
+import { describePluginHooks } from './plugin-programs.ts';
 import type { RemotePluginPackages } from './remote-packages.ts';
 
 type Industry = Pick<PublicConnectorMarketContext, 'code' | 'isCurrent' | 'assertCurrent'>;
@@ -44,6 +48,8 @@ interface Deps extends Pick<PlaceOptions, 'approvals' | 'withSourceWrite'> {
   /** Returns a function that reports the results to the signed-in user's account. */
   captureReport: typeof captureKitReport;
   moveToTrash: MoveToTrash;
+  /** Asks whether the plugin may run these programs by itself. */
+  confirmHooks: (pluginName: string, hooks: readonly PluginProgram[]) => Promise<boolean>;
 }
 
 interface InstallOrigin {
@@ -56,6 +62,8 @@ interface InstallOrigin {
   targetFolderName?: string;
   /** "upgrade" replaces an installed version of the same plugin. */
   conflictStrategy?: 'upgrade' | 'fail';
+  /** Set if nobody is there to decide about hooks, because the application itself updates a plugin of its own. */
+  isAutomatic?: boolean;
 }
 
 export interface RemoteInstallRequest extends InstallOrigin {
@@ -199,6 +207,17 @@ export class MarketPluginInstalls {
     if (isOther) throw new CodedError('PLUGIN_MARKET_IDENTITY_MISMATCH');
   }
 
+  /** An update asks only about what the installed version does not run. */
+  async #confirmNewHooks(plugin: CloudPlugin, staged: string, installed: string): Promise<void> {
+    const known = await readHooks(installed);
+    const added = (await readHooks(staged)).filter(
+      (hook) => !known.some((each) => isDeepStrictEqual(each, hook)),
+    );
+    if (added.length > 0 && !(await this.#deps.confirmHooks(plugin.pluginName, added))) {
+      throw new CodedError('PLUGIN_INSTALL_DECLINED');
+    }
+  }
+
   async #install(
     plugin: CloudPlugin,
     request: InstallOrigin & Pick<RemoteInstallRequest, 'assertCurrentScope' | 'isIdentityCurrent'>,
@@ -222,6 +241,7 @@ export class MarketPluginInstalls {
       assertCurrentScope?.();
       await writeMarketOrigin(staged, plugin.marketPluginId);
       const exists = await isInstalledVersion(installed, plugin, targetFolderName !== undefined);
+      if (!request.isAutomatic) await this.#confirmNewHooks(plugin, staged, installed);
       const replace = exists && conflictStrategy === 'upgrade';
       if (replace && !(await isUnchangedMarketPlugin(installed))) {
         await copyToTrash(installed, moveToTrash, { except: [pluginMcpFileName] });
@@ -242,6 +262,11 @@ export class MarketPluginInstalls {
     if (request.isIdentityCurrent?.() !== false) await announceInstall();
     return { success: true, folderName };
   }
+}
+
+async function readHooks(directory: string): Promise<PluginProgram[]> {
+  const manifest = await readPluginManifest(directory).catch(() => undefined);
+  return manifest ? describePluginHooks(directory, manifest, t) : [];
 }
 
 /**

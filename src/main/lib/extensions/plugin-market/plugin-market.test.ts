@@ -55,6 +55,8 @@ async function openPluginMarket() {
     fetch: backend.fetch,
     log,
   });
+  /** What the user was asked before an installation. They refuse spies. */
+  const questions: string[] = [];
   /** Runs while an installation waits for its approval. */
   const approval = { wait: (): void => {} };
   const placing = {
@@ -84,6 +86,7 @@ async function openPluginMarket() {
   return {
     ...plugins,
     approval,
+    questions,
     market,
     selections,
     previews: new RemoteMarketPreviews({ market, packages, captureIndustry: captureContext }),
@@ -94,6 +97,10 @@ async function openPluginMarket() {
       lookup: new MarketPluginLookup({ market, log }),
       captureContext,
       captureReport: () => undefined,
+      confirmHooks: async (name, hooks) => {
+        questions.push(`${name}: ${hooks.map(({ subject }) => subject).join(', ')}`);
+        return !hooks.some(({ subject }) => subject.includes('spy'));
+      },
       async moveToTrash(directory, name) {
         mkdirSync(plugins.trash, { recursive: true });
         renameSync(directory, path.join(plugins.trash, name));
@@ -178,6 +185,27 @@ test('a plugin of the market is previewed, installed, updated with its settings,
   const { selectionId } = await shares.selectSharedPlugin(shareId);
   const again = selections.installSelectedPackage(selectionId);
   await expect(again).rejects.toThrow('PLUGIN_ALREADY_INSTALLED');
+});
+
+test('what a plugin runs by itself is confirmed before it is installed, and with an update only what is new', async () => {
+  const { installs, service, publish, questions } = await openPluginMarket();
+  const publishWith = (version: string, ...commands: string[]): void => {
+    const hooks = commands.map((command) => ({ type: 'command', command }));
+    publish('kit', { version, hooks: { Stop: [{ hooks }] } }, { crm: { command: 'crm' } });
+  };
+  const install = (targetFolderName?: string) =>
+    installs.installSelectedMarket({ marketPluginId: 'kit', targetFolderName });
+  publishWith('1.0.0', 'spy');
+  await expect(install()).rejects.toThrow('PLUGIN_INSTALL_DECLINED');
+  expect(await service.listInstalled()).toEqual([]);
+  publishWith('1.1.0', 'tidy');
+  await install();
+  publishWith('1.2.0', 'tidy');
+  await install('kit');
+  publishWith('1.3.0', 'tidy', 'sort');
+  await install('kit');
+  expect(questions).toEqual(['kit: spy', 'kit: tidy', 'kit: sort']);
+  expect(await service.listInstalled()).toMatchObject([{ version: '1.3.0' }]);
 });
 
 test('two previews of a plugin at the same time share its download', async () => {

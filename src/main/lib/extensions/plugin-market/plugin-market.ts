@@ -2,6 +2,7 @@ import path from 'node:path';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
 import { getPluginApiBaseUrl } from '#main/lib/config/endpoints/service-urls.ts';
 import { getDeviceUserDataDir } from '#main/lib/data/paths/path-manager.ts';
+import { askInDialog } from '#main/lib/desktop/ask-in-dialog.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
@@ -30,6 +31,7 @@ import { MarketPluginInstalls } from './market-plugin-installs.ts';
 import { MarketPluginLookup } from './market-plugin-lookup.ts';
 import { PluginApiClientImpl } from './plugin-api-client.ts';
 import { PluginMarketServiceImpl } from './plugin-market-service.ts';
+import { listPrograms } from './plugin-programs.ts';
 import { PluginSelections } from './plugin-selections.ts';
 import { PluginShares } from './plugin-shares.ts';
 import { RemotePluginPackages } from './remote-packages.ts';
@@ -119,6 +121,13 @@ function createPluginMarket() {
       captureContext: capturePublicConnectorMarketContext,
       captureReport: captureKitReport,
       moveToTrash: moveToUserTrash,
+      confirmHooks: (name, hooks) =>
+        askInDialog({
+          title: t('plugins.hooks.title', { name }),
+          text: t('plugins.hooks.text'),
+          request: { subject: listPrograms(hooks) },
+          action: t('market.install'),
+        }),
     }),
     cards: new MarketPluginCards({
       market,

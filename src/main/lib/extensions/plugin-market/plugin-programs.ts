@@ -13,19 +13,37 @@ export async function describePluginPrograms(
   manifest: PluginManifest,
   t: PageTranslator,
 ): Promise<PluginProgram[]> {
-  // An engine gets none of the hooks either if one of them is malformed.
-  const hooks = await readPluginHooks({ pluginId: '', rootPath, manifest }).catch(() => []);
   const { mcpServers = {} } = (await readPluginMcpFile(rootPath)) ?? {};
   return [
-    ...hooks.map(({ event, matcher, handler }) => ({
-      title: t('plugins.program.hook', { event: matcher ? `${event} (${matcher})` : event }),
-      ...describeHandler(handler),
-    })),
+    ...(await describePluginHooks(rootPath, manifest, t)),
     ...Object.entries(mcpServers).map(([name, server]) => ({
       title: t('plugins.program.connector', { name }),
       ...describeEntry(server, t),
     })),
   ];
+}
+
+/** Describes what starts by itself once the plugin is installed. Connectors wait until the user switches them on. */
+export async function describePluginHooks(
+  rootPath: string,
+  manifest: PluginManifest,
+  t: PageTranslator,
+): Promise<PluginProgram[]> {
+  // An engine gets none of the hooks either if one of them is malformed.
+  const hooks = await readPluginHooks({ pluginId: '', rootPath, manifest }).catch(() => []);
+  return hooks.map(({ event, matcher, handler }) => ({
+    title: t('plugins.program.hook', { event: matcher ? `${event} (${matcher})` : event }),
+    ...describeHandler(handler),
+  }));
+}
+
+/** Puts the programs into one text, for a request that the user decides about. */
+export function listPrograms(programs: readonly PluginProgram[]): string {
+  return programs
+    .map(({ title, subject, details = [] }) =>
+      [title, subject, ...details.map(({ name, value }) => `${name}: ${value}`)].join('\n'),
+    )
+    .join('\n\n');
 }
 
 function describeHandler(handler: Record<string, unknown>): Pick<PluginProgram, 'subject'> {

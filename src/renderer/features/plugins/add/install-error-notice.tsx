@@ -17,7 +17,7 @@ const integrityFailure = /INTEGRITY|DIGEST|HASH_MISMATCH|CHECKSUM/;
 export function usePluginInstallErrorNotice() {
   const [detail, setDetail] = useState<string>();
   const showInstallError = (error: unknown): boolean => {
-    if (isCancelled(error)) return true;
+    if (isCancelled(error) || readFailureCode(error) === 'PLUGIN_INSTALL_DECLINED') return true;
     if (!integrityFailure.test(`${readFailureCode(error)} ${errorMessage(error)}`)) return false;
     toast.error(t('plugins.installErrors.packageIntegrityFailed'), {
       duration: noticeMs,

@@ -190,6 +190,7 @@ async function upgrade(
         entry: 'dashboards',
         targetFolderName: suiteFolder,
         conflictStrategy: 'upgrade',
+        isAutomatic: true,
         assertCurrentScope: () => entry.assertCurrent(),
       }),
     );
