@@ -15,6 +15,7 @@ import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { describeApproval } from './approval-description.ts';
 import { createGuardedAgent } from './test/guarded-agent.ts';
+import { createTestTurn } from './test/test-permissions.ts';
 import { nameFile, nameFolder } from './place-names.ts';
 import { registerDispatchers } from './relayed-command.ts';
 import { taskMessageToolName } from './task-message.ts';
@@ -558,6 +559,32 @@ test('an approval shows the real name of a connector, and the decision is record
     toolUseId: 'call',
     approved: true,
   });
+});
+
+test('what the user has approved for the task serves no hook of a plugin', async () => {
+  const agent = await createGuardedAgent();
+  const decide = (command: string, requester?: string) =>
+    agent.asUser(() =>
+      agent.permissions.decide({
+        turn: createTestTurn(),
+        cwd: agent.work,
+        directory: agent.work,
+        toolName: 'Bash',
+        input: { command },
+        requester,
+        signal: new AbortController().signal,
+        toolUseId: command,
+        parentToolUseId: null,
+      }),
+    );
+  const approved = decide('touch a');
+  await agent.answer({ scope: 'task' });
+  await approved;
+  expect(await decide('touch b')).toEqual({ behavior: 'allow' });
+  const asked = decide('touch b', 'A hook of the plugin “Kit”');
+  const { surfaceDetails } = await agent.answer({ approved: false });
+  expect(surfaceDetails?.taskCoverage).toBeUndefined();
+  expect(await asked).toMatchObject({ behavior: 'deny' });
 });
 
 test('an approval names the sub-agent and the folder of its shell', async () => {

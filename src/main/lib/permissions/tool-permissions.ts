@@ -295,7 +295,7 @@ export class ToolPermissions {
 
   /** Decides whether a call that nothing forbids needs an approval, and what the user has to be told. */
   #weigh(
-    { turn, isLent = false }: GuardedToolCall,
+    { turn, requester, isLent = false }: GuardedToolCall,
     findings: Findings,
   ): { judgement: Judgement; release?: SecretRelease; isReviewable: boolean } {
     const { mode, action, taskDirectory, gate, given, confinement, repetitions } = findings;
@@ -308,9 +308,13 @@ export class ToolPermissions {
     const risk = confinement?.decision === 'prompt' ? confinement.warning : undefined;
     const warning = release && risk ? `${release.warning} ${risk}` : (release?.warning ?? risk);
     const access = confinement?.decision === 'default' ? confinement.access : undefined;
-    // A rule that demands a prompt demands it every time, so no task-wide approval is offered. Access is for one command.
+    // A rule that demands a prompt demands it every time, so no task-wide approval is offered. Access is for one command,
+    // and what the user has approved for the agent is not for a plugin.
     const isDemanded = verdict !== undefined || warning !== undefined;
-    const coverage = isDemanded || access ? undefined : coverageOf(action, taskDirectory);
+    const coverage =
+      isDemanded || access || requester !== undefined
+        ? undefined
+        : coverageOf(action, taskDirectory);
     const isGranted = confinement?.decision === 'allow';
     // Full access is the owner's. It lends nobody else the owner's accounts.
     const isFree =

@@ -3,7 +3,10 @@ import type { Texts } from '../texts.ts';
 /** Texts of approval requests. */
 export const permissionsTexts = {
   'permissions.subAgent': { en: 'Sub-agent: {task}', zh: '子助手：{task}' },
-  'permissions.pluginHook': { en: 'A hook of the plugin “{plugin}”', zh: '插件“{plugin}”的钩子' },
+  'permissions.pluginHook': {
+    en: 'Runs by itself, also later in this task: a hook of the plugin “{plugin}”',
+    zh: '会自行运行，在此任务中之后也会：插件“{plugin}”的钩子',
+  },
   'permissions.sensitiveWord': {
     en: 'Messages that contain “{word}” are not allowed. Reword it and send it again.',
     zh: '消息中不允许包含“{word}”。请修改后重新发送。',
