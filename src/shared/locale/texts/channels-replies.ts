@@ -13,6 +13,10 @@ export const channelsRepliesTexts = {
     en: 'That reply had no text. Please answer the question above in words.',
     zh: '这条回复没有文字。请用文字回答上面的问题。',
   },
+  'channels.permission.tooSoon': {
+    en: 'That answer came too soon after the question above to be meant for it. Please answer it again.',
+    zh: '这条回复紧跟在上面的问题之后，可能不是对它的回答。请再回答一次。',
+  },
   'channels.permission.inWindow': {
     en: 'The owner of this agent has to confirm the next step in the application on their computer.',
     zh: '下一步需要此助手的所有者在其电脑上的应用中确认。',

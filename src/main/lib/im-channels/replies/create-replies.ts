@@ -55,6 +55,7 @@ export interface ReplyEnvironment {
   uploads: Pick<ChatWorkspaces, 'copyToUploads'>;
   assertDeliverableFile: typeof assertDeliverableFile;
   retryDelaysMs?: readonly number[];
+  readingTimeMs?: number;
 }
 
 export interface Replies {
@@ -71,7 +72,7 @@ export function createReplies(
 ): Replies {
   const log = createCategoryLogger('ImReplies');
   const { getChatSessions, turnEvents, interactions, approvals } = environment;
-  const { onChannelChanged, retryDelaysMs } = environment;
+  const { onChannelChanged, retryDelaysMs, readingTimeMs = 2000 } = environment;
   const resolutions: RecentResolutions = new RecentResults();
   const openReplies = new OpenReplies(stateOf);
   const delivery = new ReplyDelivery({ channels, onChannelChanged, retryDelaysMs, log });
@@ -87,6 +88,7 @@ export function createReplies(
     delivery,
     hasPendingRequest: (subChatId) => interactions.snapshot(subChatId).length > 0,
     getRecentResolution: (id) => resolutions.get(id),
+    readingTimeMs,
     log,
   });
   const dispatcher = new ReplyDispatcher({

@@ -38,8 +38,8 @@ interface AnswerOptions {
 
 interface Interceptor extends AnswerOptions {
   conversation: AskedConversation;
-  /** False while the question is on its way. What somebody writes then was meant for the one before it. */
-  isAsked: boolean;
+  /** Undefined while the question is on its way. What somebody writes then was meant for the one before it. */
+  askedAt?: number;
   resolve: (answer: GivenAnswer | undefined) => void;
 }
 
@@ -55,6 +55,8 @@ interface Deps {
   hasPendingRequest: (subChatId: string) => boolean;
   /** Returns how a request was decided, if somebody has decided it. */
   getRecentResolution: (toolUseId: string) => { approved: boolean } | undefined;
+  /** Nobody has read a question that has stood for less. */
+  readingTimeMs: number;
   log: CategoryLogger;
 }
 
@@ -98,14 +100,14 @@ export class ImPermissionBridge {
     text: string,
     { isMarkdown, ...options }: Pick<AnswerOptions, 'takesFiles'> & { isMarkdown?: boolean } = {},
   ): Promise<GivenAnswer | undefined> {
-    const answer = this.#intercept(conversation, { ...options, isAsked: false });
+    const answer = this.#intercept(conversation, options);
     const key = keyOf(conversation);
     const isOpen = (): boolean => this.#interceptors.get(key)?.conversation === conversation;
     const isGroup = conversation.conversationType === 'group';
     const hint = isGroup ? `\n\n${t('channels.question.mentionAgent')}` : '';
     const isSent = await this.sendMessage(conversation, text + hint, isOpen, isMarkdown);
     if (!isSent) this.#withdraw(conversation);
-    else if (isOpen()) this.#interceptors.get(key)!.isAsked = true;
+    else if (isOpen()) this.#interceptors.get(key)!.askedAt = Date.now();
     return answer;
   }
 
@@ -114,15 +116,20 @@ export class ImPermissionBridge {
     const { channelId, conversationId, sender, content, ownText = content.text } = message;
     const key = keyOf({ channelId, conversationId });
     const interceptor = this.#interceptors.get(key);
-    if (!interceptor?.isAsked) return false;
-    const { conversation, isAnswer, takesFiles, resolve } = interceptor;
+    if (interceptor?.askedAt === undefined) return false;
+    const { conversation, askedAt, isAnswer, takesFiles, resolve } = interceptor;
     const text = ownText.trim();
     const hasMore = !takesFiles && (content.media ?? []).length > 0;
     if (!isAddressed(message) || !mayAnswer(conversation, [sender.id, sender.staffId]))
       return false;
     if (isAnswer?.(text) === false || (hasMore && text === '')) return false;
+    const { log, hasPendingRequest, readingTimeMs } = this.#deps;
+    const isEarly = conversation.followsAnother && Date.now() - askedAt < readingTimeMs;
+    if (isEarly && readDecision(text) === 'allow') {
+      void this.sendMessage(conversation, t('channels.permission.tooSoon'));
+      return !hasMore;
+    }
     this.#interceptors.delete(key);
-    const { log, hasPendingRequest } = this.#deps;
     if (!hasPendingRequest(conversation.subChatId)) {
       log.info('All pending requests resolved (likely from UI), removing interceptor');
       resolve(undefined);
@@ -232,7 +239,7 @@ export class ImPermissionBridge {
       return pressed;
     }
     const typed = this.#intercept(request, {
-      isAsked: true,
+      askedAt: Date.now(),
       isAnswer: (text) => readDecision(text) !== undefined,
     });
     const answer = await Promise.race([pressed, typed]);

@@ -89,6 +89,27 @@ test('a repeated answer does not allow the next request before it can be read', 
   await vi.waitFor(() => expect(settled).toMatchObject([{ approved: true }, { approved: false }]));
 });
 
+test('a "yes" that comes as soon as the next question is there was meant for the one before', async () => {
+  const platform = new RecordingPlatform();
+  platform.readingTimeMs = 1000;
+  const { request, say, asked, settled } = await openAskingTurn(platform);
+  request();
+  request({ surfaceDetails: { title: 'Run a command', subject: 'make ~/site' } });
+  await asked('rm -r build');
+  expect(say('yes')).toBe(true);
+  await asked(/make ~\/site/);
+  expect(say('yes')).toBe(true);
+  await asked('came too soon');
+  expect(settled).toHaveLength(1);
+  await vi.waitFor(
+    () => {
+      say('yes');
+      expect(settled).toMatchObject([{ approved: true }, { approved: true }]);
+    },
+    { timeout: 5000 },
+  );
+});
+
 test('a card is answered by a press or a clear word of the asker, and shows what was decided', async () => {
   const cards = ['tool-progress', 'permission'] as const;
   const content = { text: true, markdown: true, richText: true, media: [], semanticCards: cards };

@@ -35,6 +35,8 @@ export class RecordingPlatform {
   readonly plugin: ChannelPluginDefinition;
   /** The outcomes of the next messages. Later ones arrive. */
   readonly failures: DeliveryOutcome[] = [];
+  /** How long a question stands before a quick "yes" can be meant for it. */
+  readingTimeMs = 0;
   /** Delays the next message until it resolves. */
   held: Promise<void> | undefined;
 
@@ -168,6 +170,7 @@ export async function openReplyChat(
         return assertDeliverableFile(file, conversation, { channels: directory, tasks: directory });
       },
       retryDelaysMs: [0, 0],
+      readingTimeMs: platform.readingTimeMs,
     },
   );
   const stop = chat.asUser(() => replies.start());
