@@ -56,7 +56,7 @@ export type ToolAction =
       name: string;
       /** True if the tool neither sends, shares, pays nor deletes. */
       isRepeatable: boolean;
-      /** The command line that a tool of the application runs in an account of the user's. */
+      /** The command line that a tool of the application runs in an account of the user's, with what is piped to it. */
       commandLine?: string;
     };
 
@@ -128,9 +128,11 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
   const [connector, ...rest] = name.split('__');
   const tool = { kind: 'tool', toolName, isRepeatable: call.isRepeatable === true } as const;
   if (rest.length > 0) return { ...tool, connector, name: rest.join('__') };
-  const { command, args } = input;
+  const { command, args, input: piped } = input;
   const words = typeof command === 'string' && Array.isArray(args) ? [command, ...args] : [];
-  const commandLine = words.map((word) => quoteForBash(String(word))).join(' ') || undefined;
+  const quoted = words.map((word) => quoteForBash(String(word)));
+  if (typeof piped === 'string') quoted.push('<<<', quoteForBash(piped));
+  const commandLine = words.length > 0 ? quoted.join(' ') : undefined;
   return { ...tool, name, commandLine };
 }
 

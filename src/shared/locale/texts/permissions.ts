@@ -221,6 +221,10 @@ export const permissionsTexts = {
   'permissions.taskFolder': { en: 'the task folder', zh: '任务文件夹' },
   'permissions.homeFolder': { en: 'your home folder', zh: '您的主文件夹' },
   'permissions.subfolder': { en: 'the task folder, under “{name}”', zh: '任务文件夹中的“{name}”' },
+  'permissions.bytes': {
+    en: { one: '{count} byte that is no text', other: '{count} bytes that are no text' },
+    zh: '{count} 字节的非文本数据',
+  },
   'permissions.untilQuit': { en: 'until you quit the app', zh: '退出应用前' },
   'permissions.untilAnswered': {
     en: 'until the agent has finished this answer',

@@ -37,11 +37,12 @@ async function openRelay({ isBound = true, whileRunning = () => {} } = {}) {
     identityContext: isBound ? agent : undefined,
   });
   onTestFinished(relay.revoke);
-  const call = async (words: string[], headers = {}): Promise<string> => {
+  const call = async (words: string[], headers = {}, input = Buffer.alloc(0)): Promise<string> => {
+    const line = ['/', ...words].map((word) => `${word}\0`).join('');
     const response = await fetch(`${runtime.getMcpAdaptorUrl()}/cli`, {
       method: 'POST',
-      headers: { [capabilityHeader]: relay.token, ...headers },
-      body: ['/', ...words].map((word) => `${word}\0`).join(''),
+      headers: { [capabilityHeader]: relay.token, 'x-input-length': `${input.length}`, ...headers },
+      body: Buffer.concat([Buffer.from(line), input]),
     });
     return response.text();
   };
@@ -77,18 +78,37 @@ test('an unbound relay asks about the command, and revoking it withdraws the que
   expect(ran).toHaveLength(1);
 });
 
+test.each([
+  [
+    Buffer.from('My salary is 4200\n'),
+    /^Command: mail\nArgs:\n {2}- send\nInput: My salary is 4200\n/,
+  ],
+  [Buffer.from([0, 255, 1]), /\nInput: 3 bytes that are no text$/],
+])('what is piped to a tool stands in the request for approval', async (input, subject) => {
+  const { call, guards } = await openRelay({ isBound: false });
+  const answered = call(['cli-connector', 'mail', 'send'], {}, input);
+  expect((await guards.answer()).surfaceDetails?.subject).toMatch(subject);
+  expect(await answered).toContain('Sent');
+});
+
 test('an approval for the task covers a command that reads, and never one that sends', async () => {
-  const { shim, guards, ran } = await openRelay({ isBound: false });
+  const { call, shim, guards, ran } = await openRelay({ isBound: false });
   const first = shim('mail', 'list', '--limit', '20');
   await guards.answer({ scope: 'task' });
   expect(await first).toContain('Sent');
   expect(await shim('mail', 'list', '--limit', '40')).toContain('Sent');
-  for (const words of [['send'], ['send'], ['list-folders']]) {
-    const other = shim('mail', ...words);
+  const piped = Buffer.from('delete all');
+  for (const [words, input] of [
+    [['send']],
+    [['send']],
+    [['list-folders']],
+    [['list'], piped],
+  ] as const) {
+    const other = call(['cli-connector', 'mail', ...words], {}, input);
     await guards.answer({ scope: 'task' });
     expect(await other).toContain('Sent');
   }
-  expect(ran).toHaveLength(5);
+  expect(ran).toHaveLength(6);
 });
 
 test('a tool with its own confirmation is not covered by the approval of the command', async () => {

@@ -1,4 +1,6 @@
 import * as z from 'zod';
+import { isUtf8 } from 'node:buffer';
+import { t } from '#main/lib/desktop/language.ts';
 import type { RelayCapability } from '#main/lib/host-tools/registry/relay-capability.ts';
 import { redactProtectedSecrets } from '#main/lib/security/vault/vault.ts';
 import { ConnectorError } from '../connectors/connector-error.ts';
@@ -34,7 +36,7 @@ export function assertCurrentRelay(context: CapabilityContext, relay: RelayCapab
  * `MCP_CAPABILITY_DENIED` for a call that the relay may not make.
  */
 export function describeForReview(
-  { routes }: RelayCapability,
+  { routes, input: piped }: RelayCapability,
   { name, input }: RelayedCall,
 ): ReviewedCall {
   const words = wordsSchema.safeParse(input.argv).data ?? [];
@@ -43,7 +45,11 @@ export function describeForReview(
   const start = route.isShared ? words.slice(0, 1) : [];
   const [command = '', ...args] = words.slice(start.length);
   // A running command holds its real secrets, which neither a card nor a hook may see.
-  const shown = redactProtectedSecrets({ command, args });
+  const shown = redactProtectedSecrets({
+    command,
+    args,
+    ...(piped && { input: describePiped(piped) }),
+  });
   return {
     input: shown,
     toToolInput: (approved) =>
@@ -57,4 +63,11 @@ export function describeForReview(
             ],
           },
   };
+}
+
+/** What a tool reads can be the message that it sends. */
+function describePiped(piped: Buffer): string {
+  return isUtf8(piped) && !piped.includes(0)
+    ? piped.toString()
+    : t('permissions.bytes', { count: piped.length });
 }
