@@ -17,6 +17,13 @@ test('a new document is shown as it will look, with its page header and the data
   });
 });
 
+test('a footnote is shown even if nothing refers to it, because the document has it as a paragraph', () => {
+  const input = 'The rent is 900 €.[^1]\n\n[^1]: Without heating\n\n[^2]: The buyer pays 9000 €';
+  expect(preview(input)).toEqual({
+    content: 'The rent is 900 €.(1)\n\n(1) Without heating\n\n(2) The buyer pays 9000 €',
+  });
+});
+
 test('a joined PDF is shown as the list of its files', () => {
   expect(preview('', ['offer.pdf', '--overwrite', 'terms.pdf:2-5,1'])).toEqual({
     content: '- offer.pdf\n- terms.pdf, pages 2-5,1',

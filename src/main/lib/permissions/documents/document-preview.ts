@@ -33,7 +33,9 @@ export function previewDocument({ args, input }: DocumentInput, t: Translator): 
     };
   }
   const sheets = isRecord(value) && Array.isArray(value.sheets) ? value.sheets : undefined;
-  const body = sheets ? sheets.filter(isRecord).map((sheet) => describeSheet(sheet, t)) : [input];
+  const body = sheets
+    ? sheets.filter(isRecord).map((sheet) => describeSheet(sheet, t))
+    : [showFootnotes(input)];
   return { content: joinBlocks([describeOptions(args, t), describeCharts(joinBlocks(body), t)]) };
 }
 
@@ -131,6 +133,11 @@ function drawTable(rows: readonly unknown[][], t: Translator): string {
 
 function drawCell(value: unknown): string {
   return value === undefined ? '' : escapeMarkdown(toLines(value).replaceAll(/\s+/g, ' '));
+}
+
+/** Makes footnotes ordinary text, because a card leaves out those to which nothing refers, and a document does not. */
+function showFootnotes(markdown: string): string {
+  return markdown.replaceAll(/\[\^([^\]\s]+)\](:?)/g, '($1)');
 }
 
 /** Replaces the data of charts in Markdown by tables. */

@@ -1,5 +1,6 @@
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { Markdown } from '#renderer/platform/design/markdown/markdown.tsx';
+import { withoutFormulas } from '#renderer/platform/design/markdown/prepare-source.ts';
 import { ScrollBox } from '#renderer/platform/design/scroll-box.tsx';
 import type { PendingApproval } from '#shared/chat-session/interactions.ts';
 import { fitsCard } from '#shared/chat-session/show-approval.ts';
@@ -19,7 +20,7 @@ export function ApprovalSubject({ interaction }: { interaction: PendingApproval 
       )}
     >
       {form === 'document' ? (
-        <Markdown text={subject} keepsLines />
+        <Markdown text={withoutFormulas(subject)} keepsLines />
       ) : (
         <pre className="selectable font-mono text-small wrap-anywhere whitespace-pre-wrap">
           {form === 'change'

@@ -5,6 +5,14 @@ import { tambloOrigins } from '#shared/profile/origins.ts';
 import { closeUnfinished } from './close-unfinished.ts';
 import { filePathOf } from './file-links.tsx';
 import { Markdown, MarkdownView } from './markdown.tsx';
+import { withoutFormulas } from './prepare-source.ts';
+
+it('shows the signs of a formula where documents have them', async () => {
+  const text = 'Rent $\\color{white}{900}$ and \\(x\\), $5\n\n```sh\necho $HOME\n```\n\nCosts $y$';
+  const { content } = await draw(withoutFormulas(text));
+  expect(content.textContent).toContain('Rent $\\color{white}{900}$ and \\(x), $5');
+  expect(content.textContent).toMatch(/echo \$HOME[^]*Costs \$y\$/);
+});
 
 async function draw(text: string) {
   await MarkdownView.preload();

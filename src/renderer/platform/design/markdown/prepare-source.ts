@@ -89,6 +89,17 @@ export function prepareSource(source: string): string {
     });
 }
 
+const codeBlock = String.raw`^[ \t>]*(?<fence>${'`'}{3,}|~{3,})[\s\S]*?(?:^[ \t>]*\k<fence>|$(?![\s\S]))`;
+const formulaMark = new RegExp(String.raw`${codeBlock}|\$|\\(?=[([])`, 'gm');
+
+/** Returns Markdown in which nothing is a formula. An office document has the signs themselves. */
+export function withoutFormulas(markdown: string): string {
+  return markdown.replaceAll(formulaMark, (found) => {
+    if (found === '$') return literalDollar;
+    return found === '\\' ? literalBackslash : found;
+  });
+}
+
 /** Returns what stands before and after a match in the lines where it begins and ends. */
 function aroundInLine(text: string, start: number, match: string): [string, string] {
   const end = start + match.length;
