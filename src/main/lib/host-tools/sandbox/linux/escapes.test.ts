@@ -449,9 +449,10 @@ os.kill(os.getppid(), signal.SIGKILL)
     const download = await approve('curl -sS "http://shop.test/prices?year=2026"');
     expect((await run(download)).output).toBe('Prices');
     expect(questions).toEqual([]);
+    await run(download);
     await run('curl -sS http://shop.test/ -d "$(cat notes.txt)"');
     await run(await approve('site=shop.test; curl -sS "http://$site/"'));
-    expect(questions.map(({ input }) => input.host)).toEqual(['shop.test', 'shop.test']);
+    expect(questions.map(({ input }) => input.host)).toEqual(Array(3).fill('shop.test'));
   });
 
   test.for(['a stop', 'new network rules', 'its own end'])(

@@ -98,6 +98,7 @@ export class SandboxNetwork {
       };
     } finally {
       proxy.close();
+      this.#endApproval(run);
       if (directory) await rm(directory, { recursive: true, force: true });
     }
   }
@@ -110,14 +111,20 @@ export class SandboxNetwork {
     return action === 'ask' && isGranted ? 'allow' : action;
   }
 
-  isApproved(subChatId: string, host: string, command = ''): boolean {
+  isApproved(subChatId: string, host: string, command?: string): boolean {
     return this.#approvedHosts.get(subChatId)?.has(keyOf(host, command)) ?? false;
   }
 
   /** Opens the host to all commands of the conversation, or only to the given one. */
-  approve(subChatId: string, host: string, command = ''): void {
+  approve(subChatId: string, host: string, command?: string): void {
     const hosts = this.#approvedHosts.get(subChatId) ?? new Set();
     this.#approvedHosts.set(subChatId, hosts.add(keyOf(host, command)));
+  }
+
+  /** What was approved for a command holds for one run. */
+  #endApproval({ sessionId, command }: NetworkRun): void {
+    const hosts = this.#approvedHosts.get(sessionId);
+    for (const key of hosts ?? []) if (key.endsWith(`\n${command}`)) hosts?.delete(key);
   }
 
   clearSession(subChatId: string): void {
@@ -158,6 +165,8 @@ async function openRelay(port: number, signal: AbortSignal): Promise<Socket> {
   return socket;
 }
 
-function keyOf(host: string, command: string): string {
-  return JSON.stringify([normalizeHost(host), command]);
+/** No host has a line break. */
+function keyOf(host: string, command?: string): string {
+  const name = normalizeHost(host);
+  return command === undefined ? name : `${name}\n${command}`;
 }
