@@ -273,6 +273,11 @@ test('questions from any engine are normalised', () => {
     },
   ]);
   expect(readQuestions('call', { questions: 'none' })).toEqual([]);
+  // An answer counts as the user's own words, so it may hold nothing that they have not seen.
+  const [hidden] = readQuestions('call', {
+    questions: [{ options: ['Yes\u{e0061}\u{e006c}\u200b'] }],
+  });
+  expect(hidden?.options).toMatchObject([{ label: 'Yes' }]);
 });
 
 test('a question reports when its countdown starts late and when it is stopped', () => {

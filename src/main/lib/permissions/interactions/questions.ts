@@ -1,4 +1,5 @@
 import type { InteractionQuestion, QuestionOption } from '#shared/chat-session/interactions.ts';
+import { removeHidden } from '#shared/hidden-characters.ts';
 import { isRecord } from '#shared/json.ts';
 
 const recommendation = /[(（](?:recommended|推荐)[)）]\s*$/i;
@@ -52,5 +53,5 @@ function toList(value: unknown): unknown[] {
 }
 
 function toText(value: unknown): string {
-  return typeof value === 'string' ? value : '';
+  return typeof value === 'string' ? removeHidden(value) : '';
 }
