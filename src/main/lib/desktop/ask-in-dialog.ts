@@ -24,11 +24,11 @@ export async function askInDialog(
   { title, text, request, action, window }: DialogQuestion,
   { dialogs, windows }: Pick<Shell, 'dialogs' | 'windows'> = getShell(),
 ): Promise<boolean> {
-  const shown = request && showApproval({ title, ...request }, t);
+  const shown = showApproval({ title, subject: '', ...request }, t);
   const answer = await dialogs.message(window ?? windows.focused() ?? null, {
     kind: 'question',
-    text: title,
-    detail: [text, shown?.subject, shown && listNotes(shown, t)].filter(Boolean).join('\n\n'),
+    text: shown.title,
+    detail: [text, shown.subject, listNotes(shown, t)].filter(Boolean).join('\n\n'),
     buttons: [action, t('common.cancel')],
     isUnexpected: true,
   });

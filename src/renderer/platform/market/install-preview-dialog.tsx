@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { escapeHidden } from '#shared/hidden-characters.ts';
+import { cutLine } from '#shared/chat-session/show-approval.ts';
 import { Button } from '../design/button.tsx';
 import { Dialog } from '../design/dialog.tsx';
 import { Notice } from '../design/notice.tsx';
@@ -23,6 +23,9 @@ interface InstallPreviewDialogProps {
   children?: ReactNode;
 }
 
+/** In characters. What a package says about itself must not push out what it runs. */
+const maxLength = 300;
+
 /** Shows what a package contains, before anything is installed. Its own texts hide nothing here. */
 export function InstallPreviewDialog(props: InstallPreviewDialogProps) {
   const { title, description, facts, warning, replaces, isBusy, error, children } = props;
@@ -32,8 +35,8 @@ export function InstallPreviewDialog(props: InstallPreviewDialogProps) {
       isOpen
       isUnexpected
       onClose={props.onClose}
-      title={escapeHidden(title)}
-      description={description && escapeHidden(description)}
+      title={cutLine(title, maxLength)}
+      description={description && cutLine(description, maxLength)}
       footer={
         <>
           <Button onClick={props.onClose}>{t('common.cancel')}</Button>
@@ -44,7 +47,7 @@ export function InstallPreviewDialog(props: InstallPreviewDialogProps) {
       }
     >
       <p className="mb-3 text-small text-muted empty:hidden">
-        {escapeHidden(facts.filter(Boolean).join(' · '))}
+        {cutLine(facts.filter(Boolean).join(' · '), maxLength)}
       </p>
       {children}
       {replaces && <Notice tone="info">{replaces}</Notice>}

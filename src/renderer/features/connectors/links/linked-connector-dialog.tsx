@@ -7,13 +7,15 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { LinkedConnector } from '#shared/desktop-api.ts';
-import { escapeHidden } from '#shared/hidden-characters.ts';
+import { cutLine } from '#shared/chat-session/show-approval.ts';
 import { describeServer } from '#shared/mcp/describe-server.ts';
 
 interface LinkedConnectorDialogProps {
   proposal: LinkedConnector;
   onClose: () => void;
 }
+
+const maxNameLength = 100;
 
 /** Shows what a link would add or change, and does it if the user agrees. */
 export default function LinkedConnectorDialog({ proposal, onClose }: LinkedConnectorDialogProps) {
@@ -38,7 +40,7 @@ export default function LinkedConnectorDialog({ proposal, onClose }: LinkedConne
   const isChange = data?.isChange === true;
   // A link can change nothing of a web service.
   const isKnown = isChange && data.config.url !== undefined;
-  const name = escapeHidden(proposal.name);
+  const name = cutLine(proposal.name, maxNameLength);
   const question = isChange ? 'connectors.link.change' : 'connectors.link.add';
   return (
     <Dialog
