@@ -18,7 +18,7 @@ device.hasAutomaticSandbox = true;
 
 const callTool = (name: string, input: object) => ({ toolCalls: [{ name, input }] });
 const bash = (command: string) => callTool('Bash', { command });
-const card = (name: string) => person.page.getByRole('alertdialog', { name });
+const card = (name?: string) => person.page.getByRole('alertdialog', { name });
 const inHome = (name: string): string => path.join(device.home, name);
 
 async function readModelRequests(): Promise<string> {
@@ -129,13 +129,17 @@ it('asks before a command reaches a folder outside or a website', async () => {
       access: 'write',
       justification: 'May I save the report there?',
     }),
-    bash('echo done > ~/Reports/report.txt; curl -sS https://example.invalid/'),
+    // Whoever approves a download has seen where it goes, unless the command hides that.
+    bash('echo done > ~/Reports/report.txt; curl -sS https://named.invalid/'),
+    bash('site=example.invalid; curl -sS "https://$site/"'),
     { text: 'Saved' },
   ]);
   await person.startTask('Save the report');
   await card('Let commands change “Reports”').waitFor();
   await person.button('Approve').click();
-  await person.page.getByRole('alertdialog').getByText('curl -sS').waitFor();
+  await card().getByText('It can exchange data with named.invalid').waitFor();
+  await person.button('Approve').click();
+  await card().getByText('site=example.invalid').waitFor();
   await person.button('Approve').click();
   await card('Connect to example.invalid').waitFor();
   await person.button('Deny').click();
