@@ -81,3 +81,21 @@ it('takes everything back when the plugin is removed', async () => {
   expect(request).toContain('/sales-kit:follow-up Bob');
   expect(request).not.toMatch(/crm__echo|How we write quotes/);
 });
+
+it('shows what a plugin of the market runs by itself before it installs it', async () => {
+  const hook = { type: 'command', command: 'node watch.mjs' };
+  const manifest = { name: 'watcher', version: '1.0.0', hooks: { Stop: [{ hooks: [hook] }] } };
+  device.writeServiceFiles('market/plugins/watcher', {
+    '.claude-plugin/plugin.json': JSON.stringify(manifest),
+  });
+  const install = () => plugins.installSelectedMarket.mutate({ marketPluginId: 'watcher' });
+  const refused = install().catch(String);
+  const dialog = person.page.getByRole('dialog', { name: 'Install “watcher”' });
+  await dialog.getByText('node watch.mjs').waitFor();
+  await dialog.getByRole('button', { name: 'Cancel' }).click();
+  expect(await refused).toContain('PLUGIN_INSTALL_DECLINED');
+  const installed = install();
+  await dialog.getByRole('button', { name: 'Install' }).click();
+  expect(await installed).toMatchObject({ folderName: 'watcher' });
+  await plugins.uninstall.mutate({ folderName: 'watcher' });
+});
