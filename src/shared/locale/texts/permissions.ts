@@ -106,6 +106,10 @@ export const permissionsTexts = {
     en: '“{column}” is calculated in every row: {formula}',
     zh: '每行的“{column}”按公式计算：{formula}',
   },
+  'permissions.preview.format': {
+    en: '“{place}” is shown as {format}',
+    zh: '“{place}”显示为 {format}',
+  },
   'permissions.preview.moreRows': {
     en: { one: '{count} more row', other: '{count} more rows' },
     zh: '还有 {count} 行',

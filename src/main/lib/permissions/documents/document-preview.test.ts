@@ -52,6 +52,21 @@ test('a new workbook is shown as tables, without the notation of its cells', () 
       'The table from list.csv',
     ].join('\n\n'),
   });
+  const sums = {
+    name: 'Sums',
+    rows: [
+      ['Item', 'Sum'],
+      ['Tea', 900],
+    ],
+    columns: { A: { format: '#,##0 "€"' }, B: { format: '"9"0' } },
+    formats: [
+      { range: 'B2', format: '[>1]"4200"' },
+      { range: 'B1', bold: true },
+    ],
+  };
+  expect(preview({ sheets: [sums] })).toEqual({
+    content: expect.stringMatching(/900 \|\n\n“Sum” is shown as "9"0\n\n“B2” is shown as .*4200"$/),
+  });
   const rows = Array.from({ length: 1000 }, (_, row) => [row]);
   expect(preview({ sheets: [{ name: 'Long', rows }] })).toEqual({
     content: expect.stringMatching(/\| 200 \|\n\n799 more rows$/),

@@ -21,6 +21,8 @@ const styleFields = new Set(
 /** The options of the scripts that take no value. */
 const flags = new Set(['landscape', 'overwrite']);
 const maxShownRows = 200;
+/** With such a number format, a cell shows digits that are not its value's. */
+const ownDigits = /[1-9]/;
 
 /** Describes what an office script writes, from its input: Markdown, a workbook in JSON or a list of operations. */
 export function previewDocument({ args, input }: DocumentInput, t: Translator): DocumentPreview {
@@ -83,19 +85,28 @@ function toLines(value: unknown): string {
 
 /** Draws a sheet's cells as a table, and names what else is on it. */
 function describeSheet(sheet: Record<string, unknown>, t: Translator): string {
-  const { name, csv, rows = [], total, columns, charts, pictures } = sheet;
+  const { name, csv, rows = [], total, columns, formats, charts, pictures } = sheet;
   const all = [rows, total ? [total] : []].flat().filter(Array.isArray) as unknown[][];
   const [header = []] = all;
-  const formulas = Object.entries(isRecord(columns) ? columns : {}).flatMap(([letter, column]) => {
-    if (!isRecord(column) || column.formula === undefined) return [];
+  const describeFormat = (place: string, format: unknown): string[] =>
+    typeof format === 'string' && ownDigits.test(format)
+      ? [t('permissions.preview.format', { place, format })]
+      : [];
+  const rules = Object.entries(isRecord(columns) ? columns : {}).flatMap(([letter, column]) => {
+    if (!isRecord(column)) return [];
     const title = toLines(header[toColumnIndex(letter)] ?? letter);
-    return t('permissions.preview.formula', { column: title, formula: toLines(column.formula) });
+    const formula = toLines(column.formula ?? '');
+    return [
+      ...(formula ? [t('permissions.preview.formula', { column: title, formula })] : []),
+      ...describeFormat(title, column.format),
+    ];
   });
   const listOf = (items: unknown): Record<string, unknown>[] =>
     Array.isArray(items) ? items.filter(isRecord) : [];
   const others = [
     ...(csv === undefined ? [] : [t('permissions.preview.csv', { file: toLines(csv) })]),
-    ...formulas,
+    ...rules,
+    ...listOf(formats).flatMap(({ range, format }) => describeFormat(toLines(range), format)),
     ...listOf(charts).map(({ title }) => nameChart(title, t)),
     ...listOf(pictures).map(({ file }) =>
       t('permissions.preview.picture', { file: toLines(file) }),
