@@ -23,6 +23,8 @@ export interface ApprovalFacts {
   input: Record<string, unknown>;
   /** What the agent says about a tool's call. A command's input holds that. */
   reason?: string;
+  /** To whom a tool's call goes, if its input does not say so. */
+  recipient?: string;
   /** How the tool wants its call to be shown. */
   display?: ToolDisplay;
   taskDirectory: string;
@@ -247,7 +249,7 @@ function describeToolCall(
   facts: ApprovalFacts,
   t: Translator,
 ): ApprovalDescription {
-  const { input, reason, display } = facts;
+  const { input, reason, recipient, display } = facts;
   const key = `chat.step.${display?.action}.request`;
   const tool = display?.title ?? (titleOfTool(name) || name);
   const named =
@@ -266,6 +268,7 @@ function describeToolCall(
         ? about
         : undefined,
     subject: describeInput(input),
+    details: recipient ? [{ name: t('accounts.confirm.recipients'), value: recipient }] : undefined,
     reason,
   };
 }

@@ -92,6 +92,8 @@ export interface GuardedToolCall {
   connectorTool?: { connector: string; name: string };
   /** Says how to show the call. It is set for the tools of the gateway. */
   displayCall?: (input: Record<string, unknown>) => ToolDisplay;
+  /** Says to whom the call goes, if its input does not. */
+  recipient?: string;
   /** Returns what the approval lists in place of an input that users could not read. */
   listInput?: (input: Record<string, unknown>) => Record<string, unknown>;
 }
@@ -386,6 +388,7 @@ export class ToolPermissions {
       subAgentTask: this.#subAgentTasks.get(turn)?.get(call.parentToolUseId),
       input: call.listInput?.(input) ?? input,
       reason: call.reason,
+      recipient: call.recipient,
       requester: call.requester ?? turn.policy.steeredBy,
       display: call.displayCall?.(input),
     });

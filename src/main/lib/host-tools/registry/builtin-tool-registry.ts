@@ -40,6 +40,8 @@ export interface BuiltinTool extends ToolDescription, Pick<Tool, 'inputSchema'> 
     input: Record<string, unknown>,
     call: HostToolCall,
   ) => Promise<Record<string, unknown>>;
+  /** Says to whom a call goes, if the conversation decides that and not the input. The approval shows it. */
+  findRecipient?: (call: HostToolCall) => string;
   /** True if the tool reads what the owner keeps outside the task. In an application's conversation, each call waits. */
   readsOwnersData?: boolean;
   /** `modelText` lists the models that the user can choose; it is empty until they are known. */

@@ -432,7 +432,7 @@ test('a tool contacts an address that the agent has named only as a web page may
   expect(contacted).toEqual(['https://news.example/a.png', 'https://news.example/b.png']);
 });
 
-test('an approval shows the content of a file of arguments, and the tool gets just that', async () => {
+test('an approval shows the content of a file of arguments and who gets it, and the tool gets just that', async () => {
   const { builtinTools, guards, openSession: open } = await startGateway();
   let file = 'a cat';
   const drawn: unknown[] = [];
@@ -442,6 +442,7 @@ test('an approval shows the content of a file of arguments, and the tool gets ju
     needsApproval: true,
     resolveInput: async () => ({ argv: ['--prompt', file] }),
     listInput: ({ argv }) => ({ prompt: (argv as string[])[1] }),
+    findRecipient: () => 'Sales (slack)',
     async run({ argv }) {
       drawn.push(argv);
       return { content: [] };
@@ -451,7 +452,10 @@ test('an approval shows the content of a file of arguments, and the tool gets ju
   const drawing = call('draw', { argv_file: '/tmp/argv.json' });
   await eventually(() => guards.pending()).toHaveLength(1);
   file = 'the passport of Ann';
-  expect((await guards.answer()).surfaceDetails?.subject).toBe('Prompt: a cat');
+  expect((await guards.answer()).surfaceDetails).toMatchObject({
+    subject: 'Prompt: a cat',
+    details: [{ name: 'To', value: 'Sales (slack)' }],
+  });
   await drawing;
   expect(drawn).toEqual([['--prompt', 'a cat']]);
 });

@@ -41,6 +41,7 @@ export interface ToolTarget {
     | 'connectorTool'
     | 'displayCall'
     | 'listInput'
+    | 'recipient'
   >;
   run: (input: Record<string, unknown>) => Promise<CallToolResult>;
   /** Set if the call is authorised in another form than the tool takes. */
@@ -87,6 +88,7 @@ export class ToolRouter {
         isLent: isShared && call.visibility.requester !== 'owner',
         displayCall: (shown) => displayCall(tool, shown),
         listInput: tool.listInput,
+        recipient: tool.findRecipient?.(call),
       },
       run: async (approved) =>
         (await builtinTools.callTool(name, approved, call)) ?? refuseUnknown(name),

@@ -40,6 +40,7 @@ export function createDelegateTool({ targets, chats, getChatSessions }: Deps): B
     title: 'askChatApp',
     icon: 'chat',
     subject: ({ text }) => text,
+    findRecipient: ({ chatId }) => targets.nameTarget(chatId),
     audience: everybody,
     needsApproval: true,
     description: `${description}\n${isolationNote}`,

@@ -1,5 +1,7 @@
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
+import { t } from '#main/lib/desktop/language.ts';
+import type { TextKey } from '#shared/locale/translate.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { ReplyTarget } from '../plugins/reply-records.ts';
 import type { ChannelAccess } from '../runtime/channel-manager.ts';
@@ -48,6 +50,14 @@ export class ImChatTargets {
       throw new CodedError('IDENTITY_CHANNEL_NOT_CONNECTED');
     }
     return { chat, target: toReplyTarget(chat, channels.getPlugin(chat.channelId)) };
+  }
+
+  /** Returns the name by which the user knows the conversation. */
+  nameTarget(chatId: string): string {
+    const { name, channelId, conversationId } = this.resolveBoundImChatTarget(chatId, true).chat;
+    const label = `channels.${channelId}.label`;
+    const platform = t.has(label) ? t(label as TextKey) : channelId;
+    return `${name || conversationId} (${platform})`;
   }
 
   hasTarget(chatId: string): boolean {

@@ -77,6 +77,7 @@ export function createSendMediaTool({
     title: 'sendToChatApp',
     icon: 'chat',
     subject: ({ images = [], files = [] }) => listFileNames([images, files].flat()),
+    findRecipient: ({ chatId }) => targets.nameTarget(chatId),
     audience: everybody,
     needsApproval: true,
     description:

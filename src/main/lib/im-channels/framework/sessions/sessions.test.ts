@@ -246,6 +246,7 @@ test('an agent sends files only from where it may, and only while the channel is
     (await chat.asUser(() => tools.getTools(visibility))).map(({ name }) => name);
   expect(await listNames()).toEqual([channelToolNames.sendMedia]);
 
+  expect(chat.asUser(() => services.targets.nameTarget(id))).toBe('Ann (Slack)');
   const report = path.join(chat.directory, 'report.pdf');
   writeFileSync(report, 'pages');
   const call = { chatId: id, subChatId, callId: 'c', visibility } as Partial<HostToolCall>;
