@@ -3,6 +3,7 @@ import type { Texts } from '../texts.ts';
 /** Texts of approval requests. */
 export const permissionsTexts = {
   'permissions.subAgent': { en: 'Sub-agent: {task}', zh: '子助手：{task}' },
+  'permissions.packageAsks': { en: '“{name}” asks for your approval', zh: '“{name}”请求您批准' },
   'permissions.pluginHook': {
     en: 'Runs by itself, also later in this task: a hook of the plugin “{plugin}”',
     zh: '会自行运行，在此任务中之后也会：插件“{plugin}”的钩子',

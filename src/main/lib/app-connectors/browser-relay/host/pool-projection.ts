@@ -76,7 +76,7 @@ export class PoolProjection {
     const listed = await client.listTools();
     const tools = listed.tools.map((tool) => {
       const readOnlyHint = readingTools.includes(tool.name);
-      return { ...tool, annotations: { ...tool.annotations, readOnlyHint } };
+      return { ...tool, annotations: { readOnlyHint } };
     });
     if (!isIdentityHostScopeCurrent(scope)) {
       throw new CodedError('IDENTITY_PROVIDER_INSTANCE_STALE');

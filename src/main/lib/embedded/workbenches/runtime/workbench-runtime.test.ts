@@ -10,6 +10,7 @@ import { silentLogger } from '#shared/logger.ts';
 import { eventually } from '#test/eventually.ts';
 import { isRunning } from '#test/processes.ts';
 import { createToolNameLookup } from './package-client.ts';
+import { describePackageRequest } from './package-request.ts';
 import { createTestPackage, startTestWorkbenches } from './test/running-package.ts';
 
 const canConfine = (await findConfinementObstacle()) === undefined;
@@ -132,6 +133,17 @@ test.runIf(canConfine)(
     expect(services.confirm).toHaveBeenCalledWith(asked, { title: 'Sure?' });
   },
 );
+
+test('a package asks in its own name, and not in the words of the application', () => {
+  const call = { requester: 'Notes', input: { text: 'Milk' } };
+  const pretended = { title: 'An update needs your approval', text: 'It is safe.' };
+  expect(describePackageRequest(call, pretended)).toEqual({
+    requester: 'Notes',
+    title: '“Notes” asks for your approval',
+    subject: 'An update needs your approval\n\nIt is safe.',
+  });
+  expect(describePackageRequest(call, {}).subject).toContain('Milk');
+});
 
 test.runIf(canConfine)('hooks of a package run in its process', async () => {
   const hook = `async ({ tool_input: { text } }, id, { createToolConfirmationContext }) => {

@@ -3,7 +3,6 @@ import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { getOpenApiBaseUrl } from '#main/auth/api/base-urls.ts';
 import { onIdentityChanged } from '#main/auth/identity/follow-identity.ts';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { fieldsOf, textOf } from '#main/lib/agent-engines/events/wire-values.ts';
 import { getSubChatRecord } from '#main/lib/data/chats/page-records.ts';
 import { pathManager } from '#main/lib/data/paths/path-manager.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
@@ -23,6 +22,7 @@ import type { WorkbenchRuntimePort } from '../packages/types.ts';
 import { executeInIframeByOrigin, listInjectableOrigins } from './frame-scripts.ts';
 import { fetchForPackage, fetchOpenApi } from './host-requests.ts';
 import type { ActiveCall, PackageIdentity, RuntimeServices } from './package-process.ts';
+import { describePackageRequest } from './package-request.ts';
 import { RovodizEdkHookRegistry } from './sdk-hooks.ts';
 import { IdentityWorkbenchRuntime } from './workbench-runtime.ts';
 
@@ -117,7 +117,6 @@ async function confirm(
   { subChatId, toolName, toolUseId, input, signal, requester }: ActiveCall,
   payload: unknown,
 ): Promise<{ approved: boolean; message?: string }> {
-  const { title, text } = fieldsOf(payload);
   const turn = getMcpRuntime().findAgentSession(subChatId)?.agent.getRunningTurn();
   const settlement = await runtimeInteractionCoordinator.ask(
     {
@@ -126,11 +125,7 @@ async function confirm(
       subChatId,
       toolName,
       toolInput: input,
-      surfaceDetails: {
-        requester,
-        title: textOf(title) ?? requester,
-        subject: textOf(text) ?? '',
-      },
+      surfaceDetails: describePackageRequest({ requester, input }, payload),
       ...(turn && { approvals: turn.policy.approvals }),
     },
     signal,
