@@ -25,9 +25,9 @@ export function describeServer(
     return shown.replaceAll('\n', String.raw`\n`);
   };
   const showArgument = (word: string, index: number): string => {
-    const [, option = args[index - 1] ?? '', value = word] = /^(-[^=]*)=(.+)$/s.exec(word) ?? [];
-    return secretOption.test(option) && isOwnSecret(value)
-      ? word.slice(0, -value.length) + t('connectors.ownSecret')
+    const secret = findSecret(word, args[index - 1]);
+    return secret !== undefined && isOwnSecret(secret)
+      ? word.slice(0, -secret.length) + t('connectors.ownSecret')
       : quoteWord(word);
   };
   const label = url === undefined ? 'connectors.variable' : 'connectors.header';
@@ -41,4 +41,10 @@ export function describeServer(
       value: show(value),
     })),
   };
+}
+
+/** Returns what an argument gives to an option for secrets, such as the end of "--token=…". */
+export function findSecret(word: string, previous = ''): string | undefined {
+  const [, option = previous, value = word] = /^(-[^=]*)=(.+)$/s.exec(word) ?? [];
+  return value && secretOption.test(option) ? value : undefined;
 }

@@ -4,6 +4,7 @@ import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorRecord } from '#shared/mcp/connector.ts';
+import { findSecret } from '#shared/mcp/describe-server.ts';
 import {
   type McpServerConfig,
   mcpServerConfigSchema,
@@ -121,9 +122,8 @@ export class CustomServers {
   noteTypedValues(scope: LocalIdentityScope, name: string, edit: ServerConfigEdit): void {
     const values = edit.command === undefined ? edit.headers : edit.env;
     const args = edit.command === undefined ? [] : (edit.args ?? []);
-    // An argument such as "--token=…" holds more than the value.
-    const given = [...Object.values(values ?? {}), ...args, ...args.map(valueOfOption)];
-    const typed = given.filter((value) => value !== null);
+    const secrets = args.flatMap((word, index) => findSecret(word, args[index - 1]) ?? []);
+    const typed = [...Object.values(values ?? {}), ...secrets].filter((value) => value !== null);
     if (typed.length === 0) return;
     this.#deps.store.mutateSync(scope, (document) => {
       const record = requireRecord(document, name);
@@ -224,10 +224,6 @@ export class CustomServers {
     if (isConfiguredByUser(record)) return record;
     throw new ConnectorError('IDENTITY_CONNECTOR_PROTECTED_FIELD');
   }
-}
-
-function valueOfOption(argument: string): string {
-  return argument.slice(argument.indexOf('=') + 1);
 }
 
 /** Throws unless a link may replace the credentials of the connector by those of `config`. */
