@@ -85,3 +85,32 @@ it('a diagram that cannot be drawn stays text, and the next one is drawn', async
   expect(await diagram.count()).toBe(1);
   await person.sees(/Plan --$/);
 });
+
+it('a diagram without end stays text, the window goes on, and the next diagram is drawn', async () => {
+  const { page } = person;
+  const findFrame = () => page.frames().find((frame) => frame.url().includes('diagram-frame'));
+  await device.control(
+    'answers',
+    ['Morning', 'Noon', 'Evening'].map((time) => ({
+      text: `${time}\n\n\`\`\`mermaid\nflowchart LR\n${time} --> Rest\n\`\`\``,
+    })),
+  );
+  const diagrams = page.getByRole('img', { name: 'Diagram' });
+  await person.startTask('Plan the morning');
+  await diagrams.waitFor();
+  const endless = findFrame()!;
+  await endless.evaluate(() => {
+    addEventListener('message', () => {
+      for (;;);
+    });
+  });
+  await person.say('Plan noon');
+  await person.sees('Noon --> Rest');
+  // The window would not take text if the diagram kept it busy.
+  await person.composer.fill('Plan the evening');
+  await expect.poll(() => endless.isDetached()).toBe(true);
+  expect(await diagrams.count()).toBe(1);
+  await page.keyboard.press('Enter');
+  await expect.poll(() => diagrams.count()).toBe(2);
+  await person.sees('Noon --> Rest');
+});

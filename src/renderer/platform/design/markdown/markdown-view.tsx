@@ -13,17 +13,27 @@ interface MarkdownViewProps {
 
 /** In characters. The parser would need seconds or minutes for a longer paragraph with many marks. */
 const longestParagraph = 8000;
+/** The window needs some seconds for a text with so many marks. The rest of it is not formatted. */
+const maxMarks = 20_000;
 const startOfParagraph = /\n(?=[ \t>]*(?:\n|[-*+#|]|\d+[.)]))/;
 
 export default function MarkdownView({ text, isGrowing, keepsLines }: MarkdownViewProps) {
   const [splitter] = useState(() => new BlockSplitter());
   const blocks = splitter.split(text);
+  let count = 0;
+  const isPlain = (block: MarkdownBlock): boolean => {
+    if (block.kind !== 'prose') return false;
+    if (isData(block.source)) return true;
+    count += countMarks(block.source);
+    return count > maxMarks;
+  };
   return blocks.map((block, index) => (
     <Block
       key={index}
       block={block}
       isGrowing={isGrowing && index === blocks.length - 1}
       keepsLines={keepsLines}
+      isPlain={isPlain(block)}
     />
   ));
 }
@@ -32,16 +42,17 @@ const Block = memo(function Block({
   block,
   isGrowing,
   keepsLines,
+  isPlain,
 }: {
   block: MarkdownBlock;
   isGrowing: boolean;
   keepsLines?: boolean;
+  isPlain: boolean;
 }) {
   if (block.kind === 'prose') {
     const { source } = block;
+    if (isPlain) return <p className="whitespace-pre-wrap">{source.trim()}</p>;
     if (isTable(source)) return <TableBlock source={source} isGrowing={isGrowing} />;
-    // Nobody writes such a paragraph by hand; it is data or a log.
-    if (hasLongParagraph(source)) return <p className="whitespace-pre-wrap">{source.trim()}</p>;
     return <Prose source={source} isGrowing={isGrowing} keepsLines={keepsLines} />;
   }
   return (
@@ -52,6 +63,17 @@ const Block = memo(function Block({
     />
   );
 });
+
+function countMarks(source: string): number {
+  const count = (pattern: RegExp): number => source.match(pattern)?.length ?? 0;
+  // In formulas, an ampersand begins a cell, which needs some twenty elements.
+  return count(/[*_`[<$|]/g) + 5 * count(/&/g);
+}
+
+/** Nobody writes such a paragraph by hand; it is data or a log. */
+function isData(source: string): boolean {
+  return hasLongParagraph(source) && !isTable(source);
+}
 
 export function hasLongParagraph(source: string): boolean {
   return (

@@ -4,6 +4,7 @@ import { renderPage, renderScreen } from '#renderer/test/render-page.tsx';
 import { tambloOrigins } from '#shared/profile/origins.ts';
 import { closeUnfinished } from './close-unfinished.ts';
 import { filePathOf } from './file-links.tsx';
+import { highlight } from './highlight.ts';
 import { Markdown, MarkdownView } from './markdown.tsx';
 import { withoutFormulas } from './prepare-source.ts';
 
@@ -247,4 +248,31 @@ it('shows a very long paragraph without reading its marks, which would freeze th
   expect(content.querySelector('strong')?.textContent).toBe('Data');
   expect(content.querySelector('.whitespace-pre-wrap')?.textContent).toBe(line);
   expect(content.querySelectorAll('li em')).toHaveLength(1500);
+});
+
+it('lets no text take much more time than it is long, which would freeze the window', async () => {
+  const columns = 101;
+  const { content } = await draw(
+    [
+      String.raw`**Data** $\def\a{long}\a\a\a \newcommand\b{text}\b\b\b$`,
+      `|${'a|'.repeat(columns)}\n|${'-|'.repeat(columns)}\n${'|x|\n'.repeat(30)}`,
+      `${'&'.repeat(7000)}\n\n`.repeat(3),
+      '**More**',
+    ].join('\n\n'),
+  );
+  const formula = await waitFor(() => {
+    const found = content.querySelector('.katex-html');
+    expect(found).not.toBeNull();
+    return found;
+  });
+  expect(formula?.textContent).toMatch(/long(?!.*long).*text(?!.*text)/);
+  expect(content.querySelectorAll('td')).toHaveLength(30);
+  expect(Array.from(content.querySelectorAll('strong'), (each) => each.textContent)).toEqual([
+    'Data',
+  ]);
+  expect(content.textContent).toContain('**More**');
+
+  const code = 'class A {}';
+  expect(highlight(code, 'java')).toContain('hljs-keyword');
+  expect(highlight(`${code}\n${'a'.repeat(500)}`, 'java')).toBeUndefined();
 });

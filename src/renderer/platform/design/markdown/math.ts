@@ -3,9 +3,20 @@ import type { Options } from 'react-markdown';
 import rehypeKatex from 'rehype-katex';
 import remarkMath from 'remark-math';
 
+/**
+ * These define macros. With one that stands for a long text, a short formula would become so large that the window freezes.
+ * They and the names that they define are shown as text.
+ */
+const definitions = 'def gdef edef xdef let futurelet newcommand renewcommand providecommand'.split(
+  ' ',
+);
+const macros = Object.fromEntries(
+  definitions.map((name) => [`\\${name}`, `\\text{\\char92 ${name}}`]),
+);
+
 export const remarkPlugins: Options['remarkPlugins'] = [remarkMath];
 export const rehypePlugins: Options['rehypePlugins'] = [
-  [rehypeKatex, { errorColor: 'currentColor', strict: false, trust: false }],
+  [rehypeKatex, { errorColor: 'currentColor', strict: false, trust: false, macros }],
 ];
 
 export { copyFormulas } from './copy-formulas.ts';

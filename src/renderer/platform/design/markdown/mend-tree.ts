@@ -9,6 +9,8 @@ interface Node {
   /** Names a definition and the references to it. */
   identifier?: string;
   label?: string | null;
+  /** Holds an entry for each column of a table. */
+  align?: unknown[];
   children?: Node[];
   data?: { hName?: string; hProperties?: { className?: string[] }; hChildren?: Node[] };
   position?: { start: { offset?: number }; end: { offset?: number } };
@@ -26,6 +28,9 @@ const emphasisMarks: Partial<Record<string, string>> = { emphasis: '*', strong: 
 
 /** Matches the HTML that writers use for what Markdown cannot express. */
 const simpleTag = /^<(?:sub|sup|u|kbd|mark)>$/;
+
+/** Nobody reads a table with more columns. */
+export const maxColumns = 100;
 
 /** Table cells up to this length, such as names and numbers, do not wrap. */
 const shortCell = 20;
@@ -72,6 +77,8 @@ function listReferences({ type, identifier = '', children = [] }: Node): string[
 function mendChildren(parent: Node, references: ReadonlySet<string>): void {
   const { type, children } = parent;
   if (!children) return;
+  // Missing cells are added up to the last of these. A wide and long table of a few kilobytes would get millions.
+  if (parent.align && parent.align.length > maxColumns) parent.align = undefined;
   const start = children[0]?.position?.start.offset ?? 0;
   const end = children.at(-1)?.position?.end.offset ?? 0;
   if (type === 'tableCell' && end - start <= shortCell) {

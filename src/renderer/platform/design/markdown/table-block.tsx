@@ -1,4 +1,5 @@
 import { memo } from 'react';
+import { maxColumns } from './mend-tree.ts';
 import { Prose } from './prose.tsx';
 import { directionOf } from './set-directions.ts';
 
@@ -7,11 +8,12 @@ const rowsTogether = 20;
 const tableStart = /^ {0,3}\|.*\n {0,3}\|[ :|-]+\n(?=.)/;
 const otherLine = /\n(?! {0,3}\|)(?!\s*$)/;
 
-/** Returns whether a block consists of one table with at least one row. */
+/** Returns whether a block consists of one table that can be rendered in chunks. It has at least one row. */
 export function isTable(source: string): boolean {
   if (!tableStart.test(source) || otherLine.test(source)) return false;
   const [head = '', marks = ''] = source.split('\n', 2);
-  return countCells(head) === countCells(marks);
+  const columns = countCells(head);
+  return columns <= maxColumns && columns === countCells(marks);
 }
 
 function countCells(line: string): number {
