@@ -19,6 +19,9 @@ const readers: Record<string, (file: string) => Section[] | Promise<Section[]>> 
   '.pptx': readPresentation,
 };
 
+/** A workbook of a few kilobytes can repeat a long text in every cell. */
+const maxTextLength = 32 * 1024 * 1024;
+
 /** Returns the sections of a file that hold text, or why there are none. */
 export async function extractSections(
   file: string,
@@ -27,6 +30,8 @@ export async function extractSections(
   try {
     const isScanned = isForSearch && /^\.(?:docx|xlsx|pptx)$/.test(extension);
     const sections = isScanned ? [await scan(file)] : ((await readers[extension]?.(file)) ?? []);
+    const length = sections.reduce((sum, { text }) => sum + text.length, 0);
+    if (length > maxTextLength) return { failure: 'too-large' };
     const filled = sections.filter(({ text }) => text.trim()).flatMap(cut);
     return filled.length > 0 ? filled : { failure: 'no-text' };
   } catch (error) {

@@ -71,6 +71,10 @@ export class ReaderPool {
     input: FileRequests[Name]['input'],
     { signal, timeoutMs = defaultTimeoutMs, isRetry = false }: ReadOptions = {},
   ): Promise<FileRequests[Name]['output']> {
+    // Opening a pipe would wait for its writer, and a device never ends.
+    if (typeof source === 'string' && !(await stat(source)).isFile()) {
+      throw notReadable('it is no regular file');
+    }
     await this.#slots.acquire(signal);
     try {
       const key = this.#refused.size > 0 ? await identify(name, source) : undefined;

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { strToU8, zipSync } from 'fflate';
@@ -34,6 +34,22 @@ test.each(hostileDocuments.slice(1))('finds no text in $name', async ({ name, co
   const extension = path.extname(name);
   const sections = await openPool().read('sections', content(), { extension });
   expect(sections).toMatchObject({ failure: expect.any(String) });
+});
+
+test('does not wait for a pipe, which would keep others from being read', async () => {
+  const pipe = path.join(temporaryDirectory(), 'plan.pdf');
+  execFileSync('mkfifo', [pipe]);
+  const reading = openPool().read('pdfPages', pipe, crafted);
+  await expect(reading).rejects.toThrow('no regular file');
+});
+
+test('gives up a small workbook with an immense text', async () => {
+  const workbook = zipSync({
+    'xl/sharedStrings.xml': strToU8(`<sst><si><t>${'a'.repeat(1024 * 1024)}</t></si></sst>`),
+    'xl/worksheets/sheet1.xml': strToU8('<c t="s"><v>0</v></c></row>'.repeat(40)),
+  });
+  const request = { extension: '.xlsx', isForSearch: true };
+  expect(await openPool().read('sections', workbook, request)).toEqual({ failure: 'too-large' });
 });
 
 test('returns texts that are larger than a message', async () => {

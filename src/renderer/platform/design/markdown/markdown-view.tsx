@@ -20,20 +20,14 @@ const startOfParagraph = /\n(?=[ \t>]*(?:\n|[-*+#|]|\d+[.)]))/;
 export default function MarkdownView({ text, isGrowing, keepsLines }: MarkdownViewProps) {
   const [splitter] = useState(() => new BlockSplitter());
   const blocks = splitter.split(text);
-  let count = 0;
-  const isPlain = (block: MarkdownBlock): boolean => {
-    if (block.kind !== 'prose') return false;
-    if (isData(block.source)) return true;
-    count += countMarks(block.source);
-    return count > maxMarks;
-  };
+  const plain = findPlain(blocks);
   return blocks.map((block, index) => (
     <Block
       key={index}
       block={block}
       isGrowing={isGrowing && index === blocks.length - 1}
       keepsLines={keepsLines}
-      isPlain={isPlain(block)}
+      isPlain={plain.has(block)}
     />
   ));
 }
@@ -63,6 +57,19 @@ const Block = memo(function Block({
     />
   );
 });
+
+/** Returns the blocks that are shown as they are written, because formatting them would take too long. */
+function findPlain(blocks: readonly MarkdownBlock[]): Set<MarkdownBlock> {
+  const plain = new Set<MarkdownBlock>();
+  let count = 0;
+  for (const block of blocks) {
+    if (block.kind !== 'prose') continue;
+    const isUnformatted = isData(block.source);
+    if (!isUnformatted) count += countMarks(block.source);
+    if (isUnformatted || count > maxMarks) plain.add(block);
+  }
+  return plain;
+}
 
 function countMarks(source: string): number {
   const count = (pattern: RegExp): number => source.match(pattern)?.length ?? 0;
