@@ -4,8 +4,9 @@ import {
   discoverOAuthServerInfo,
   extractWWWAuthenticateParams,
 } from '@modelcontextprotocol/client';
-import type { NetworkFetch } from '#main/lib/network/request-options.ts';
+import { type NetworkFetch, requestUrl } from '#main/lib/network/request-options.ts';
 import { CodedError, errorMessage, errorName } from '#shared/errors.ts';
+import { isLoopbackHost } from '#shared/loopback-host.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { isSecureEndpoint } from './token-redirects.ts';
 
@@ -44,9 +45,17 @@ export async function findAuthorizationServer(
   { fetch, log }: Deps,
 ): Promise<AuthorizationServer> {
   const challenge = readChallenge(wwwAuthenticate, log);
+  const isHere = (address: string | URL): boolean => isLoopbackHost(new URL(address).hostname);
+  /** A server elsewhere could otherwise have requests of its choice sent to programs on this computer. */
+  const assertElsewhere = (address: string | URL): void => {
+    if (isHere(address) && !isHere(serverUrl)) fail(`The server names ${address} on this computer`);
+  };
   const found = await discoverOAuthServerInfo(serverUrl, {
     resourceMetadataUrl: challenge.resourceMetadataUrl,
-    fetchFn: fetch,
+    fetchFn: async (input, init) => {
+      assertElsewhere(requestUrl(input));
+      return fetch(input, init);
+    },
   });
   const { authorizationServerUrl: url, authorizationServerMetadata: metadata } = found;
   const { resource, scopes_supported: resourceScopes } = found.resourceMetadata ?? {};
@@ -60,6 +69,7 @@ export async function findAuthorizationServer(
     : [url];
   const unsafe = endpoints.find((endpoint) => endpoint && !isSecureEndpoint(endpoint));
   if (unsafe) fail(`The authorisation server does not use https: ${unsafe}`);
+  for (const endpoint of endpoints) if (endpoint) assertElsewhere(endpoint);
   return {
     url,
     metadata,
