@@ -25,11 +25,11 @@ export function escapeReminderTagsIn<Value extends object>(value: Value): Value 
 
 /** Undoes `escapeReminderTags` in text that the model has copied from a result into a file. */
 export function restoreReminderTags(text: string): string {
-  return text.replaceAll(/< (\s*\/?\s*system-reminder)/gi, '<$1');
+  return text.replaceAll(/< (\s*(?:\/\s*)?system-reminder)/gi, '<$1');
 }
 
 function defuse(text: string): string {
-  return text.replaceAll(/<(\s*\/?\s*system-reminder)/gi, '< $1');
+  return text.replaceAll(/<(\s*(?:\/\s*)?system-reminder)/gi, '< $1');
 }
 
 /** Separates the user's own text from the reminders that the host has added. */

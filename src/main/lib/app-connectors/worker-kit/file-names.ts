@@ -8,13 +8,13 @@ export function sanitizeFileName(name: string): string {
   const clean = name
     .replaceAll(/[/\\:*?"<>|\p{Cc}\p{Cf}]/gu, '_')
     .replaceAll(/\s+/g, ' ')
-    .replace(/[. ]+$/, '')
+    .replace(/(?<![. ])[. ]+$/, '')
     .trim();
   if (!clean) return 'download';
   const ending = path.extname(clean);
   // A long name can have a dot in the middle of a sentence.
   const extension = ending.length > maxExtensionLength ? '' : ending;
-  const stem = Array.from(clean.slice(0, clean.length - extension.length));
+  const stem = Array.from(clean.slice(0, clean.length - extension.length)).slice(0, maxNameLength);
   // File systems count bytes, of which a Chinese character has three.
   while (Buffer.byteLength(stem.join('') + extension) > maxNameLength) stem.pop();
   return stem.join('') + extension;

@@ -2,8 +2,8 @@ import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import ReactMarkdown, { type Components } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
+import { hasLongParagraph } from '#shared/messages/markdown-limits.ts';
 import type { CopiedText } from '../copy-button.tsx';
-import { hasLongParagraph } from './markdown-view.tsx';
 import { keepLineBreaks, mendTree } from './mend-tree.ts';
 import { prepareSource } from './prepare-source.ts';
 

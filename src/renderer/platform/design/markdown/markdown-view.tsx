@@ -1,4 +1,5 @@
 import { memo, useState } from 'react';
+import { hasLongParagraph } from '#shared/messages/markdown-limits.ts';
 import { CodeBlock } from './code-block.tsx';
 import './markdown.css';
 import { Prose } from './prose.tsx';
@@ -11,11 +12,8 @@ interface MarkdownViewProps {
   keepsLines?: boolean;
 }
 
-/** In characters. The parser would need seconds or minutes for a longer paragraph with many marks. */
-const longestParagraph = 8000;
 /** The window needs some seconds for a text with so many marks. The rest of it is not formatted. */
 const maxMarks = 20_000;
-const startOfParagraph = /\n(?=[ \t>]*(?:\n|[-*+#|]|\d+[.)]))/;
 
 export default function MarkdownView({ text, isGrowing, keepsLines }: MarkdownViewProps) {
   const [splitter] = useState(() => new BlockSplitter());
@@ -64,7 +62,8 @@ function findPlain(blocks: readonly MarkdownBlock[]): Set<MarkdownBlock> {
   let count = 0;
   for (const block of blocks) {
     if (block.kind !== 'prose') continue;
-    const isUnformatted = isData(block.source);
+    // The rows of a table are parsed by themselves.
+    const isUnformatted = hasLongParagraph(block.source) && !isTable(block.source);
     if (!isUnformatted) count += countMarks(block.source);
     if (isUnformatted || count > maxMarks) plain.add(block);
   }
@@ -75,16 +74,4 @@ function countMarks(source: string): number {
   const count = (pattern: RegExp): number => source.match(pattern)?.length ?? 0;
   // In formulas, an ampersand begins a cell, which needs some twenty elements.
   return count(/[*_`[<$|]/g) + 5 * count(/&/g);
-}
-
-/** Nobody writes such a paragraph by hand; it is data or a log. */
-function isData(source: string): boolean {
-  return hasLongParagraph(source) && !isTable(source);
-}
-
-export function hasLongParagraph(source: string): boolean {
-  return (
-    source.length > longestParagraph &&
-    source.split(startOfParagraph).some(({ length }) => length > longestParagraph)
-  );
 }

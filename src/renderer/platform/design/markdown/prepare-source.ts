@@ -1,3 +1,5 @@
+import { invisibleBlank, limitNesting } from '#shared/messages/markdown-limits.ts';
+
 const codeSpan = String.raw`(?<code>(?<!${'`'})(?<ticks>${'`'}+)(?!${'`'})[\s\S]*?(?<!${'`'})\k<ticks>(?!${'`'}))`;
 /** What may stand before a block in its line: the marks of quotes and of a list item. */
 export const blockStart = String.raw`^[ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)?`;
@@ -40,11 +42,6 @@ const addressBeforeWords = new RegExp(
   'gu',
 );
 
-/** Matches excessive nesting of quotes and lists, which would take the parser minutes. */
-const deepNesting = /^[ \t]*(?:(?:>|(?:[-*+]|\d{1,9}[.)])(?=[ \t]))[ \t]*){100}/gm;
-
-/** An invisible stand-in for a space that Markdown's rules require. */
-const invisibleBlank = '\uFEFF';
 /** Rare variants of "$" and "\" stand in for those that are no markup. Unlike "\$", they also work in code and URLs. */
 const literalDollar = '\uFE69';
 const literalBackslash = '\uFE68';
@@ -55,8 +52,7 @@ const literalBackslash = '\uFE68';
  * surrounding spaces, as in Chinese and Japanese. `restoreText` removes the stand-ins from the parsed texts.
  */
 export function prepareSource(source: string): string {
-  return source
-    .replaceAll(deepNesting, `$&${invisibleBlank}`)
+  return limitNesting(source)
     .replaceAll(spacedAddress, (whole, ...rest) => {
       const { address = '' } = rest.at(-1) as Partial<Record<string, string>>;
       return address.includes(' ') ? `](<${address}>)` : whole;

@@ -40,6 +40,11 @@ it.each([
   expect(toSlackMrkdwn(markdown)).toBe(text);
 });
 
+it.each(['>', '*a **b '])('is soon done with an endless row of %j', (marks) => {
+  const markdown = `${marks.repeat(50_000)}\n\nThe end`;
+  expect(toSlackMrkdwn(markdown)).toContain('The end');
+});
+
 it('splits long texts into sections that Slack accepts, and keeps code in its blocks', () => {
   const code = Array.from({ length: 400 }, (_, line) => `const line${line} = ${line};`).join('\n');
   const blocks = textToBlockKit(`Here it is:\n\n\`\`\`js\n${code}\n\`\`\``) ?? [];

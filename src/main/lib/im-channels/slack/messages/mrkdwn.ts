@@ -1,4 +1,9 @@
 import slackify from 'slackify-markdown';
+import {
+  hasLongParagraph,
+  invisibleBlank,
+  limitNesting,
+} from '#shared/messages/markdown-limits.ts';
 
 /**
  * Mentions of a person, channel links and links, each with an optional label. Special mentions such as `<!channel>` are
@@ -8,6 +13,7 @@ const slackToken = /^<(?:[@#][A-Z0-9]+|(?:https?:\/\/|mailto:|tel:)[^<>|\s]+)(?:
 const anyToken = /(<[^<>]*>)/;
 const entities = { '&amp;': '&', '&lt;': '<', '&gt;': '>' } as const;
 const fence = '```';
+const codeBlock = /^[ \t]*(`{3,})[^]*?^[ \t]*\1/gm;
 /** Matches the comment that the library puts between two lists, or before some blocks of code. Slack would show it. */
 const separator = /\n[> ]*\n[> ]*<!---->(?=\n)/g;
 
@@ -26,8 +32,10 @@ export function unescapeSlackText(text: string): string {
 
 /** Converts Markdown to Slack's own format. */
 export function toSlackMrkdwn(markdown: string): string {
+  if (hasLongParagraph(markdown.replaceAll(codeBlock, ''))) return escapeSlackText(markdown);
+  const converted = slackify(limitNesting(markdown)).replaceAll(invisibleBlank, '');
   // The library escapes plain text only, so that markup in code would be interpreted.
-  const text = unescapeSlackText(slackify(markdown).replaceAll(separator, ''));
+  const text = unescapeSlackText(converted.replaceAll(separator, ''));
   const lines = text.trimEnd().split('\n');
   return fenceTables(lines.map(escapeSlackMrkdwnLine)).join('\n');
 }
