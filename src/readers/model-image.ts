@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { imageSize } from 'image-size';
 import type { ModelImage } from '#platform/reader-process/picture-requests.ts';
-import { commonImageTypes, readImageType } from '#shared/files/image-type.ts';
+import { commonImageTypes, readImageFormat } from '#shared/files/image-type.ts';
 import type { ImageBlock } from '#shared/model-api/messages.ts';
 
 /** The Messages API accepts no larger side once a request holds more than 20 images. */
@@ -17,11 +17,10 @@ const jpegQualities = [85, 60, 40];
  */
 export async function toModelImage(source: string | Buffer): Promise<ModelImage | null> {
   const bytes = typeof source === 'string' ? await readFile(source) : source;
+  const mediaType = commonImageTypes[readImageFormat(bytes)?.extension ?? ''];
   // Measuring other formats may never end.
-  if (!readImageType(bytes)) return null;
-  const { type = '', width = 0, height = 0, orientation = 1 } = measure(bytes) ?? {};
-  const mediaType = commonImageTypes[type];
   if (!mediaType) return null;
+  const { width = 0, height = 0, orientation = 1 } = measure(bytes) ?? {};
   const fits = Math.max(width, height) <= maxSide && bytes.length <= targetBytes;
   if (fits && orientation <= 1) return { block: toBlock(bytes, mediaType), width, height };
   return convert(bytes);

@@ -6,6 +6,7 @@ import { withPinnedPath } from '#platform/system/judged-path.ts';
 import { isDocument } from '#platform/reader-process/document-texts.ts';
 import { getReaderPool } from '#platform/reader-process/reader-pool.ts';
 import { errorCode } from '#shared/errors.ts';
+import { commonImageTypes, readImageFormat } from '#shared/files/image-type.ts';
 import { describeUnknown } from '#shared/mcp/similar-names.ts';
 import { isImageTooLarge, toModelImage } from '../model/model-image.ts';
 import { maxResultLength } from '../session/output-store.ts';
@@ -82,7 +83,7 @@ async function readStart(file: string): Promise<Buffer> {
 }
 
 function isImage(start: Buffer): boolean {
-  return /^(?:\x89PNG|\xff\xd8\xff|GIF8|RIFF.{4}WEBP)/s.test(start.toString('latin1', 0, 12));
+  return commonImageTypes[readImageFormat(start)?.extension ?? ''] !== undefined;
 }
 
 interface Range {

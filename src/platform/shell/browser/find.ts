@@ -1,5 +1,5 @@
-import { accessSync, constants } from 'node:fs';
 import path from 'node:path';
+import { isExecutable } from '#platform/system/is-executable.ts';
 
 const names = [
   'chromium',
@@ -16,13 +16,4 @@ export function findBrowser(environment: NodeJS.ProcessEnv): string | undefined 
   return names
     .flatMap((name) => folders.map((folder) => path.join(folder, name)))
     .find(isExecutable);
-}
-
-function isExecutable(file: string): boolean {
-  try {
-    accessSync(file, constants.X_OK);
-    return true;
-  } catch {
-    return false;
-  }
 }

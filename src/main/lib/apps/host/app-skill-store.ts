@@ -1,10 +1,9 @@
-import { constants, type Stats } from 'node:fs';
+import { type Stats } from 'node:fs';
 import {
   chmod,
   lstat,
   mkdir,
   mkdtemp,
-  open,
   readdir,
   readFile,
   realpath,
@@ -15,6 +14,7 @@ import {
 import path from 'node:path';
 import { parseSkillMd, skillDocumentName } from '#main/lib/extensions/skills/skill-document.ts';
 import { syncDirectory, writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import { openExamined } from '#main/lib/system/open-examined.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
@@ -354,13 +354,11 @@ export async function copyTree(
 async function readResource(file: string): Promise<{ content: Buffer; mode: number }> {
   const before = await lstat(file);
   if (!before.isFile()) throw invalidInput('Skill resources must be regular files');
-  const handle = await open(file, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0));
+  const handle = await openExamined(file, before);
+  if (!handle) throw invalidInput('Skill resource changed while reading');
   try {
-    const opened = await handle.stat();
-    if (!opened.isFile() || opened.ino !== before.ino || opened.dev !== before.dev) {
-      throw invalidInput('Skill resource changed while reading');
-    }
-    return { content: await handle.readFile(), mode: opened.mode & 0o777 };
+    const { mode } = await handle.stat();
+    return { content: await handle.readFile(), mode: mode & 0o777 };
   } finally {
     await handle.close();
   }

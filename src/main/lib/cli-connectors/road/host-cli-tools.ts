@@ -1,7 +1,7 @@
-import { accessSync, constants } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import { getToolBinary } from '#main/lib/extensions/enterprise/developer-cli/tool-location.ts';
+import { isExecutable } from '#platform/system/is-executable.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { buildHostCliDiscoveryEnv } from '../attribution/product-environment.ts';
 import { runCli } from './run-cli.ts';
@@ -36,13 +36,4 @@ function findManagedBinary(command: string): string | undefined {
   const name = process.platform === 'win32' ? `${command}.exe` : command;
   const places = [getToolBinary(command), path.join(homedir(), '.local/bin', name)];
   return (override ? [override] : places).find(isExecutable);
-}
-
-function isExecutable(file: string): boolean {
-  try {
-    accessSync(file, constants.X_OK);
-    return true;
-  } catch {
-    return false;
-  }
 }

@@ -1,6 +1,7 @@
 import { constants, type Stats } from 'node:fs';
 import { type FileHandle, lstat, open } from 'node:fs/promises';
 import path from 'node:path';
+import { isSameFile } from '#main/lib/system/open-examined.ts';
 
 /** Says how much of a file is read. */
 export interface ReadRule {
@@ -58,9 +59,10 @@ export async function readSourceFile(
 ): Promise<SourceContent> {
   const handle = await open(file, openFlags);
   try {
-    const { size: fullSize, ino, dev } = await handle.stat();
-    const expected = await findRegularFile(root, file);
-    if (expected?.ino !== ino || expected.dev !== dev) throw new Error('Not a regular file');
+    const opened = await handle.stat();
+    const fullSize = opened.size;
+    if (!isSameFile(opened, await findRegularFile(root, file)))
+      throw new Error('Not a regular file');
     if (maxSize <= 0 || fullSize <= maxSize) {
       return { content: await readRange(handle, 0, fullSize), fullSize, isCut: false };
     }

@@ -5,7 +5,6 @@ import { strToU8, zipSync } from 'fflate';
 import type * as z from 'zod';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
-import { detectImageSignature } from '#main/lib/im-channels/framework/media/image-signature.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { LazyService } from '#main/lib/system/lifecycle/lazy-service.ts';
 import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
@@ -19,6 +18,7 @@ import {
 import { type FeedbackPhase, isDeliveryActive } from '#shared/diagnostics/feedback-timeline.ts';
 import { feedbackArchiveName } from '#shared/diagnostics/feedback-wire.ts';
 import { errorCode } from '#shared/errors.ts';
+import { readBitmapFormat } from '#shared/files/image-type.ts';
 import { BUSINESS_OPERATION_EVENTS } from '#shared/tracking-events/resources.ts';
 import { cleanupDiagnosticPackage, collectDiagnosticPackage } from '../archive/archive.ts';
 import type { DiagnosticArchiveOptions, DiagnosticArchiveResult } from '../archive/types.ts';
@@ -244,7 +244,7 @@ async function writeScreenshots(
   for (const [index, screenshot] of screenshots.entries()) {
     const [, content = ''] = /^data:image\/[a-z]+;base64,(.+)$/s.exec(screenshot) ?? [];
     const bytes = Buffer.from(content, 'base64');
-    const extension = detectImageSignature(bytes)?.extension;
+    const extension = readBitmapFormat(bytes)?.extension;
     if (!extension || bytes.length > maxFeedbackScreenshotBytes) {
       throw new FeedbackAttachmentError('A screenshot is no image, or is too large');
     }

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { constants, realpathSync, type Stats, statSync } from 'node:fs';
+import { realpathSync, type Stats, statSync } from 'node:fs';
 import {
   chmod,
   type FileHandle,
@@ -15,6 +15,7 @@ import {
 } from 'node:fs/promises';
 import path from 'node:path';
 import { syncDirectory } from '#main/lib/system/atomic-file.ts';
+import { openExamined } from '#main/lib/system/open-examined.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { feedbackIdSchema } from '#shared/diagnostics/feedback.ts';
 import {
@@ -29,7 +30,6 @@ import {
   type FeedbackInitiate,
 } from './types.ts';
 
-const { O_RDONLY, O_NOFOLLOW, O_NONBLOCK } = constants;
 const ownerFileName = '.remote-log-owner';
 /** The archives of earlier releases in the temporary directory. */
 const legacyArchivePattern =
@@ -389,14 +389,9 @@ async function assertPlainDirectories(directories: readonly string[]): Promise<v
 
 /** Opens a file without following a link. Throws if another file has taken its place since it was examined. */
 async function openRegularFile(file: string, expected: Stats): Promise<FileHandle> {
-  const handle = await open(file, O_RDONLY | O_NOFOLLOW | O_NONBLOCK).catch((error: unknown) => {
-    if (errorCode(error) !== 'ELOOP') throw error;
-    throw new FeedbackAttachmentError('Feedback attachment is a link', error);
-  });
-  const stat = await handle.stat();
-  if (stat.isFile() && stat.ino === expected.ino && stat.dev === expected.dev) return handle;
-  await handle.close();
-  throw new FeedbackAttachmentError('Feedback attachment has changed');
+  const handle = await openExamined(file, expected);
+  if (!handle) throw new FeedbackAttachmentError('Feedback attachment has changed');
+  return handle;
 }
 
 async function* piecesOf(handle: FileHandle): AsyncGenerator<Buffer> {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { constants, type Stats } from 'node:fs';
 import fs from 'node:fs/promises';
 import path from 'node:path';
+import { isSameFile } from '#main/lib/system/open-examined.ts';
 import { errorCode } from '#shared/errors.ts';
 
 const { O_RDONLY, O_WRONLY, O_CREAT, O_EXCL, O_NOFOLLOW, O_NONBLOCK } = constants;
@@ -90,8 +91,7 @@ export class TimelineFiles {
     );
     try {
       const stat = await handle.stat();
-      const isSame = before?.ino === stat.ino && before.dev === stat.dev;
-      if (!stat.isFile() || !isSame || (stat.size > maxBytes && !allowLarger)) {
+      if (!stat.isFile() || !isSameFile(stat, before) || (stat.size > maxBytes && !allowLarger)) {
         throw new Error('Invalid diagnostic file');
       }
       const content = Buffer.alloc(Math.min(stat.size, maxBytes));

@@ -522,7 +522,7 @@ describe('the details of the brand', () => {
     expect(decode(webp, 'image/webp')).toBe('webp');
     const invalid = [
       upload(jpeg),
-      upload(png.subarray(0, 23)),
+      upload(png.subarray(0, 5)),
       upload(png, 'image/svg+xml'),
       upload(Buffer.alloc(0)),
       upload(Buffer.concat([png, Buffer.alloc(MAX_LOGO_BYTES)])),

@@ -9,6 +9,7 @@ import {
 } from '#main/lib/system/contained-files.ts';
 import { readPicture } from '#platform/reader-process/read-picture.ts';
 import { errorCode } from '#shared/errors.ts';
+import { readBitmapFormat } from '#shared/files/image-type.ts';
 import { MAX_EVIDENCE_BYTES } from '#shared/growth/shops/records.ts';
 import { MerchantError } from './errors.ts';
 
@@ -19,8 +20,7 @@ export interface EvidenceFile {
 }
 
 const previewWidth = 640;
-const avifBrands = ['avif', 'avis'];
-const pngSignature = '\u0089PNG\r\n\u001A\n';
+const evidenceTypes = ['avif', 'png', 'jpg', 'gif', 'webp'];
 
 /** Reads a picture that the user has picked. `assertCurrent` throws once the user is another one. */
 export async function readEvidenceFile(
@@ -47,12 +47,8 @@ async function readPickedFile(file: string, assertCurrent: () => void): Promise<
 
 /** Returns the media type by the content, whatever the file is called. */
 export function sniffEvidenceType(bytes: Uint8Array): string {
-  const head = Buffer.from(bytes.subarray(0, 12)).toString('latin1');
-  if (head.startsWith('ftyp', 4) && avifBrands.includes(head.slice(8))) return 'image/avif';
-  if (head.startsWith(pngSignature)) return 'image/png';
-  if (head.startsWith('\u00FF\u00D8')) return 'image/jpeg';
-  if (/^GIF8[79]a/.test(head)) return 'image/gif';
-  if (head.startsWith('RIFF') && head.startsWith('WEBP', 8)) return 'image/webp';
+  const { extension = '', mediaType = '' } = readBitmapFormat(bytes) ?? {};
+  if (evidenceTypes.includes(extension)) return mediaType;
   throw new MerchantError('evidence_file_type');
 }
 

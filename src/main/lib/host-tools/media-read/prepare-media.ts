@@ -5,6 +5,7 @@ import { authorizeExistingPath } from '#main/lib/data/workspaces/authorize-path.
 import { type NetworkFetch, toPublicFetch } from '#main/lib/network/request-options.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import { lookupMimeType } from '#main/lib/system/lookup-mime-type.ts';
+import { isSameFile } from '#main/lib/system/open-examined.ts';
 import { toModelImage } from '#platform/agent-sdk/model/model-image.ts';
 import { fetchWithinSite } from '#platform/agent-sdk/tools/web-fetch.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
@@ -44,7 +45,7 @@ export async function prepareLocalMedia(
   try {
     const opened = await handle.stat();
     const named = await stat(await authorize(file, workspaceRoots));
-    if (opened.dev !== named.dev || opened.ino !== named.ino) {
+    if (!isSameFile(opened, named)) {
       throw new Error('Media path changed while it was being validated');
     }
     if (!opened.isFile()) throw new Error('Media path must reference a file');

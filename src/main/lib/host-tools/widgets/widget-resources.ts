@@ -1,7 +1,8 @@
-import { constants, type Stats } from 'node:fs';
-import { lstat, open, readFile, realpath } from 'node:fs/promises';
+import { type Stats } from 'node:fs';
+import { lstat, readFile, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { assertLocalIdentityScope, requireDataOwner } from '#main/auth/identity/scope.ts';
+import { openExamined } from '#main/lib/system/open-examined.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
@@ -15,12 +16,10 @@ export async function readWidgetTemplateSafely(file: string): Promise<string> {
   await assertPhysicalDirectory(directory);
   const named = await lstat(file);
   if (!isSingleFile(named)) throw new CodedError('WIDGET_TEMPLATE_UNSAFE');
-  const handle = await open(file, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK);
+  const handle = await openExamined(file, named);
+  if (!handle) throw new CodedError('WIDGET_TEMPLATE_CHANGED');
   try {
-    const opened = await handle.stat();
-    if (opened.dev !== named.dev || opened.ino !== named.ino || !isSingleFile(opened)) {
-      throw new CodedError('WIDGET_TEMPLATE_CHANGED');
-    }
+    if (!isSingleFile(await handle.stat())) throw new CodedError('WIDGET_TEMPLATE_CHANGED');
     const text = await handle.readFile('utf8');
     await assertPhysicalDirectory(directory);
     assertLocalIdentityScope(scope);

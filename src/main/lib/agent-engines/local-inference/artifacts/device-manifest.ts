@@ -1,7 +1,8 @@
-import { lstat, open, realpath } from 'node:fs/promises';
+import { lstat, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import { openExamined } from '#main/lib/system/open-examined.ts';
 import { type DeviceAccessPolicy, matchDeviceAccessRule } from '../device-rules.ts';
 import { refuse } from './failures.ts';
 import {
@@ -157,13 +158,9 @@ export async function readLocalVulkanRuntimeConfiguration(
   if (normalizeName(real) !== normalizeName(file)) {
     throw refuse(`${label} cannot use redirected paths`);
   }
-  const handle = await open(location, 'r');
+  const handle = await openExamined(location, named);
+  if (!handle) throw refuse(`${label} changed while opening`);
   try {
-    const opened = await handle.stat({ bigint: true });
-    const isSame = opened.isFile() && opened.dev === named.dev && opened.ino === named.ino;
-    if (!isSame || opened.size > BigInt(maxRuntimeConfigurationBytes)) {
-      throw refuse(`${label} exceeds 256 KiB or changed while opening`);
-    }
     const buffer = Buffer.alloc(maxRuntimeConfigurationBytes + 1);
     const length = await readUpTo(handle, buffer);
     if (length > maxRuntimeConfigurationBytes) throw refuse(`${label} exceeds 256 KiB`);

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import type { BigIntStats } from 'node:fs';
 import { type FileHandle, lstat, mkdir, open, readdir, realpath } from 'node:fs/promises';
 import path from 'node:path';
+import { isSameFile } from '#main/lib/system/open-examined.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { errorCode } from '#shared/errors.ts';
 import { assertNotAborted, refuse } from './failures.ts';
@@ -204,10 +205,6 @@ async function inspectPlainFile(
     if (errorCode(error) === 'ENOENT') return false;
     throw error;
   }
-}
-
-function isSameFile(one: BigIntStats, other: BigIntStats): boolean {
-  return one.dev === other.dev && one.ino === other.ino;
 }
 
 async function readFileWith<Result>(

@@ -1,8 +1,8 @@
-import { constants } from 'node:fs';
-import { lstat, mkdir, open, writeFile } from 'node:fs/promises';
+import { lstat, mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { canonicalJsonDigest, sha256Hex } from '#main/lib/system/digest.ts';
+import { openExamined } from '#main/lib/system/open-examined.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { MANAGED_SKILLS_DIRECTORY } from '../../constants.ts';
 import { skillNameSchema } from './skill-markdown.ts';
@@ -181,12 +181,10 @@ export async function readVerifiedFile(
 ): Promise<Buffer> {
   const expected = await lstat(file).catch(() => undefined);
   if (!expected?.isFile() || expected.size !== size) throw integrityFailure();
-  const handle = await open(file, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0));
+  const handle = await openExamined(file, expected);
+  if (!handle) throw integrityFailure();
   try {
-    const actual = await handle.stat();
-    // The file may have been replaced since the first look.
-    const isSame = actual.isFile() && actual.ino === expected.ino && actual.dev === expected.dev;
-    const content = isSame && actual.size === size ? await handle.readFile() : undefined;
+    const content = (await handle.stat()).size === size ? await handle.readFile() : undefined;
     if (content?.length !== size || sha256Hex(content) !== digest) throw integrityFailure();
     return content;
   } finally {

@@ -1,6 +1,5 @@
 import { readFile } from 'node:fs/promises';
 import { getLanguage } from '#main/lib/desktop/language.ts';
-import { detectImageType } from '#main/lib/extensions/skill-market/icons/image-type.ts';
 import { getSkillMarket } from '#main/lib/extensions/skill-market/skill-market.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import {
@@ -8,6 +7,7 @@ import {
   EMBEDDED_APP_SKILL_NAVIGATE_EVENT,
 } from '#shared/embedded-apps/workbench-notices.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
+import { readBitmapFormat } from '#shared/files/image-type.ts';
 import { isRecord } from '#shared/json.ts';
 import { translate } from '#shared/locale/translate.ts';
 import type { BridgeHost } from '#shared/market-bridge/bridge-host.ts';
@@ -232,6 +232,6 @@ async function addIcons(lists: unknown, findIcon: Deps['findIcon']): Promise<unk
 async function readIcon(file: string | null): Promise<string | undefined> {
   const content = file && (await readFile(file).catch(() => undefined));
   if (!content || content.length > maxIconBytes) return undefined;
-  const type = detectImageType(content);
-  return type && `data:${type.mimeType};base64,${content.toString('base64')}`;
+  const type = readBitmapFormat(content);
+  return type && `data:${type.mediaType};base64,${content.toString('base64')}`;
 }

@@ -6,9 +6,9 @@ import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { createSkillIconUrl } from '#shared/extension-market/skill-asset.ts';
+import { readBitmapFormat } from '#shared/files/image-type.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { requestDownload } from '../install/download.ts';
-import { detectImageType } from './image-type.ts';
 
 interface Deps {
   getDirectory: () => string;
@@ -84,7 +84,7 @@ export class SkillIconCache {
       },
       { what: 'The icon download' },
     );
-    const type = detectImageType(bytes);
+    const type = readBitmapFormat(bytes);
     if (!type) throw new Error('The icon is not an image');
     await writeFile(destPath, bytes, { flag: 'wx', mode: 0o600 });
     return type.extension;

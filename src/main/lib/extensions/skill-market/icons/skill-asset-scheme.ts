@@ -3,7 +3,7 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { Schemes } from '#platform/shell/api.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { parseSkillIconUrl, SKILL_ASSET_SCHEME } from '#shared/extension-market/skill-asset.ts';
-import { detectImageType } from './image-type.ts';
+import { readBitmapFormat } from '#shared/files/image-type.ts';
 
 type FindIcon = (skillId: string) => Promise<string | null>;
 
@@ -22,9 +22,9 @@ export async function serveSkillIcon(url: string, findIcon: FindIcon): Promise<R
   if (skillId === undefined) return new Response('Bad Request', { status: 400 });
   const file = await findIcon(skillId);
   const content = file && (await readFile(file).catch(() => undefined));
-  const type = content && detectImageType(content);
+  const type = content && readBitmapFormat(content);
   if (!type) return new Response('Not Found', { status: 404 });
   return new Response(new Uint8Array(content), {
-    headers: { 'content-type': type.mimeType, 'x-content-type-options': 'nosniff' },
+    headers: { 'content-type': type.mediaType, 'x-content-type-options': 'nosniff' },
   });
 }

@@ -1,7 +1,7 @@
-import { constants } from 'node:fs';
-import { mkdir, open } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { ContainedFile } from '#main/lib/system/contained-files.ts';
+import { openExamined } from '#main/lib/system/open-examined.ts';
 import { copyPersonalAssetFromHandle } from './asset-copy.ts';
 import { ReferenceKitCreateError } from './errors.ts';
 import { freeName, nameKey, toAssetName } from './kit-names.ts';
@@ -12,20 +12,17 @@ export interface AuthorizedAsset extends ContainedFile {
   requested: string;
 }
 
-const openFlags = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
-
 /** Copies the file that was authorised. Throws if another one has taken its place. */
 export async function copyAuthorizedAsset(
   { absolute, device, inode, size }: ContainedFile,
   target: string,
   check: () => void,
 ): Promise<void> {
-  const source = await open(absolute, openFlags);
+  const source = await openExamined(absolute, { dev: device, ino: inode });
+  if (!source) {
+    throw new ReferenceKitCreateError('save_failed', 'A file was replaced during the copy.');
+  }
   try {
-    const found = await source.stat({ bigint: true });
-    if (!found.isFile() || found.dev !== device || found.ino !== inode) {
-      throw new ReferenceKitCreateError('save_failed', 'A file was replaced during the copy.');
-    }
     await mkdir(path.dirname(target), { recursive: true });
     await copyPersonalAssetFromHandle(source, target, size, check);
   } finally {

@@ -5,10 +5,13 @@ import { buffer } from 'node:stream/consumers';
 import { lookup } from 'mime-types';
 import { t } from '#main/lib/desktop/language.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
+import { readBitmapFormat } from '#shared/files/image-type.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import type { InboundMedia } from '../plugins/inbound-message.ts';
-import { detectImageSignature, signatureLength } from '../media/image-signature.ts';
+
+/** The number of bytes at the beginning of a picture that tell its type. */
+const signatureLength = 12;
 
 /** A file that has passed its check and can be attached to a message. */
 export interface InboundAttachment {
@@ -59,7 +62,7 @@ export async function readInboundImageAttachment(
   const image = await requireInboundFileAttachment(media);
   const { source, name, mediaType: declared } = image;
   const start = await buffer(createReadStream(source, { end: signatureLength - 1 }));
-  const detected = detectImageSignature(start)?.mediaType;
+  const detected = readBitmapFormat(start)?.mediaType;
   if (detected && declared && detected !== declared) {
     const fields = { file: path.basename(source), declared, detected };
     log.warn('Image MIME corrected from file signature', fields);

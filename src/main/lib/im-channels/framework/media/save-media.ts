@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { extension, lookup } from 'mime-types';
 import { sanitizeFileName } from '#main/lib/app-connectors/worker-kit/file-names.ts';
-import { detectImageSignature } from './image-signature.ts';
+import { readBitmapFormat } from '#shared/files/image-type.ts';
 
 /**
  * Writes a received file and returns its path. Agents see the sender's name for it, and a random part keeps files of
@@ -25,6 +25,6 @@ export async function saveMediaToLocal(
 
 /** Recognises images by their content and other files by their name. */
 export function detectMimeType(bytes: Uint8Array, fileName = ''): string {
-  const detected = detectImageSignature(bytes)?.mediaType ?? lookup(fileName);
+  const detected = readBitmapFormat(bytes)?.mediaType ?? lookup(fileName);
   return detected || 'application/octet-stream';
 }

@@ -1,9 +1,9 @@
-import { accessSync, constants, statSync } from 'node:fs';
 import path from 'node:path';
 import {
   getPlatformProvider,
   type PlatformProvider,
 } from '#main/lib/system/platform/platform-provider.ts';
+import { isExecutable } from '#platform/system/is-executable.ts';
 
 interface HookShell {
   executable: string;
@@ -60,16 +60,7 @@ export function resolvePosixUserHookShell(
     bin,
   ];
   return (
-    directories.map((directory) => path.join(directory, 'bash')).find(isExecutableFile) ??
+    directories.map((directory) => path.join(directory, 'bash')).find(isExecutable) ??
     path.join(bin, 'sh')
   );
-}
-
-function isExecutableFile(file: string): boolean {
-  try {
-    accessSync(file, constants.X_OK);
-    return statSync(file).isFile();
-  } catch {
-    return false;
-  }
 }
