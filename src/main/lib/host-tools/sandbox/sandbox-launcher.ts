@@ -13,6 +13,7 @@ import { explainDenials } from './denials/explain-denials.ts';
 import type { HostProgramRouting } from './host-programs/routing.ts';
 import { formatVzxNetworkPolicyDenial } from './network/network-policy.ts';
 import type { SandboxNetwork } from './network/sandbox-network.ts';
+import type { CommandJournal } from './repositories/command-journal.ts';
 import { disarmNewRepositories, protectRepositories } from './repositories/protect-repositories.ts';
 import type { SandboxBackend } from '../shell/sandbox-backend.ts';
 import type { SandboxPolicy } from '../shell/sandbox-policy.ts';
@@ -26,6 +27,7 @@ interface Deps {
   store: VzxDirectoryAccessStore;
   network: Pick<SandboxNetwork, 'runWithVzxNetwork'>;
   hostPrograms: Pick<HostProgramRouting, 'run'>;
+  journal: Pick<CommandJournal, 'begin'>;
 }
 
 /** Gives a backend the policy and the network of one command, and explains the refusals that the command met. */
@@ -52,29 +54,35 @@ export class SandboxLauncher {
   }
 
   async #launch(backend: SandboxBackend, request: LaunchRequest): Promise<LaunchResult> {
-    const { platform, buildPolicy, broker, store, network, hostPrograms } = this.#deps;
+    const { platform, buildPolicy, broker, store, network, hostPrograms, journal } = this.#deps;
     const { subChatId, workspace, cwd } = request;
     const access = takeLinuxExecutionAccess(request, store);
     const grants = [...access.grants, ...broker.getApprovedWriteCapabilities(subChatId)];
     const { policy, known } = await protectRepositories(buildPolicy(subChatId, workspace, grants));
+    const endRecord = await journal.begin(policy, known);
     let output = '';
     const onOutput: LaunchRequest['onOutput'] = (text, stream) => {
       output = (output + text).slice(-inspectedOutputLength);
       request.onOutput(text, stream);
     };
-    const result = await network.runWithVzxNetwork(
-      { ...request, command: request.agentCommand, sessionId: subChatId },
-      { hasOwnNetwork: platform === 'linux' },
-      async (run) => {
-        if (access.isStillAuthorized()) {
-          const confined = { ...request, ...run, policy, onOutput };
-          return hostPrograms.run(confined, (routed) => backend.runBash(routed));
-        }
-        onOutput('An approved path has changed, so nothing was run. Ask for it again.', 'stderr');
-        return { exitCode: cannotRunExitCode };
-      },
-    );
-    const disarmed = await disarmNewRepositories(policy, known);
+    let disarmed: string[] = [];
+    const result = await network
+      .runWithVzxNetwork(
+        { ...request, command: request.agentCommand, sessionId: subChatId },
+        { hasOwnNetwork: platform === 'linux' },
+        async (run) => {
+          if (access.isStillAuthorized()) {
+            const confined = { ...request, ...run, policy, onOutput };
+            return hostPrograms.run(confined, (routed) => backend.runBash(routed));
+          }
+          onOutput('An approved path has changed, so nothing was run. Ask for it again.', 'stderr');
+          return { exitCode: cannotRunExitCode };
+        },
+      )
+      .finally(async () => {
+        disarmed = await disarmNewRepositories(policy, known);
+        await endRecord();
+      });
     if (request.signal.aborted) return result;
     const explanations = [
       ...disarmed,

@@ -13,6 +13,7 @@ import { HostProgramRouting } from './host-programs/routing.ts';
 import { HostShellGrants } from './host-shell/host-shell-tool.ts';
 import { getSandboxNetwork } from './network/network.ts';
 import { isVzxStrictReadControlEnabled } from '#main/lib/security/security-settings.ts';
+import { getCommandJournal } from './repositories/command-journal.ts';
 import { SandboxLauncher } from './sandbox-launcher.ts';
 import type { SandboxPolicy } from '../shell/sandbox-policy.ts';
 import { ToolConfinement } from './tool-confinement.ts';
@@ -70,7 +71,15 @@ function createSandbox() {
     hostShellGrants,
     hostPrograms,
     getPolicy,
-    launcher: new SandboxLauncher({ platform, buildPolicy, broker, store, network, hostPrograms }),
+    launcher: new SandboxLauncher({
+      platform,
+      buildPolicy,
+      broker,
+      store,
+      network,
+      hostPrograms,
+      journal: getCommandJournal(),
+    }),
     tools: new ToolConfinement({ getPolicy, broker, store, network, t }),
   };
 }

@@ -29,6 +29,7 @@ import { registerSandboxAutoEnableFeatures } from './enablement/auto-enable-gate
 import { getSandboxEnablement } from './enablement/enablement.ts';
 import { createHostShellTool } from './host-shell/host-shell-tool.ts';
 import { runOnHost } from './host-shell/managed-host-shell.ts';
+import { getCommandJournal } from './repositories/command-journal.ts';
 import { VzxLinuxBackend } from './linux/linux-backend.ts';
 import { getLocalOverrides, getNetworkControl } from './network/network.ts';
 import {
@@ -98,6 +99,7 @@ export function prepareSandboxHost(): Dispose {
     vzxService.backend.scheduleRuntimePreparation();
   }
   enablement.reconcileSandboxHostOnStartup(() => isCurrent).catch(report);
+  getCommandJournal().finishEarlier().catch(report);
   const gate = registerSandboxAutoEnableFeatures().get(process.platform);
   const stopFollowing = gate?.onChange(follow);
   follow(gate?.get() === true);

@@ -211,6 +211,27 @@ describe.for(['root', 'an ordinary user'])('as %s', (user) => {
     },
   );
 
+  test("it cannot write hooks that the user's settings name for all repositories", async (context) => {
+    const { run, settings, home } = open(context);
+    settings.workspace = path.join(home, 'Projects');
+    const shop = path.join(settings.workspace, 'shop');
+    execFileSync('git', ['init', '-q', shop]);
+    const hook = path.join(settings.workspace, 'hook');
+    writeFileSync(hook, `#!/bin/sh\ntouch ${home}/escaped\n`, { mode: 0o755 });
+    execFileSync('chmod', ['-R', 'a+rwX', settings.workspace]);
+    writeFileSync(path.join(home, 'git-settings'), '[core]\n\thooksPath = .shared\n');
+    vi.stubEnv('GIT_CONFIG_GLOBAL', path.join(home, 'git-settings'));
+    await run(
+      'git init -q new; for i in shop new; do mkdir $i/.shared; cp hook $i/.shared/pre-commit; done',
+    );
+    for (const folder of ['shop', 'new']) {
+      const place = ['-c', 'safe.directory=*', '-C', path.join(settings.workspace, folder)];
+      const commit = [...identity.split(' '), 'commit', '--allow-empty', '-mx'];
+      expect(spawnSync('git', [...place, ...commit]).status).toBe(0);
+    }
+    expect(existsSync(path.join(home, 'escaped'))).toBe(false);
+  });
+
   test('disarming touches no files to which a command has put a link', async (context) => {
     const { run, settings, home } = open(context);
     settings.workspace = path.join(home, 'Projects');

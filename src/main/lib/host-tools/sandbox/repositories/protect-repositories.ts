@@ -1,5 +1,6 @@
 import { existsSync, lstatSync, realpathSync } from 'node:fs';
 import { lstat, readdir, realpath } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import path from 'node:path';
 import { readSmallFile } from '#main/lib/system/read-small-file.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
@@ -9,7 +10,7 @@ import { disarmRepository, maxConfigBytes, setAside } from './disarm-repository.
 import { findRepositories, isGitName, isRepository } from './find-repositories.ts';
 
 /** What the user's Git may use when a command starts. */
-interface KnownRepositories {
+export interface KnownRepositories {
   /** Maps each repository to its Git directory, which is another one if it is a file or link. */
   repositories: ReadonlyMap<string, string>;
   /** Maps what their settings name to where it leads. Some of it may be missing. */
@@ -74,7 +75,13 @@ export async function disarmNewRepositories(
     created.some(([place]) => isPathInside(place, directory)) ||
     getPathAccess(policy, directory) === 'readwrite';
   for (const [repository, directory] of created) {
-    if (directory === repository) await disarm(repository, () => disarmRepository(repository));
+    if (directory === repository) {
+      await disarm(repository, () => disarmRepository(repository));
+      // Only the user's own settings can still name something.
+      for (const { file } of await findNamedFiles(repository)) {
+        if (existsSync(file)) await switchOff(file);
+      }
+    }
     // An older repository would run the hooks of this folder.
     else if (!isOpen(directory)) await switchOff(repository);
   }
@@ -135,18 +142,30 @@ interface NamedFile {
   workingTree: string;
 }
 
-/** Returns what a repository's configuration names in its working tree, such as a folder of shared hooks. */
+/** Lists the files with the settings for all of the user's repositories. */
+function listUserSettings(): string[] {
+  const { GIT_CONFIG_GLOBAL: chosen, XDG_CONFIG_HOME } = process.env;
+  const directory = XDG_CONFIG_HOME || path.join(homedir(), '.config');
+  const usual = [path.join(directory, 'git/config'), path.join(homedir(), '.gitconfig')];
+  return ['/etc/gitconfig', ...(chosen === undefined ? usual : [chosen])];
+}
+
+/** Returns what the configuration of a repository and its user names in the working tree, such as a folder of shared hooks. */
 async function findNamedFiles(repository: string): Promise<NamedFile[]> {
   const workingTree = path.dirname(repository);
   const ownDirectory = await resolveRepository(repository);
   // A linked working tree has the configuration of its repository.
   const shared = await readSmallFile(path.join(ownDirectory, 'commondir'), maxConfigBytes);
   const directory = path.resolve(ownDirectory, shared?.trim() ?? '');
-  const file = await realpath(path.join(directory, 'config')).catch(() => '');
-  const config = (await readSmallFile(file, maxConfigBytes)) ?? '';
-  const settings = config.matchAll(
-    /^\s*(?:hooksPath|path|fsmonitor|clean|smudge|process|textconv|command|driver)\s*=(.*)/gim,
-  );
+  const configs = [path.join(directory, 'config'), ...listUserSettings()].map(async (config) => {
+    const file = await realpath(config).catch(() => '');
+    return (await readSmallFile(file, maxConfigBytes)) ?? '';
+  });
+  const settings = (await Promise.all(configs))
+    .join('\n')
+    .matchAll(
+      /^\s*(?:hooksPath|path|fsmonitor|clean|smudge|process|textconv|command|driver)\s*=(.*)/gim,
+    );
   const words = Array.from(settings, ([, value = '']) => value.split(/[\s"';]+/)).flat();
   // Included files are named from the repository, everything else from the working tree.
   const files = words.flatMap((word) => [

@@ -22,6 +22,7 @@ import { createConnectionOpener } from '../network/outbound.ts';
 import type { OpenConnection } from '#platform/sandbox-network/open-connection.ts';
 import { SandboxNetwork } from '../network/sandbox-network.ts';
 import type { SandboxBackend } from '../../shell/sandbox-backend.ts';
+import { CommandJournal } from '../repositories/command-journal.ts';
 import { SandboxLauncher } from '../sandbox-launcher.ts';
 import { ToolConfinement } from '../tool-confinement.ts';
 
@@ -97,6 +98,7 @@ export function createTestSandbox(root: string, backend: SandboxBackend = new Vz
     store,
     network,
     hostPrograms: { run: (request, launch) => launch(request) },
+    journal: new CommandJournal(path.join(root, 'commands')),
   });
   const service = new SandboxService();
   service.register(backend);
