@@ -64,8 +64,7 @@ export class DocumentTexts {
     });
     const deadline = Date.now() + budgetMs;
     let isGrown = false;
-    // Leaves one process free for requests that read a single file.
-    const texts = await mapWithConcurrency(found, this.#pool.size - 1, async (each) => {
+    const texts = await mapWithConcurrency(found, this.#pool.size, async (each) => {
       if (!each) return [];
       const isLate = !each.entry && Date.now() > deadline;
       if (isLate) return [{ document: each.document, failure: 'unread' as const }];
@@ -89,7 +88,7 @@ export class DocumentTexts {
       return await withPinnedPath(document, async (pinned) => {
         const before = await identify(document, pinned);
         const sections = await this.#pool
-          .read('sections', pinned, { extension, isForSearch }, { signal })
+          .read('sections', pinned, { extension, isForSearch }, { signal, isOneOfMany: true })
           .catch((error: unknown) => {
             // One document must not end a search of thousands.
             signal?.throwIfAborted();

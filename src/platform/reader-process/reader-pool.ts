@@ -18,6 +18,8 @@ export interface ReadOptions {
   signal?: AbortSignal;
   /** The processor time that the file may take, which a busy computer does not prolong. */
   timeoutMs?: number;
+  /** A screen or a search reads many such files. However long they take, one process stays free for others. */
+  isOneOfMany?: boolean;
   /** The user has asked for another try, so an earlier failure does not count. */
   isRetry?: boolean;
 }
@@ -44,10 +46,11 @@ const passedOn = ['LANG', 'LC_ALL', 'TZ', 'SystemRoot', 'FONTCONFIG_PATH'];
  * costs nobody else anything. Processes start at the first use and end when there is nothing more to read.
  */
 export class ReaderPool {
-  /** How many files are read at once. Leave one place free when reading many. */
+  /** How many files are read at once. */
   readonly size: number;
   readonly #options: { program: string; memoryMb: number; idleMs: number };
   readonly #slots: Slots;
+  readonly #slotsForMany: Slots;
   readonly #idle: ReaderProcess[] = [];
   /** What has ended a process is not read a second time until it changes. */
   readonly #refused = new Set<string>();
@@ -61,6 +64,7 @@ export class ReaderPool {
   } = {}) {
     this.size = size;
     this.#slots = new Slots({ concurrency: size });
+    this.#slotsForMany = new Slots({ concurrency: Math.max(1, size - 1) });
     this.#options = { program, memoryMb, idleMs };
   }
 
@@ -69,8 +73,20 @@ export class ReaderPool {
     name: Name,
     source: FileSource,
     input: FileRequests[Name]['input'],
-    { signal, timeoutMs = defaultTimeoutMs, isRetry = false }: ReadOptions = {},
+    { isOneOfMany = false, ...options }: ReadOptions = {},
   ): Promise<FileRequests[Name]['output']> {
+    const read = () => this.#read<FileRequests[Name]['output']>(name, source, input, options);
+    if (!isOneOfMany) return read();
+    await this.#slotsForMany.acquire(options.signal);
+    return read().finally(() => this.#slotsForMany.release());
+  }
+
+  async #read<Output>(
+    name: string,
+    source: FileSource,
+    input: object,
+    { signal, timeoutMs = defaultTimeoutMs, isRetry = false }: ReadOptions,
+  ): Promise<Output> {
     // Opening a pipe would wait for its writer, and a device never ends.
     if (typeof source === 'string' && !(await stat(source)).isFile()) {
       throw notReadable('it is no regular file');

@@ -36,6 +36,24 @@ test.each(hostileDocuments.slice(1))('finds no text in $name', async ({ name, co
   expect(sections).toMatchObject({ failure: expect.any(String) });
 });
 
+test('many crafted files leave a process free for others', async () => {
+  const pool = openPool({ size: 2 });
+  const page = { url: 'https://a.example/' };
+  const stop = new AbortController();
+  const { signal } = stop;
+  const many = ['1', '2'].map((end) =>
+    pool.read('pageText', Buffer.concat([hostilePage(), Buffer.from(end)]), page, {
+      signal,
+      isOneOfMany: true,
+    }),
+  );
+  const ended = Promise.race(many).catch(() => 'ended');
+  const other = pool.read('pageText', Buffer.from('Prices'), page);
+  expect(await Promise.race([other, ended])).toBe('Prices');
+  stop.abort();
+  await Promise.allSettled(many);
+});
+
 test('does not wait for a pipe, which would keep others from being read', async () => {
   const pipe = path.join(temporaryDirectory(), 'plan.pdf');
   execFileSync('mkfifo', [pipe]);

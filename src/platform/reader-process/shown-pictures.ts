@@ -16,7 +16,8 @@ const drawings = new Map<string, Promise<string | undefined>>();
  */
 export async function toHarmlessVector(svg: Uint8Array): Promise<string | undefined> {
   const key = createHash('sha256').update(svg).digest('base64');
-  const drawing = drawings.get(key) ?? readPicture('drawVector', svg, {}, { timeoutMs });
+  const drawing =
+    drawings.get(key) ?? readPicture('drawVector', svg, {}, { timeoutMs, isOneOfMany: true });
   // The entries are in the order of their last use.
   drawings.delete(key);
   drawings.set(key, drawing);

@@ -159,7 +159,7 @@ export class DocumentPreviews {
 
 async function drawFirstPage(file: string): Promise<Thumbnail | undefined> {
   const extension = path.extname(file).toLowerCase();
-  const page = await readPicture('firstPage', file, { extension });
+  const page = await readPicture('firstPage', file, { extension }, { isOneOfMany: true });
   return page && { data: page.data, mimeType: page.mediaType };
 }
 
