@@ -2,7 +2,15 @@ import { randomUUID } from 'node:crypto';
 import { completeName } from '#shared/mcp/similar-names.ts';
 import type { ContentBlock, ModelUsage } from '#shared/model-api/messages.ts';
 import type { SdkMessage, SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
-import { fullShare, listSaid, splitUnanswered, summarise, summaryMessage } from './compaction.ts';
+import {
+  findTodoList,
+  fullShare,
+  listSaid,
+  listUnseenImages,
+  splitUnanswered,
+  summarise,
+  summaryMessage,
+} from './compaction.ts';
 import { type ContextMeter, estimateText } from './context-meter.ts';
 import type { HookRunner } from './hooks.ts';
 import { AnswerBuilder, type ModelAnswer } from './model/answer-builder.ts';
@@ -155,10 +163,13 @@ export class AgentLoop {
     const kept = unanswered ? textOf({ message: unanswered }) : '';
     const said = new Set([...listSaid(history), ...run.requests]);
     const requests = [...said].filter((request) => !kept.includes(request));
+    const todoList = findTodoList(history);
+    const unseen = listUnseenImages(history, model.contextWindow);
     const isWorking = run.requests.some((request) => !kept.includes(request));
     await conversation.startOver(
-      summaryMessage(summary, { parentToolUseId, requests, isWorking, context }),
+      summaryMessage(summary, { parentToolUseId, requests, todoList, isWorking, context }),
     );
+    if (unseen.length > 0) await this.#appendSynthetic(run, unseen);
     if (unanswered) await this.#appendSynthetic(run, unanswered.content);
     run.meter.reset();
     return summary;

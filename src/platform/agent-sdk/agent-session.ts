@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { DisposableStore } from '#shared/async/disposable.ts';
+import { describeNow } from '#shared/current-time.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { SdkCommandLifecycle, SdkMessage } from '#shared/model-api/sdk-messages.ts';
@@ -266,7 +267,8 @@ export class AgentSession {
 
   async #runSubAgent({ definition, prompt }: AgentRequest, call: ToolCall): Promise<ToolOutput> {
     const conversation = new MemoryConversation();
-    conversation.messages.push({ role: 'user', content: prompt });
+    const now = asReminder(`It is ${describeNow()}.`);
+    conversation.messages.push({ role: 'user', content: `${prompt}\n\n${now}` });
     try {
       const outcome = await this.#loop.run({
         conversation,
@@ -274,7 +276,7 @@ export class AgentSession {
         model: await this.#modelOf(definition),
         system: definition?.prompt ?? this.#systemPrompt,
         tools: this.#tools.forSubAgent(definition),
-        requests: [prompt],
+        requests: [prompt.trim()],
         signal: call.signal,
         parentToolUseId: call.id,
         maxTurns: definition?.maxTurns,

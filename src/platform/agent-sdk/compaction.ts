@@ -1,9 +1,11 @@
 import type { ContentBlock } from '#shared/model-api/messages.ts';
 import type { SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
-import { estimateText } from './context-meter.ts';
+import { describeNow } from '#shared/current-time.ts';
+import { estimateText, imageTokens } from './context-meter.ts';
 import { isContextFailure } from './model/model-failure.ts';
 import { type ConversationMessage, toBlocks } from './model/request.ts';
 import { asReminder, escapeReminderTags, splitReminders } from './reminder.ts';
+import { todoToolName } from './tools/todo-write.ts';
 
 /** The share of the context window that may fill up before the history is summarised. */
 export const fullShare = 0.8;
@@ -11,6 +13,8 @@ export const fullShare = 0.8;
 const sectionShare = 0.4;
 const minSectionLength = 1000;
 const maxRequestLength = 20_000;
+/** The share of the context window for images that the model has not seen before the summary. */
+const imageShare = 0.3;
 
 const instructions = `The conversation has become too long and goes on from a summary that you write now.
 Write it for yourself: afterwards you know nothing else. Keep, as exact as they were:
@@ -130,9 +134,64 @@ export function splitUnanswered(messages: readonly ConversationMessage[]): {
   return { history: messages.slice(0, -1), unanswered: last };
 }
 
+/**
+ * Returns the images that have arrived since the last answer, each after the text that came with it. The model has not
+ * seen them yet, and a summary cannot replace them. Those that do not fit are named, so that the model reads them again.
+ */
+export function listUnseenImages(
+  history: readonly ConversationMessage[],
+  contextWindow: number,
+): ContentBlock[] {
+  const lastAnswer = history.findLastIndex(({ role }) => role === 'assistant');
+  const calls = new Map(
+    toBlocks(history[lastAnswer]?.content ?? []).flatMap((block) =>
+      block.type === 'tool_use' ? [[block.id, block] as const] : [],
+    ),
+  );
+  let room = Math.max(1, Math.floor((contextWindow * imageShare) / imageTokens));
+  const describe = (shown: number, all: number, source: string): string => {
+    const rest = shown < all ? ` Only the first ${shown} of ${all} fit: get the others again.` : '';
+    return `You have not looked at these images yet. They came from ${source}.${rest}`;
+  };
+  return history.slice(lastAnswer + 1).flatMap(({ content }) =>
+    toBlocks(content).flatMap((block) => {
+      const isResult = block.type === 'tool_result';
+      const call = isResult ? calls.get(block.tool_use_id) : undefined;
+      const images = (isResult ? toBlocks(block.content ?? '') : [block]).filter(
+        ({ type }) => type === 'image',
+      );
+      if (images.length === 0) return [];
+      const shown = images.slice(0, room);
+      room -= shown.length;
+      const source = call ? `${call.name} ${JSON.stringify(call.input)}` : 'the user';
+      const text = asReminder(describe(shown.length, images.length, source));
+      return [{ type: 'text' as const, text }, ...shown];
+    }),
+  );
+}
+
 const summaryStart = 'This conversation goes on from an earlier one. Its summary:';
 const saidStart = 'word for word and in order:\n\n';
 const saidEnd = '\n\n(End of their words.)';
+const todoStart = 'Your to-do list, as you last sent it:\n';
+
+/** Returns the latest to-do list, also one that an earlier summary message has repeated. */
+export function findTodoList(messages: readonly ConversationMessage[]): string | undefined {
+  for (const { role, content } of messages.toReversed()) {
+    for (const block of toBlocks(content).toReversed()) {
+      if (block.type === 'tool_use' && block.name === todoToolName) {
+        return JSON.stringify(block.input.todos);
+      }
+      if (role !== 'user' || block.type !== 'text' || !block.text.startsWith(summaryStart))
+        continue;
+      const start = block.text.lastIndexOf(todoStart);
+      return start === -1
+        ? undefined
+        : block.text.slice(start + todoStart.length).split('\n', 1)[0];
+    }
+  }
+  return undefined;
+}
 
 /** Returns what the user has said, also what an earlier summary message has repeated. */
 export function listSaid(messages: readonly ConversationMessage[]): string[] {
@@ -170,24 +229,30 @@ export function summaryMessage(
     parentToolUseId: string | null;
     /** What the user has said. */
     requests: readonly string[];
+    todoList: string | undefined;
     isWorking: boolean;
     context: string[];
   },
 ): SdkUserMessage {
   // The summary can quote pages and files.
-  const quoted = escapeReminderTags(summary).replaceAll(saidStart, '');
+  const quoted = [saidStart, todoStart].reduce(
+    (text, mark) => text.replaceAll(mark, ''),
+    escapeReminderTags(summary),
+  );
   const parts = [`${summaryStart}\n\n${quoted}`];
   const requests = fitRequests(about.requests);
   if (requests.length > 0) {
     parts.push(`The user's messages, ${saidStart}${requests.join('\n\n')}${saidEnd}`);
   }
+  if (about.todoList) parts.push(todoStart + escapeReminderTags(about.todoList));
   if (about.isWorking) {
     parts.push('Go on with the work where it stopped, without repeating what is done.');
   }
+  const context = [`It is ${describeNow()}.`, ...about.context];
   return {
     type: 'user',
     parent_tool_use_id: about.parentToolUseId,
     isSynthetic: true,
-    message: { role: 'user', content: [...parts, ...about.context.map(asReminder)].join('\n\n') },
+    message: { role: 'user', content: [...parts, ...context.map(asReminder)].join('\n\n') },
   };
 }

@@ -2,7 +2,7 @@ import type { ContentBlock, ModelUsage } from '#shared/model-api/messages.ts';
 import { type ConversationMessage, toBlocks } from './model/request.ts';
 
 const bytesPerToken = 4;
-const imageTokens = 1600;
+export const imageTokens = 1600;
 
 /** Measures the context as the server's last token count plus an estimate of the messages added since. */
 export class ContextMeter {

@@ -7,7 +7,10 @@ const maxContinuations = 3;
 const goOn = 'The summary reached its greatest length. Go on exactly where it stopped.';
 const noTool = { type: 'none' } as const;
 
-/** Sends a request that asks for a summary and returns the whole summary. Throws if the model writes none. */
+/**
+ * Sends a request that asks for a summary and returns the whole summary. Throws if the model writes none, or
+ * does not come to its end.
+ */
 export async function requestSummary(
   client: ModelClient,
   request: MessagesRequest,
@@ -35,6 +38,7 @@ export async function requestSummary(
     reply = await send({ ...request, messages, ...(request.tools && { tool_choice: noTool }) });
     text += reply.partialText;
   }
+  if (reply.answer.stop_reason === 'max_tokens') throw cutAnswerFailure(false);
   text = text.trim();
   if (text === '') throw new ModelFailure('server-error', 'The model wrote no summary');
   return text;

@@ -1,13 +1,15 @@
 import * as z from 'zod';
 import { type Tool, defineTool } from './tool.ts';
 
+export const todoToolName = 'TodoWrite';
+
 /**
  * Creates the to-do tool. It stores nothing, because both the user and the model read the list from the call
  * itself.
  */
 export function todoWriteTool(): Tool {
   return defineTool({
-    name: 'TodoWrite',
+    name: todoToolName,
     description:
       'Shows the user the steps of a longer task and how far you are. Always send the whole list.',
     input: z.object({

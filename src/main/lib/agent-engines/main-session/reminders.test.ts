@@ -23,10 +23,10 @@ test('the directory reminder names the mount paths of a sandbox', () => {
   );
 });
 
-test.each([
-  [-330, /\(UTC\+05:30\)[^]*via Bash /],
-  [210, /\(UTC-03:30\)[^]*via Bash /],
-])('the environment reminder for the offset %i', (timezoneOffset, text) => {
-  const environment = { timeZone: 'Zone', language: 'en', platform: 'linux' };
-  expect(buildEnvironmentReminder({ ...environment, timezoneOffset })).toMatch(text);
+test('the environment reminder leaves out a name that is not known', () => {
+  const environment = { language: 'en', platform: 'linux' };
+  expect(buildEnvironmentReminder(environment)).toMatch(/— UI language: en\. OS: linux\.$/);
+  expect(buildEnvironmentReminder({ ...environment, userName: 'Anna\nMeyer' })).toContain(
+    'Name: Anna Meyer.',
+  );
 });

@@ -1,3 +1,4 @@
+import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { asReminder } from '#platform/agent-sdk/reminder.ts';
 import type { PromptMessage } from '#platform/agent-sdk/options.ts';
 
@@ -20,36 +21,22 @@ export function addSystemRemindersToUserMessage(
   };
 }
 
-/**
- * Describes the user's time zone, language and system. It omits the time, because a session can last for days.
- */
+/** Describes the user and the system. It omits the time, which each message brings along. */
 export function buildEnvironmentReminder(environment: {
-  timeZone: string;
-  /** The minutes to add to local time to get UTC, as `Date` reports them. */
-  timezoneOffset: number;
+  /** The user's name, if it is known. */
+  userName?: string;
   language: string;
   platform: string;
 }): string {
-  const { timeZone, timezoneOffset, language, platform } = environment;
-  const minutes = Math.abs(timezoneOffset);
-  const twoDigits = (value: number): string => String(value).padStart(2, '0');
-  const sign = timezoneOffset <= 0 ? '+' : '-';
-  const offset = `UTC${sign}${twoDigits(Math.floor(minutes / 60))}:${twoDigits(minutes % 60)}`;
-  return (
-    `User environment — Timezone: ${timeZone} (${offset}). UI language: ${language}. OS: ${platform}.\n` +
-    'Note: If you need the current date or time, run `date` via Bash to get a fresh, accurate value. ' +
-    'Do not assume a fixed time.'
-  );
+  const { userName, language, platform } = environment;
+  const name = userName ? `Name: ${userName.replaceAll(/\s+/g, ' ')}. ` : '';
+  return `User environment — ${name}UI language: ${language}. OS: ${platform}.`;
 }
 
 /** Returns the environment reminder for this computer. */
 export function describeUserEnvironment(language: string): string {
-  return buildEnvironmentReminder({
-    timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
-    timezoneOffset: new Date().getTimezoneOffset(),
-    language,
-    platform: process.platform,
-  });
+  const userName = getAuthManagerV2().getUser()?.name;
+  return buildEnvironmentReminder({ userName, language, platform: process.platform });
 }
 
 /** Says where a sandboxed shell finds the host's directories. */

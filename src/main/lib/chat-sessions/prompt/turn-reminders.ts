@@ -3,6 +3,7 @@ import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import { maxResultLength } from '#platform/agent-sdk/session/output-store.ts';
 import type { McpAppModelContext } from '#shared/chat-session/submit-message.ts';
+import { describeNow } from '#shared/current-time.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { neutralizeHostTags, taggedBlock } from './host-tags.ts';
 import {
@@ -13,10 +14,9 @@ import {
 /** Returns the reminders that are sent with one message. */
 export function buildTurnReminders(params: TurnInputParams, cwd: string): string[] {
   const { mode, outputDirectory, runtimeReminders = [] } = params;
-  // A conversation can last for days, so the date does not belong in the system prompt.
-  const today = new Date().toLocaleDateString('en-GB', { dateStyle: 'full' });
   return [
-    `Today is ${today}.`,
+    // A conversation can last for days, so the time does not belong in the system prompt.
+    `It is ${describeNow()}.`,
     ...(mode === 'plan' ? [planReminder] : []),
     ...(outputDirectory ? describeWorkspace(params, cwd) : []),
     ...runtimeReminders,
