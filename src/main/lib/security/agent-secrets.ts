@@ -1,19 +1,17 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
 import type { QueryOptions } from '#platform/agent-sdk/options.ts';
-import type { ShellReporting } from '#platform/agent-sdk/tools/bash.ts';
 import type { RunShellCommand } from '#platform/agent-sdk/tools/shell-command.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { mentionsSurrogate } from '#shared/security/sensitive-checks.ts';
-import { toScanText } from './checks/findings.ts';
 import { assertInertSecrets } from './checks/shell-secrets.ts';
 import { isSecurityCenterEnabled } from './security-gate.ts';
-import { getSensitiveData, isDetectionEnabled, runProtectedToolCall } from './sensitive-data.ts';
+import { runProtectedToolCall } from './sensitive-data.ts';
 import { sensitiveCredentialVault as vault } from './vault/vault.ts';
 
-type AgentTools = Required<Pick<QueryOptions, 'runShellCommand' | 'shellReporting'>>;
+type AgentTools = Required<Pick<QueryOptions, 'runShellCommand'>>;
 
-/** "Bash" is missing because its secrets are restored further down, where no summary or notice can repeat them. */
+/** "Bash" is missing because its secrets are restored further down, where no notice can repeat them. */
 const restoringTools = /^(?:Read|Write|Edit|Glob|Grep|WebFetch|mcp__.+)$/;
 
 /** Returns an agent's options with the conversation's secrets restored for its tools and hidden from its model. */
@@ -23,13 +21,12 @@ export function protectAgentSecrets(
     cwd,
     getRunningTurn,
   }: { subChatId: string; cwd: string; getRunningTurn: () => GuardedTurn | undefined },
-  { runShellCommand, shellReporting }: AgentTools,
+  { runShellCommand }: AgentTools,
 ): AgentTools & Pick<QueryOptions, 'aroundToolRun' | 'restorePath'> {
   const identity = requireChatIdentityScope().identityKey;
   vault.keepFolder(cwd);
   return {
     runShellCommand: withShellSecrets(runShellCommand, subChatId, identity),
-    shellReporting: withoutSummariesOfSecrets(shellReporting, subChatId, identity),
     // The path is judged as it will be used.
     restorePath: (file) =>
       isSecurityCenterEnabled() && mentionsSurrogate(file)
@@ -68,25 +65,5 @@ function withShellSecrets(run: RunShellCommand, scope: string, identity: string)
     } finally {
       request.onOutput(vault.redact(held));
     }
-  };
-}
-
-/** A model writes the summary of a long output, and would see a secret before the user has decided on it. */
-function withoutSummariesOfSecrets(
-  reporting: ShellReporting,
-  subChatId: string,
-  identity: string,
-): ShellReporting {
-  const { condenseOutput } = reporting;
-  if (!condenseOutput) return reporting;
-  return {
-    ...reporting,
-    async condenseOutput(command) {
-      const texts = [toScanText('output', command.output)];
-      const hasSecrets =
-        isDetectionEnabled() &&
-        (await getSensitiveData().inspector.inspect(texts, { subChatId, identity }));
-      return hasSecrets ? undefined : condenseOutput(command);
-    },
   };
 }

@@ -11,18 +11,10 @@ import { type Tool, defineTool } from './tool.ts';
 const defaultTimeout = 120_000;
 const maxTimeout = 600_000;
 
-export interface CommandOutput {
-  command: string;
-  output: string;
-  exitCode: number | null;
-  toolUseId: string;
-  signal: AbortSignal;
-}
-
 /** Lets the host decide what the model reads of commands. */
 export interface ShellReporting {
   /** Returns a text that stands for the output, or undefined to pass it on. The whole output is then stored. */
-  condenseOutput?: (output: CommandOutput) => Promise<string | undefined>;
+  condenseOutput?: (output: string) => string | undefined;
   /** Called when a background command starts. A returned callback gets its end instead of the session. */
   findNoticeReceiver?: () => ((notice: string) => void) | undefined;
   /** Returns the command to start as a background task in place of this one, or undefined to leave it as it is. */
@@ -97,17 +89,11 @@ export function shellTools(options: ShellTools): Tool[] {
         : exitCode === 0
           ? ''
           : `Exit code ${exitCode ?? 'unknown: the command was killed'}`;
-      const summary = await condenseOutput?.({
-        command,
-        output: text,
-        exitCode,
-        toolUseId,
-        signal: call.signal,
-      });
-      // A summary alone would leave the agent without the output.
-      const outputFile = summary && (await outputs.trySave(`${call.id}-output`, '.txt', text));
+      const condensed = condenseOutput?.(text);
+      // The condensed text alone would leave the agent without the rest.
+      const outputFile = condensed && (await outputs.trySave(`${call.id}-output`, '.txt', text));
       const shown = outputFile
-        ? `${summary}\n[The whole output is in ${outputFile}]`
+        ? `${condensed}\n[The whole output is in ${outputFile}]`
         : text.trimEnd();
       return {
         content: [shown, end].filter(Boolean).join('\n') || 'Done, without output.',

@@ -351,7 +351,7 @@ test('a command that has run does not seem to fail because its output cannot be 
       runShellCommand: runPlainShellCommand,
       tasks: new BackgroundTasks({ outputs, onStart() {}, onEnd() {} }),
       outputs,
-      condenseOutput: async () => 'A summary',
+      condenseOutput: () => 'A summary',
     }),
   );
   expect(await run('Bash', { command: 'echo sent' })).toBe('sent');

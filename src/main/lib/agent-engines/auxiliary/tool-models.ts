@@ -9,7 +9,6 @@ import {
   MediaReadService,
 } from '#main/lib/host-tools/media-read/media-read-service.ts';
 import type { MediaRoute } from '#main/lib/host-tools/media-read/model-requests.ts';
-import type { SummaryQuery } from '#main/lib/host-tools/shell-output/shell-summaries.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { practiceModelId } from '#shared/agent-services.ts';
@@ -65,23 +64,6 @@ export async function hasMediaModel(subChatId: string | undefined): Promise<bool
 export async function hasUtilityModel(purpose: string, subChatId: string): Promise<boolean> {
   const route = await resolveRoute(purpose, subChatId, { fallbackMode: 'model-api' });
   return route.modelId !== practiceModelId;
-}
-
-/** Returns the auxiliary model's summary, or an empty string while only the practice model is there. */
-export async function askForShellSummary({ toolUseId, ...query }: SummaryQuery): Promise<string> {
-  const client = getUtilityModelClient();
-  const request = {
-    ...query,
-    purpose: 'shell_output_summary',
-    level: 'lite',
-    maxTokens: 1024,
-    timeoutMs: 30_000,
-    reasoning: 'disabled',
-    correlationId: toolUseId,
-    owner: { scope: requireChatIdentityScope(), sessionId: query.subChatId },
-  } as const;
-  const { route } = await client.resolveRouteLease(request);
-  return route.modelId === practiceModelId ? '' : (await client.query(request)).assistantText;
 }
 
 function resolveRoute(

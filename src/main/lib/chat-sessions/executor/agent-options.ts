@@ -73,8 +73,8 @@ export function buildAgentOptions(session: AgentSession): AgentOptions {
     ),
     ...protectAgentSecrets(session, {
       runShellCommand: withGatewayEnvironment(runShellCommand, getCommandEnvironment),
-      shellReporting: getShellReporting(subChatId),
     }),
+    shellReporting: getShellReporting(subChatId),
     fileRestrictions,
     documentTextDirectory: () => {
       const identityKey = getRunningTurn()?.identityScope.identityKey;

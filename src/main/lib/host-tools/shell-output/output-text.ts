@@ -9,7 +9,6 @@ const secretAssignment = new RegExp(
 );
 const secretMember = new RegExp(secretName, 'i');
 const binarySampleLength = 8192;
-const tableSampleLength = 8192;
 // oxlint-disable-next-line no-control-regex
 const controlCharacters = /[\0-\x08\x0b-\x1f\x7f-\x9f]/g;
 
@@ -27,16 +26,6 @@ export function looksBinary(text: string): boolean {
   const sample = stripAnsi(text.slice(0, binarySampleLength));
   const readable = cleanOutput(sample.replaceAll('\r', ' ')).replaceAll('\uFFFD', '');
   return readable.length < sample.length * 0.9;
-}
-
-/** Returns whether most lines have the same number of columns. */
-export function looksTabular(text: string): boolean {
-  const lines = text.slice(0, tableSampleLength).split('\n').slice(0, -1).filter(Boolean);
-  return ['\t', ',', ';', '|'].some((separator) => {
-    const counts = lines.map((line) => line.split(separator).length).toSorted((a, b) => a - b);
-    const usual = counts[Math.floor(counts.length / 2)] ?? 0;
-    return usual > 2 && counts.filter((count) => count === usual).length >= counts.length * 0.8;
-  });
 }
 
 export function cleanOutput(text: string): string {

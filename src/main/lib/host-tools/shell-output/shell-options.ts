@@ -1,10 +1,10 @@
 import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
-import type { CommandOutput, ShellReporting } from '#platform/agent-sdk/tools/bash.ts';
+import type { ShellReporting } from '#platform/agent-sdk/tools/bash.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
+import { condenseShellOutput } from './condense-output.ts';
 
-/** What the shell tool needs from the areas above: a model for summaries, the turn queue and the sandbox. */
+/** What the shell tool needs from the areas above: the turn queue and the sandbox. */
 interface ShellServices {
-  condenseOutput: (subChatId: string, output: CommandOutput) => Promise<string | undefined>;
   findNoticeReceiver: (subChatId: string) => ((notice: string) => void) | undefined;
   resolveBackgroundCommand: (subChatId: string, command: string) => string | undefined;
 }
@@ -21,8 +21,7 @@ export function provideShellServices(provided: Partial<ShellServices>): Dispose 
 export function getShellReporting(subChatId: string): ShellReporting {
   const scope = requireChatIdentityScope();
   return {
-    condenseOutput: async (output) =>
-      runWithChatIdentityScope(scope, () => services.condenseOutput?.(subChatId, output)),
+    condenseOutput: condenseShellOutput,
     findNoticeReceiver: () => services.findNoticeReceiver?.(subChatId),
     resolveBackgroundCommand: (command) =>
       runWithChatIdentityScope(scope, () =>

@@ -1,8 +1,10 @@
-import { expect, test, vi } from 'vitest';
-import { silentLogger } from '#shared/logger.ts';
+import { expect, test } from 'vitest';
 import { boundShellOutputHeadTail, redactBasicShellSecrets } from './output-text.ts';
-import { projectNativeShellOutputSafety, summaryThreshold } from './prepare-summary.ts';
-import { ShellSummaries } from './shell-summaries.ts';
+import {
+  condenseShellOutput,
+  projectNativeShellOutputSafety,
+  summaryThreshold,
+} from './condense-output.ts';
 
 test.each([
   ['Authorization:  Bearer abc.def', 'Authorization:  Bearer [REDACTED]'],
@@ -18,38 +20,15 @@ test('the bounded text has exactly the allowed length and counts what it omits',
   expect(boundShellOutputHeadTail('x'.repeat(10_000), 20)).toHaveLength(20);
 });
 
-test('a long table keeps its first and last rows, and no model is asked about it', async () => {
-  const ask = vi.fn<() => Promise<string>>(async () => 'Nine hundred rows.');
-  const summaries = new ShellSummaries({ isEnabled: () => true, log: silentLogger, ask });
+test('long output keeps its beginning and its end, without repeated lines and secrets', () => {
   const rows = Array.from({ length: 3000 }, (_, row) => `C-${row},City ${row % 9},${row * 7}`);
-  const call = { command: 'cat orders.csv', exitCode: 0, toolUseId: 't' };
-  const { signal } = new AbortController();
-  const text = await summaries.condense('s', { ...call, output: rows.join('\n'), signal });
-  expect(text).toMatch(/C-1,City 1,7[^]*characters omitted[^]*C-2999,City 2,20993/);
-  expect(ask).not.toHaveBeenCalled();
-});
-
-test('long output is summarised once and without secrets; a failure and binary data fall back', async () => {
-  const prompts: string[] = [];
-  const summaries = new ShellSummaries({
-    isEnabled: () => true,
-    log: silentLogger,
-    async ask({ prompt }) {
-      if (prompts.push(prompt) > 1) throw new Error('Overloaded');
-      return 'All fine.';
-    },
-  });
-  const { signal } = new AbortController();
-  const condense = (output: string) =>
-    summaries.condense('s', { command: 'make', output, exitCode: 0, toolUseId: 't', signal });
+  expect(condenseShellOutput(rows.join('\n'))).toMatch(
+    /C-1,City 1,7[^]*characters omitted[^]*C-2999,City 2,20993/,
+  );
   const long = `TOKEN=hunter2\n${'ok\n'.repeat(summaryThreshold)}`;
-  expect(await condense('x'.repeat(summaryThreshold))).toBeUndefined();
-  expect(await condense('\0'.repeat(summaryThreshold + 1))).toContain('Binary output omitted');
-  for (const text of await Promise.all([condense(long), condense(long)]))
-    expect(text).toContain('All fine.');
-  expect(prompts).toHaveLength(1);
-  expect(prompts[0]).not.toContain('hunter2');
-  expect(await condense(long)).toContain('TOKEN=[REDACTED]\nok\n[repeated 29999 more times]');
+  expect(condenseShellOutput(long)).toContain('TOKEN=[REDACTED]\nok\n[repeated 29999 more times]');
+  expect(condenseShellOutput('x'.repeat(summaryThreshold))).toBeUndefined();
+  expect(condenseShellOutput('\0'.repeat(summaryThreshold + 1))).toContain('is no text');
   expect(
     projectNativeShellOutputSafety({ stdout: long, exitCode: 0, isEnabled: true })?.text,
   ).not.toContain('hunter2');
