@@ -12,7 +12,7 @@ test('loading a skill grants read access to its folder, but never through a link
   for (const folder of ['skills/own', 'skills/swapped', 'private']) {
     mkdirSync(at(folder), { recursive: true });
   }
-  writeFileSync(at('skills/own/SKILL.md'), 'Own steps');
+  writeFileSync(at('skills/own/SKILL.md'), 'Own steps: node …/run.mjs "wait…"');
   writeFileSync(at('private/SKILL.md'), 'Linked steps');
   writeFileSync(at('private/secret.txt'), 'Secret');
   symlinkSync(at('private'), at('skills/linked'));
@@ -28,7 +28,7 @@ test('loading a skill grants read access to its folder, but never through a link
   const load = async (skill: string): Promise<string> =>
     textOf((await skillTool(skills, files).run({ skill }, call)).content);
 
-  expect(await load('own')).toContain('Own steps');
+  expect(await load('own')).toContain(`Own steps: node ${at('skills/own/run.mjs')} "wait…"`);
   expect(await load('linked')).toContain('Linked steps');
   expect(await files.guardReading(at('skills/own/notes.md'))).toBeUndefined();
   for (const file of ['private/secret.txt', 'skills/linked/secret.txt', 'skills/own/link.txt']) {

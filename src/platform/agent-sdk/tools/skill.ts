@@ -39,10 +39,18 @@ export function skillTool(skills: SkillDefinition[], files: FileAccess): Tool {
       await allowUnlessLinked(directory);
       const { pluginRoot } = skill;
       if (pluginRoot) await allowUnlessLinked(pluginRoot);
-      const instructions = pluginRoot ? fillInPluginRoot(text, pluginRoot) : text;
+      const complete = text.replaceAll(/…(\/[\w./-]*)/g, (_match, file: string) =>
+        quoteIfNeeded(directory.replaceAll(path.sep, '/') + file),
+      );
+      const instructions = pluginRoot ? fillInPluginRoot(complete, pluginRoot) : complete;
       return { content: `The files of this skill are in ${directory}\n\n${instructions}` };
     },
   });
+}
+
+/** Skills name their files as "…/scripts/docx.mjs", mostly in commands, which models copy as they are. */
+function quoteIfNeeded(file: string): string {
+  return /^[\w./:@+-]+$/.test(file) ? file : `"${file}"`;
 }
 
 /** Plugins are written for several programs, each of which has its own name for this variable. */
