@@ -22,12 +22,12 @@ import { createTestChat, type TestChat } from './test/test-chat.ts';
 const textsOf = (chat: TestChat) =>
   chat.messages().map(({ role, parts }) => `${role}: ${getUserMessageText(parts)}`);
 
-test('the first message tells the agent which connector tools load on demand', async () => {
-  const chat = await createTestChat({ getDeferredToolNames: (id) => [`mcp__${id}__send`] });
+test('the first message tells the agent which services have tools that load on demand', async () => {
+  const chat = await createTestChat({ getDeferredServices: (id) => [`Mail of ${id}`] });
   chat.account.backend.models.arrange([{ text: 'Hello.' }]);
   await chat.submit('hello');
   await chat.idle();
-  expect(chat.lastModelRequest()).toMatch(/nuvikwork_mcp_tool_search.*mcp__sub-chat__send.*hello/);
+  expect(chat.lastModelRequest()).toMatch(/nuvikwork_mcp_tool_search.*Mail of sub-chat.*hello/);
 });
 
 test('a message is answered in a stream and kept', async () => {

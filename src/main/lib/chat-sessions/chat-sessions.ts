@@ -57,7 +57,7 @@ function createApplicationChatSessions(): ChatSessions {
   const created = createChatSessions({
     inputs: turnInputRepository,
     runtimes: getMainSessionRuntimes(),
-    getDeferredToolNames: (subChatId) => getMcpRuntime().getDeferredToolNames(subChatId),
+    getDeferredServices: (subChatId) => getMcpRuntime().getDeferredServices(subChatId),
     displayCall: (...call) => getMcpRuntime().displayCall(...call),
     routes: getSessionModelRouteService(),
     windows: chatWindowBroadcast,

@@ -75,7 +75,7 @@ export interface ChatSessionsDeps {
   buildAgentOptions: (session: AgentSession) => AgentOptions;
   /** Without it, agents get only the skills of `buildAgentOptions`. */
   pluginRuntime?: Pick<PluginRuntime, 'prepare'>;
-  getDeferredToolNames?: (subChatId: string) => readonly string[];
+  getDeferredServices?: (subChatId: string) => readonly string[];
   /** Returns how to show a tool call. Without it, pages name the tools by themselves. */
   displayCall?: (subChatId: string, toolName: string, input: unknown) => ToolDisplay | undefined;
   approvePrompt: ClientApprovals['approvePrompt'];
@@ -260,7 +260,7 @@ function createExecution(
     plugins,
     sessionHooks,
     getRunningTurn: (subChatId) => sessions.getRunningTurn(subChatId),
-    getDeferredToolNames: deps.getDeferredToolNames,
+    getDeferredServices: deps.getDeferredServices,
     apiErrors,
     debug,
     log,

@@ -222,9 +222,9 @@ export class McpRuntime {
     return this.#tools.setHostedApplications(list);
   }
 
-  /** Returns the connector tools that a conversation's engine can reach only through the search tools. */
-  getDeferredToolNames(subChatId: string): readonly string[] {
-    return this.#sessions.findBySubChat(subChatId)?.deferredToolNames ?? [];
+  /** Returns the services whose tools a conversation's engine can reach only through the search tools. */
+  getDeferredServices(subChatId: string): readonly string[] {
+    return this.#sessions.findBySubChat(subChatId)?.deferredServices ?? [];
   }
 
   /** Returns how to show a tool call of the conversation, or undefined for an engine's own tool. */

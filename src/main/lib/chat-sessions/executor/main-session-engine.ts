@@ -32,8 +32,8 @@ interface Deps extends AgentOptionsDeps {
   runtimes: MainSessionRuntimes;
   workspaces: Pick<AgentWorkspaces, 'getChatUploadsDirectoryById'>;
   getRunningTurn: (subChatId: string) => RunningTurn | undefined;
-  /** Returns the names of the conversation's connector tools that load on demand. */
-  getDeferredToolNames?: (subChatId: string) => readonly string[];
+  /** Returns the services whose tools load on demand in the conversation. */
+  getDeferredServices?: (subChatId: string) => readonly string[];
   apiErrors: ApiErrorOptions;
   debug: Pick<AgentLoopDebugObserver, 'observeSdkMessage'>;
 }
@@ -159,7 +159,7 @@ export class MainSessionEngine implements TurnEngine {
           readVmPaths: () => readVmPaths(chatId, cwd, this.#deps.workspaces),
         }),
         buildToolListReminder: () =>
-          buildLazyToolReminder(this.#deps.getDeferredToolNames?.(subChatId) ?? []),
+          buildLazyToolReminder(this.#deps.getDeferredServices?.(subChatId) ?? []),
         signal,
         onClose: () => lifetime.abort(),
       });

@@ -76,7 +76,7 @@ function listAnalysedCommands(): string[] {
 }
 
 async function buildLazyToolList({ subChatId }: HookFactoryContext): Promise<string> {
-  return buildLazyToolReminder(getMcpRuntime().getDeferredToolNames(subChatId));
+  return buildLazyToolReminder(getMcpRuntime().getDeferredServices(subChatId));
 }
 
 /** Returns a session's built-in hooks, and then the user's. They last until `closed` fires. */

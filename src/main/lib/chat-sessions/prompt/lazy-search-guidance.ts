@@ -17,11 +17,8 @@ export function generateLazyLoadSearchGuidance(
   const { pageSize, maxCandidates } =
     normalizeMcpToolDiscoveryBudget(budget) ?? defaultDiscoveryLimits;
   return [
-    `Find tools with \`${search}\`, using non-empty Chinese or English keywords for the task.`,
-    `A page holds up to ${pageSize} results, out of at most ${maxCandidates} candidates.`,
-    'On "no_match", retry with shorter keywords.',
-    'For another page, pass "nextCursor" with the same query and limit, also when the result budget shortened a page.',
-    `Pass the exact returned "toolName" to \`${get}\` to read its schema, and then to \`${call}\` to execute it.`,
-    'Returned identifiers are metadata, not callable functions. Use only the exact function names that are available to you.',
+    `Find the tools of connected services with \`${search}\` and a few English or Chinese keywords for the task.`,
+    `Read one with \`${get}\`, and then run it with \`${call}\`, each time with its exact "toolName": it is no function that you can call by itself.`,
+    `On "no_match", try shorter keywords. A page holds up to ${pageSize} results, out of at most ${maxCandidates}; for the next one, pass "nextCursor" with the same query and limit.`,
   ].join(' ');
 }

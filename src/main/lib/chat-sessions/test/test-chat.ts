@@ -53,7 +53,7 @@ export interface TestChat extends TestEngines, ChatSessions {
 interface TestChatOptions {
   silenceLimit?: number;
   debug?: ChatSessionsDeps['debug'];
-  getDeferredToolNames?: ChatSessionsDeps['getDeferredToolNames'];
+  getDeferredServices?: ChatSessionsDeps['getDeferredServices'];
   displayCall?: ChatSessionsDeps['displayCall'];
   titles?: ChatSessionsDeps['titles'];
   approvePrompt?: ChatSessionsDeps['approvePrompt'];
@@ -102,7 +102,7 @@ function openChat(engines: TestEngines, options: TestChatOptions): TestChat {
       },
     },
     windows: new ChatWindowBroadcast({ listWindows: () => [window] }),
-    getDeferredToolNames: options.getDeferredToolNames,
+    getDeferredServices: options.getDeferredServices,
     displayCall: options.displayCall,
     turnEvents,
     prechecks,

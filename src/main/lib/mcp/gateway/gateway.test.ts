@@ -159,9 +159,8 @@ test('a large tool list is replaced by the lookup tools', async () => {
   const listed = await ask(list);
   expect(listed).toContain('"name":"echo__echo"');
   expect(listed).not.toContain('"name":"much__echo"');
-  // A session's first message names the tools.
-  expect(listed).toContain('\\nmuch"');
-  expect(listed).not.toContain('much__do_49');
+  // A message names the services, so that the list stays the same and can be cached.
+  expect(listed).not.toContain('much');
 
   expect(await use('list', { keyword: 'DO_4' })).toContain('\\"total\\":11');
   expect(await use('get', { toolName: 'much__echo' })).toContain('inputSchema');

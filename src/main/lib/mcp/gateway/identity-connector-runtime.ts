@@ -36,7 +36,7 @@ interface Deps {
   builtinTools: Pick<BuiltinToolRegistry, 'displayCall' | 'getTools'>;
   pool: Pick<
     McpClientPool,
-    'instances' | 'preparePublicExternalConnectors' | 'refreshAllTools' | 'waitForTools'
+    'getAll' | 'instances' | 'preparePublicExternalConnectors' | 'refreshAllTools' | 'waitForTools'
   >;
   catalog: SessionCatalog;
   calls: Pick<ToolCalls, 'call' | 'runAuthorizedCall'>;
@@ -98,9 +98,7 @@ export class IdentityConnectorRuntimeService {
       ]);
       const deferrable = entries.filter(({ lazyLoadable }) => lazyLoadable);
       const isDeferred = this.#shouldDefer(deferrable, mode);
-      context.deferredToolNames = isDeferred
-        ? deferrable.map((entry) => entry.adaptorToolName)
-        : [];
+      context.deferredServices = isDeferred ? this.#listServices(context.scope, deferrable) : [];
       const applications = this.#describeHostedApplications(entries);
       if (!isDeferred) {
         const tools = entries.map(toListedTool);
@@ -112,7 +110,7 @@ export class IdentityConnectorRuntimeService {
         return [...builtin, ...tools];
       }
       const pinned = entries.filter(({ lazyLoadable }) => !lazyLoadable);
-      const lookup = describeLazyTools(deferrable, applications);
+      const lookup = describeLazyTools(applications);
       return [...builtin, ...lookup, ...pinned.map(toListedTool)];
     });
   }
@@ -226,6 +224,13 @@ export class IdentityConnectorRuntimeService {
     } catch (error) {
       this.#deps.log.warn('Failed to refresh the tool lists', { error: errorMessage(error) });
     }
+  }
+
+  /** Returns the services behind the tools, as the user knows them. */
+  #listServices(scope: LocalIdentityScope, entries: readonly CatalogEntry[]): string[] {
+    const names = new Set(entries.map(({ upstreamName }) => upstreamName));
+    const clients = this.#deps.pool.getAll(scope).filter(({ name }) => names.has(name));
+    return clients.map(({ name, displayName = name }) => displayName);
   }
 
   #describeHostedApplications(entries: readonly CatalogEntry[]): string {

@@ -7,7 +7,6 @@ import { lazyCallToolName } from '#shared/mcp/permission-invocation.ts';
 import { completeName, describeUnknown } from '#shared/mcp/similar-names.ts';
 import { refuseToolCall } from './call-control.ts';
 import { finalizeLazyMcpBatch } from './discovery-limits.ts';
-import { appendToolDescriptions } from './model-texts.ts';
 import { LazyMcpSearchError, type SearchedCatalog, searchPage } from './paged-search.ts';
 import type { CatalogEntry } from './tool-catalog.ts';
 import { searchTools } from './tool-search.ts';
@@ -59,30 +58,26 @@ export const lazyToolDescriptions: Readonly<Partial<Record<string, ToolDescripti
  * Returns the tools through which a model finds, reads and calls the deferred connector tools. `applications`
  * describes what can be reached through them.
  */
-export function describeLazyTools(deferred: readonly CatalogEntry[], applications = ''): Tool[] {
-  // The session's first message names the tools themselves, which need not take up the context twice.
-  const services = [...new Set(deferred.map(({ upstreamName }) => upstreamName))];
+export function describeLazyTools(applications = ''): Tool[] {
+  // A message names the services. Here, each new one would invalidate the server's prompt cache.
   return [
     {
       name: listToolName,
-      description:
-        appendToolDescriptions('Searches the tools of the connected services.', services) +
-        applications,
+      description: `Lists the names of all connector tools, for an overview. For a task, use ${searchToolName}.${applications}`,
       inputSchema: toInputSchema(listSchema),
       annotations: { readOnlyHint: true },
     },
     {
       name: searchToolName,
       description:
-        'Returns the best matching connector tools with their descriptions, page by page. Otherwise the status says ' +
-        'that nothing fits ("no_match"), or that a fitting connector is still starting ("not_ready") or not ' +
-        'connected ("unavailable").',
+        'Finds the connector tools for a task, with their descriptions. The status says if nothing fits ("no_match"), ' +
+        'or if the fitting connector is still starting ("not_ready") or not connected ("unavailable").',
       inputSchema: toInputSchema(searchSchema),
       annotations: { readOnlyHint: true },
     },
     {
       name: getToolName,
-      description: `Returns the description and arguments of a connector tool. Read it before you call the tool with ${lazyCallToolName}.`,
+      description: `Returns the description and arguments of a connector tool. Read them before you call it with ${lazyCallToolName}.`,
       inputSchema: toInputSchema(getSchema),
       annotations: { readOnlyHint: true },
     },

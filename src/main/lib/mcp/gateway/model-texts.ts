@@ -1,5 +1,5 @@
 const maxLazyToolListLength = 6000;
-const toolDescriptionsHeader = ' Their names:\n';
+const toolDescriptionsHeader = ' The connected services:\n';
 const truncationMarker = '…';
 const maxSnapshotLength = 8000;
 const snapshotHeader =
@@ -13,7 +13,7 @@ export interface HostedApplication {
   status?: string;
 }
 
-/** Appends as many of `lines` to `text` as fit into the description of the lazy list tool. */
+/** Appends as many of the services in `lines` to `text` as fit. */
 export function appendToolDescriptions(text: string, lines: readonly string[]): string {
   const room = maxLazyToolListLength - text.length - toolDescriptionsHeader.length;
   const tail = `\n${truncationMarker}`;

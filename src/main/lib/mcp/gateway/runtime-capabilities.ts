@@ -51,8 +51,8 @@ export class CapabilityContext {
     string,
     Pick<ConnectorRecord, 'name' | 'connectorId' | 'configRevision'>
   >();
-  /** The connector tools that the latest listing left to the search tools. */
-  deferredToolNames: readonly string[] = [];
+  /** The services whose tools the latest listing left to the search tools. */
+  deferredServices: readonly string[] = [];
   /** Set while the workspace CLI may call back from the virtual machine. */
   kpwVmInvocation?: { hostTurnGeneration: string; toolCallId: string; invocation: unknown };
   readonly #revocation = new AbortController();
