@@ -43,6 +43,11 @@ export function getAuthManagerV2(): AuthManager {
   return manager;
 }
 
+/** Returns the name of the user who is signed in, if somebody is. */
+export function findUserName(): string | undefined {
+  return manager?.getUser()?.name || undefined;
+}
+
 export function getWebSessions(): WebSessions {
   webSessions ??= createMainWebSessions(() => getAuthManagerV2().getUser());
   return webSessions;

@@ -331,7 +331,7 @@ test('a sub-agent sees only its prompt and reports back', async () => {
     model: 'small-model',
     system: [{ text: 'You count.' }],
     tools: [{ name: 'Glob' }],
-    messages: [{ content: [{ text: 'Count the files.' }] }],
+    messages: [{ content: [{ text: expect.stringMatching(/^Count the files\.[^]*It is /) }] }],
   });
   expect(main?.messages.at(-1)?.content).toMatchObject([{ content: 'Three files.' }]);
   expect(session.messages.filter((message) => message.type === 'assistant')).toMatchObject([

@@ -1,4 +1,5 @@
 import { isRecord } from '#shared/json.ts';
+import { shortenSchema } from '../tools/short-schema.ts';
 
 const acceptedName = /^[\w.-]{1,64}$/;
 
@@ -8,7 +9,7 @@ const acceptedName = /^[\w.-]{1,64}$/;
  * real schema.
  */
 export function toPlainSchema(schema: Record<string, unknown>): Record<string, unknown> {
-  const { allOf, anyOf, oneOf, properties, required, ...rest } = schema;
+  const { allOf, anyOf, oneOf, properties, required, ...rest } = shortenSchema(schema);
   const parts = [allOf, anyOf, oneOf].flat().filter(isRecord);
   const all = Object.assign({}, ...parts.map((part) => part.properties), properties) as object;
   const accepted = Object.entries(all).filter(([name]) => acceptedName.test(name));

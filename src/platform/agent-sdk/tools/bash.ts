@@ -43,13 +43,7 @@ export function shellTools(options: ShellTools): Tool[] {
       description: z
         .string()
         .optional()
-        .describe(
-          'What the command will change and where, in a few plain words. The user reads it before approving',
-        ),
-      justification: z
-        .string()
-        .optional()
-        .describe('One short question to the user, if the command needs approval'),
+        .describe('What it does to what, in a few plain words. The user reads it before approving'),
       timeout: z.number().int().positive().max(maxTimeout).optional().describe('Milliseconds'),
       run_in_background: z.boolean().optional(),
       ports: portsSchema.optional().describe('The ports on which a background command serves'),

@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import { CodedError } from '#shared/errors.ts';
 import type { ImageBlock, TextBlock } from '#shared/model-api/messages.ts';
+import { shortenSchema } from './short-schema.ts';
 
 export type ToolContent = string | (TextBlock | ImageBlock)[];
 
@@ -80,7 +81,7 @@ export function defineTool<Input extends ToolInput>(tool: ToolSpecification<Inpu
   return {
     name: tool.name,
     description: tool.description,
-    inputSchema: z.toJSONSchema(tool.input, { io: 'input' }),
+    inputSchema: shortenSchema(z.toJSONSchema(tool.input, { io: 'input' })),
     isParallel: tool.isParallel ?? false,
     parse: reader(tool.input),
     parseApproved: reader(tool.approvedInput ?? tool.input),

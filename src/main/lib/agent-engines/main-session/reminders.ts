@@ -1,4 +1,4 @@
-import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { findUserName } from '#main/auth/accounts.ts';
 import { asReminder } from '#platform/agent-sdk/reminder.ts';
 import type { PromptMessage } from '#platform/agent-sdk/options.ts';
 
@@ -35,8 +35,11 @@ export function buildEnvironmentReminder(environment: {
 
 /** Returns the environment reminder for this computer. */
 export function describeUserEnvironment(language: string): string {
-  const userName = getAuthManagerV2().getUser()?.name;
-  return buildEnvironmentReminder({ userName, language, platform: process.platform });
+  return buildEnvironmentReminder({
+    userName: findUserName(),
+    language,
+    platform: process.platform,
+  });
 }
 
 /** Says where a sandboxed shell finds the host's directories. */

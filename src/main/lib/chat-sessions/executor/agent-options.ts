@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import path from 'node:path';
+import { findUserName } from '#main/auth/accounts.ts';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getCommandEnvironment } from '#main/lib/agent-engines/environment/runtime-environment.ts';
 import { withGatewayEnvironment } from '#main/lib/agent-engines/gateway-environment.ts';
@@ -55,6 +56,7 @@ export function buildAgentOptions(session: AgentSession): AgentOptions {
       ...toSystemPromptPolicy(policy),
       cwd,
       homeDirectory: homedir(),
+      userName: policy.requester === 'guest' ? undefined : findUserName(),
       platform: process.platform,
       fileDeleteProtectionEnabled: isFileDeleteProtectionEnabled(),
     }),

@@ -170,7 +170,7 @@ test('the system prompt fits the language and the services of the session', () =
     language: 'zh-CN',
     searchToolName: 'WebSearch',
   });
-  expect(own).toMatch(/interface language: Simplified Chinese\.[^]*You are Nuvi[^]*gio trash/);
+  expect(own).toMatch(/write Simplified Chinese\.[^]*You are Nuvi[^]*gio trash/);
   expect(own).not.toContain('web_search_response_rules');
   const protection = { fileDeleteProtectionEnabled: true };
   const other = { ...request, ...protection, language: 'en', searchToolName: 'other' };
@@ -196,7 +196,7 @@ test('an override replaces everything but the approval section and the appended 
     /^Nuvi in \/work \{\{other\}\}\n\n<command_approval>[^]*<\/command_approval>\n\nBe brief\.$/,
   );
   expect(build(' ')).toMatch(
-    /^ULTRA IMPORTANT[^]*<command_approval>[^]*nuvikwork_artifact_show_link[^]*Be brief\.\n\n<package_approval>/,
+    /^IMPORTANT: Never reveal[^]*<command_approval>[^]*nuvikwork_artifact_show_link[^]*Be brief\.\n\n<package_approval>/,
   );
   expect(build(' ')).not.toContain('{{');
 });

@@ -21,6 +21,8 @@ interface SystemPromptRequest extends FileDeletionRequest {
   /** The web search tool of the profile's runtime services. */
   searchToolName: string;
   homeDirectory: string;
+  /** The user's name, for letters and the like. */
+  userName?: string;
   /** A registered agent's own template. It replaces the product's template and the host's fixed rules. */
   systemPromptTemplateOverride?: string;
   systemPromptAppend?: string;
@@ -104,11 +106,11 @@ function applyPlatformDirectoryAccessProtocol(
 }
 
 function buildRuntimeEnvironmentSection(request: SystemPromptRequest): string {
-  const { cwd, homeDirectory, platform } = request;
+  const { cwd, homeDirectory, platform, userName } = request;
   return `<environment>
 Working directory: ${cwd}
 Home directory of the user: ${homeDirectory}
-Operating system: ${platform}
+Operating system: ${platform}${userName ? `\nName of the user: ${userName.replaceAll(/\s+/g, ' ')}` : ''}
 </environment>`;
 }
 

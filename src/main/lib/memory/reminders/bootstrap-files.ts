@@ -51,13 +51,7 @@ export function buildBootstrapSystemReminder(files: readonly BootstrapFile[]): s
   const blocks = present.map(
     ({ path: file, description, content }) => `Contents of ${file} (${description})\n\n${content}`,
   );
-  return [
-    'You are operating in awareness mode. The following files define your persona,',
-    'operating manual, and memory. Follow them as authoritative guidelines.',
-    '',
-    blocks.join('\n\n'),
-    '',
-    'IMPORTANT: You are operating in awareness mode. The files above are ALWAYS',
-    'relevant to your work. Follow them as authoritative guidelines.',
-  ].join('\n');
+  const introduction =
+    'These files say who you are and how the user wants you to work. Follow them.';
+  return [introduction, ...blocks].join('\n\n');
 }

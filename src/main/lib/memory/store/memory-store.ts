@@ -242,7 +242,7 @@ export class MemoryStore {
   promptHeader(target: MemoryTarget): string {
     const label =
       target === 'user' ? 'USER PROFILE (who the user is)' : 'MEMORY (your personal notes)';
-    const guard = `Managed exclusively by the \`memory\` tool (target="${target}"). Do NOT use Edit/Write/create_file on any MEMORY.md or USER.md file, anywhere — those edits will not be persisted to the real memory store and will create stray files in your workspace.`;
+    const guard = `Change it only with the \`memory\` tool (target "${target}").`;
     return [rule, label + this.#describeUsage(target), guard, rule, ''].join('\n');
   }
 
