@@ -9,7 +9,7 @@ import {
   buildInstalledMarketConnectorCard,
   type ConnectorCardItem,
 } from './installed/market-connector-cards.ts';
-import { findMissingProgram } from './installed/missing-program.ts';
+import { findMissingProgram } from '#shared/mcp/missing-program.ts';
 import {
   enrichConnectorMarketItem,
   type PresentationDictionary,

@@ -7,7 +7,7 @@ import { connectorFailureText } from '#renderer/platform/connectors/connector-te
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { ConnectorState } from '#shared/mcp/connector.ts';
-import { findMissingProgram } from './missing-program.ts';
+import { findMissingProgram } from '#shared/mcp/missing-program.ts';
 
 interface ConnectorFailureLineProps {
   connector: ConnectorState;

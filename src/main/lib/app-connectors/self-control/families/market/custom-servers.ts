@@ -17,11 +17,12 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorRecord } from '#shared/mcp/connector.ts';
 import type { PageTranslator } from '#shared/locale/page-texts.ts';
 import { describeInstalled, refuseUnseen } from './approved-program.ts';
+import { reportConnection } from './connection-report.ts';
 import { refuseOperation, type ServerSignIn } from './server-sign-in.ts';
 
 interface Deps {
   store: Pick<IdentityConnectorConfigStore, 'byName' | 'list'>;
-  service: Pick<McpService, 'setServerEnabled' | 'status'>;
+  service: Pick<McpService, 'getServers' | 'setServerEnabled' | 'status'>;
   accessPolicy: () => ConnectorAccessPolicySnapshot;
   signIn: Pick<ServerSignIn, 'reset' | 'start'>;
   t: PageTranslator;
@@ -102,7 +103,8 @@ export class CustomServers {
 
   async #toggle(name: string, isEnabled: boolean): Promise<CapabilityResult> {
     await this.#deps.service.setServerEnabled(requireChatIdentityScope(), name, isEnabled);
-    return succeed(`${kind} "${name}" ${isEnabled ? 'enabled' : 'disabled'}`);
+    if (!isEnabled) return succeed(`${kind} "${name}" disabled`);
+    return succeed(`${kind} "${name}" enabled. ${await reportConnection(name, this.#deps)}`);
   }
 
   #find(name: string): ConnectorRecord | undefined {

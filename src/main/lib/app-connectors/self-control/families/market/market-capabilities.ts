@@ -2,6 +2,8 @@ import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { McpService } from '#main/lib/mcp/connector-service/mcp-service.ts';
 import { type CapabilityContext, succeed } from '#main/lib/capabilities/capability.ts';
 import { connectorsPage, defineCapability } from '#main/lib/capabilities/define-capability.ts';
+import type { PageTranslator } from '#shared/locale/page-texts.ts';
+import { describeConnectorFailure } from './connection-report.ts';
 import type { CustomServers } from './custom-servers.ts';
 import type { AgentMarketListing } from './market-listing.ts';
 import type { MarketServers } from './market-servers.ts';
@@ -14,6 +16,7 @@ interface Deps {
   service: Pick<McpService, 'getServers'>;
   /** Lists the connectors that come with the application. */
   listBuiltinItems: () => Promise<NativeSourceItem[]>;
+  t: PageTranslator;
 }
 
 const root = 'nuvikwork.settings.connector';
@@ -31,7 +34,10 @@ export function registerMarketCapabilities(context: CapabilityContext, deps: Dep
       description: 'devizovev-connector.connectors.desc',
       actions: {
         query: async () =>
-          succeed(undefined, { builtin: await listBuiltinItems(), servers: listServers(service) }),
+          succeed(undefined, {
+            builtin: await listBuiltinItems(),
+            servers: listServers(service, deps.t),
+          }),
         open: () => succeed(opened),
       },
       examples: { query: '查询我的连接器', open: '打开连接器页面' },
@@ -57,7 +63,8 @@ export function registerMarketCapabilities(context: CapabilityContext, deps: Dep
       pattern: `${root}.market.{serverName}`,
       title: 'devizovev-connector.connectors.market.title',
       description: 'devizovev-connector.connectors.market.server.desc',
-      agentHint: 'execute: operation = auth or reset',
+      agentHint:
+        'execute: operation = auth or reset; install: parameters = the values that a query names',
       actions: {
         query: ({ pathParams }) => market.queryMarketServer(pathParams.serverName!),
         install: (request) => market.installMarketServer(request.pathParams.serverName!, request),
@@ -100,7 +107,7 @@ export function registerMarketCapabilities(context: CapabilityContext, deps: Dep
 }
 
 /** The connectors that come with the application have records too, but are listed on their own. */
-function listServers(service: Pick<McpService, 'getServers'>) {
+function listServers(service: Pick<McpService, 'getServers'>, t: PageTranslator) {
   return service
     .getServers(requireChatIdentityScope())
     .filter(({ source }) => source !== 'builtin_connector')
@@ -111,6 +118,6 @@ function listServers(service: Pick<McpService, 'getServers'>) {
       type: source,
       enabled,
       status: enabled ? status : 'disabled',
-      error: failure?.message,
+      error: failure && describeConnectorFailure(failure, t),
     }));
 }

@@ -1,3 +1,4 @@
+import * as z from 'zod';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import {
   type CapabilityRequest,
@@ -11,21 +12,34 @@ import { reportChange } from '#main/lib/capabilities/change-reporter.ts';
 import type { McpService } from '#main/lib/mcp/connector-service/mcp-service.ts';
 import type { IdentityConnectorConfigStore } from '#main/lib/mcp/connectors/connector-store.ts';
 import type { MarketInstalls } from '#main/lib/mcp/markets/service/market-installs.ts';
+import {
+  getMarketServerParameters,
+  renderMarketServerConfig,
+} from '#main/lib/mcp/markets/definitions/installed-parameters.ts';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import type { PageTranslator } from '#shared/locale/page-texts.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorRecord } from '#shared/mcp/connector.ts';
 import { describeServer } from '#shared/mcp/describe-server.ts';
-import type { MarketServer } from '#shared/mcp/market.ts';
+import type { MarketParameter, MarketServer } from '#shared/mcp/market.ts';
 import { describeInstalled, failUnseen, refuseUnseen } from './approved-program.ts';
+import {
+  describeConnectorFailure,
+  describeParameter,
+  reportConnection,
+} from './connection-report.ts';
 import { refuseOperation, type ServerSignIn } from './server-sign-in.ts';
 
 interface Deps {
   store: Pick<IdentityConnectorConfigStore, 'byName'>;
-  service: Pick<McpService, 'setServerEnabled' | 'status'>;
+  service: Pick<McpService, 'getServers' | 'setServerEnabled' | 'status'>;
   installs: Pick<
     MarketInstalls,
-    'installMarketServer' | 'readDefinition' | 'uninstallMarketServer'
+    | 'getMarketServerParameters'
+    | 'installMarketServer'
+    | 'readDefinition'
+    | 'setMarketServerParameters'
+    | 'uninstallMarketServer'
   >;
   /** Returns the market's definition of a connector, if it is loaded. */
   findDefinition: (name: string) => MarketServer | undefined;
@@ -51,8 +65,10 @@ export class MarketServers {
     const record = this.#find(name);
     const definition = findDefinition(name);
     if (!record && !definition) return notFound(name);
-    const { status, error, tools } =
-      service.status.getCachedStatus(requireChatIdentityScope(), record?.name ?? name) ?? {};
+    const scope = requireChatIdentityScope();
+    const { status, tools } = service.status.getCachedStatus(scope, record?.name ?? name) ?? {};
+    const { failure } =
+      service.getServers(scope).find((server) => server.name === record?.name) ?? {};
     const isEnabled = record?.enabled ?? false;
     return succeed(undefined, {
       name,
@@ -61,8 +77,9 @@ export class MarketServers {
       installed: record !== undefined,
       enabled: isEnabled,
       status: isEnabled ? (status ?? 'pending') : 'disabled',
-      error,
+      error: failure && describeConnectorFailure(failure, this.#deps.t),
       tools,
+      ...(definition?.parameters && { parameters: definition.parameters.map(describeParameter) }),
     });
   }
 
@@ -70,34 +87,56 @@ export class MarketServers {
   async describeChange(name: string, request: ChangeRequest): Promise<ChangeDescription> {
     const { installs, t } = this.#deps;
     const record = this.#find(name);
-    if (record) return describeInstalled(record, request, t);
-    if (request.action !== 'install') return {};
+    if (request.action !== 'install') return record ? describeInstalled(record, request, t) : {};
+    if (record) return describeProposedValues(record, request, t);
     const definition = await installs.readDefinition(name, 'market');
+    const { defaultConfig, parameters = [] } = definition;
+    const values = readProposedValues(request, parameters);
+    const filled = { _marketParameterDefinitions: parameters, _parameters: values };
+    const config = values
+      ? renderMarketServerConfig({ ...defaultConfig, ...filled })
+      : defaultConfig;
     return {
       name: definition.name,
-      ...describeServer(definition.defaultConfig, t),
+      ...describeServer(config, t),
       params: { ...request.params, definition: canonicalJsonDigest(definition) },
     };
   }
 
-  installMarketServer(name: string, { params }: ToggleRequest): Promise<CapabilityResult> {
+  /** Installs a connector, or fills in values that an installed one lacks. */
+  installMarketServer(name: string, request: ToggleRequest): Promise<CapabilityResult> {
     return this.#report('installed', name, async () => {
       const { installs } = this.#deps;
+      const record = this.#find(name);
+      if (record) return this.#fillIn(record, request);
       const resolvedDefinition = await installs.readDefinition(name, 'market');
-      const isSeen = canonicalJsonDigest(resolvedDefinition) === params?.definition;
-      if (!this.#find(name) && !isSeen) return failUnseen(name);
-      const options = { resolvedDefinition };
-      const { success, alreadyInstalled } = await installs.installMarketServer(
-        name,
-        'market',
-        undefined,
-        options,
-      );
+      if (canonicalJsonDigest(resolvedDefinition) !== request.params?.definition) {
+        return failUnseen(name);
+      }
+      const parameters = readProposedValues(request, resolvedDefinition.parameters ?? []);
+      const options = { resolvedDefinition, parameters };
+      const { success } = await installs.installMarketServer(name, 'market', undefined, options);
       if (!success) return fail(`${kind} "${name}" could not be installed`);
-      return succeed(
-        `${kind} "${name}" ${alreadyInstalled ? 'is already installed' : 'installed'}`,
-      );
+      return this.#succeedWithState(name, 'installed');
     });
+  }
+
+  async #fillIn(record: ConnectorRecord, request: ToggleRequest): Promise<CapabilityResult> {
+    const { name, config } = record;
+    const values = readProposedValues(request, getMarketServerParameters(config));
+    if (!values) return this.#succeedWithState(name, 'is already installed');
+    const refusal = refuseUnseen(record, request);
+    if (refusal) return refusal;
+    const kept = Object.keys(config._parameters ?? {}).map((key) => [key, null]);
+    await this.#deps.installs.setMarketServerParameters(name, {
+      ...Object.fromEntries(kept),
+      ...values,
+    });
+    return this.#succeedWithState(name, 'has its values');
+  }
+
+  async #succeedWithState(name: string, done: string): Promise<CapabilityResult> {
+    return succeed(`${kind} "${name}" ${done}. ${await reportConnection(name, this.#deps)}`);
   }
 
   uninstallMarketServer(name: string): Promise<CapabilityResult> {
@@ -116,7 +155,7 @@ export class MarketServers {
       const refusal = refuseUnseen(record, request);
       if (refusal) return refusal;
       await this.#deps.service.setServerEnabled(requireChatIdentityScope(), name, true);
-      return succeed(`${kind} "${name}" enabled`);
+      return this.#succeedWithState(name, 'enabled');
     });
   }
 
@@ -175,4 +214,40 @@ function notFound(name: string): CapabilityResult {
 
 function notInstalled(name: string): string {
   return `${kind} "${name}" is not installed.`;
+}
+
+/** Returns the values that the agent proposes. Throws for one that only the user may enter, or that does not exist. */
+function readProposedValues(
+  { params }: ToggleRequest,
+  definitions: readonly MarketParameter[],
+): Record<string, string> | undefined {
+  if (params?.parameters === undefined) return undefined;
+  const values = z.record(z.string(), z.string()).parse(params.parameters);
+  for (const key of Object.keys(values)) {
+    const definition = definitions.find((known) => known.key === key);
+    if (!definition) {
+      const known = definitions.map(describeParameter).join('; ') || 'none';
+      throw new Error(`The connector has no value "${key}". It takes: ${known}`);
+    }
+    if (definition.sensitive) throw new Error(`Only the user can enter "${key}", under Connectors`);
+  }
+  return values;
+}
+
+/** Says what an installed connector would run with the values that the agent proposes. */
+function describeProposedValues(
+  record: ConnectorRecord,
+  request: ChangeRequest,
+  t: PageTranslator,
+): ChangeDescription {
+  const { displayName: name, config, configRevision } = record;
+  const values = readProposedValues(request, getMarketServerParameters(config));
+  if (!values) return { name };
+  const own = Object.values(config._parameters ?? {});
+  const filled = { ...config, _parameters: { ...config._parameters, ...values } };
+  return {
+    name,
+    ...describeServer(renderMarketServerConfig(filled), t, (value) => own.includes(value)),
+    params: { ...request.params, configRevision },
+  };
 }

@@ -147,7 +147,7 @@ test('an agent finds a connector in the market, installs it and removes it', asy
   expect(await call(key, 'install')).toMatchObject({ success: true });
   expect(user.questions.at(-1)).toMatchObject({ subject: expect.stringContaining('github') });
   expect(await call(key, 'install')).toMatchObject({
-    message: 'Market MCP server "github" is already installed',
+    message: expect.stringContaining('"github" is already installed. '),
   });
   expect(await find()).toMatchObject({ items: [{ installed: true, enabled: true }] });
 
@@ -161,6 +161,29 @@ test('an agent finds a connector in the market, installs it and removes it', asy
   });
   expect(await call(key, 'uninstall')).toMatchObject({ success: true });
   expect(await find()).toMatchObject({ items: [{ installed: false }] });
+});
+
+test('an agent proposes the folder of a connector, which the user sees before', async () => {
+  const { call, user } = await startConnectors();
+  const key = `${root}.market.filesystem`;
+  const install = (parameters: object) => call(key, 'install', { parameters });
+  user.refuse();
+  expect(await install({ FOLDER: '/home/ann/Offers' })).toMatchObject({ success: false });
+  expect(user.questions.at(-1)).toMatchObject({ subject: expect.stringContaining('/Offers') });
+  await expect(install({ folder: '/' })).rejects.toThrow('It takes: ');
+});
+
+test('an agent learns what became of a connector in the words of the window', async () => {
+  const { service, scope, call } = await startConnectors();
+  const { command = '', args = [] }: StoredServerConfig = echoProgram();
+  await service.createCustomMcpServer(scope!, 'echo', { command, args });
+  await service.createCustomMcpServer(scope!, 'time', { command: 'uvx', env: { PATH: '/none' } });
+  for (const name of ['echo', 'time']) await service.setServerEnabled(scope!, name, false);
+  const enable = (name: string) => call(`${root}.custom.${name}`, 'enable');
+  expect(await enable('echo')).toMatchObject({
+    message: expect.stringMatching(/connected and has/),
+  });
+  expect(await enable('time')).toMatchObject({ message: expect.stringMatching(/It needs uv/) });
 });
 
 test('an agent starts a sign-in, which the user completes, and resets it', async (context) => {

@@ -50,6 +50,7 @@ export function registerConnectorMarket(
     }),
     customServers: new CustomServers({ ...common, accessPolicy }),
     service,
+    t,
     listBuiltinItems: async () => [...(await listNativeItems()), ...listOtherItems()],
   });
 }

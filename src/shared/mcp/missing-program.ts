@@ -1,5 +1,5 @@
-import type { ConnectorFailure } from '#shared/mcp/connector.ts';
-import { type ConnectorProgram, findConnectorProgram } from '#shared/mcp/programs.ts';
+import type { ConnectorFailure } from './connector.ts';
+import { type ConnectorProgram, findConnectorProgram } from './programs.ts';
 
 /** Returns the program that this computer lacks, if that is why the connector did not start. */
 export function findMissingProgram(failure?: ConnectorFailure): ConnectorProgram | undefined {
