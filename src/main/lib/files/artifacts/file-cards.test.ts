@@ -225,7 +225,8 @@ test('a document that the user already had is never called created', async () =>
       'f=off/and/on; cd old/far; sed -i s/text/word/ $f/Notes.md; echo Saved to old/far/off/and/on/Notes.md',
     ),
   ).toEqual(['changed']);
-  expect(await kindsAfter('mv old/Plan.md Plan.md')).toEqual(['changed']);
+  // After tidying up a folder, nobody wants a card for each file.
+  expect(await kindsAfter('mv old/Plan.md Plan.md')).toEqual([]);
   expect(await kindsAfter('mkdir new; echo Text > new/Letter.docx')).toEqual(['created']);
 });
 

@@ -187,7 +187,8 @@ async function inspect(file: string): Promise<FileState | undefined> {
   return {
     identity: `${stats.dev}:${stats.ino}`,
     sizeBytes: stats.size,
-    changedAt: stats.ctimeMs,
+    // Not the time of the last status change: a file that was only moved is no result.
+    changedAt: Math.max(stats.mtimeMs, stats.birthtimeMs),
     createdAt: stats.birthtimeMs,
   };
 }

@@ -102,3 +102,17 @@ it('rebuilds only the last row of a streaming answer', () => {
   const whole = buildHistoryRows([answer(parts[0]!, text(`${long.join('\n\n')}\n\nMore`))]);
   expect(summarise(whole).slice(0, -1)).toEqual(summarise(after).slice(0, -1));
 });
+
+it('shows the files of a stopped answer under the one that goes on from it', () => {
+  const file = (name: string) => ({ input: {}, output: { filePath: `/w/${name}` } });
+  const stopped = answer(call('Write', file('draft.md')));
+  const question: ShownMessage = { ...answer(text('go on')), id: 'q', role: 'user' };
+  const rows = buildHistoryRows([
+    { ...stopped, metadata: { taskStatus: 'cancelled' } },
+    question,
+    { ...answer(call('Write', file('final.md'))), id: 'b' },
+    { ...answer(text('Bye')), id: 'c' },
+  ]);
+  const products = summarise(rows.filter(({ kind }) => kind === 'products'));
+  expect(products).toEqual(['draft.md', 'draft.md final.md']);
+});

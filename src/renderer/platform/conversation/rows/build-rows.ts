@@ -8,29 +8,44 @@ import { isProductSource } from './products.ts';
 import type { PartsRow, Row, TextRow } from './row.ts';
 import { TextSplitter } from './split-text.ts';
 
-const rowsOfMessages = new WeakMap<ShownMessage, readonly Row[]>();
+interface MessageRows {
+  rows: readonly Row[];
+  /** The files and links of the stopped answers that this one goes on from. */
+  earlier: readonly MessagePart[];
+}
+
+const rowsOfMessages = new WeakMap<ShownMessage, MessageRows>();
 
 /** Builds the rows of all finished messages. */
 export function buildHistoryRows(messages: readonly ShownMessage[]): Row[] {
   const rows: Row[] = [];
   // Starting with today means that a conversation from today alone gets no date divider.
   let day = new Date().toDateString();
+  let earlier: readonly MessagePart[] = [];
   for (const message of messages) {
     if (message.role === 'user' && message.createdAt.toDateString() !== day) {
       day = message.createdAt.toDateString();
       rows.push({ kind: 'day', key: `${message.id}:day`, message });
     }
-    let own = rowsOfMessages.get(message);
-    if (!own) {
-      own = buildMessageRows(message);
-      rowsOfMessages.set(message, own);
-    }
-    for (const row of own) rows.push(row);
+    const known = rowsOfMessages.get(message);
+    const isKnown = known && isSameList(known.earlier, earlier);
+    const own = isKnown ? known : { rows: buildMessageRows(message, earlier), earlier };
+    rowsOfMessages.set(message, own);
+    for (const row of own.rows) rows.push(row);
+    if (message.role !== 'assistant') continue;
+    const isStopped = stoppedStatuses.has(String(message.metadata.taskStatus));
+    earlier = isStopped ? [...earlier, ...message.parts.filter(isProductSource)] : [];
   }
   return rows;
 }
 
-function buildMessageRows(message: ShownMessage): Row[] {
+const stoppedStatuses: ReadonlySet<string> = new Set(['cancelled', 'interrupted']);
+
+function isSameList(one: readonly unknown[], other: readonly unknown[]): boolean {
+  return one.length === other.length && one.every((item, index) => item === other[index]);
+}
+
+function buildMessageRows(message: ShownMessage, earlier: readonly MessagePart[]): Row[] {
   const { id, role, parts, metadata, historyContentOmitted } = message;
   if (historyContentOmitted) return [{ kind: 'omitted', key: id, message }];
   if (role === 'user' && metadata.systemNotificationKind === BACKGROUND_SHELL_COMPLETION_KIND) {
@@ -39,13 +54,13 @@ function buildMessageRows(message: ShownMessage): Row[] {
   if (role === 'user') return [{ kind: 'question', key: id, message }];
   if (role === 'system') return [];
   const rows: Row[] = [...buildSenderRow(message), ...buildPartRows(message)];
-  const sources = parts.filter(isProductSource);
+  const sources = [...earlier, ...parts.filter(isProductSource)];
   if (sources.length > 0) {
     rows.push({ kind: 'products', key: `${id}:products`, parts: sources, message });
   }
   // An answer that ended before any output still shows its status, and can be tried again.
   const { taskStatus } = metadata;
-  const hasEnd = rows.length > 0 || taskStatus === 'interrupted' || taskStatus === 'cancelled';
+  const hasEnd = rows.length > 0 || stoppedStatuses.has(String(taskStatus));
   return hasEnd ? [...rows, { kind: 'answer-end', key: `${id}:end`, message }] : [];
 }
 
