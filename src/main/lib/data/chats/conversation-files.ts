@@ -19,7 +19,7 @@ import { normalizeRecord } from './file-context.ts';
 
 /**
  * Returns the real path of a file that belongs to the conversation: one in its directories or uploads, an
- * attachment, or an artifact. Throws `FILE_ACCESS_DENIED` for any other file.
+ * attachment, an artifact, or a file that the agent has read. Throws `FILE_ACCESS_DENIED` for any other file.
  */
 export async function authorizeConversationFile(
   { subChatId, path: file }: ConversationFile,
@@ -94,7 +94,13 @@ function isNamedInConversation(subChatId: string, file: string): boolean {
       `SELECT 1 FROM messages, json_each(${partsSql}) AS part
        WHERE sub_chat_id = $subChatId AND instr(${partsSql}, $quoted) > 0 AND $file =
          CASE role WHEN 'user' THEN part.value ->> '$.data.filePath'
-                   WHEN 'assistant' THEN iif(part.value ->> '$.type' = 'artifact', part.value ->> '$.path', NULL)
+                   WHEN 'assistant' THEN
+                     CASE part.value ->> '$.type'
+                       WHEN 'artifact' THEN part.value ->> '$.path'
+                       -- The agent may show what it has been allowed to read.
+                       WHEN 'tool-Read' THEN
+                         iif(part.value ->> '$.state' = 'output-available', part.value ->> '$.input.file_path', NULL)
+                     END
          END
        LIMIT 1`,
     ).get({ subChatId, quoted, file }) !== undefined

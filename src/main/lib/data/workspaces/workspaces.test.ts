@@ -107,6 +107,21 @@ it('authorises the files of a conversation, but not links that lead outside', as
     expect([file, await open(file)]).toEqual([file, 'FILE_ACCESS_DENIED']);
   }
   expect(await open('missing.md')).toBe('ENOENT');
+
+  const read = (name: string, state: 'output-available' | 'output-error') => ({
+    type: 'tool-Read' as const,
+    toolName: 'Read',
+    toolCallId: name,
+    state,
+    input: { file_path: path.join(home, 'private', name) },
+  });
+  writeFileSync(path.join(home, 'private/e.md'), 'Refused');
+  const parts = [read('d.md', 'output-available'), read('e.md', 'output-error')];
+  runWithTestIdentity(() =>
+    appendMessage({ ...conversation, message: { id: 'n', role: 'assistant', parts } }),
+  );
+  expect(await open(path.join(home, 'private/d.md'))).toBe('private/d.md');
+  expect(await open(path.join(home, 'private/e.md'))).toBe('FILE_ACCESS_DENIED');
   expect(await open('a.md', 'stranger')).toBe('IDENTITY_OWNER_MISMATCH');
 });
 

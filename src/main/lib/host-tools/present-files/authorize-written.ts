@@ -7,22 +7,25 @@ type Authorize = (file: ConversationFile) => Promise<string>;
 
 const pauseMs = 250;
 const storeTimeoutMs = 3000;
+/** Reading a file leaves no trace of its time, so each refused file costs this wait. */
+const readTimeoutMs = 1000;
 /** What the agent wrote before that has been stored long ago. */
 const recentWriteMs = 60_000;
 
 /**
- * Authorises files that the agent has just written outside the conversation's folders. Only the stored answer shows
- * that they belong to it, and the engine may report what it has written a little late.
+ * Authorises files that the agent has just written or read outside the conversation's folders. Only the stored answer
+ * shows that they belong to it, and it is stored a little late.
  */
 export function authorizeOnceStored(authorize: Authorize): Authorize {
   return async (file) => {
-    const deadline = Date.now() + storeTimeoutMs;
+    const start = Date.now();
     for (;;) {
       try {
         return await authorize(file);
       } catch (error) {
         const isUnknown = hasErrorCode(error, 'FILE_ACCESS_DENIED');
-        if (!isUnknown || Date.now() > deadline || !(await isNew(file))) throw error;
+        const timeout = (await isNew(file)) ? storeTimeoutMs : readTimeoutMs;
+        if (!isUnknown || Date.now() - start > timeout) throw error;
         await delay(pauseMs);
       }
     }

@@ -38,13 +38,19 @@ export type PresentResult = CallToolResult & {
 const fileSchema = z.preprocess(
   // Older conversations call the member "path", and models imitate their history.
   (file) => (isRecord(file) ? { file_path: file.path, ...file } : file),
-  z.object({ file_path: z.string().min(1).describe('Absolute path') }),
+  z.object({
+    file_path: z
+      .string()
+      .min(1)
+      .describe('The whole path, or one relative to the working directory'),
+  }),
 );
 const inputSchema = z.object({ files: z.array(fileSchema).min(1).max(50) });
 
 const reasons: Readonly<Record<string, string>> = {
   FILE_NOT_FOUND: 'There is no such file.',
-  FILE_ACCESS_DENIED: "It is not in this task's folders.",
+  FILE_ACCESS_DENIED:
+    "It is not in this task's folders. Read it first, under the same path; then it can be shown.",
 };
 
 /** Creates the tool that presents files to the user, including files that the agent did not create. */
@@ -73,19 +79,18 @@ export async function handlePresent(
   const { data, error: invalid } = inputSchema.safeParse(input);
   if (invalid) return { ...errorResult(z.prettifyError(invalid)), structuredContent: undefined };
   const endTracking = beginTracking?.(call);
-  const presentedFiles: PresentedFile[] = [];
-  const rejectedFiles: { path: string; reason: string }[] = [];
-  const marks = new Map<string, boolean>();
-  for (const { file_path: path } of data.files) {
-    try {
-      presentedFiles.push(await findFile(path, call, authorize));
-      marks.set(path, true);
-    } catch (error) {
-      rejectedFiles.push({ path, reason: reasons[errorCode(error) ?? ''] ?? 'It cannot be read.' });
-      marks.set(path, false);
-    }
-  }
-  endTracking?.(marks);
+  const files = await Promise.all(
+    data.files.map(async ({ file_path: path }) => {
+      try {
+        return { path, file: await findFile(path, call, authorize) };
+      } catch (error) {
+        return { path, reason: reasons[errorCode(error) ?? ''] ?? 'It cannot be read.' };
+      }
+    }),
+  );
+  const presentedFiles = files.flatMap(({ file }) => file ?? []);
+  const rejectedFiles = files.flatMap(({ path, reason }) => (reason ? { path, reason } : []));
+  endTracking?.(new Map(files.map(({ path, file }) => [path, file !== undefined])));
   const lines = [
     ...presentedFiles.map((file) => `Shown: ${file.vm_path}`),
     ...rejectedFiles.map(({ path, reason }) => `Not shown: ${path}. ${reason}`),
