@@ -54,7 +54,7 @@ const settingsTabManifest = {
     exposed: true,
     connectorKey: 'nuvikwork.settings.permissions',
     kind: 'settings',
-    supportedActions: openOnly,
+    supportedActions: ['query', 'open', 'update'],
   },
   experimental: {
     title: 'devizovev-connector.settings.experimental.title',

@@ -16,7 +16,12 @@ import type { AgentDefinition, ModelSettings, PromptMessage, QueryOptions } from
 import { expandPluginCommand, textOf } from './plugin-commands.ts';
 import { asReminder, splitReminders } from './reminder.ts';
 import { type PluginReload, SessionTools } from './session-tools.ts';
-import { MemoryConversation, interruptedResults } from './session/conversation.ts';
+import {
+  MemoryConversation,
+  interruptedCallText,
+  interruptedResults,
+  stoppedCallText,
+} from './session/conversation.ts';
 import { OutputStore, toolOutputDirectory } from './session/output-store.ts';
 import { AgentRuntimeError, INVALID_SESSION_EXIT_CODE } from './session/runtime-error.ts';
 import { mainSessionTranscriptPath } from './session/transcript-paths.ts';
@@ -56,6 +61,8 @@ export class AgentSession {
   /** These reminders are added to the next user message. */
   #waitingReminders: string[] = [];
   #transcript: Transcript | undefined;
+  /** Aborted if the user has stopped the last turn. */
+  #lastTurn: AbortSignal | undefined;
 
   constructor(
     options: QueryOptions,
@@ -138,7 +145,9 @@ export class AgentSession {
     const turn = { ...input, message: expandPluginCommand(message, this.#tools.commands) };
     const { said, reminders } = splitReminders(textOf(turn.message));
     const run = this.#mainRun(turn, said);
-    const results = interruptedResults(transcript.messages);
+    const reason = this.#lastTurn?.aborted ? stoppedCallText : interruptedCallText;
+    const results = interruptedResults(transcript.messages, reason);
+    this.#lastTurn = input.signal;
     if (results)
       await transcript.append({ type: 'user', parent_tool_use_id: null, message: results });
     const compaction = /^\/compact(?:\s+([^]*))?$/.exec(said);

@@ -29,10 +29,12 @@ export class MemoryConversation implements Conversation {
 }
 
 export const interruptedCallText = 'The call was interrupted before it was finished.';
+export const stoppedCallText = 'The user stopped this call before it was finished.';
 
 /** Returns error results for the calls that have none, because servers reject a call without a result. */
 export function interruptedResults(
   messages: readonly ConversationMessage[],
+  text = interruptedCallText,
 ): SdkUserMessage['message'] | undefined {
   const start = messages.findLastIndex((message) => message.role === 'assistant');
   const answer = messages[start];
@@ -51,7 +53,7 @@ export function interruptedResults(
     content: open.map((block) => ({
       type: 'tool_result',
       tool_use_id: String(block.id),
-      content: interruptedCallText,
+      content: text,
       is_error: true,
     })),
   };

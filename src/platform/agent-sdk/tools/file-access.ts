@@ -91,6 +91,18 @@ export class FileAccess {
     return resolveJudgedPath(this.#options.restorePath?.(file) ?? file, this.#cwd);
   }
 
+  /**
+   * Makes the paths with which lines begin relative to the working directory, if they are inside. Its own path is long, and
+   * small models copy it wrongly.
+   */
+  async shortenPaths(text: string): Promise<string> {
+    const start = (await this.resolve('.')) + path.sep;
+    const lines = text.split('\n');
+    return lines
+      .map((line) => (line.startsWith(start) ? line.slice(start.length) : line))
+      .join('\n');
+  }
+
   async guardReading(file: string): Promise<ToolGuard | undefined> {
     const target = await this.resolve(file);
     return this.#isAllowed(target, 'read') ? undefined : { path: target, blockedPath: target };

@@ -22,7 +22,8 @@ export function searchTools(files: FileAccess): Tool[] {
 
   const glob = defineTool({
     name: 'Glob',
-    description: 'Finds files by a pattern such as "**/*.docx", the newest first.',
+    description:
+      'Finds files by a pattern such as "**/*.docx", the newest first. If only folders match, it lists their files.',
     input: z
       .object({ pattern: z.string().min(1), path: directory })
       .transform((input) => toPlace(input.pattern, input.path)),
@@ -30,10 +31,16 @@ export function searchTools(files: FileAccess): Tool[] {
     guard,
     run: async ({ pattern, path: place = '.' }, call) => {
       const options = ['--files', '--hidden', '--sortr', 'modified', '--glob', '!.git'];
-      const found = await tryGlob(pattern, (tried) =>
-        search([...options, ...toGlobs(tried)], place, files, call),
+      // Among them are the application's own folders, such as the copies of attached files.
+      const hidden = /(?:^|\/)\.[^./]/.test(pattern) ? [] : ['--glob', '!.*'];
+      const list = (globs: string[]): Promise<string> =>
+        search([...options, ...globs, ...hidden], place, files, call);
+      const found = await tryGlob(
+        pattern,
+        async (tried) => (await list(toGlobs(tried))) || list(toGlobs(toContent(tried))),
       );
-      return { content: firstOf(found, maxFiles) || 'No files found.' };
+      const shown = await files.shortenPaths(firstOf(found, maxFiles));
+      return { content: shown || 'No files found.' };
     },
   });
 
@@ -89,7 +96,7 @@ export function searchTools(files: FileAccess): Tool[] {
         ? tryGlob(input.glob, (tried) => find(toGlobs(tried)))
         : find([]));
       const shown = firstOf(found, input.head_limit ?? defaultLines) || 'No matches.';
-      return { content: shown + unread };
+      return { content: (await files.shortenPaths(shown)) + unread };
     },
   });
   return [glob, grep];
@@ -110,6 +117,12 @@ function toPlace(glob: string, place?: string): { pattern: string; path?: string
     pattern: `/${pattern.slice(start.length) || '**'}`,
     path: start.startsWith('.') ? path.join(place ?? '.', start) : start,
   };
+}
+
+/** Returns the pattern of the files in the folders that match, because ripgrep lists no folders. */
+function toContent(pattern: string): string {
+  const folder = pattern.replace(/\/$/, '');
+  return `${folder.includes('/') ? '' : '**/'}${folder}/**`;
 }
 
 /** Programs on macOS store "Ü" as "U" and an accent. Models write one character. */

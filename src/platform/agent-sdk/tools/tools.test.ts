@@ -75,9 +75,9 @@ test('finds text in documents, in the lines that Read shows, and names what it c
     output_mode: 'content',
   });
   expect(found.split('\n').toSorted()).toEqual([
-    `${at('a.docx')}:3:The tenant pays 900 &c.`,
-    `${at('b.xlsx')}:2:Tenant | 2026-03-15`,
     `[Not searched (damaged): ${at('c.pdf')}]`,
+    'a.docx:3:The tenant pays 900 &c.',
+    'b.xlsx:2:Tenant | 2026-03-15',
   ]);
   expect(await run('Read', { file_path: at('a.docx') })).toContain('3\tThe tenant pays');
 });
@@ -87,7 +87,7 @@ test('no search shows a hidden document', async () => {
   const document = new Document({ sections: [{ children: [new Paragraph('Ann earns 900')] }] });
   const content = await Packer.toBuffer(document);
   for (const name of ['salaries.docx', 'open.docx']) writeFileSync(path.join(cwd, name), content);
-  const open = path.join(cwd, 'open.docx');
+  const open = 'open.docx';
   expect(await run('Grep', { pattern: 'earns' })).toBe(open);
   expect(await run('Grep', { pattern: 'earns', glob: '*.docx' })).toBe(open);
   expect(await run('Glob', { pattern: '*.docx' })).toBe(open);
@@ -115,7 +115,7 @@ test('says which documents cannot be read, and reads the others', async () => {
     });
   }
   const found = await run('Grep', { pattern: 'Invoice' });
-  expect(found).toContain(`${path.join(cwd, 'plan.md')}\n[Not searched`);
+  expect(found).toContain('plan.md\n[Not searched');
 });
 
 test.each(['Übersicht.txt', '견적서.txt'])('finds %s as macOS stores its name', async (name) => {
@@ -235,10 +235,15 @@ test('finds files and text, with paths that can be read', async () => {
   const { cwd, run } = await openFiles();
   await run('Write', { file_path: 'notes/a.md', content: 'alpha\nbeta' });
   await run('Write', { file_path: 'notes/b.txt', content: 'beta' });
-  const a = path.join(cwd, 'notes/a.md');
+  const a = 'notes/a.md';
   expect(await run('Glob', { pattern: 'notes/*.md' })).toBe(a);
   expect(await run('Glob', { pattern: '*.md', path: 'notes' })).toBe(a);
   expect(await run('Glob', { pattern: 'NOTES/A*' })).toBe(a);
+  const inNotes = (await run('Glob', { pattern: 'note*' })).split('\n').toSorted();
+  expect(inNotes).toEqual([a, 'notes/b.txt']);
+  await run('Write', { file_path: '.copies/notes/a.md', content: 'Hidden' });
+  expect(await run('Glob', { pattern: '**/a.md' })).toBe(a);
+  expect(await run('Glob', { pattern: '.copies/**' })).toBe('.copies/notes/a.md');
   expect(await run('Glob', { pattern: path.join(cwd, '**/*.md') })).toBe(a);
   expect(await run('Glob', { pattern: './notes/*.md' })).toBe(a);
   expect(await run('Glob', { pattern: '/*/*.md' })).toBe(a);
@@ -251,7 +256,7 @@ test('finds files and text, with paths that can be read', async () => {
     `${a}:2:beta`,
   );
   expect(await run('Grep', { pattern: 'gamma' })).toBe('No matches.');
-  const draft = path.join(cwd, 'Offers [2026-01]/one [draft].csv');
+  const draft = 'Offers [2026-01]/one [draft].csv';
   await run('Write', { file_path: draft, content: 'price;5\r\ntax;1\r\n' });
   expect(await run('Glob', { pattern: 'Offers [2026-01]/*[draft].csv' })).toBe(draft);
   expect(await run('Glob', { pattern: '[n]otes/*.md' })).toBe(a);

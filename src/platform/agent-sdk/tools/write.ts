@@ -48,7 +48,7 @@ export function writeTools(files: FileAccess): Tool[] {
         return isThere;
       });
       return {
-        content: `${exists ? 'Replaced' : 'Created'} ${target}`,
+        content: `${exists ? 'Replaced' : 'Created'} ${await files.shortenPaths(target)}`,
         detail: { filePath: target, type: exists ? 'update' : 'create' },
       };
     },
@@ -94,7 +94,7 @@ export function writeTools(files: FileAccess): Tool[] {
         return changed.count;
       });
       return {
-        content: `Changed ${count === 1 ? 'one passage' : `${count} passages`} in ${target}`,
+        content: `Changed ${count === 1 ? 'one passage' : `${count} passages`} in ${await files.shortenPaths(target)}`,
         detail: { filePath: target, type: 'update' },
       };
     },

@@ -1,4 +1,4 @@
-import { interruptedCallText } from '#platform/agent-sdk/session/conversation.ts';
+import { interruptedCallText, stoppedCallText } from '#platform/agent-sdk/session/conversation.ts';
 import { splitReminders } from '#platform/agent-sdk/reminder.ts';
 import type { ContentBlock } from '#shared/model-api/messages.ts';
 
@@ -48,5 +48,5 @@ export function isHumanAuthoredSdkUserMessage(entry: SdkTranscriptEntry): boolea
 
 /** Returns whether the text is the SDK's placeholder for the result of an interrupted tool call. */
 export function isInterruptionText(text: string): boolean {
-  return text.trim() === interruptedCallText;
+  return [interruptedCallText, stoppedCallText].includes(text.trim());
 }

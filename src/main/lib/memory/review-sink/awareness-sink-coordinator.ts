@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { t } from '#main/lib/desktop/language.ts';
 import { getMessageById, getToolNames } from '#main/lib/data/messages/message-lookups.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { delay } from '#shared/async/abort.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { CodedError, errorName } from '#shared/errors.ts';
 import { extractVisibleText } from '#shared/messages/hidden-context.ts';
@@ -24,6 +25,8 @@ interface Deps {
   models: MemoryModels;
   listSkills: () => Promise<string[]>;
   now?: () => number;
+  /** How long a conversation must have rested before it is reviewed. */
+  restMs?: number;
 }
 
 export interface CompletedTurn {
@@ -39,6 +42,8 @@ export interface CompletedTurn {
 interface SessionState {
   score: number;
   hasUsedTools: boolean;
+  /** The last finished turn. */
+  lastTurnId?: string;
   lastSkillReviewAt: number;
   /** The answer up to which the conversation has been searched for what to remember. */
   rememberedUntil?: string;
@@ -53,9 +58,12 @@ const reviewedSources: ReadonlySet<TurnInputSource> = new Set([
   'mobile-remote',
 ]);
 
+/** One review of several turns costs less than one after each. */
+const defaultRestMs = 60_000;
+
 const log = createCategoryLogger('AwarenessSink');
 
-/** Follows finished turns and reviews a conversation once enough has happened in it. */
+/** Follows finished turns and reviews a conversation once enough has happened in it and it rests. */
 export class AwarenessSinkCoordinator {
   readonly #deps: Deps;
   readonly #sessions = new Map<string, SessionState>();
@@ -75,7 +83,10 @@ export class AwarenessSinkCoordinator {
       const session = this.#getSession(turn.subChatId);
       session.score += scoreTurn(facts, scoring);
       session.hasUsedTools ||= facts.toolNames.length > 0;
+      session.lastTurnId = turn.sourceTurnId;
       if (session.score < scoring.reviewThreshold) return;
+      await delay(this.#deps.restMs ?? defaultRestMs, session.abort.signal).catch(() => {});
+      if (session.lastTurnId !== turn.sourceTurnId || session.abort.signal.aborted) return;
       session.score = 0;
       const now = (this.#deps.now ?? Date.now)();
       const isSkillReviewDue =

@@ -94,6 +94,7 @@ it("follows a suggestion until the user's skill has been written", async () => {
 it('reviews a conversation once enough was said, and remembers what the model saves', async () => {
   const { utilityModels, account, asUser } = engines;
   const coordinator = new AwarenessSinkCoordinator({
+    restMs: 0,
     models: {
       query: (query) => utilityModels.query(query),
       async resolveRouteLease(query) {

@@ -15,6 +15,7 @@ import {
   type SettingsTabId,
 } from '#shared/settings-tab-manifest.ts';
 import { buildDescriptorFromManifest } from '../manifest-descriptor.ts';
+import { handleApprovalMode } from './approval-mode.ts';
 import { handlePreferences, type PreferenceDeps } from './preferences.ts';
 import { queryExperimentalFeatures, queryKeyboardSettings, queryProfile } from './simple-pages.ts';
 import { handleSystemSettings, type SystemSettingDeps } from './system-settings.ts';
@@ -60,7 +61,12 @@ export function registerSettingsCapabilities(context: CapabilityContext, deps: D
     ],
     ['models', 'settings-models', openPage('Models'), ['打开模型设置页面']],
     ['network', 'settings-network', openPage('Network'), ['打开网络设置页面']],
-    ['permissions', 'settings-permissions', openPage('Permissions'), ['打开权限设置页面']],
+    [
+      'permissions',
+      'settings-permissions',
+      (request) => handleApprovalMode(request),
+      ['查询审批模式', '打开权限设置页面', '以后先询问我'],
+    ],
     ['memory', 'settings-memory', openPage('Memory'), ['打开记忆设置页面']],
     ['security', 'settings-security', openPage('Security'), ['打开安全设置页面']],
     ['web-search', 'settings-web-search', openPage('Web search'), ['打开网页搜索设置页面']],
@@ -83,7 +89,7 @@ export function registerSettingsCapabilities(context: CapabilityContext, deps: D
             description: examples[index]!,
           })),
         },
-        // Every preference can be changed back in the settings.
+        // Every preference can be changed back in the settings, and the approval mode only becomes stricter.
         unaskedActions: ['update'],
         runtime: { handle },
       }),
