@@ -42,6 +42,19 @@ it('learns that the sandbox is on, and switches it off for good and on again in 
   await device.rpc.agent.setMode.mutate({ mode: 'full_access' });
 });
 
+it('leaves most of the context window to the work', async () => {
+  await device.control('answers', [{ text: 'What can I do for you?' }]);
+  await person.startTask('Good morning');
+  await person.sees('What can I do for you?');
+  const requests = (await device.control('requests', { path: '/v1/messages' })) as {
+    body: { tools?: { name: string }[] };
+  }[];
+  const body = requests.findLast((request) => request.body.tools)?.body;
+  expect(body?.tools?.map(({ name }) => name)).toContain(`${builtinToolPrefix}nk__query`);
+  // About four bytes make a token. Whatever comes first is paid for in every task, and small models lose their way in it.
+  expect(Buffer.byteLength(JSON.stringify(body)) / 4).toBeLessThan(7000);
+});
+
 it('reads what a connector has saved for it without a question', async () => {
   const args = [path.resolve('src/main/lib/mcp/test/echo-server.mjs'), 'writer'];
   const config = { command: 'node', args };

@@ -37,6 +37,7 @@ test('loading a skill grants read access to its folder, but never through a link
     });
   }
   await expect(load('swapped')).rejects.toThrow('There is no skill swapped');
+  await expect(load('link')).rejects.toThrow('These mention it: linked');
 });
 
 test('a description can pose neither as another skill nor as the host', () => {

@@ -23,7 +23,14 @@ export function skillTool(skills: SkillDefinition[], files: FileAccess): Tool {
         skills.find(({ aliases }) => aliases?.includes(name));
       if (!skill) {
         const names = skills.map((known) => known.name);
-        throw new Error(describeUnknown('skill', name, names));
+        const wanted = name.toLowerCase();
+        const fitting = skills.filter((known) => known.description.toLowerCase().includes(wanted));
+        const hint = fitting.map((known) => known.name).join(', ');
+        throw new Error(
+          hint
+            ? `There is no skill ${name}. These mention it: ${hint}`
+            : describeUnknown('skill', name, names),
+        );
       }
       const directory = path.dirname(skill.file);
       const realDirectory = await files.resolve(directory);

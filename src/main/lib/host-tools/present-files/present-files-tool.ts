@@ -64,7 +64,7 @@ export function createPresentFilesTool(deps: PresentDeps): BuiltinTool {
     needsApproval: false,
     description:
       'Shows files to the user as cards that open them. Files that you write are shown anyway: use it for ' +
-      'those that you have found, and to put the result first when you have written many.',
+      'those that you have found and read, and to put the result first when you have written many.',
     inputSchema: toInputSchema(inputSchema),
     run: (input, call) => handlePresent(input, call, deps),
   };

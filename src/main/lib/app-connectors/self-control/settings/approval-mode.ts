@@ -31,9 +31,8 @@ export async function handleApprovalMode(
     .filter((other) => !unavailableModes.includes(other));
   if (action === 'open') return succeed('Permissions page opened');
   if (action === 'query') {
-    return succeed('You can only choose a stricter mode. The user chooses the others.', {
-      approvalMode: { value: mode, options: stricter },
-    });
+    const note = 'The options are stricter modes. Only the user can choose a looser one.';
+    return succeed(undefined, { approvalMode: { value: mode, options: stricter, note } });
   }
   if (action !== 'update') return unsupportedAction(action);
   const change = readChange(params, ['approvalMode']);

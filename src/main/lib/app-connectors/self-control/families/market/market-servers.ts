@@ -60,11 +60,13 @@ export class MarketServers {
     this.#deps = deps;
   }
 
-  queryMarketServer(name: string): CapabilityResult {
-    const { service, findDefinition } = this.#deps;
+  async queryMarketServer(name: string): Promise<CapabilityResult> {
+    const { service, findDefinition, installs } = this.#deps;
     const record = this.#find(name);
-    const definition = findDefinition(name);
-    if (!record && !definition) return notFound(name);
+    const listed = findDefinition(name);
+    if (!record && !listed) return notFound(name);
+    // The list does not say which values a connector needs.
+    const definition = await installs.readDefinition(name, 'market').catch(() => listed);
     const scope = requireChatIdentityScope();
     const { status, tools } = service.status.getCachedStatus(scope, record?.name ?? name) ?? {};
     const { failure } =
