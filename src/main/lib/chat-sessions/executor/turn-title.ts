@@ -10,7 +10,16 @@ import type { Question } from './turn-question.ts';
 export async function requestSessionTitle(
   { subChatId, generateTitle = true, sessionName }: TurnInputParams,
   { message, isRepeated }: Question,
-  { titles, log }: { titles: Pick<SessionTitleService, 'nameTask'>; log: BoundLogger },
+  {
+    titles,
+    answered,
+    log,
+  }: {
+    titles: Pick<SessionTitleService, 'nameTask'>;
+    /** Resolves when the question has been answered. */
+    answered: Promise<void>;
+    log: BoundLogger;
+  },
 ): Promise<void> {
   try {
     const isNewSession = !hasAssistantHistoryBeforeSequence(subChatId, message.sequence);
@@ -20,7 +29,13 @@ export async function requestSessionTitle(
       session: sessionId && shortId(sessionId),
       trigger: 'first-user-message-persisted',
     });
-    const options = { generateTitle, isNewSession, isSessionRecovery: isRepeated, sessionName };
+    const options = {
+      generateTitle,
+      isNewSession,
+      isSessionRecovery: isRepeated,
+      sessionName,
+      answered,
+    };
     await titles.nameTask(subChatId, message.parts, options);
   } catch (error) {
     const errorName = error instanceof Error ? error.name : typeof error;

@@ -109,16 +109,19 @@ export class UnifiedChatExecutor {
     }
     const answer = this.#deps.createAnswer(turn);
     const execution: Execution = { turn, answer, resources: new DisposableStore() };
+    let finish = (): void => {};
+    const answered = new Promise<void>((resolve) => (finish = resolve));
     try {
       const lease = options.createExecutionLease?.();
       if (lease) holdLease(execution, lease);
       execution.question = this.#begin(params, answer);
       if (execution.question) {
         const { titles } = this.#deps;
-        void requestSessionTitle(params, execution.question, { titles, log: answer.log });
+        void requestSessionTitle(params, execution.question, { titles, answered, log: answer.log });
       }
       await this.#run(execution, () => this.#submit(execution, params, options));
     } finally {
+      finish();
       await releaseResources(execution);
     }
   }

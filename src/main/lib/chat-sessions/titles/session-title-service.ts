@@ -1,7 +1,11 @@
 import { notifyManagedConversationChanged } from '#main/lib/data/chats/core/conversation-changes.ts';
 import { requireChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { getUtilityModelClient } from '#main/lib/agent-engines/engines.ts';
+import {
+  getSessionModelRouteService,
+  getUtilityModelClient,
+} from '#main/lib/agent-engines/engines.ts';
 import type { UtilityModelClient } from '#main/lib/agent-engines/model-gateway/utility-model-client.ts';
+import { isOwnKeyModelKey } from '#main/lib/agent-engines/models/custom-model-source.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -22,6 +26,8 @@ interface Deps {
   models: Pick<UtilityModelClient, 'query'>;
   windows: Pick<ChatWindowBroadcast, 'broadcastTitleUpdated'>;
   isPromptChecked: () => boolean;
+  /** Returns whether the conversation's model runs on the user's own server, which may take one request at a time. */
+  isOnOwnServer?: (subChatId: string) => boolean;
   log: CategoryLogger;
 }
 
@@ -46,6 +52,8 @@ interface InitialTitleOptions {
   sessionName?: string;
   /** The task's current name. It is needed only for a request without a guard. */
   existingName?: string | null;
+  /** Resolves when the first message has been answered. */
+  answered?: Promise<void>;
 }
 
 type TitleResult =
@@ -73,7 +81,10 @@ export class SessionTitleService {
   ): Promise<void> {
     const request = { subChatId, description: describeRequest(parts), titleGuard: {} };
     this.applyInitialTitle(request, options);
-    if (this.#guardedSnapshots.get(request.titleGuard)) await this.requestGeneration(request);
+    if (!this.#guardedSnapshots.get(request.titleGuard)) return;
+    // Otherwise the user would wait for the title, and then for the answer.
+    if (this.#deps.isOnOwnServer?.(subChatId)) await options.answered;
+    await this.requestGeneration(request);
   }
 
   /** Applies the fallback title if the session is new and unnamed. Otherwise the request's guard is closed. */
@@ -178,6 +189,8 @@ export function getSessionTitleService(): SessionTitleService {
     models: getUtilityModelClient(),
     windows: chatWindowBroadcast,
     isPromptChecked,
+    isOnOwnServer: (subChatId) =>
+      isOwnKeyModelKey(getSessionModelRouteService().getSelectedModelKey(subChatId)),
     log: createCategoryLogger('SessionTitle'),
   });
   return service;

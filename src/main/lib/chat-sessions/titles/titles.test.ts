@@ -13,13 +13,14 @@ import { cleanMentionsForTitle, normalizeGeneratedSessionTitle } from './title-t
 
 const newSession = { generateTitle: true, isNewSession: true, isSessionRecovery: false };
 
-async function createTitles({ isPromptChecked = false } = {}) {
+async function createTitles({ isPromptChecked = false, isOnOwnServer = false } = {}) {
   const engines = await createTestEngines();
   const broadcastTitleUpdated = vi.fn<(chatId: string, subChatId: string, title: string) => void>();
   const titles = new SessionTitleService({
     models: engines.utilityModels,
     windows: { broadcastTitleUpdated },
     isPromptChecked: () => isPromptChecked,
+    isOnOwnServer: () => isOnOwnServer,
     log: silentLogger,
   });
   return {
@@ -49,6 +50,20 @@ test('a task is named at once with its own words, then by a model, and only once
     path.endsWith('/messages'),
   );
   expect(requests).toHaveLength(1);
+});
+
+test("a title does not delay the answer of the user's own server", async () => {
+  const chat = await createTitles({ isOnOwnServer: true });
+  chat.account.backend.models.arrange([{ text: 'Quarterly report', match: 'report' }]);
+  let finish = (): void => {};
+  const answered = new Promise<void>((resolve) => (finish = resolve));
+  const naming = chat.nameTask('Write the report', { answered });
+  await new Promise(setImmediate);
+  const requests = chat.account.backend.faultInjector.received.map(({ path }) => path);
+  expect(requests.filter((path) => path.endsWith('/messages'))).toEqual([]);
+  finish();
+  await naming;
+  expect(chat.chatName()).toBe('Quarterly report');
 });
 
 test('a secret that the user has pasted reaches neither the title nor the model that writes it', async () => {

@@ -109,6 +109,11 @@ function toContextMessage(message: StoredMessage): AwarenessContextMessage | und
 
 function summarizeToolCall({ toolName, state, input }: ToolPart): string {
   const status = state === 'output-error' ? 'failed' : 'done';
-  const summary = `${toolName} (${status}): ${JSON.stringify(input ?? {})}`;
+  // The task folder's long path would leave no room for the file's name.
+  const shortInput = JSON.stringify(input ?? {}).replaceAll(
+    /(?:\/[^/"\\]+){4,}\/(?=[^/"\\])/g,
+    '…/',
+  );
+  const summary = `${toolName} (${status}): ${shortInput}`;
   return summary.slice(0, toolSummaryLength);
 }
