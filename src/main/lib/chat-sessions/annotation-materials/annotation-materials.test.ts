@@ -82,9 +82,9 @@ it('copies foreign materials into the workspace and tells the model where each o
   expect(images.map(({ type }) => type)).toEqual(['image', 'image']);
   expect(prompt.split('\n\n')).toEqual([
     'Fix these',
-    `本轮材料 1：SVG 源文件，按文本读取；可读路径：${own.filePath}`,
-    `本轮材料 2：文件；可读路径：${copy}`,
-    '本轮材料 3：图片；本轮图片 2',
+    `Attachment 1: SVG source, to be read as text, at ${own.filePath}`,
+    `Attachment 2: file, at ${copy}`,
+    'Attachment 3: image, number 2 of this message',
   ]);
 });
 
@@ -98,7 +98,7 @@ it('binds the materials of a structured projection', async () => {
     value,
   });
   expect(JSON.parse(prompt.replace(/^Look/, ''))).toMatchObject({
-    materials: [{ filePath: logo.filePath, label: 'Logo（SVG 源文件，按文本读取）' }],
+    materials: [{ filePath: logo.filePath, label: 'Logo (SVG source, to be read as text)' }],
   });
 });
 

@@ -25,7 +25,7 @@ interface MaterialBinding {
 type Bindings = ReadonlyMap<string, MaterialBinding>;
 type StructuredProjection = Extract<AnnotationInput['projection'], { mode: 'structured' }>;
 
-const svgNote = 'SVG 源文件，按文本读取';
+const svgNote = 'SVG source, to be read as text';
 
 /** Returns the bindings by material id. `overrides` is indexed by an image's position in the turn. */
 export function getAnnotationMaterialBindings(
@@ -38,8 +38,8 @@ export function getAnnotationMaterialBindings(
   for (const material of materials) {
     const { id, filePath } = material;
     if (!materialKeys.includes(id)) continue;
-    const label = labelled.find((other) => other.id === id)?.label ?? '材料';
-    bindings.set(id, { filePath, ...(isSvg(material) && { label: `${label}（${svgNote}）` }) });
+    const label = labelled.find((other) => other.id === id)?.label ?? 'Attachment';
+    bindings.set(id, { filePath, ...(isSvg(material) && { label: `${label} (${svgNote})` }) });
   }
   images.forEach(({ id }, position) => {
     const imageIndex = firstImageIndex + position;
@@ -70,7 +70,8 @@ function renderAnnotationProjection(
 
 function describe(material: AnnotationMaterial, index: number, bindings: Bindings): string {
   const { imageIndex, filePath = material.filePath } = bindings.get(material.id) ?? {};
-  const kind = isSvg(material) ? svgNote : { image: '图片', file: '文件' }[material.type];
-  const place = imageIndex === undefined ? `可读路径：${filePath}` : `本轮图片 ${imageIndex + 1}`;
-  return `本轮材料 ${index + 1}：${kind}；${place}`;
+  const kind = isSvg(material) ? svgNote : material.type;
+  const place =
+    imageIndex === undefined ? `at ${filePath}` : `number ${imageIndex + 1} of this message`;
+  return `Attachment ${index + 1}: ${kind}, ${place}`;
 }

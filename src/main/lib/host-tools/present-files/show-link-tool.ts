@@ -38,14 +38,14 @@ function handleArtifactShowLink(
 ): CallToolResult {
   const { chatId, subChatId, turnId, signal } = call;
   const { data: link } = inputSchema.safeParse(input);
-  if (!link) return errorResult('链接展示请求失败：URL 无效或超出限制。请保留原始业务结果及链接。');
+  if (!link) return refuse('the URL is not valid or too long');
   if ([chatId, subChatId, turnId].some((id) => id.trim() === ''))
-    return refuse('当前活动任务上下文不可用');
+    return refuse('no task is active');
   try {
     signal.throwIfAborted();
     requireChatIdentityScope();
   } catch {
-    return refuse('任务已取消或身份状态已变化');
+    return refuse('the task was cancelled, or the user has signed out');
   }
   const artifacts = [{ uri: link.url, fileName: link.title || new URL(link.url).hostname }];
   return {
@@ -59,6 +59,6 @@ function handleArtifactShowLink(
 
 function refuse(reason: string): CallToolResult {
   return errorResult(
-    `链接展示请求未接受：${reason}。请保留原始业务结果及链接，不要声称已登记或展示。`,
+    `The link was not shown: ${reason}. Give it in your answer, and do not say that there is a card.`,
   );
 }

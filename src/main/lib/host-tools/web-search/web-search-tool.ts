@@ -73,7 +73,7 @@ async function handleWebSearch(
   { isEnabled, search }: Deps,
 ): Promise<CallToolResult> {
   try {
-    if (!(await isEnabled())) return errorResult('当前 Agent 服务策略不支持此宿主工具。');
+    if (!(await isEnabled())) return errorResult('This task may not search the web.');
     const { data, error } = inputSchema.safeParse(input);
     if (error) return errorResult(error.issues.map(({ message }) => message).join('\n'));
     const result = await search(

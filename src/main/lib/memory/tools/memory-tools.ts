@@ -46,8 +46,8 @@ export function buildMemoryToolDefinitions(writer: MemoryWriter): ToolDefinition
   return [
     {
       name: MEMORY_WRITE_TOOL_NAME,
-      // A reflection only tidies what is there, so it needs no advice on what to save.
-      description: buildFaithfulWriteDescription(writer, {}, writer !== 'reflection'),
+      // The other writers have a prompt of their own that says what to save.
+      description: buildFaithfulWriteDescription(writer, {}, writer === 'agent'),
       inputSchema: toInputSchema(memoryWriteSchema),
     },
     {
