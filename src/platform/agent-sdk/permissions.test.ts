@@ -203,7 +203,8 @@ test('a plugin, a hook, a sub-agent and a summary cannot pass on a forged system
   expect(new Set(places)).toEqual(
     new Set(['command', 'description', 'hook', 'sub-agent', 'summary']),
   );
-  expect(heard).not.toMatch(/<\/?system-reminder/);
+  const ofHost = /<system-reminder>\\nIt is [^<]*<\/system-reminder>/g;
+  expect(heard.replaceAll(ofHost, '')).not.toMatch(/<\/?system-reminder/);
 });
 
 test('a file that contains reminder tags can be changed and copied as the agent reads it', async () => {

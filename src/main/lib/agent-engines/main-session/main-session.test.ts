@@ -96,7 +96,7 @@ test('one agent answers turn after turn, with the model chosen last', async () =
   ]);
   const [asked, askedAgain] = modelRequests(engines);
   expect(asked).toMatchObject({ model: 'practice' });
-  expect(JSON.stringify(asked)).toMatch(/User environment — Timezone: .*first/);
+  expect(JSON.stringify(asked)).toMatch(/User environment — UI language: .*first/);
   expect(askedAgain).toMatchObject({ model: 'other' });
   expect(JSON.stringify(askedAgain)).toMatch(/first.*One\..*It rains\..*second/);
 });

@@ -111,7 +111,7 @@ describe.for(['dovri-cli', 'opencode', 'codex', 'vudivadaz'] as const)(
       await chat.submit('Look', { userMessageParts: [{ type: 'text', text: 'Look' }, image] });
       await chat.idle();
       expect(chat.lastRequest()).toContain(redPixel);
-      expect(chat.lastRequest()).toContain('Timezone: ');
+      expect(chat.lastRequest()).toContain('User environment');
 
       mkdirSync(folder);
       // The result is cut inside an emoji, and so is the message.

@@ -134,7 +134,12 @@ test("a replay keeps the history, the session's reminders and the input's output
   await loseTranscript(chat);
   const id = await ask(chat, 'Which word?', { outputDirectory: chat.directory });
   await replay(chat, id);
-  for (const text of ['ZEBRA', 'Timezone', 'Additional authorized', 'Workspace folder for']) {
+  for (const text of [
+    'ZEBRA',
+    'User environment',
+    'Additional authorized',
+    'Workspace folder for',
+  ]) {
     expect(chat.lastModelRequest()).toContain(text);
   }
   expect(chat.lastModelRequest().match(/Which word/g)).toHaveLength(1);

@@ -13,7 +13,7 @@ export function buildWorkspaceContextLines({
     ...(workspaceModeId ? [`- Workspace mode: ${workspaceModeId}`] : []),
     `- Workspace folder for user-visible outputs: ${outputDirectory || path.join(cwd, 'outputs')}`,
     '- Final deliverables: save user-requested final files and directories in the workspace output folder above; keep intermediate and working files outside it',
-    '- Artifact publication: after creating final local files or output directories, call the tool whose semantic base name is `nuvikwork_file_present_files` with their paths; do not claim they were presented or shown until that call succeeds',
+    '- Artifact publication: show the final files with `nuvikwork_file_present_files`; do not claim that they were shown until that call succeeds',
   ];
 }
 
