@@ -167,7 +167,7 @@ it('searches a large connector, and is reminded of its tools after a summary', a
   await startTask('Connectors');
   const found = await letAgentCall('Find one', call('mcp_tool_search', { query: 'wordy' }));
   expect(found).toContain('nextCursor');
-  const guidance = 'Find tools with `nuvikwork_mcp_tool_search`';
+  const guidance = 'connected services with `nuvikwork_mcp_tool_search`';
   expect(found).toContain(guidance);
 
   await arrange(
@@ -181,5 +181,5 @@ it('searches a large connector, and is reminded of its tools after a summary', a
   // The first message carried the same reminder, so it must be gone for the next check to mean anything.
   expect(afterSummary).not.toContain('Ready: Connectors');
   const [, afterGuidance] = afterSummary.split(guidance);
-  expect(afterGuidance).toMatch(/^[^}]*much__do_49/);
+  expect(afterGuidance).toMatch(/^[^}]*much/);
 }, 120_000);

@@ -41,12 +41,11 @@ export const exercises: Exercise[] = [
       const report = `${folder}practice-report`;
       if (!listing) return listFolder(folder && `/{*,${report}*}`);
       if (written) {
-        // The tool's result contains the absolute path.
-        const file = /\/.*\.md/.exec(written.text)?.[0] ?? String(written.input.file_path);
+        const file = String(written.input.file_path);
         return { text: text('practiceModel.reportWritten', { file }) };
       }
       const paths = readPaths(listing.text);
-      const earlier = paths.filter((file) => file.includes(`/${report}`));
+      const earlier = paths.filter((file) => `/${file}`.includes(`/${report}`));
       const entries = folder ? paths.filter((file) => !earlier.includes(file)) : paths;
       const name = earlier.length > 0 ? `${report}-${earlier.length + 1}.md` : `${report}.md`;
       const content = [
@@ -120,7 +119,7 @@ function listFolder(pattern = ''): ModelAnswerInput {
 
 /** Returns the paths in a Glob result, which holds a sentence instead when there are no files. */
 function readPaths(text: string): string[] {
-  return text.split('\n').filter((line) => line.startsWith('/'));
+  return text.split('\n').filter((line) => !/^(?:|No files found\.|\[.* more lines\])$/.test(line));
 }
 
 function nameOf(file: string): string {

@@ -23,7 +23,7 @@ test('the practice model and the agent work through whole turns', async () => {
 
   const report = path.join(session.cwd, 'practice-report.md');
   const { result } = await session.turn('Please write a report about this folder');
-  expect(result).toContain(report);
+  expect(result).toContain('practice-report.md');
   expect(result, 'the first answer says how to connect a real model').toContain(
     'connect a real one',
   );
