@@ -1,5 +1,4 @@
 import { sendWithRenewal } from '#main/auth/api/api-session.ts';
-import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { getChatWorkspacePath } from '#main/lib/data/paths/path-manager.ts';
 import { normalizeRecord } from '#main/lib/data/chats/file-context.ts';
@@ -19,7 +18,6 @@ import {
   getModelCatalogService,
   getModelGateway,
   getSessionModelRouteService,
-  getUtilityModelClient,
 } from '../engines.ts';
 import { messageFormatStrategies } from '../model-gateway/message-formats.ts';
 import { openModelUpstream, type UpstreamTarget } from '../model-proxy/model-upstreams.ts';

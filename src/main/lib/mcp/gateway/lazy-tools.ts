@@ -8,7 +8,6 @@ import { completeName, describeUnknown } from '#shared/mcp/similar-names.ts';
 import { refuseToolCall } from './call-control.ts';
 import { finalizeLazyMcpBatch } from './discovery-limits.ts';
 import { LazyMcpSearchError, type SearchedCatalog, searchPage } from './paged-search.ts';
-import type { CatalogEntry } from './tool-catalog.ts';
 import { searchTools } from './tool-search.ts';
 
 type LookupHandler = (
