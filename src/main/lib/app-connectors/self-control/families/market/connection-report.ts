@@ -49,8 +49,9 @@ export async function reportConnection(name: string, deps: Deps): Promise<string
     case 'pending':
     case 'discovering':
       return 'It is still starting. Query it in a minute.';
-    default:
-      return `It does not work yet. ${state?.failure ? describeConnectorFailure(state.failure, deps.t) : ''} ${connectorsPage}`;
+    case 'failed':
+    case 'unhealthy':
+      return `It does not work yet. ${state.failure ? describeConnectorFailure(state.failure, deps.t) : ''} ${connectorsPage}`;
   }
 }
 
