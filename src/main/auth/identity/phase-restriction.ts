@@ -12,7 +12,6 @@ type RestrictedCapability =
   | 'cron.refreshAfterMigration'
   | 'debug.openProjectDataDir'
   | 'files.writePastedText'
-  | 'mcp.cron'
   | 'startup.cleanupStaleRunningTasks'
   | 'window.navigation-view'
   | 'window.previewChatArtifact';

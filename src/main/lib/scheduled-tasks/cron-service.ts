@@ -1,4 +1,7 @@
-import { getCurrentSessionNamespace } from '#main/lib/data/chats/core/session-namespace.ts';
+import {
+  getCurrentSessionNamespace,
+  withSessionNamespace,
+} from '#main/lib/data/chats/core/session-namespace.ts';
 import { createRecordId } from '#main/lib/data/db/columns.ts';
 import { deleteLocalProject } from '#main/lib/data/projects/local-projects.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
@@ -84,11 +87,13 @@ export class CronService {
 
   async createTask(
     definition: UserTaskDefinition,
-    source: Partial<Pick<TaskRow, 'sourceChatId' | 'sourceSubChatId'>> = {},
+    {
+      sessionNamespace = getCurrentSessionNamespace(),
+      ...source
+    }: Partial<Pick<TaskRow, 'sourceChatId' | 'sourceSubChatId' | 'sessionNamespace'>> = {},
   ): Promise<ScheduledTask> {
     const id = createRecordId();
-    const sessionNamespace = getCurrentSessionNamespace();
-    const columns = await this.#toColumns(id, definition);
+    const columns = await this.#toColumns({ id, sessionNamespace }, definition);
     const plan = this.#plan(definition.schedule);
     this.#deps.scheduler.persistNewScheduledTask({
       id,
@@ -98,7 +103,17 @@ export class CronService {
       ...plan,
     });
     this.#track(CRON_EVENTS.TASK_CREATE, id, { frequency: definition.schedule.kind });
-    return this.getTask(id);
+    return withSessionNamespace(sessionNamespace, () => this.getTask(id));
+  }
+
+  /** Throws what `createTask` would throw because of the time or the folder. */
+  async checkDefinition(
+    { schedule, payload, localProjectId = null }: UserTaskDefinition,
+    sessionNamespace = getCurrentSessionNamespace(),
+  ): Promise<void> {
+    this.#plan(schedule);
+    const placement = { localProjectId, projectId: null, cwd: payload.cwd };
+    await resolveCronExecutionTarget(placement, sessionNamespace);
   }
 
   /** Throws `CRON_TASK_CHANGED` if the task is no longer at `expectedRevision`. */
@@ -106,9 +121,10 @@ export class CronService {
     id: string,
     definition: UserTaskDefinition,
     expectedRevision?: number,
+    sessionNamespace = getCurrentSessionNamespace(),
   ): Promise<ScheduledTask> {
-    const task = this.#require(id);
-    const columns = await this.#toColumns(id, definition, task);
+    const task = this.#require(id, sessionNamespace);
+    const columns = await this.#toColumns(task, definition, task);
     // An unchanged schedule keeps its next run, so that an edit does not shift an interval.
     const plan = isSameSchedule(task.schedule, definition.schedule)
       ? {}
@@ -116,7 +132,7 @@ export class CronService {
     const changes = { ...columns, ...plan, ...(!task.enabled && { nextRunAt: null }) };
     this.revise({ id, taskRevision: expectedRevision ?? task.taskRevision }, changes);
     this.#track(CRON_EVENTS.TASK_UPDATE, id, { frequency: definition.schedule.kind });
-    return this.getTask(id);
+    return withSessionNamespace(sessionNamespace, () => this.getTask(id));
   }
 
   /**
@@ -236,7 +252,11 @@ export class CronService {
     }
   }
 
-  async #toColumns(id: string, definition: UserTaskDefinition, previous?: TaskRow) {
+  async #toColumns(
+    { id, sessionNamespace }: Pick<TaskRow, 'id' | 'sessionNamespace'>,
+    definition: UserTaskDefinition,
+    previous?: TaskRow,
+  ) {
     const { models, getPreferredModel, access } = this.#deps;
     const { name, description, deleteAfterRun, localProjectId = null, agreedAccess } = definition;
     const { cwd, images, model } = definition.payload;
@@ -262,7 +282,6 @@ export class CronService {
       },
     );
     const placement = { localProjectId, projectId: null, cwd };
-    const sessionNamespace = getCurrentSessionNamespace();
     const { projectId } = await resolveCronExecutionTarget(placement, sessionNamespace);
     const placed = { localProjectId, projectId, payload: JSON.stringify(payload) };
     const agreed = { id, sessionNamespace, ...placed };

@@ -1,18 +1,19 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
-import { findPhaseRestriction } from '#main/auth/identity/phase-restriction.ts';
 import { registerCapabilityFamily } from '#main/lib/capabilities/capability-families.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { prepared } from '#main/lib/data/db/database.ts';
-import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import {
+  confirmCall,
+  registerSelfConfirmingTool,
+} from '#main/lib/host-tools/registry/self-confirming-tools.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
-import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { ScheduledTaskCapabilities } from './scheduled-task-capabilities.ts';
 import { enableScheduler, getScheduledTasks } from './scheduled-tasks.ts';
-import { createCronTool, cronToolName } from './tool/cron-tool.ts';
+import { createCronTool } from './tool/cron-tool.ts';
 
 /**
  * Runs the scheduled tasks of the signed-in identity until disposed. The scheduler starts once the identity has a task,
@@ -37,8 +38,6 @@ export function startScheduledTasks(): Dispose {
       return {
         ...policy,
         approvals: { ...policy.approvals, agreedAccess },
-        // A run that could schedule further runs might multiply without anybody watching.
-        disallowedTools: [...policy.disallowedTools, builtinToolPrefix + cronToolName],
       };
     }),
   ];
@@ -51,7 +50,7 @@ export function startCronTool(): Dispose {
   const log = createCategoryLogger('Cron');
   const tool = createCronTool({
     getService: () => getScheduledTasks().cronService,
-    findRestriction: () => findPhaseRestriction('mcp.cron'),
+    confirm: confirmCall,
     isSubjectToQueueing: () =>
       getAuthManagerV2().getCommittedAuthContextSnapshot()?.edition.tier === 'personal',
     isScopedToProject: () => AppProfile.policy.flag('cron.scopeJobsToProject'),
@@ -59,7 +58,7 @@ export function startCronTool(): Dispose {
     log,
   });
   const disposals = [
-    BuiltinToolRegistry.getInstance().registerTool(tool),
+    registerSelfConfirmingTool(tool),
     registerCapabilityFamily(
       async () =>
         new ScheduledTaskCapabilities({

@@ -5,7 +5,7 @@ import { Picture } from '#renderer/platform/design/picture.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { ScheduleTemplate } from '#shared/growth/home/content.ts';
-import { type ScheduleForm, toScheduleForm } from './schedule-form.ts';
+import { type ScheduleForm, toScheduleForm } from '#shared/scheduled-tasks/schedule-form.ts';
 
 const firstShown = 5;
 

@@ -76,8 +76,10 @@ const note = z.strictObject({
 
 export const dashboardBlockSchema = z.discriminatedUnion('type', [figures, chart, table, note]);
 
-/** What a dashboard shows at one time. The agent writes it; the application draws it. */
-export const dashboardContentSchema = z.strictObject({
+const fileName = z.string().regex(/^[\w-][\w.-]{0,99}$/);
+
+/** What the agent gives for a dashboard. */
+export const givenContentSchema = z.strictObject({
   headline: line.optional().describe('What stands out, in one sentence'),
   period: line.optional().describe('What the data covers, such as "21–27 December 2026"'),
   source: line.optional().describe('Where the data comes from, such as "12 sheets in Sales"'),
@@ -89,6 +91,12 @@ export const dashboardContentSchema = z.strictObject({
     .describe(
       'How to make it again from new data: the folder or files, columns, filters and calculations. Never shown. Scheduled refreshes follow it',
     ),
+});
+
+/** What a dashboard shows at one time. The agent writes it; the application draws it. */
+export const dashboardContentSchema = givenContentSchema.extend({
+  /** The script that has computed the blocks. A refresh runs it again. */
+  script: z.strictObject({ name: fileName, text: z.string().max(200_000) }).optional(),
 });
 
 export type DashboardContent = z.infer<typeof dashboardContentSchema>;

@@ -149,7 +149,7 @@ Only read; send and change nothing. If no mail or calendar is connected, tell me
 export const mainTexts = {
   'dashboards.refresh.taskName': { en: 'Refresh “{name}”', zh: '刷新“{name}”' },
   'dashboards.refresh.message': {
-    en: 'Refresh the business dashboard “{name}” (id {id}). Read it first with profile_business_dashboard, follow its recipe with the data as it is now, and update the same dashboard. Nobody is there to answer questions. If data is missing or cannot be read, leave the dashboard as it is and say what is missing.',
-    zh: '刷新经营看板“{name}”（id {id} ）。先用 profile_business_dashboard 读取它，再按其中的 recipe 使用当前数据重新计算，并更新同一个看板。届时无人回答问题。如果数据缺失或无法读取，请保持看板不变，并说明缺少什么。',
+    en: 'Refresh the business dashboard “{name}” (id {id}). Call profile_business_dashboard with the operation "refresh", and do what it answers. Nobody is there to answer questions. If data is missing or cannot be read, leave the dashboard as it is and say what is missing.',
+    zh: '刷新经营看板“{name}”（id {id} ）。调用 profile_business_dashboard 的 "refresh" 操作，并按返回的说明执行。届时无人回答问题。如果数据缺失或无法读取，请保持看板不变，并说明缺少什么。',
   },
 } satisfies Texts;

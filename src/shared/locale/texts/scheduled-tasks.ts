@@ -66,6 +66,7 @@ export const scheduledTasksTexts = {
     en: { one: 'Next run: {times}', other: 'Next runs: {times}' },
     zh: '接下来运行：{times}',
   },
+  'cron.form.when': { en: 'When', zh: '时间' },
   'cron.form.folder': { en: 'Folder', zh: '文件夹' },
   'cron.form.folder.new': { en: 'New for each run', zh: '每次运行新建' },
   'cron.form.model': { en: 'Model', zh: '模型' },
@@ -89,6 +90,24 @@ export const scheduledTasksTexts = {
   'cron.access.full.text': {
     en: 'It runs commands, changes files and uses connectors without asking. What asks even with full access, such as sending mail, still waits for you.',
     zh: '直接运行命令、更改文件和使用连接器，不再询问。即使完全访问也需确认的操作（例如发送邮件）仍会等待您处理。',
+  },
+  'cron.confirm.add': { en: 'Create the scheduled task “{name}”?', zh: '创建定时任务“{name}”？' },
+  'cron.confirm.update': {
+    en: 'Change the scheduled task “{name}”?',
+    zh: '修改定时任务“{name}”？',
+  },
+  'cron.confirm.pause': { en: 'Pause the scheduled task “{name}”?', zh: '暂停定时任务“{name}”？' },
+  'cron.confirm.resume': {
+    en: 'Resume the scheduled task “{name}”?',
+    zh: '恢复定时任务“{name}”？',
+  },
+  'cron.confirm.remove': {
+    en: 'Delete the scheduled task “{name}”?',
+    zh: '删除定时任务“{name}”？',
+  },
+  'cron.confirm.run': {
+    en: 'Run the scheduled task “{name}” now?',
+    zh: '立即运行定时任务“{name}”？',
   },
   'cron.repeat.once': { en: 'Once', zh: '仅一次' },
   'cron.repeat.daily': { en: 'Every day', zh: '每天' },

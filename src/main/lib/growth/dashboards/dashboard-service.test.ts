@@ -5,7 +5,7 @@ import { DASHBOARD_PAGE_SIZE } from '#shared/growth/dashboards/records.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { DashboardService, type FoundConversation } from './dashboard-service.ts';
-import type { RefreshTask } from './schedule-change.ts';
+import type { RefreshTask } from './refresh-task.ts';
 import { executeDashboardStorage } from './storage/execute-storage.ts';
 import { LocalDashboardRepository } from './storage/repository.ts';
 import { writeDashboardSource } from './storage/snapshots.ts';
@@ -117,7 +117,6 @@ test('refuses a change that another conversation has overtaken, and everything o
   await expect(service.show(id, sales, () => false)).rejects.toThrow('disabled');
   state.isEnabled = false;
   await expect(service.read()).rejects.toThrow('disabled');
-  await expect(service.prepareScheduleChange(id)).rejects.toThrow('disabled');
 });
 
 test('says what refreshes a dashboard, also after the task has changed', async () => {
@@ -126,17 +125,11 @@ test('says what refreshes a dashboard, also after the task has changed', async (
   const view = async () => service.view(await repository.get(id));
   const task = await attach(id);
   expect(await view()).toMatchObject({ taskId: task.id, schedulePaused: false });
-  const before = await service.prepareScheduleChange(id);
-  expect(before.configuration).toBe(
-    JSON.stringify([task.id, true, 'every', null, 60_000, null, null]),
-  );
   expect(await service.updateConversation(await repository.get(id))).toMatchObject(sales);
 
   tasks.set(task.id, { ...task, message: 'Water the plants' });
   expect(await view()).toMatchObject({ taskId: null, scheduleRetargeted: true });
   expect(await service.updateConversation(await repository.get(id))).toBeUndefined();
-  const retargeted = await service.observeScheduleTask(before, task.id);
-  expect(retargeted.configuration).toBe(JSON.stringify(['retargeted', task.id]));
   tasks.clear();
   expect(await view()).toMatchObject({ taskId: null });
 });

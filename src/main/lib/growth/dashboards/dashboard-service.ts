@@ -6,14 +6,7 @@ import {
   type DashboardView,
 } from '#shared/growth/dashboards/records.ts';
 import { dashboardIdSchema } from '#shared/growth/dashboards/dashboard-id.ts';
-import {
-  type DashboardScheduleSnapshot,
-  type ObservedSchedule,
-  type RefreshTask,
-  targetsDashboard,
-  toConfiguration,
-  toMarker,
-} from './schedule-change.ts';
+import { type RefreshTask, targetsDashboard } from './refresh-task.ts';
 import { DashboardError } from './storage/errors.ts';
 import type {
   DashboardArtifact,
@@ -142,51 +135,6 @@ export class DashboardService {
     });
   }
 
-  /** Call this before an agent changes the scheduled task of a dashboard. */
-  async prepareScheduleChange(
-    id: string,
-    isCurrent = always,
-    withArtifact = true,
-  ): Promise<DashboardScheduleSnapshot> {
-    const { repository } = this.#deps;
-    return repository.transaction(async () => {
-      const first = await this.readScheduleSnapshot(id, isCurrent);
-      if (!withArtifact) return first;
-      const artifact = await repository.artifact(id);
-      const second = await this.readScheduleSnapshot(id, isCurrent);
-      const isSame =
-        first.configuration === second.configuration &&
-        JSON.stringify(first.source) === JSON.stringify(second.source);
-      if (!isSame) throw new DashboardError('conflict');
-      return {
-        ...second,
-        artifactFingerprint: artifact.fingerprint,
-        scheduleIndependentFingerprint: artifact.scheduleIndependentFingerprint,
-      };
-    });
-  }
-
-  async readScheduleSnapshot(id: string, isCurrent = always): Promise<DashboardScheduleSnapshot> {
-    this.#check(isCurrent);
-    const item = await this.#getReady(id);
-    const { taskId, configuration } = await this.#observe(id, item.scheduledTaskId);
-    await this.#deps.repository.assertCurrent(item);
-    this.#check(isCurrent);
-    return { id, taskId, configuration, source: sourceOf(item) };
-  }
-
-  /** Reads the task as it is after the agent has changed it. */
-  async observeScheduleTask(
-    { id }: Pick<DashboardScheduleSnapshot, 'id'>,
-    taskId: string,
-    isCurrent = always,
-  ): Promise<ObservedSchedule> {
-    this.#check(isCurrent);
-    const observed = await this.#observe(id, taskId);
-    this.#check(isCurrent);
-    return observed;
-  }
-
   /** Returns the conversation that a refresh reports to, if it still exists. */
   async updateConversation(item: DashboardItem): Promise<FoundConversation | undefined> {
     const { repository, getTask, getTaskConversation, getConversation } = this.#deps;
@@ -280,14 +228,6 @@ export class DashboardService {
     } catch {
       return { taskId: scheduledTaskId, scheduleUnavailable: true as const };
     }
-  }
-
-  async #observe(id: string, taskId: string | null): Promise<ObservedSchedule> {
-    const task = taskId === null ? undefined : await this.#deps.getTask(taskId);
-    if (!task) return { taskId, configuration: toMarker('missing', taskId) };
-    if (!targetsDashboard(task, id))
-      return { taskId, configuration: toMarker('retargeted', taskId) };
-    return { taskId, configuration: toConfiguration(task) };
   }
 
   async #getReady(id: string): Promise<DashboardItem> {

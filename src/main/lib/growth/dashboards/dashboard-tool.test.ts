@@ -1,17 +1,16 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { firstText } from '#main/lib/host-tools/registry/tool-results.ts';
-import type { AgentTurnEvent } from '#shared/chat-session/agent-turn-events.ts';
+import type { RefreshPlan } from '#shared/growth/dashboards/records.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { AgentScheduleChanges } from './agent-schedule.ts';
 import { onDashboardChanged, takeShownDashboard } from './dashboard-changes.ts';
 import { DashboardService } from './dashboard-service.ts';
 import { createDashboardTool } from './dashboard-tool.ts';
-import type { RefreshTask } from './schedule-change.ts';
 import { LocalDashboardRepository } from './storage/repository.ts';
 
 const chat = { chatId: 'chat', subChatId: 'sub' };
@@ -22,7 +21,9 @@ const table = {
   rows: Array.from({ length: 50 }, (_, row) => [`</script> ${row}`, row]),
 };
 
-function setUp({ schedules }: { schedules?: AgentScheduleChanges } = {}) {
+function setUp(
+  scheduleRefresh = async (_plan: RefreshPlan): Promise<string | undefined> => undefined,
+) {
   const directory = temporaryDirectory();
   const cwd = path.join(directory, 'Sales');
   mkdirSync(cwd);
@@ -31,16 +32,15 @@ function setUp({ schedules }: { schedules?: AgentScheduleChanges } = {}) {
     assertActive: () => {},
     log: silentLogger,
   });
-  const tasks = new Map<string, RefreshTask>();
   const service = new DashboardService({
     repository,
     isEnabled: () => true,
-    getTask: async (id) => tasks.get(id),
+    getTask: async () => undefined,
     getTaskConversation: async () => chat,
     getConversation: async () => ({ ...chat, isArchived: false }),
   });
   const tool = createDashboardTool({
-    schedules,
+    scheduleRefresh,
     isVisible: () => true,
     prepareRoot: async () => {},
     connect: () => ({ repository, service }),
@@ -60,7 +60,7 @@ function setUp({ schedules }: { schedules?: AgentScheduleChanges } = {}) {
   };
   const write = (name: string, content: unknown): void =>
     writeFileSync(path.join(cwd, name), JSON.stringify(content));
-  return { repository, tasks, call, write, directory };
+  return { repository, call, write, directory };
 }
 
 test('makes a dashboard from a file, updates it and keeps its recipe', async () => {
@@ -171,42 +171,67 @@ test('tells the agent what is wrong, and reads nothing outside the task’s fold
   expect(await repository.list()).toEqual([]);
 });
 
-test('connects a scheduled task only after the other tool has reported it in the same turn', async () => {
-  const schedules = new AgentScheduleChanges();
-  const { repository, tasks, call } = setUp({ schedules });
-  const observe = (event: object): void =>
-    schedules.observe(chat.subChatId, { turnId: 'turn', ...event } as AgentTurnEvent);
+test('a refresh runs the script that has made the dashboard, until a block has changed', async () => {
+  const { call, write, directory } = setUp();
+  const sales = path.join(directory, 'Sales');
+  const script = `import { readFileSync, writeFileSync } from 'node:fs';
+    const text = readFileSync('orders.txt', 'utf8');
+    writeFileSync('dashboard-content.json', JSON.stringify({ blocks: [{ type: 'text', text }] }));`;
+  const compute = (name: string): void =>
+    void execFileSync(process.execPath, [name], { cwd: sales });
+  const files = { file: 'dashboard-content.json', script: 'sum.mjs' };
+  writeFileSync(path.join(sales, 'sum.mjs'), script);
+  writeFileSync(path.join(sales, 'orders.txt'), '3 orders');
+  compute('sum.mjs');
+  const { dashboard_id: id } = await call({ operation: 'create', name: 'Orders', ...files });
+
+  writeFileSync(path.join(sales, 'orders.txt'), '4 orders');
+  const { next } = await call({ operation: 'refresh', id });
+  const [, name] = /`node (\S+)`/.exec(next)!;
+  compute(name!);
+  const update = { operation: 'update', id, file: files.file, script: name };
+  expect(await call(update)).toMatchObject({ ok: true, version: 2 });
+  expect(readdirSync(sales).toSorted()).toEqual(['orders.txt', 'sum.mjs']);
+  const read = () => call({ operation: 'read', id });
+  expect((await read()).content.blocks).toEqual([{ type: 'text', text: '4 orders' }]);
+
+  write('block.json', table);
+  const added = {
+    operation: 'addBlock',
+    id,
+    file: 'block.json',
+    position: 1,
+    recipe: 'All orders',
+  };
+  expect(await call(added)).toMatchObject({ ok: true });
+  const block = { type: 'text', text: 'Five' };
+  expect(await call({ operation: 'replaceBlock', id, position: 2, block })).toMatchObject({
+    ok: true,
+  });
+  expect(await call({ operation: 'replaceBlock', id, position: 3, block })).toMatchObject({
+    isError: true,
+    message: 'There are only 2 blocks',
+  });
+  expect((await read()).content).toMatchObject({
+    recipe: 'All orders',
+    blocks: [{ title: 'Orders' }, block],
+  });
+  // The script would take the new blocks away again.
+  const renewed = await call({ operation: 'refresh', id });
+  expect(renewed).toMatchObject({ recipe: 'All orders', blocks: ['Orders', 'text'] });
+  expect(renewed.next).not.toContain('node');
+});
+
+test('plans a refresh only if the user agrees', async () => {
+  const plans: unknown[] = [];
+  const { call } = setUp(async (plan) => {
+    plans.push(plan);
+    return plans.length > 1 ? 'Not now' : undefined;
+  });
   const content = { blocks: [{ type: 'text', text: 'Hello' }] };
   const { dashboard_id: id } = await call({ operation: 'create', name: 'Orders', content });
-  const taskId = '0195c0de-0000-7000-8000-000000000001';
-  const schedule = { kind: 'every', everyMs: 60_000 } as const;
-  const completion = {
-    operation: 'completeScheduleChange',
-    id,
-    taskId,
-    mutation: { action: 'add', job: { schedule } },
-  };
-  observe({ type: 'turn.started' });
-  expect(await call({ operation: 'prepareScheduleChange', id })).toMatchObject({ taskId: null });
-  tasks.set(taskId, {
-    id: taskId,
-    sessionNamespace: 'ecommerce',
-    message: `Refresh ${id}`,
-    enabled: true,
-    schedule,
-    directories: [],
-  });
-  const early = await call(completion);
-  expect(early).toMatchObject({ isError: true, code: 'conflict' });
-  expect(early.recovery).toMatch(/^Verify preparation/);
-
-  const tool = { id: 'call', name: 'mcp__host__nuvikwork_cron_manage_job' };
-  observe({ type: 'tool.started', call: tool });
-  observe({
-    type: 'tool.completed',
-    callId: 'call',
-    result: { success: true, task: { id: taskId } },
-  });
-  expect(await call(completion)).toMatchObject({ isError: false, scheduledTaskId: taskId });
-  expect((await repository.get(id)).scheduledTaskId).toBe(taskId);
+  const plan = { operation: 'scheduleRefresh', id, time: '08:00', weekday: 1 };
+  expect(await call(plan)).toMatchObject({ isError: false });
+  expect(plans).toMatchObject([{ id, time: '08:00', weekday: 1, access: 'folder' }]);
+  expect(await call(plan)).toMatchObject({ isError: true, error: { message: 'Not now' } });
 });

@@ -1,4 +1,4 @@
-import { mkdtemp, realpath, rm, unlink } from 'node:fs/promises';
+import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { CallToolResult } from '@modelcontextprotocol/server';
@@ -9,18 +9,22 @@ import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.
 import { notGuests } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import { errorResult, toInputSchema } from '#main/lib/host-tools/registry/tool-results.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { readContainedFile } from '#main/lib/system/contained-files.ts';
-import { cutText } from '#shared/cut-text.ts';
 import { errorCode, errorMessage, hasErrorCode } from '#shared/errors.ts';
 import {
+  dashboardBlockSchema,
   type DashboardContent,
-  dashboardContentSchema,
+  givenContentSchema,
 } from '#shared/growth/dashboards/content.ts';
-import type { AgentScheduleChanges } from './agent-schedule.ts';
+import type { RefreshPlan } from '#shared/growth/dashboards/records.ts';
 import { announceDashboard } from './dashboard-changes.ts';
 import type { Dashboards } from './dashboards.ts';
+import {
+  prepareRefresh,
+  readGivenContent,
+  removeTemporaryFiles,
+  temporaryFile,
+} from './given-content.ts';
 import { findDataFolder, folderSetting } from './refreshes.ts';
-import { scheduleMutationSchema } from './schedule-change.ts';
 import { DashboardError } from './storage/errors.ts';
 import { executeDashboardStorage } from './storage/execute-storage.ts';
 import { writeDashboardSource } from './storage/snapshots.ts';
@@ -28,32 +32,56 @@ import type { DashboardStorageGuard, DashboardStorageOperation } from './storage
 
 export const dashboardToolName = 'profile_business_dashboard';
 
-const maxContentBytes = 20 * 1024 * 1024;
-/** The agent may not delete files by itself, least of all during a refresh that nobody watches. */
-const temporaryFile = 'dashboard-content.json';
 /** An agent that reads a dashboard needs its form, not thousands of rows. */
 const maxReadRows = 20;
 
-const dataOperations = ['list', 'read', 'create', 'update', 'show', 'fetch'] as const;
-const scheduleOperations = [
-  'prepareScheduleChange',
-  'attachTask',
-  'completeScheduleChange',
-  'mountTask',
-  'unmountTask',
-] as const;
-
 const inputSchema = z.object({
-  operation: z.enum([...dataOperations, ...scheduleOperations]),
+  operation: z.enum([
+    'list',
+    'read',
+    'create',
+    'update',
+    'addBlock',
+    'replaceBlock',
+    'show',
+    'refresh',
+    'scheduleRefresh',
+    'fetch',
+  ]),
   id: z.string().optional().describe('The dashboard, for all but "list" and "create"'),
   name: z.string().trim().min(1).max(200).optional().describe('A short title, for "create"'),
-  content: dashboardContentSchema.optional().describe('What to show, if it is short'),
+  content: givenContentSchema.optional().describe('What to show, if it is short'),
   file: z
     .string()
     .optional()
     .describe(
-      'A JSON file in the task’s folder that holds the content. Prefer it: a script computes it',
+      'A JSON file in the task’s folder that holds the content, or the block. Prefer it: a script computes it',
     ),
+  script: z
+    .string()
+    .optional()
+    .describe(
+      `The script in the task’s folder that has written "file". Refreshes run it again, so let it read the data by relative paths and write "${temporaryFile}"`,
+    ),
+  block: dashboardBlockSchema
+    .optional()
+    .describe('For "addBlock" and "replaceBlock", if it is short'),
+  position: z
+    .int()
+    .min(1)
+    .optional()
+    .describe('The block to replace, or the place of the new one, counted from 1. Default: last'),
+  recipe: z
+    .string()
+    .max(4000)
+    .optional()
+    .describe('For a single block: how a refresh makes it. It is added to the recipe'),
+  time: z
+    .string()
+    .regex(/^([01]\d|2[0-3]):[0-5]\d$/)
+    .optional()
+    .describe('For "scheduleRefresh", such as "08:00"'),
+  weekday: z.int().min(0).max(6).optional().describe('0 is Sunday. Without it, every day'),
   dir: z
     .string()
     .optional()
@@ -71,13 +99,7 @@ const inputSchema = z.object({
     .int()
     .optional()
     .describe('The version that an update is based on. Default: the one that you have last read'),
-  taskId: z.string().optional(),
-  mutation: scheduleMutationSchema.optional(),
 });
-/** For agents that cannot schedule anything. */
-const dataInputSchema = inputSchema
-  .omit({ taskId: true, mutation: true })
-  .extend({ operation: z.enum(dataOperations) });
 type Input = z.infer<typeof inputSchema>;
 
 /** Remembers which version of a dashboard each agent has last seen, so that none overwrites what it does not know. */
@@ -97,11 +119,12 @@ class SeenVersions {
 const description = `Makes and updates the user's dashboards: figures, charts and tables that open beside the conversation. You give the data and the application draws it, so write no HTML.
 How to make one:
 1. Read every source. Compute all numbers with a script, never in your head, and write the content as JSON to the file "${temporaryFile}" in the task's folder. Put numbers as numbers, missing ones as null, money with its currency as "format", and percentages as fractions. Years, order numbers and other codes are texts. Dates are texts such as "2026-11-30".
-2. Call "create" with "name" and "file". This also removes the file.
+2. Call "create" with "name", "file" and "script". This also removes the file with the content.
 3. Say in two sentences what stands out and what was missing or doubtful in the data.
 A good dashboard answers a question at a glance: first 3 to 5 "figures" with their "change", then 1 to 4 charts ("line" for time, "bar" for a ranking of up to 12, "column" for periods, "doughnut" for up to 5 shares), then the table with what somebody has to act on. Write all texts in the user's language. Invent nothing, and leave out what the data does not say.
-Always fill "recipe", so that a refresh makes the same dashboard from new data. To refresh one, call "read", follow its recipe with the data as it is now in its "folder", keep the blocks and their order, and call "update".
-The user has it refreshed with "Refresh daily" or "Refresh weekly" in the dashboard's own menu. You cannot set that up; tell them where it is if they ask for it.`;
+Always fill "recipe", so that a refresh makes the same dashboard from new data.
+To refresh one, call "refresh" and do what it answers. To change one block, use "addBlock" or "replaceBlock" instead of writing all anew.
+To have it refreshed every day or week, call "scheduleRefresh"; the user approves it then. That makes a scheduled task, which you change or remove like others.`;
 
 const ownPageHint =
   'This dashboard has a page of its own: "fetch" its folder, change the data there, and "update" it with "dir"';
@@ -114,14 +137,12 @@ interface Deps {
   isVisible: BuiltinTool['isVisible'];
   /** Called before anything is published. */
   prepareRoot: (assertActive: () => void) => Promise<void>;
-  /** Absent where agents cannot schedule anything. */
-  schedules?: AgentScheduleChanges;
+  /** Shows a plan to the user and carries it out. Returns the refusal, if they refuse. */
+  scheduleRefresh: (plan: RefreshPlan, call: HostToolCall) => Promise<string | undefined>;
 }
 
 export function createDashboardTool(deps: Deps): BuiltinTool {
-  const { schedules } = deps;
   const seen = new SeenVersions();
-  const getSchema = () => (schedules ? inputSchema : dataInputSchema);
   return {
     name: dashboardToolName,
     title({ operation }) {
@@ -131,9 +152,9 @@ export function createDashboardTool(deps: Deps): BuiltinTool {
     icon: 'chart',
     subject: ({ name }) => name,
     link: ({ operation }) =>
-      operation === 'create' || operation === 'update' || operation === 'show'
-        ? 'dashboard'
-        : undefined,
+      operation === 'list' || operation === 'read' || operation === 'fetch'
+        ? undefined
+        : 'dashboard',
     audience: notGuests,
     // It changes nothing but what the user sees beside the conversation.
     needsApproval: false,
@@ -141,14 +162,14 @@ export function createDashboardTool(deps: Deps): BuiltinTool {
     description,
     // Other editions never ask for it.
     get inputSchema() {
-      return toInputSchema(getSchema());
+      return toInputSchema(inputSchema);
     },
     isVisible: deps.isVisible,
     async run(args, call) {
       try {
-        const parsed = getSchema().safeParse(args);
+        const parsed = inputSchema.safeParse(args);
         if (!parsed.success) return errorResult(z.prettifyError(parsed.error));
-        return answer(await execute(parsed.data as Input, call, deps, seen));
+        return answer(await execute(parsed.data, call, deps, seen));
       } catch (error) {
         return failure(error, dashboardToolName, args, call);
       }
@@ -159,12 +180,12 @@ export function createDashboardTool(deps: Deps): BuiltinTool {
 async function execute(
   input: Input,
   call: HostToolCall,
-  { connect, prepareRoot, schedules }: Deps,
+  { connect, prepareRoot, scheduleRefresh }: Deps,
   seen: SeenVersions,
 ): Promise<unknown> {
   const agent = connect(call);
   const { repository, service } = agent;
-  const { operation, name, taskId, mutation } = input;
+  const { operation, name } = input;
   const guard: DashboardStorageGuard = {
     root: repository.root,
     assertActive: guardCurrentIdentity(),
@@ -175,7 +196,8 @@ async function execute(
     const { dashboards, total } = await service.read();
     return { total, dashboards: dashboards.map((each) => ({ ...each, coverUrl: undefined })) };
   }
-  if (operation === 'create' || operation === 'update') await prepareRoot(guard.assertActive);
+  const isPublishing = ['create', 'update', 'addBlock', 'replaceBlock'].includes(operation);
+  if (isPublishing) await prepareRoot(guard.assertActive);
   if (operation === 'create') {
     if (!name && !input.dir) return refuse('A new dashboard needs a "name"');
     const created = await publish({ operation: 'create' }, input, name ?? '', call, guard);
@@ -187,7 +209,6 @@ async function execute(
   const found = await executeDashboardStorage({ operation: 'status', id: input.id ?? '' }, guard);
   if (!found.ok) return found;
   const { id, version } = found.data;
-  const expectedVersion = input.expectedVersion ?? version;
   switch (operation) {
     case 'read': {
       const item = await repository.get(id);
@@ -198,19 +219,38 @@ async function execute(
       seen.note(call, id, version);
       return { id, version, name: shownName, updatedAt, folder, content: shorten(content) };
     }
+    case 'refresh': {
+      const item = await repository.get(id);
+      const content = await repository.content(item);
+      if (!content) return refuse(ownPageHint);
+      seen.note(call, id, version);
+      const folder = await findDataFolder(repository, item);
+      return { id, version, folder, ...(await prepareRefresh(content, folder, call)) };
+    }
+    case 'scheduleRefresh': {
+      const { time, weekday } = input;
+      if (!time) return refuse('"time" is missing');
+      const { timeZone } = new Intl.DateTimeFormat().resolvedOptions();
+      const plan: RefreshPlan = { id, time, weekday, timeZone, access: 'folder' };
+      const refusal = await scheduleRefresh(plan, call);
+      if (refusal) return refuse(refusal);
+      return { ok: true, note: 'It is refreshed while the application is open at that time' };
+    }
     case 'show':
       return show(agent, id, call, { ok: true, dashboard_id: id, version });
+    case 'addBlock':
+    case 'replaceBlock':
     case 'update': {
       const basis = input.expectedVersion ?? seen.find(call, id);
       if (basis === undefined) return refuse('Call "read" first: an update replaces what is there');
       const prepared = await service.prepareContentChange(id, isCurrent);
       const item = await repository.get(id);
-      const target = { operation, id, expectedVersion: basis } as const;
+      const target = { operation: 'update', id, expectedVersion: basis } as const;
       const previous = await repository.content(item);
       if (!previous && !input.dir) return refuse(ownPageHint);
       const given = await publish(target, input, name ?? item.name, call, guard, {
         directory: repository.directory(id),
-        recipe: previous?.recipe,
+        content: previous,
       });
       if (!given.ok) return given;
       seen.note(call, id, given.version);
@@ -230,20 +270,6 @@ async function execute(
       if (fetched.ok) seen.note(call, id, fetched.version);
       return fetched;
     }
-    case 'prepareScheduleChange':
-      return schedules?.prepare(call.subChatId, agent, id, isCurrent);
-    case 'attachTask':
-      return schedules?.attach(agent, id, taskId ?? null, isCurrent);
-    case 'completeScheduleChange':
-      if (!taskId || !mutation) return refuse('"taskId" and "mutation" are required');
-      return schedules?.complete(call.subChatId, agent, { id, taskId, mutation }, isCurrent);
-    case 'mountTask':
-      return executeDashboardStorage(
-        { operation, id, taskId: taskId ?? '', expectedVersion },
-        guard,
-      );
-    case 'unmountTask':
-      return executeDashboardStorage({ operation, id, expectedVersion }, guard);
   }
 }
 
@@ -254,12 +280,13 @@ type Target =
 /** Publishes the given content, or the folder with a page that the agent has written. */
 async function publish(
   target: Target,
-  { dir, content, file }: Input,
+  input: Input,
   name: string,
   call: HostToolCall,
   guard: DashboardStorageGuard,
-  previous?: { directory: string; recipe: string | undefined },
+  previous?: { directory: string; content: DashboardContent | undefined },
 ) {
+  const { dir } = input;
   const run = (folder: string, workspaces = guard.workspaces) => {
     const operation: Extract<DashboardStorageOperation, { dir: string }> = {
       ...target,
@@ -268,47 +295,15 @@ async function publish(
     return executeDashboardStorage(operation, { ...guard, workspaces });
   };
   if (dir) return run(path.resolve(call.cwd, dir));
-  const given = content ?? (await readContent(call.cwd, file));
+  const content = await readGivenContent(input, call.cwd, previous?.content);
   const folder = await mkdtemp(path.join(tmpdir(), 'dashboard-'));
   try {
-    const kept = { recipe: previous?.recipe, ...given };
-    await writeDashboardSource(folder, { name, content: kept }, previous?.directory);
+    await writeDashboardSource(folder, { name, content }, previous?.directory);
     const published = await run(folder, [folder]);
-    if (published.ok && !content && file) await removeTemporaryFile(path.resolve(call.cwd, file));
+    if (published.ok) await removeTemporaryFiles(call.cwd, input);
     return published;
   } finally {
     await rm(folder, { recursive: true, force: true });
-  }
-}
-
-async function readContent(cwd: string, file: string | undefined): Promise<DashboardContent> {
-  if (!file) throw new TypeError('Give the dashboard’s data as "content" or "file"');
-  const member = path.relative(cwd, path.resolve(cwd, file)).split(path.sep).join('/');
-  // The user may have chosen a link to a folder.
-  const bytes = await readContainedFile(await realpath(cwd), member, maxContentBytes);
-  const parsed = dashboardContentSchema.safeParse(parseFile(file, bytes));
-  if (!parsed.success)
-    throw new TypeError(`${file}: ${cutText(z.prettifyError(parsed.error), 2000)}`);
-  return parsed.data;
-}
-
-async function removeTemporaryFile(file: string): Promise<void> {
-  if (path.basename(file) !== temporaryFile) return;
-  try {
-    await unlink(file);
-  } catch (error) {
-    log.warn('Failed to remove the file with the content of a dashboard', { error });
-  }
-}
-
-function parseFile(file: string, bytes: Uint8Array): unknown {
-  try {
-    // Skips the byte order mark that some programs write.
-    return JSON.parse(new TextDecoder().decode(bytes));
-  } catch (error) {
-    // Scripts write missing numbers so, and JSON has no word for them.
-    const hint = 'Write missing numbers as null, not as NaN';
-    throw new TypeError(`${file}: ${errorMessage(error)}. ${hint}`, { cause: error });
   }
 }
 
@@ -343,7 +338,7 @@ function shorten(content: DashboardContent | undefined) {
       ? { ...block, rows: block.rows.slice(0, maxReadRows), totalRows: block.rows.length }
       : block,
   );
-  return { ...content, blocks };
+  return { ...content, script: content.script?.name, blocks };
 }
 
 function refuse(message: string) {
@@ -356,9 +351,6 @@ function answer(result: unknown): CallToolResult {
 }
 
 const log = createCategoryLogger('Dashboards');
-const recovery =
-  'Verify preparation and a successful scheduled-task tool receipt from this same turn, then re-read the actual task. Without matching execution evidence, report that delivery registration was not completed. Do not repeat, delete or recreate the task just to register a conversation.';
-
 /** Turns a failed call into a result that the agent can act on. */
 export function failure(
   error: unknown,
@@ -369,14 +361,12 @@ export function failure(
 ): CallToolResult {
   const code = errorCode(error) ?? 'failed';
   const diagnostic = error instanceof DashboardError ? error.diagnostic : undefined;
-  const isUnproven = args.operation === 'completeScheduleChange' && code === 'conflict';
   const details = {
     code,
     message: errorMessage(error),
     operation: args.operation,
     ...diagnostic,
     ...extra,
-    ...(isUnproven && { recovery }),
   };
   const slug = args.dashboard_slug ?? args.dashboard_id ?? args.id;
   log.warn('Dashboard tool call failed', {

@@ -14,7 +14,7 @@ import { parseSchedule } from '#shared/scheduled-tasks/schedule.ts';
 import { ECOMMERCE_SESSION_NAMESPACE } from '../edition.ts';
 import { DashboardService, type FoundConversation } from './dashboard-service.ts';
 import { DashboardPreviewServer } from './preview-server.ts';
-import type { RefreshTask } from './schedule-change.ts';
+import type { RefreshTask } from './refresh-task.ts';
 import { DashboardError } from './storage/errors.ts';
 import { getDashboardRepository } from './storage/repository.ts';
 import type { DashboardConversation, DashboardRepository } from './storage/types.ts';

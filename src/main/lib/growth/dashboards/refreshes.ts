@@ -35,12 +35,23 @@ export async function findDataFolder(
   return subChatId === null ? null : (getSubChatSessionInfo(subChatId)?.cwd ?? null);
 }
 
-/** Refreshes a dashboard daily or weekly from now on. An earlier schedule of the dashboard is replaced. */
-export function scheduleRefresh(dashboards: Refreshed, plan: RefreshPlan): Promise<void> {
-  return changes.run(plan.id, () => schedule(dashboards, plan));
+/**
+ * Refreshes a dashboard daily or weekly from now on. An earlier schedule of the dashboard is replaced. If an agent plans it,
+ * `confirm` asks the user, and returns a refusal.
+ */
+export function scheduleRefresh(
+  dashboards: Refreshed,
+  plan: RefreshPlan,
+  confirm?: (task: UserTaskDefinition) => Promise<string | undefined>,
+): Promise<string | undefined> {
+  return changes.run(plan.id, () => schedule(dashboards, plan, confirm));
 }
 
-async function schedule(dashboards: Refreshed, plan: RefreshPlan): Promise<void> {
+async function schedule(
+  dashboards: Refreshed,
+  plan: RefreshPlan,
+  confirm?: (task: UserTaskDefinition) => Promise<string | undefined>,
+): Promise<string | undefined> {
   const { repository, service } = dashboards;
   const cron = await dashboards.getCronService();
   const item = await repository.get(plan.id);
@@ -68,12 +79,14 @@ async function schedule(dashboards: Refreshed, plan: RefreshPlan): Promise<void>
     },
     agreedAccess: plan.access,
   };
+  const refusal = await confirm?.(definition);
+  if (refusal) return refusal;
   if (found) {
     await cron.updateTask(found.id, definition, found.taskRevision);
     cron.toggleEnabled(found.id, true);
     if (taskId === null) await attach(dashboards, item.id, found.id);
     else announceDashboard({ id: item.id });
-    return;
+    return undefined;
   }
   const { chatId, subChatId } = item;
   const task = await cron.createTask(definition, {
@@ -87,6 +100,7 @@ async function schedule(dashboards: Refreshed, plan: RefreshPlan): Promise<void>
     cron.deleteTask(task.id);
     throw error;
   }
+  return undefined;
 }
 
 export async function pauseRefresh(

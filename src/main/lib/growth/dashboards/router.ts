@@ -100,7 +100,9 @@ export const dashboardProcedures = router({
 
   scheduleRefresh: identityProcedure
     .input(refreshPlanSchema.extend(idSchema.shape))
-    .mutation(({ input }) => scheduleRefresh(open(), input)),
+    .mutation(async ({ input }) => {
+      await scheduleRefresh(open(), input);
+    }),
   pauseRefresh: identityProcedure
     .input(idSchema.extend({ isPaused: z.boolean() }))
     .mutation(({ input }) => pauseRefresh(open(), input.id, input.isPaused)),

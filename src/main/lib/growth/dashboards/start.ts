@@ -1,20 +1,33 @@
-import { findPhaseRestriction } from '#main/auth/identity/phase-restriction.ts';
 import { captureDataOwner } from '#main/auth/identity/scope.ts';
 import { findCallerNamespace } from '#main/lib/data/chats/read-chats.ts';
+import { t } from '#main/lib/desktop/language.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import { confirmCall } from '#main/lib/host-tools/registry/self-confirming-tools.ts';
+import { describeTask } from '#main/lib/scheduled-tasks/tool/describe-task.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { isEcommerceTask } from '../edition.ts';
-import { AgentScheduleChanges } from './agent-schedule.ts';
-import { createDashboardTool } from './dashboard-tool.ts';
-import { getDashboardAgentService } from './dashboards.ts';
+import { createDashboardTool, dashboardToolName } from './dashboard-tool.ts';
+import { type Dashboards, getDashboardAgentService, getInstance } from './dashboards.ts';
+import { scheduleRefresh } from './refreshes.ts';
 import { ensureDashboardStoragePolicy } from './storage/policy.ts';
 import { followDashboardSuite, isDashboardSuiteReady } from './storage/suite-gate.ts';
 
-/** Lets agents make dashboards, until disposed. They schedule refreshes only where they have the tool for it. */
+/** Scheduled tasks belong to the edition that is open. Throws "disabled" in another one. */
+function openEdition(): Dashboards {
+  const dashboards = getInstance();
+  dashboards.service.assertEnabled();
+  return dashboards;
+}
+
+/** Lets agents make dashboards and plan their refreshes, until disposed. */
 export function startDashboardTool(): Dispose {
-  const schedules = findPhaseRestriction('mcp.cron') ? undefined : new AgentScheduleChanges();
   const tool = createDashboardTool({
-    schedules,
+    scheduleRefresh: (plan, call) =>
+      scheduleRefresh(openEdition(), plan, (task) => {
+        const title = t('cron.confirm.add', { name: task.name });
+        const surfaceDetails = describeTask(title, task, { taskDirectory: call.cwd });
+        return confirmCall(call, { toolName: dashboardToolName, input: plan, surfaceDetails });
+      }),
     isVisible: ({ sourceChatId: chatId, subChatId }) =>
       isEcommerceTask({ chatId, subChatId }) && isDashboardSuiteReady(),
     prepareRoot: (assertActive) => ensureDashboardStoragePolicy(captureDataOwner(), assertActive),
@@ -28,6 +41,5 @@ export function startDashboardTool(): Dispose {
     tools.registerTool(tool),
     followDashboardSuite(() => tools.announceVisibilityChange()),
   ];
-  if (schedules) disposals.push(schedules.start());
   return () => disposeAll(disposals);
 }

@@ -6,15 +6,14 @@ import {
 import { getDeviceDataDir, getDevizovevDir } from '#main/lib/data/paths/path-manager.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { toolConfirmationRegistry } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
 import { permissionModeService } from '#main/lib/permissions/permission-mode-service.ts';
 import { registerPermissionSandbox } from '#main/lib/permissions/permission-sandbox.ts';
 import { getSecurityPolicyService } from '#main/lib/permissions/permissions.ts';
 import { orphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { type AsyncDispose, type Dispose, disposeAll } from '#shared/async/disposable.ts';
-import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
-import { type BuiltinTool, BuiltinToolRegistry } from '../registry/builtin-tool-registry.ts';
+import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import { registerSelfConfirmingTool } from '../registry/self-confirming-tools.ts';
 import { deletesFiles } from '../shell/delete-commands.ts';
 import {
   executionEnvironmentStore,
@@ -165,15 +164,4 @@ function createTools(): BuiltinTool[] {
       t,
     }),
   ];
-}
-
-/** These tools show their own approval card while they run, so the ordinary one is left out. */
-function registerSelfConfirmingTool(tool: BuiltinTool): Dispose {
-  const name = builtinToolPrefix + tool.name;
-  const unregister = BuiltinToolRegistry.getInstance().registerTool(tool);
-  toolConfirmationRegistry.register(name, async () => true);
-  return () => {
-    unregister();
-    toolConfirmationRegistry.unregister(name);
-  };
 }

@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest';
 import type { TurnOutcome } from '#main/lib/chat-sessions/turns/turn-outcomes.ts';
+import { getDatabase } from '#main/lib/data/db/database.ts';
+import { appendMessage } from '#main/lib/data/messages/message-writes.ts';
+import { taskRunLogs } from '#main/lib/data/scheduled-tasks/schema.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { ModelExecutionRouteV2 } from '#shared/models/session-route.ts';
+import { createTestConversation } from '#test/conversation.ts';
 import { minute, TestScheduler } from '../test/test-scheduler.ts';
 import { createTaskExecutor } from './task-executor.ts';
 
@@ -47,4 +51,36 @@ test('a text with an image is taken as literally as one without', async () => {
   // A turn without parts takes its prompt literally.
   const userMessageParts = [{ text: 'Write it', literal: true }, { type: 'data-image' }];
   await expect.poll(() => requests).toMatchObject([{ userMessageParts }]);
+});
+
+test('a run knows when the last one was and what it has reported', async () => {
+  const clock = new TestScheduler('2027-01-04T08:00:00Z');
+  const requests: { runtimeReminders: string[] }[] = [];
+  clock.execute = executeWith({ type: 'turn.completed' }, requests);
+  const id = await clock.create({ kind: 'every', everyMs: 60 * minute });
+  await clock.pass(61 * minute);
+  await expect.poll(() => requests.length).toBe(1);
+  expect(requests[0]!.runtimeReminders.at(-1)).toContain('first run');
+
+  const conversation = createTestConversation();
+  const text = (words: string) => ({ type: 'text', text: words });
+  const append = (role: 'user' | 'assistant', ...parts: object[]): void =>
+    void clock.asUser(() =>
+      appendMessage({
+        ...conversation,
+        message: { id: crypto.randomUUID(), role, parts } as never,
+      }),
+    );
+  append('user', text('Write it'));
+  append('assistant', text('I look first.'), { type: 'tool-Read', toolCallId: '1' }, text('3 new'));
+  append('user', text('Thanks'));
+  append('assistant', text('You are welcome'));
+  getDatabase().update(taskRunLogs).set({ subChatId: conversation.subChatId }).run();
+  await clock.pass(60 * minute);
+  await expect.poll(() => requests.length).toBe(2);
+  const reminder = requests[1]!.runtimeReminders.at(-1);
+  expect(reminder).toMatch(
+    /^The last run was on Monday, 2027-01-04 \d\d:00\. .*\n<last_report>\n3 new\n</,
+  );
+  expect(clock.history(id)).toHaveLength(2);
 });

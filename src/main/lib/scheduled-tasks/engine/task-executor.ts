@@ -20,6 +20,7 @@ import {
   requireCronPayload,
 } from '../payload.ts';
 import type { RunResult, TaskRow } from '../task-repository.ts';
+import { describeLastRun } from './last-run.ts';
 import type { TaskExecutor, TaskRun } from './task-runs.ts';
 
 interface Deps {
@@ -111,7 +112,7 @@ function toTurnRequest(
     prompt: message,
     // A queued input would start again after a crash, although its run has been closed.
     whenBusy: 'reject',
-    runtimeReminders: [scheduledRunReminder],
+    runtimeReminders: [scheduledRunReminder, describeLastRun(taskId)],
     userMessageMetadata: { source: 'cron-execution', cronExecution: { taskId } },
     ...(images.length > 0 && {
       userMessageParts: [{ type: 'text', text: message, literal: true }, ...imageParts],

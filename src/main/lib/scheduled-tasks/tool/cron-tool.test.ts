@@ -1,15 +1,13 @@
 import { expect, test } from 'vitest';
-import { findPhaseRestriction } from '#main/auth/identity/phase-restriction.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { localProjects } from '#main/lib/data/projects/schema.ts';
 import { scheduledTasks } from '#main/lib/data/scheduled-tasks/schema.ts';
-import { displayCall } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
+import type { CallConfirmation } from '#main/lib/host-tools/registry/self-confirming-tools.ts';
 import { errorCode } from '#shared/errors.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { Schedule } from '#shared/scheduled-tasks/schedule.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import type { CronService } from '../cron-service.ts';
 import { TestScheduler } from '../test/test-scheduler.ts';
 import {
   type Filter,
@@ -25,40 +23,62 @@ import { getCronCreationNotice } from './peak-hours.ts';
 const noticeDeps = { isSubjectToQueueing: () => true, log: silentLogger };
 const cron = (expr: string): Schedule => ({ kind: 'cron', expr, tz: 'Asia/Shanghai' });
 
-test('the agent adds, changes and removes a task, unless the tool is closed', async () => {
+test('the agent adds, changes and removes a task that the user has seen', async () => {
   const clock = new TestScheduler('2027-01-04T08:00:00Z');
+  const taskFolder = temporaryDirectory();
+  const cards: CallConfirmation[] = [];
+  let refusal: string | undefined;
   let isScoped = false;
-  const createTool = (service: CronService, isIdentityMode = false) =>
-    createCronTool({
-      ...noticeDeps,
-      getService: () => service,
-      findRestriction: () => findPhaseRestriction('mcp.cron', isIdentityMode),
-      isScopedToProject: () => isScoped,
-      now: Date.now,
-    });
-  const nameOf = (input: Record<string, unknown>) =>
-    clock.asUser(async (service) => displayCall(createTool(service), input).subject);
-  const call = (input: Record<string, unknown>, isIdentityMode = false) =>
+  const call = (input: Record<string, unknown>) =>
     clock.asUser(async (service) => {
-      const tool = createTool(service, isIdentityMode);
-      const { content, isError } = await tool.run(input, {
-        chatId: 'chat',
-        subChatId: 'sub',
-      } as HostToolCall);
+      const tool = createCronTool({
+        ...noticeDeps,
+        getService: () => service,
+        async confirm(_call, request) {
+          cards.push(request);
+          return refusal;
+        },
+        isScopedToProject: () => isScoped,
+        now: Date.now,
+      });
+      const context = { chatId: 'chat', subChatId: 'sub', cwd: taskFolder };
+      const { content, isError } = await tool.run(input, context as HostToolCall);
       const text = content[0]?.type === 'text' ? content[0].text : '';
       return isError ? text : JSON.parse(text);
     });
-  const payload = { message: 'Write it', cwd: temporaryDirectory() };
+  const payload = { message: 'Write it', cwd: '.' };
   const job = { name: 'Report', schedule: cron('0 9 * * *'), payload };
+  refusal = 'Not on Mondays';
+  expect(await call({ action: 'add', job })).toBe(refusal);
+  expect(await call({ action: 'list' })).toEqual({ success: true, tasks: [] });
+  refusal = undefined;
   const { task, notice } = await call({ action: 'add', job });
-  expect(await nameOf({ action: 'remove', taskId: task.id })).toBe('Report');
   expect(notice.code).toBe('scheduled_task_high_peak');
-  const patched = await call({
-    action: 'update',
-    taskId: task.id,
-    patch: { name: 'Later', enabled: false },
+  expect(task).toMatchObject({ payload: { cwd: taskFolder }, access: 'folder' });
+  const [, { surfaceDetails: shown } = {}] = cards;
+  expect(shown).toMatchObject({
+    title: 'Create the scheduled task “Report”?',
+    subject: 'Write it',
+    details: [
+      { name: 'When', value: expect.stringMatching(/^Every day at 0?9:00.*Shanghai/) },
+      { name: 'Folder', value: taskFolder },
+      { name: 'Approvals', value: 'Work in its folder without asking' },
+    ],
   });
-  expect(patched.task).toMatchObject({ name: 'Later', enabled: false, payload });
+  const change = { patch: { name: 'Later', access: 'full', enabled: false }, taskId: task.id };
+  const patched = await call({ action: 'update', ...change });
+  expect(patched.task).toMatchObject({ name: 'Later', enabled: false, access: 'full' });
+  // Nobody grants that from a chat app.
+  expect(cards.at(-1)).toMatchObject({ isWindowOnly: true });
+
+  const asked = cards.length;
+  const wrong = (changes: object) => call({ action: 'add', job: { ...job, ...changes } });
+  expect(await wrong({ schedule: { kind: 'at', at: '2027-01-03T09:00' } })).toMatch(/has passed/);
+  expect(await wrong({ payload: { message: 'Hi', cwd: 'missing' } })).toMatch(/no such folder/);
+  expect(await wrong({ location: 'cloud' })).toMatch(/top-level location/);
+  expect(await wrong({ colour: 'red' })).toMatch(/colour/);
+  expect(cards).toHaveLength(asked);
+
   getDatabase()
     .insert(localProjects)
     .values({ id: 'sales', name: 'Sales', icon: '', iconColor: '' })
@@ -66,14 +86,10 @@ test('the agent adds, changes and removes a task, unless the tool is closed', as
   getDatabase().update(scheduledTasks).set({ localProjectId: 'sales' }).run();
   isScoped = true;
   expect(await call({ action: 'list' })).toEqual({ success: true, tasks: [] });
-  expect(await call({ action: 'remove', taskId: task.id })).toBe('Task not found');
+  expect(await call({ action: 'remove', taskId: task.id })).toMatch(/no such task/);
   isScoped = false;
   await call({ action: 'remove', taskId: task.id });
   expect(await call({ action: 'list', location: 'all' })).toEqual({ success: true, local: [] });
-  expect(await call({ action: 'add', job: { ...job, location: 'cloud' } })).toMatch(
-    /top-level location/,
-  );
-  await expect(call({ action: 'list' }, true)).rejects.toThrow('LOCAL_IDENTITY_PHASE_RESTRICTED');
 });
 
 test.each<[Schedule, boolean]>([

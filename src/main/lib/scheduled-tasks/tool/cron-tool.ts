@@ -1,13 +1,41 @@
+import { homedir } from 'node:os';
+import path from 'node:path';
 import type { CallToolResult } from '@modelcontextprotocol/server';
 import * as z from 'zod';
-import { getChatRow, getSubChatById } from '#main/lib/data/chats/read-chats.ts';
+import {
+  getCurrentSessionNamespace,
+  withSessionNamespace,
+} from '#main/lib/data/chats/core/session-namespace.ts';
+import type { Synchronous } from '#main/lib/data/db/synchronous-override.ts';
+import {
+  findCallerNamespace,
+  getChatRow,
+  getSubChatById,
+} from '#main/lib/data/chats/read-chats.ts';
+import { t } from '#main/lib/desktop/language.ts';
 import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
-import { notGuests } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
+import type { CallConfirmation } from '#main/lib/host-tools/registry/self-confirming-tools.ts';
+import {
+  errorResult,
+  textResult,
+  toInputSchema,
+} from '#main/lib/host-tools/registry/tool-results.ts';
+import { CodedError, errorCode } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
-import { type ScheduledTask, taskDefinitionSchema } from '#shared/scheduled-tasks/records.ts';
+import { createTranslator, type TextKey } from '#shared/locale/translate.ts';
+import {
+  agreedAccessSchema,
+  type RunRow,
+  type ScheduledTask,
+  type UserTaskDefinition,
+  userTaskDefinitionSchema,
+} from '#shared/scheduled-tasks/records.ts';
+import { type Schedule, scheduleSchema } from '#shared/scheduled-tasks/schedule.ts';
 import type { CronService } from '../cron-service.ts';
 import { listScheduledTasks } from '../run-logs.ts';
+import { showTime } from '../show-time.ts';
+import { describeTask } from './describe-task.ts';
 import { getCronCreationNotice, type PeakNoticeDeps } from './peak-hours.ts';
 
 export const cronToolName = 'nuvikwork_cron_manage_job';
@@ -16,43 +44,74 @@ type Caller = Pick<HostToolCall, 'chatId' | 'subChatId'>;
 
 interface Deps extends PeakNoticeDeps {
   getService: () => CronService;
+  /** Shows a change to the user. Returns the refusal for the agent, if they refuse. */
+  confirm: (call: HostToolCall, request: CallConfirmation) => Promise<string | undefined>;
   /** Handles the requests for cloud schedules and automations. Without it, only local tasks exist. */
   handleCloud?: (input: Record<string, unknown>, call: HostToolCall) => Promise<unknown>;
-  /** Returns why the tool is closed, if it is. Agents then do not see it. */
-  findRestriction: () => Error | undefined;
   /** Returns whether the agent reaches only the tasks of its conversation's project. */
   isScopedToProject: () => boolean;
   now: () => number;
 }
 
+const jobSchema = z.strictObject({
+  name: z.string().trim().min(1).max(200).describe('A short title in the language of the user'),
+  schedule: scheduleSchema,
+  payload: z.strictObject({
+    message: z
+      .string()
+      .trim()
+      .min(1)
+      .describe(
+        'What to do, as a complete request: each run is a new conversation that knows only this and what the run before it reported. For a reminder, write what the user is to be told',
+      ),
+    cwd: z
+      .string()
+      .optional()
+      .describe(
+        'The folder to work in, "." for the one of this task. Default: a new one each time',
+      ),
+    model: z.string().optional().describe('Only if the user has named one'),
+  }),
+  access: z
+    .enum(['ask', ...agreedAccessSchema.options])
+    .optional()
+    .describe(
+      'What runs may do while the user is away. "folder" (default): change files in their folder, run sandboxed commands, read web pages. "full": also read mail, calendars and other connectors. "ask": wait for the user at each step',
+    ),
+});
+
 const inputSchema = z.object({
   action: z.enum(['list', 'add', 'update', 'remove', 'run', 'runs']),
-  location: z
-    .enum(['local', 'cloud', 'all'])
+  taskId: z.string().optional().describe('For all but "list" and "add"'),
+  job: jobSchema.optional().describe('The new task, for "add"'),
+  patch: jobSchema
+    .partial()
+    .extend({
+      payload: jobSchema.shape.payload.partial().optional(),
+      enabled: z.boolean().optional().describe('False pauses the task'),
+    })
     .optional()
-    .describe('"all" only lists. The default is "local".'),
-  taskId: z.string().optional(),
-  job: taskDefinitionSchema.optional().describe('The new task, for "add".'),
-  patch: taskDefinitionSchema.partial().extend({ enabled: z.boolean().optional() }).optional(),
+    .describe('Only what changes, for "update"'),
 });
 
 type Input = z.infer<typeof inputSchema>;
 
-/** Creates the tool with which the agent manages the user's scheduled tasks. */
+/** Creates the tool with which the agent manages the user's scheduled tasks. The user sees and approves each change. */
 export function createCronTool(deps: Deps): BuiltinTool {
   return {
     name: cronToolName,
-    title: 'manageSchedules',
+    title: ({ action }) => (action === 'add' ? 'scheduleTask' : 'manageSchedules'),
     icon: 'clock',
     subject: ({ job, taskId }) =>
       isRecord(job) ? job.name : taskId && listScheduledTasks(String(taskId))[0]?.name,
-    audience: notGuests,
-    needsApproval: true,
+    // A run that could schedule further runs might multiply without anybody watching.
+    audience: ['owner'],
+    needsApproval: ({ action }) => action !== 'list' && action !== 'runs',
     description:
-      'Creates, changes, lists, runs and removes scheduled tasks. Each run is a new conversation that gets only ' +
-      'the message in its payload, so write that message to stand alone.',
-    inputSchema: z.toJSONSchema(inputSchema) as BuiltinTool['inputSchema'],
-    isVisible: () => !deps.findRestriction(),
+      'Has you do something later: once, such as a reminder tomorrow at 9, or again and again, such as a report every Monday. ' +
+      'Call it as soon as you know what and when: the user sees the whole task and approves it then. ' +
+      'Tasks run only while the application is open, so say that when you confirm one.',
+    inputSchema: toInputSchema(inputSchema),
     run: (input, call) => handleCron(input, call, deps),
   };
 }
@@ -62,88 +121,160 @@ async function handleCron(
   call: HostToolCall,
   deps: Deps,
 ): Promise<CallToolResult> {
-  const restriction = deps.findRestriction();
-  if (restriction) throw restriction;
   if ([input.job, input.patch].some((value) => isRecord(value) && 'location' in value)) {
-    return refuse(
+    return errorResult(
       'INVALID_ARGUMENT: use top-level location=cloud or location=local, not job.location or patch.location.',
     );
   }
   const { location = 'local' } = input;
   if (location === 'all') {
     const cloud = await deps.handleCloud?.({ action: 'list' }, call);
-    return answer({ success: true, local: listReachableTasks(call, deps), cloud });
-  }
-  if (location === 'cloud') {
-    if (!deps.handleCloud) return refuse('Cloud schedules are not available. Use location=local.');
-    return answer(await deps.handleCloud(input, call));
-  }
-  if (location !== 'local') return refuse('INVALID_ARGUMENT');
-  const parsed = inputSchema.safeParse(input);
-  if (!parsed.success) return refuse(`INVALID_ARGUMENT: ${z.prettifyError(parsed.error)}`);
-  return handleLocal(parsed.data, call, deps);
-}
-
-async function handleLocal(
-  { action, taskId, job, patch }: Input,
-  call: Caller,
-  deps: Deps,
-): Promise<CallToolResult> {
-  const service = deps.getService();
-  const namesProject = [job, patch].some((value) => value?.localProjectId !== undefined);
-  if (namesProject && deps.isScopedToProject()) {
-    return refuse(
-      'INVALID_ARGUMENT: tasks stay in the current project, so leave out localProjectId.',
-    );
-  }
-  if (action === 'list') return answer({ success: true, tasks: listReachableTasks(call, deps) });
-  if (action === 'add') {
-    if (!job) return refuse('INVALID_ARGUMENT: job is required.');
-    const source = { sourceChatId: call.chatId, sourceSubChatId: call.subChatId };
-    const task = await service.createTask(
-      { localProjectId: queryCallerProjectId(call), ...job },
-      source,
-    );
     return answer({
-      success: true,
-      task,
-      notice: getCronCreationNotice(job.schedule, deps.now(), deps),
+      local: listReachableTasks(call, deps.getService(), deps).map(showTask),
+      cloud,
     });
   }
-  if (!taskId) return refuse('INVALID_ARGUMENT: taskId is required.');
-  if (deps.isScopedToProject() && !listReachableTasks(call, deps).some(({ id }) => id === taskId)) {
-    return refuse('Task not found');
-  }
-  switch (action) {
-    case 'update':
-      return answer({ success: true, task: await applyPatch(taskId, patch ?? {}, service) });
-    case 'remove':
-      service.deleteTask(taskId);
-      return answer({ success: true, taskId });
-    case 'run': {
-      const result = service.runNow(taskId, 'manual', { callerSourceChatId: call.chatId });
-      return result.success ? answer({ ...result, taskId }) : refuse(result.reason);
+  if (location === 'cloud') {
+    if (!deps.handleCloud) {
+      return errorResult('Cloud schedules are not available. Use location=local.');
     }
-    case 'runs':
-      return answer({ success: true, runs: service.getRunLogs(taskId, 20, 0) });
+    return answer((await deps.handleCloud(input, call)) as object);
+  }
+  if (location !== 'local') return errorResult('INVALID_ARGUMENT');
+  const parsed = inputSchema.safeParse(input);
+  if (!parsed.success) return errorResult(`INVALID_ARGUMENT: ${z.prettifyError(parsed.error)}`);
+  try {
+    return await handleLocal(parsed.data, call, deps);
+  } catch (error) {
+    const problem = explain(error);
+    if (!problem) throw error;
+    return errorResult(problem);
   }
 }
 
-async function applyPatch(
-  id: string,
-  { enabled, ...patch }: NonNullable<Input['patch']>,
+/** Says what the agent can mend. */
+function explain(error: unknown): string | undefined {
+  switch (errorCode(error)) {
+    case 'CRON_SCHEDULE_INVALID': {
+      const reason = error instanceof CodedError && error.trpcDetails?.reason;
+      const english = createTranslator('en');
+      const key = `cron.problem.${reason || 'expression'}`;
+      return english.has(key) ? english(key as TextKey) : undefined;
+    }
+    case 'WORKSPACE_UNAVAILABLE':
+      return 'There is no such folder. Leave out "cwd", or name one that exists.';
+    case 'CRON_TASK_NOT_FOUND':
+      return 'There is no such task. "list" shows all.';
+    default:
+      return undefined;
+  }
+}
+
+async function handleLocal(input: Input, call: HostToolCall, deps: Deps): Promise<CallToolResult> {
+  const { action, taskId, job, patch = {} } = input;
+  const service = deps.getService();
+  const namespace = findCallerNamespace(call) ?? getCurrentSessionNamespace();
+  const within = <Result>(work: () => Synchronous<Result>) => withSessionNamespace(namespace, work);
+  const confirm = (
+    change: keyof typeof changes,
+    name: string,
+    definition: UserTaskDefinition,
+    previous?: ScheduledTask,
+  ) => {
+    const surfaceDetails = describeTask(t(changes[change], { name }), definition, {
+      taskDirectory: call.cwd,
+      previousMessage: previous?.payload.message,
+    });
+    // Whoever may read the owner's mail unasked is decided at the computer.
+    const isWindowOnly = definition.agreedAccess === 'full';
+    return deps.confirm(call, { toolName: cronToolName, input, surfaceDetails, isWindowOnly });
+  };
+  const reachable = within(() => listReachableTasks(call, service, deps));
+  if (action === 'list') return answer({ tasks: reachable.map(showTask) });
+  if (action === 'add') {
+    if (!job) return errorResult('INVALID_ARGUMENT: job is required.');
+    const { access = 'folder', ...rest } = job;
+    const definition: UserTaskDefinition = {
+      ...rest,
+      schedule: toStored(job.schedule),
+      payload: withFolder(job.payload, call),
+      localProjectId: queryCallerProjectId(call),
+      agreedAccess: access === 'ask' ? null : access,
+    };
+    await service.checkDefinition(definition, namespace);
+    const refusal = await confirm('add', job.name, definition);
+    if (refusal) return errorResult(refusal);
+    const { chatId: sourceChatId, subChatId: sourceSubChatId } = call;
+    const source = { sourceChatId, sourceSubChatId, sessionNamespace: namespace };
+    const task = await service.createTask(definition, source);
+    const notice = getCronCreationNotice(job.schedule, deps.now(), deps);
+    return answer({ task: showTask(task), notice });
+  }
+  if (!taskId) return errorResult('INVALID_ARGUMENT: taskId is required.');
+  const task = reachable.find(({ id }) => id === taskId);
+  if (!task) throw new CodedError('CRON_TASK_NOT_FOUND');
+  if (action === 'runs') {
+    return answer({ runs: within(() => service.getRunLogs(taskId, 20, 0)).map(showRun) });
+  }
+  const { enabled, access = task.agreedAccess ?? 'ask', payload, ...others } = patch;
+  const definition = userTaskDefinitionSchema.parse({
+    ...task,
+    ...others,
+    ...(others.schedule && { schedule: toStored(others.schedule) }),
+    payload: withFolder({ ...task.payload, ...payload }, call),
+    agreedAccess: access === 'ask' ? null : access,
+  });
+  const isEdited = access !== (task.agreedAccess ?? 'ask') || payload || Object.keys(others).length;
+  if (action === 'update' && isEdited) await service.checkDefinition(definition, namespace);
+  const toggle = enabled ? 'resume' : 'pause';
+  const change = action === 'update' && enabled !== undefined ? toggle : action;
+  const refusal = await confirm(change, task.name, definition, task);
+  if (refusal) return errorResult(refusal);
+  if (action === 'remove') {
+    within(() => service.deleteTask(taskId));
+    return answer({ taskId });
+  }
+  if (action === 'run') {
+    const options = { callerSourceChatId: call.chatId };
+    const result = within(() => service.runNow(taskId, 'manual', options));
+    return result.success ? answer({ taskId }) : errorResult(result.reason);
+  }
+  if (isEdited) await service.updateTask(taskId, definition, task.taskRevision, namespace);
+  if (enabled !== undefined) within(() => service.toggleEnabled(taskId, enabled, namespace));
+  return answer({ task: showTask(within(() => service.getTask(taskId))) });
+}
+
+/** The titles of the approvals. */
+const changes = {
+  add: 'cron.confirm.add',
+  update: 'cron.confirm.update',
+  pause: 'cron.confirm.pause',
+  resume: 'cron.confirm.resume',
+  remove: 'cron.confirm.remove',
+  run: 'cron.confirm.run',
+} as const;
+
+/** The agent writes the user's local time, which must not move with the computer to another zone. */
+function toStored(schedule: Schedule): Schedule {
+  const at = schedule.kind === 'at' ? new Date(schedule.at).toJSON() : null;
+  return at ? { kind: 'at', at } : schedule;
+}
+
+function withFolder<Payload extends { cwd?: string }>(
+  payload: Payload,
+  { cwd: taskFolder }: Pick<HostToolCall, 'cwd'>,
+): Payload {
+  const { cwd } = payload;
+  if (!cwd) return payload;
+  return { ...payload, cwd: path.resolve(taskFolder, cwd.replace(/^~(?=$|\/)/, homedir())) };
+}
+
+function listReachableTasks(
+  call: Caller,
   service: CronService,
-) {
-  const task = service.getTask(id);
-  if (Object.keys(patch).length > 0) {
-    const definition = { ...task, ...patch, payload: { ...task.payload, ...patch.payload } };
-    await service.updateTask(id, taskDefinitionSchema.parse(definition));
-  }
-  return enabled === undefined ? service.getTask(id) : service.toggleEnabled(id, enabled);
-}
-
-function listReachableTasks(call: Caller, { isScopedToProject }: Deps): ScheduledTask[] {
-  const tasks = listScheduledTasks();
+  { isScopedToProject }: Deps,
+): ScheduledTask[] {
+  const tasks = service.listTasks();
   if (!isScopedToProject()) return tasks;
   const projectId = queryCallerProjectId(call) ?? null;
   return tasks.filter(({ localProjectId }) => localProjectId === projectId);
@@ -154,10 +285,25 @@ function queryCallerProjectId({ chatId, subChatId }: Caller): string | undefined
   return projectOf(getSubChatById(subChatId)?.chatId) ?? projectOf(chatId) ?? undefined;
 }
 
-function answer(result: unknown): CallToolResult {
-  return { content: [{ type: 'text', text: JSON.stringify(result) }] };
+/** Leaves out what only pages need. */
+function showTask(task: ScheduledTask) {
+  const { id, name, enabled, schedule, payload, agreedAccess, nextRunAt, lastRun } = task;
+  return {
+    id,
+    name,
+    enabled,
+    schedule,
+    payload,
+    access: agreedAccess ?? 'ask',
+    nextRun: showTime(nextRunAt),
+    lastRun: lastRun && { status: lastRun.status, at: showTime(lastRun.runAt) },
+  };
 }
 
-function refuse(text: string): CallToolResult {
-  return { content: [{ type: 'text', text }], isError: true };
+function showRun({ runAt, status, error, chatId, missedCount }: RunRow) {
+  return { at: showTime(runAt), status, error, chatId, ...(missedCount && { missedCount }) };
+}
+
+function answer(result: object): CallToolResult {
+  return textResult(JSON.stringify({ success: true, ...result }));
 }

@@ -5,7 +5,7 @@ import * as z from 'zod';
 import type { ImportedProject } from '#main/lib/data/imports/imported-projects.ts';
 import { readSdkTranscriptMessages } from '#main/lib/data/session-history/sdk-transcript.ts';
 import { transcriptMessagesToStoredMessages } from '#main/lib/data/session-history/transcript-messages.ts';
-import { targetsDashboard } from '#main/lib/growth/dashboards/schedule-change.ts';
+import { targetsDashboard } from '#main/lib/growth/dashboards/refresh-task.ts';
 import { parseCronPayload } from '#main/lib/scheduled-tasks/payload.ts';
 import {
   isValidSessionId,

@@ -1,4 +1,4 @@
-import type { Schedule } from '#shared/scheduled-tasks/schedule.ts';
+import type { Schedule } from './schedule.ts';
 
 export const repeats = [
   'once',

@@ -1,0 +1,46 @@
+import { getLocalProject } from '#main/lib/data/projects/project-records.ts';
+import { getLanguage, t } from '#main/lib/desktop/language.ts';
+import { describeChange } from '#main/lib/permissions/approval-description.ts';
+import { nameFolder } from '#main/lib/permissions/place-names.ts';
+import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
+import {
+  describeSchedule,
+  type ScheduleWriter,
+} from '#shared/scheduled-tasks/describe-schedule.ts';
+import type { UserTaskDefinition } from '#shared/scheduled-tasks/records.ts';
+
+const format = (date: Date, options: Intl.DateTimeFormatOptions): string =>
+  new Intl.DateTimeFormat(getLanguage(), options).format(date);
+
+const writer: ScheduleWriter = {
+  t,
+  formatTime: (date) => format(date, { timeStyle: 'short' }),
+  formatRunTime: (instant) => format(new Date(instant), { dateStyle: 'full', timeStyle: 'short' }),
+  // 1 January 2023 was a Sunday.
+  nameOfWeekday: (day) => format(new Date(2023, 0, 1 + Number(day)), { weekday: 'long' }),
+};
+
+/** Shows a task as its form does: what it does, when, where, and what it may do unasked. */
+export function describeTask(
+  title: string,
+  { schedule, payload, localProjectId, agreedAccess }: UserTaskDefinition,
+  { taskDirectory, previousMessage = '' }: { taskDirectory: string; previousMessage?: string },
+): ApprovalDescription {
+  const project = localProjectId ? getLocalProject(localProjectId)?.name : undefined;
+  const folder = payload.cwd
+    ? (nameFolder(payload.cwd, taskDirectory) ?? t('permissions.taskFolder'))
+    : project;
+  const access = agreedAccess ?? 'ask';
+  const consequence = t(`cron.access.${access}.text`);
+  return {
+    icon: 'clock',
+    title,
+    ...describeChange(previousMessage === payload.message ? '' : previousMessage, payload.message),
+    details: [
+      { name: t('cron.form.when'), value: describeSchedule(schedule, writer) },
+      { name: t('cron.form.folder'), value: folder ?? t('cron.form.folder.new') },
+      { name: t('cron.form.access'), value: t(`cron.access.${access}`) },
+    ],
+    ...(access === 'full' ? { warning: consequence } : { summary: consequence }),
+  };
+}
