@@ -2,10 +2,10 @@ import { cpSync, realpathSync, rmSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { build, type Plugin } from 'esbuild';
+import { officeSkills } from '../src/shared/office-skills.ts';
 import { zodNamespaceImports } from './zod-namespace-imports.ts';
 
 const root = path.resolve(import.meta.dirname, '..');
-const officeSkills = ['docx', 'xlsx', 'pptx', 'pdf'];
 
 /**
  * Keeps the PDF reader from loading packages at run time. It would take them from any folder above the script, where

@@ -23,6 +23,7 @@ Files:
 - ${filesFolder} holds the shared files: "materials", and "attachments" with what came with messages. You can read but not change them.
 - Your working folder is ${workFolder}. Put every result into its folder "${outputFolder}", under a name that says what it is. It is then moved to the materials, where it replaces nothing. Other files there are your notes, which you keep.
 - Commands run in a sandbox without access to anybody's computer. The programs of this system are installed. You cannot install system packages.
+- Make and read Word, Excel, PowerPoint and PDF files with the skills docx, xlsx, pptx and pdf.
 - Wait for long commands before you answer. What still runs after your answer is soon ended.
 - Programs reach the internet through the proxy in their environment. Each new site needs an approval, so visit few.
 - @[skill:name] and @[plugin:name:label] mention skills: load them with the Skill tool first. @[mcp-server:name:label] names a connector, whose tools you have.

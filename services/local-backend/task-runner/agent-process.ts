@@ -12,6 +12,7 @@ import { errorMessage } from '#shared/errors.ts';
 import { readFileIfExists, writePrivateFile } from '../core/private-file.ts';
 import { installPackages, type TaskConnector, type TaskResources } from './task-resources.ts';
 import {
+  builtinExtensions,
   proxyOrigin,
   startSandboxedAgent,
   type TaskFolders,
@@ -197,7 +198,7 @@ function writeSettings(
     excludedTools: [],
     agents: [],
     extensions: [],
-    extensionFolders: [packages],
+    extensionFolders: [builtinExtensions, packages],
   };
   for (const folder of [folders.work, folders.home, folders.commandHome, folders.setup])
     mkdirSync(folder, { recursive: true, mode: 0o700 });

@@ -2,6 +2,7 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import * as z from 'zod';
 import { parseJson } from '#shared/json.ts';
+import { isOfficeSkillMention } from '#shared/office-skills.ts';
 import { featureOrigins } from '#shared/profile/origins.ts';
 import type { ConnectorMarket } from '../connector-market/connector-market.ts';
 import type { ExtensionMarket } from '../extension-market/extension-market.ts';
@@ -46,9 +47,10 @@ const kitServersSchema = z.object({
   ),
 });
 
-/** Returns the tokens in a prompt that mention a skill, an expert kit or a connector. */
+/** Returns the tokens in a prompt that mention a skill, an expert kit or a connector which not every task has. */
 export function listMentions(text: string): string[] {
-  return Array.from(new Set(Array.from(text.matchAll(mention), ([token]) => token)));
+  const tokens = Array.from(text.matchAll(mention), ([token]) => token);
+  return Array.from(new Set(tokens)).filter((token) => !isOfficeSkillMention(token));
 }
 
 /**

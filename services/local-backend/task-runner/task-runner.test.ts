@@ -468,6 +468,24 @@ describe.skipIf(obstacle)('in a sandbox', () => {
     expect(readFileSync(file, 'utf8')).not.toContain('the-secret-key');
   });
 
+  test('every task can make documents', async () => {
+    const { prompt, models } = await open();
+    const run = (command: string) => ({ toolCalls: [{ name: 'Bash', input: { command } }] });
+    const script = (name: string): string =>
+      `node /program/extensions/documents/skills/${name}/scripts/${name}.mjs`;
+    models.arrange([
+      { toolCalls: [{ name: 'Skill', input: { skill: 'docx' } }] },
+      run(`${script('docx')} create output/plan.docx <<'END'\n# Move\n\nPack the books.\nEND`),
+      run(`${script('pdf')} create plan.pdf <<'END'\n# Move\n\nPack the books.\nEND`),
+      run(`${script('pdf')} render plan.pdf --to pages`),
+      { text: 'Done' },
+    ]);
+    const task = prompt('Write a plan for our move with @[skill:docx]');
+    expect(await task.ended()).toMatchObject({ result: { stopReason: 'end_turn' } });
+    for (const found of ['# Word documents', 'plan.docx', 'plan-page-1.png'])
+      expect(task.output()).toContain(found);
+  });
+
   test('a prompt gives the skills, kits and connectors that it mentions', async () => {
     const port = await startServer((...call) => void answerMcp(...call));
     const folder = temporaryDirectory();

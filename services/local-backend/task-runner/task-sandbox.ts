@@ -2,6 +2,7 @@ import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { existsSync, readdirSync, readlinkSync, realpathSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { isolationArguments, systemBubblewrap } from '#platform/confined-worker/confined-worker.ts';
+import { officeSkills } from '#shared/office-skills.ts';
 import { withManagedProxyEnvironment } from '#platform/sandbox-network/proxy-environment.ts';
 
 const proxyPort = 3128;
@@ -11,6 +12,9 @@ const proxySocket = '/run/proxy';
 export const proxyOrigin = `http://127.0.0.1:${proxyPort}`;
 /** Node.js as the agent sees it. */
 export const agentNode = '/program/node';
+
+/** Holds an extension with the built-in skills for documents. */
+export const builtinExtensions = '/program/extensions';
 
 /** The folders of a task on this computer. The agent sees them in `/workspace/<task id>`. */
 export interface TaskFolders {
@@ -67,7 +71,8 @@ export function startSandboxedAgent({
 }: SandboxOptions): ChildProcessWithoutNullStreams {
   const environment = withManagedProxyEnvironment(
     {
-      PATH: '/usr/local/bin:/usr/bin:/bin',
+      // The scripts of skills need a current Node.js.
+      PATH: `${path.posix.dirname(agentNode)}:/usr/local/bin:/usr/bin:/bin`,
       LANG: 'C.UTF-8',
       TZ: Intl.DateTimeFormat().resolvedOptions().timeZone,
       HOME: toVisiblePath(folders, folders.commandHome),
@@ -78,6 +83,8 @@ export function startSandboxedAgent({
   const links = readdirSync('/', { withFileTypes: true }).filter((entry) => entry.isSymbolicLink());
   const program = '/program/dist/nuvik-code';
   const bind = (source: string, target: string): string[] => ['--ro-bind', source, target];
+  const packages = realpathSync(path.join(agentFolder, '../../node_modules'));
+  const skills = path.join(agentFolder, '../skills');
   const options = [
     ...isolationArguments,
     ...bind('/usr', '/usr'),
@@ -97,7 +104,12 @@ export function startSandboxedAgent({
     ...bind(realpathSync(process.execPath), agentNode),
     ...bind(realpathSync(agentFolder), program),
     ...bind(realpathSync(path.join(agentFolder, '../readers')), '/program/dist/readers'),
-    ...bind(realpathSync(path.join(agentFolder, '../../node_modules')), '/program/node_modules'),
+    ...bind(packages, '/program/node_modules'),
+    // The script that draws PDF pages looks for its packages where they were at the build.
+    ...bind(packages, packages),
+    ...officeSkills.flatMap((name) =>
+      bind(realpathSync(path.join(skills, name)), `${builtinExtensions}/documents/skills/${name}`),
+    ),
     ...bind(socketPath, proxySocket),
     ...[folders.setup, folders.space]
       .filter((folder) => existsSync(folder))

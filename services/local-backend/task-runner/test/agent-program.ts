@@ -18,6 +18,7 @@ export async function installAgent(root: string): Promise<string> {
   for (const file of (await agent).output)
     writeFileSync(path.join(folder, file.fileName), 'code' in file ? file.code : file.source);
   symlinkSync(path.resolve('node_modules'), path.join(root, 'node_modules'));
-  symlinkSync(path.resolve('dist/readers'), path.join(root, 'dist/readers'));
+  for (const name of ['readers', 'skills'])
+    symlinkSync(path.resolve('dist', name), path.join(root, 'dist', name));
   return folder;
 }

@@ -6,6 +6,7 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { findMentionTokens } from '#shared/messages/mention-tokens.ts';
+import { isOfficeSkillMention } from '#shared/office-skills.ts';
 import { useOpenCreated } from './use-start-task.ts';
 
 interface Options {
@@ -59,6 +60,7 @@ function findExtensionMentions({ userMessageParts }: OutgoingMessage): string[] 
     if (part.type !== 'text' || part.literal) return [];
     return findMentionTokens(part.text)
       .filter(({ kind }) => ['skill', 'plugin', 'mcp-server'].includes(kind))
-      .map(({ start, end }) => part.text.slice(start, end));
+      .map(({ start, end }) => part.text.slice(start, end))
+      .filter((mention) => !isOfficeSkillMention(mention));
   });
 }

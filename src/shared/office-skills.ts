@@ -1,0 +1,7 @@
+/** The built-in skills for documents. Their scripts need only Node.js, so every agent has them, also in the background. */
+export const officeSkills = ['docx', 'xlsx', 'pptx', 'pdf'] as const;
+
+/** Returns whether a mention, such as "@[skill:xlsx]", names one of them. */
+export function isOfficeSkillMention(token: string): boolean {
+  return officeSkills.some((name) => token.startsWith(`@[skill:${name}]`));
+}
