@@ -210,6 +210,7 @@ export function createServices(options: ServicesOptions): Services {
     accounts,
     devices,
     sessions,
+    schedules,
     spaces,
     drive: spaceDrive,
     findObstacle: () => backgroundTasks.findObstacle(),

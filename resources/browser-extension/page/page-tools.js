@@ -63,12 +63,12 @@ if (!globalThis.pageTools) {
       .map((id) => id && element.getRootNode().getElementById?.(id)?.textContent)
       .join(' ');
     const isField = /^(INPUT|SELECT|TEXTAREA)$/.test(element.tagName);
-    const isButton = /^(submit|button|reset)$/.test(element.type ?? '');
+    const isPlainButton = /^(submit|button|reset)$/.test(element.type ?? '');
     const candidates = [
       labelled,
       element.getAttribute('aria-label'),
       Array.from(element.labels ?? [], (label) => label.textContent).join(' '),
-      isField ? isButton && element.value : element.innerText,
+      isField ? isPlainButton && element.value : element.innerText,
       element.getAttribute('placeholder'),
       element.getAttribute('title'),
       element.getAttribute('alt') ?? element.querySelector?.('img[alt]')?.alt,
@@ -163,6 +163,38 @@ if (!globalThis.pageTools) {
     return lines.join('\n');
   }
 
+  const isButton = (element) => /^(submit|button|reset|image)$/.test(element.type ?? '');
+
+  /** A form with a single short text, as for a search, changes nothing for anybody. */
+  function isSearch(form) {
+    const fields = Array.from(form.elements).filter((field) => isShown(field) && !isButton(field));
+    return fields.length <= 1 && fields.every(({ type }) => /^(text|search)$/.test(type));
+  }
+
+  /**
+   * Says for the user what an action on the element does, and what the form holds that it sends, if any. Without a
+   * reference, it is the element that has the focus.
+   */
+  function explain(reference, isEnter) {
+    const element = reference ? find(reference) : document.activeElement;
+    if (!element) return undefined;
+    const button = element.closest('button, input') ?? element;
+    const submits = isEnter
+      ? element.tagName === 'INPUT' || button.type === 'submit'
+      : /^(submit|image)$/.test(button.type ?? '');
+    const form = submits ? button.form : undefined;
+    const shown = { title: title(element) };
+    if (!form || isSearch(form)) return shown;
+    const values = Array.from(form.elements, (field) => {
+      if (!isShown(field) || isButton(field) || field.tagName === 'FIELDSET') return '';
+      if (/^(checkbox|radio)$/.test(field.type)) return field.checked ? `✓ ${nameOf(field)}` : '';
+      const chosen =
+        field.tagName === 'SELECT' ? clean(field.selectedOptions[0]?.text) : field.value;
+      return chosen ? `${nameOf(field)}: ${field.type === 'password' ? '•••' : chosen}` : '';
+    });
+    return { ...shown, sent: values.filter(Boolean).join('\n') };
+  }
+
   /** Returns the element's centre within the window, after scrolling to it. Undefined if it is gone. */
   function locate(reference) {
     const element = find(reference);
@@ -226,6 +258,7 @@ if (!globalThis.pageTools) {
     locate,
     clickDirectly,
     focusField,
+    explain,
     /** An element that is gone has no state. */
     state: (reference) => (find(reference) ? stateOf(find(reference)) : ''),
     scroll(direction) {

@@ -122,6 +122,26 @@ const tools = [
     typeText,
   ),
   define(
+    'fill_form',
+    'Fills in several fields of a page at once, and chooses the options of lists. Does not send the form.',
+    {
+      tabId,
+      fields: {
+        type: 'array',
+        minItems: 1,
+        maxItems: 100,
+        items: {
+          type: 'object',
+          properties: { ref, text: { type: 'string', maxLength: 200_000 } },
+          required: ['ref', 'text'],
+          additionalProperties: false,
+        },
+      },
+    },
+    ['tabId', 'fields'],
+    fillForm,
+  ),
+  define(
     'press_key',
     'Presses a key in a page.',
     { tabId, key: { type: 'string', enum: keyNames } },
@@ -147,11 +167,32 @@ const tools = [
   ),
 ];
 
+/** Only the application calls this, to tell the user what an action does before it is allowed. */
+const describeAction = define(
+  'describe_action',
+  'Says what an action does.',
+  { tabId },
+  [],
+  async ({ tabId: id, tool, ref: reference, fields = [], submit, key }) => {
+    const tab = await findTab(id);
+    const isEnter = key === 'Enter' || submit === true;
+    const explain = async (each) => {
+      const [, frame = '0', element] = /^(?:f(\d+))?(e\d+)$/.exec(each ?? '') ?? [];
+      const [found] = await callPage(id, 'explain', [element, isEnter], [Number(frame)]);
+      return found?.value ?? undefined;
+    };
+    const references = tool === 'fill_form' ? fields.map((field) => field.ref) : [reference];
+    const elements = await Promise.all(references.map(explain));
+    return text(JSON.stringify({ title: tab.title, url: tab.url, elements }));
+  },
+  true,
+);
+
 export const toolList = tools.map(({ run: _run, ...tool }) => tool);
 
 /** Runs a tool. The indicator and the stop button appear first, so that the user can always intervene. */
 export async function invokeTool(name, input = {}) {
-  const tool = tools.find((known) => known.name === name);
+  const tool = [...tools, describeAction].find((known) => known.name === name);
   if (!tool) throw new Error(`There is no tool "${name}".`);
   const isBound = 'tabId' in tool.inputSchema.properties;
   const opensTab = name === 'navigate' && input.tabId === undefined;
@@ -216,6 +257,8 @@ async function click(input) {
   await takeControl(tab.id);
   await hideIndicator(tab.id);
   const place = await callElement(tab.id, input.ref, 'locate');
+  if ((input.expectedTitle ?? place.title) !== place.title)
+    throw new Error(`The element is now ${place.title}. Read the page again.`);
   // Real input needs a place in the window, which an element in an inner frame or under another one has not.
   if (place.frameId === 0 && place.isReachable) await clickAt(tab.id, place);
   else await callPage(tab.id, 'clickDirectly', [place.element], [place.frameId]);
@@ -234,6 +277,18 @@ async function typeText(input) {
   }
   if (input.submit) await pressKey(tab.id, 'Enter');
   return afterAction(tab.id, `Filled in ${field.title}`, field);
+}
+
+async function fillForm({ tabId: id, fields }) {
+  const lines = [];
+  for (const field of fields) {
+    const done = await typeText({ tabId: id, ...field }).catch((error) => {
+      if (error.code) throw error;
+      return { content: [{ text: `${field.ref}: ${error.message}` }] };
+    });
+    lines.push(done.content[0].text.split('\n')[0]);
+  }
+  return text(`${lines.join('\n')}\n${describeTab(await findTab(id))}`);
 }
 
 async function navigate({ url, tabId: id }) {

@@ -8,6 +8,7 @@ import {
   type PublishedEvent,
   type PublishedSession,
   type PublishRecords,
+  sessionRecordSchema,
 } from '#shared/device-sync/gateway-frames.ts';
 import { isRecord } from '#shared/json.ts';
 import { DeviceRequestError } from './device-connection.ts';
@@ -46,6 +47,8 @@ const pageSchema = z.object({
   nextSeq: z.int(),
   hasMore: z.boolean(),
 });
+
+const newTaskSchema = z.object({ session: sessionRecordSchema });
 
 /** The latest events of a session. Readers get earlier ones from the computer. */
 class RecentEvents {
@@ -170,6 +173,25 @@ export class DeviceSessions {
   find(identityId: string, sessionId: string): DeviceSession | undefined {
     const { deviceId = '', record } = this.#of(identityId).get(sessionId) ?? {};
     return record && { deviceId, record };
+  }
+
+  /** Begins a task on a computer and returns its id, which is the same for a repeated request. */
+  async create(
+    identityId: string,
+    deviceId: string,
+    { id, ...task }: { id: string; title?: string; initialTurn?: object },
+  ): Promise<string> {
+    const answer = await this.#ask(identityId, deviceId, 'createSession', {
+      context: { requestId: randomUUID(), runtimeId: deviceId, actorType: 'user' },
+      idempotencyKey: id,
+      agentId: 'nuvikwork',
+      ...task,
+    });
+    const { session } = newTaskSchema.parse(answer);
+    // The computer reports its tasks a little later, but this one is used at once.
+    if (!this.find(identityId, session.sessionId))
+      this.publish(identityId, deviceId, { records: [session] });
+    return session.sessionId;
   }
 
   /** Takes over what a computer reports. Returns the ids of the sessions that belong to another computer. */

@@ -1,5 +1,4 @@
 import * as z from 'zod';
-import { randomUUID } from 'node:crypto';
 import { delay } from '#shared/async/abort.ts';
 import {
   idempotencyKeySchema,
@@ -8,7 +7,7 @@ import {
   sessionEventSchema,
   sessionRequestSchemas,
 } from '#shared/cloud-sessions/protocol.ts';
-import { type DeviceView, sessionRecordSchema } from '#shared/device-sync/gateway-frames.ts';
+import type { DeviceView } from '#shared/device-sync/gateway-frames.ts';
 import { DeviceRequestError } from '../devices/device-connection.ts';
 import type { DeviceService } from '../devices/device-service.ts';
 import type { FileTransfers, SentFile, TransferredFile } from '../devices/file-transfers.ts';
@@ -105,8 +104,6 @@ export const newTaskSchema = z.object({
   computer: z.string().max(256),
   prompt: z.array(textBlockSchema).min(1).max(10),
 });
-
-const newTaskAnswerSchema = z.object({ session: sessionRecordSchema });
 
 const maxListedTasks = 100;
 const maxRememberedMessages = 1000;
@@ -271,17 +268,8 @@ export class PhoneTasks {
       const reason = 'REMOTE_ACCESS_OFF';
       throw new DeviceRequestError({ code: 'FAILED_PRECONDITION', reason, message });
     }
-    const answer = await this.#devices.request(identityId, computer, 'createSession', {
-      context: { requestId: randomUUID(), runtimeId: computer, actorType: 'user' },
-      idempotencyKey: id,
-      agentId: 'nuvikwork',
-      initialTurn: { operationId: id, prompt },
-    });
-    const { session } = newTaskAnswerSchema.parse(answer);
-    // The computer reports its tasks a little later, but the phone opens this one at once.
-    if (!this.#devices.sessions.find(identityId, session.sessionId))
-      this.#devices.sessions.publish(identityId, computer, { records: [session] });
-    return session.sessionId;
+    const initialTurn = { operationId: id, prompt };
+    return this.#devices.sessions.create(identityId, computer, { id, initialTurn });
   }
 
   /** Passes a message on. Resolves when it is accepted, which a repeated one is without further effect. */

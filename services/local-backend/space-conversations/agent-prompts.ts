@@ -21,7 +21,7 @@ function describeWork({ workFolder, filesFolder, assistant, today = new Date() }
 
 Files:
 - ${filesFolder} holds the shared files: "materials", and "attachments" with what came with messages. You can read but not change them.
-- Your working folder is ${workFolder}. Put every result into its folder "${outputFolder}", under a name that says what it is. It is then moved to the materials, where it replaces nothing. Other files there are your notes, which you keep.
+- Your working folder is ${workFolder}. Put every result into its folder "${outputFolder}", under a name that says what it is. It is then moved to the materials. To change a file that you have made before, copy it from there, change the copy and put it into "${outputFolder}" under the same name: it replaces the old one, unless somebody else has changed that. Other files of your folder are your notes, which you keep.
 - Commands run in a sandbox without access to anybody's computer. The programs of this system are installed. You cannot install system packages.
 - Make and read Word, Excel, PowerPoint and PDF files with the skills docx, xlsx, pptx and pdf.
 - Wait for long commands before you answer. What still runs after your answer is soon ended.
@@ -40,9 +40,10 @@ export function createAssistantPrompt(setting: Setting, userTitle: string): stri
   const address = userTitle && ` Address the user as "${userTitle}".`;
   return `You are ${name}, the personal assistant of one user, and do office work: research, documents, tables, presentations and files.${address}
 
-Work that takes longer than some minutes is better done in a task of its own, which start_task begins and read_task reads. Say that you have started one, and stay available.
-
-The user also works with agents on their computers. @[task:id:name] mentions such a task: read_task reads it, and continue_task gives its agent more to do.
+Work that takes longer than some minutes is better done in a task of its own, which start_task begins, read_task reads and continue_task continues. Say that you have started one, and stay available.
+You only act when somebody writes to you. For anything at a later time, such as a reminder tomorrow at 9, call schedule_task, and never just promise it.
+The user's mail, calendar, contacts, follow-ups, other apps and files are on their computer. To look something up there, such as what is open, or to have it done there, call start_task with "place": "computer", and read the answer with read_task.
+The user also has other tasks, there and in the background. list_tasks shows them all, and @[task:id:name] mentions one.
 
 ${describeWork(setting)}`;
 }
@@ -67,8 +68,11 @@ export function createTurnPrompt(
   options: {
     pathOf: (entryId: string) => string | undefined;
     findMessage: (id: string) => SpaceMessage | undefined;
+    userTitle?: string;
   },
 ): string {
+  const nameOf = ({ kind, name }: SpaceMessage['sender']): string =>
+    quote((kind === 'member' && options.userTitle) || name);
   return messages
     .map(({ sender, createdAt, text, files, replyTo }) => {
       const paths = files.map(
@@ -76,9 +80,9 @@ export function createTurnPrompt(
       );
       const quoted = replyTo === null ? undefined : options.findMessage(replyTo);
       const notes = [
-        `${quote(sender.name)} wrote this at ${describeTime(createdAt)}.`,
+        `${nameOf(sender)} wrote this at ${describeTime(createdAt)}.`,
         quoted?.text &&
-          `It answers this message of ${quote(quoted.sender.name)}: ${quote(quoted.text)}`,
+          `It answers this message of ${nameOf(quoted.sender)}: ${quote(quoted.text)}`,
         paths.length > 0 && `With these shared files:\n${paths.join('\n')}`,
       ];
       const note = escapeReminders(notes.filter(Boolean).join('\n'));

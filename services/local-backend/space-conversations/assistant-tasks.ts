@@ -1,15 +1,22 @@
 import { featureOrigins } from '#shared/profile/origins.ts';
 import type { AssistantTaskPage } from '#shared/spaces/assistant.ts';
+import type { CloudScheduler } from '../cloud-scheduler/cloud-scheduler.ts';
 import type { Call, Reply, Route } from '../core/call.ts';
 import type { SessionService } from '../sessions/session-service.ts';
 import type { Session } from '../sessions/session-store.ts';
 import type { Accounts } from '../sign-in/accounts.ts';
 import type { TaskConnector } from '../task-runner/task-resources.ts';
 import { proxyOrigin } from '../task-runner/task-sandbox.ts';
-import { AssistantComputerTasks, type ComputerTaskOptions } from './computer-tasks.ts';
+import { AssistantSchedules } from './assistant-schedules.ts';
+import {
+  AssistantComputerTasks,
+  notHandedOver,
+  type ComputerTaskOptions,
+} from './computer-tasks.ts';
 
 interface Options extends ComputerTaskOptions {
   accounts: Accounts;
+  schedules: CloudScheduler;
   sessions: SessionService;
 }
 
@@ -56,7 +63,7 @@ export class AssistantTasks {
   async #serve(identityId: string, { url, headers, body }: Call): Promise<Reply> {
     // Loading the protocol would slow down every start.
     const { answerToolRequest } = await import('./task-tools.ts');
-    const { sessions } = this.#options;
+    const { sessions, findMention } = this.#options;
     const texts = Object.entries(headers).flatMap(([name, value]): [string, string][] =>
       typeof value === 'string' ? [[name, value]] : [],
     );
@@ -69,8 +76,16 @@ export class AssistantTasks {
         return sessions.create(identityId, crypto.randomUUID(), { name, prompt }, origin)
           .session_id;
       },
-      list: () => this.#find(identityId),
+      list: () => sessions.list(identityId),
+      continue: (id, text) => {
+        const { record } = sessions.require(identityId, id);
+        if (!record.isFromAssistant && findMention(identityId, id) === undefined)
+          throw new Error(notHandedOver);
+        sessions.prompt(identityId, id, crypto.randomUUID(), [{ type: 'text', text }]);
+      },
+      schedules: new AssistantSchedules(this.#options.schedules, identityId),
       computer: {
+        start: (name, text) => this.#computerTasks.start(identityId, name, text),
         list: () => this.#computerTasks.list(identityId),
         read: (id) => this.#computerTasks.read(identityId, id),
         continue: (id, text) => this.#computerTasks.continue(identityId, id, text),

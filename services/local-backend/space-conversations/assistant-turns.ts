@@ -24,6 +24,8 @@ interface Options {
   sessions: SessionService;
   spaces: Pick<SpaceService, 'listMembers' | 'findAssistant'>;
   files: SpaceFiles;
+  /** Returns how the user wants to be called. Only a personal assistant knows that. */
+  findUserTitle: (spaceId: string) => string | undefined;
   /** Called after the conversation has changed. */
   onChange: (spaceId: string, scopes: string[]) => void;
 }
@@ -276,7 +278,7 @@ export class AssistantTurns {
 
   /** Gives the members' messages to the session. A repeat after a restart has no further effect. */
   #prompt({ id, spaceId, actorId }: Answer): Session {
-    const { sessions, store, files } = this.#options;
+    const { sessions, store, files, findUserTitle } = this.#options;
     const owner = ownerOf(spaceId);
     const [known] = sessions.list(owner);
     if (known?.turn.prompts.has(id)) return known;
@@ -287,6 +289,7 @@ export class AssistantTurns {
     const text = createTurnPrompt(messages, {
       pathOf: (entryId) => paths.get(entryId),
       findMessage: (messageId) => store.find(spaceId, messageId),
+      userTitle: findUserTitle(spaceId),
     });
     const context = findLostContext(store, spaceId);
     const prompt = [{ type: 'text' as const, text: `${context ?? ''}${text}` }];

@@ -25,7 +25,15 @@ const record = {
   lastEventSeq: 0,
 };
 
-test('a task is handed to the assistant only by a message that mentions it', async () => {
+/** Returns what a tool has answered. */
+function read(response: string): Record<string, string> {
+  const data = JSON.parse(response.replace(/^[^]*?data: /, '')) as {
+    result: { content: { text: string }[] };
+  };
+  return JSON.parse(data.result.content[0]!.text) as Record<string, string>;
+}
+
+test('the assistant begins tasks now, later and on the computer, and continues those of others only when asked', async () => {
   const backend = await startTestBackend({ taskRunner: new ScriptedRunner() });
   onTestFinished(() => backend.close());
   const call = callerOf(backend, 'local');
@@ -45,10 +53,18 @@ test('a task is handed to the assistant only by a message that mentions it', asy
     if (frame.type !== 'request') return;
     const { context } = frame.params as { context: { actorType: string } };
     asked.push(`${frame.method} as ${context.actorType}`);
-    socket.send(JSON.stringify({ type: 'response', id: frame.id, result: {} }));
+    const session = { ...record, sessionId: 'mail' };
+    const result = frame.method === 'createSession' ? { session } : {};
+    socket.send(JSON.stringify({ type: 'response', id: frame.id, result }));
   });
   const send = (frame: object): void => socket.send(JSON.stringify(frame));
-  const device = { id: 'studio', name: 'Studio', platform: 'linux', version: '1' };
+  const device = {
+    id: 'studio',
+    name: 'Studio',
+    platform: 'linux',
+    version: '1',
+    connectable: true,
+  };
   send({ type: 'register', device });
   const payload = Buffer.from(JSON.stringify({ records: [record] })).toString('base64');
   send({ type: 'call', id: 1, route: GATEWAY_ROUTE.publishRecords, payload });
@@ -79,5 +95,27 @@ test('a task is handed to the assistant only by a message that mentions it', asy
   await alex.send('Please wait for @[task:budget:Budget]');
   await eventually(async () => (await alex.read()).assistant.state).toBe('running');
   await use('continue_task', message);
-  expect(asked).toEqual(['changeOperationControl as user', 'dispatchAcp as personal_assistant']);
+  const handOver = ['changeOperationControl as user', 'dispatchAcp as personal_assistant'];
+  expect(asked.splice(0)).toEqual(handOver);
+
+  const look = { name: 'Mail', instructions: 'Who waits for an answer?' };
+  expect(await use('start_task', { ...look, place: 'computer' })).toContain('mail');
+  expect(asked.splice(0)).toEqual(['createSession as user', ...handOver]);
+
+  const own = read(await use('start_task', { name: 'Trip', instructions: 'Plan it' }));
+  const more = { task_id: own.task_id, message: 'Add a museum' };
+  await eventually(() => use('continue_task', more)).toContain('running');
+  const body2 = { prompt: [{ type: 'text' as const, text: 'Hi' }] };
+  const { session_id: theirs } = backend.sessions.create('local', 'theirs', body2);
+  expect(await use('continue_task', { ...more, task_id: theirs })).toContain('mentioned it');
+
+  const reminder = { name: 'Call Jana', instructions: 'Remind the user to call Jana' };
+  const past = { kind: 'at', at: '2020-01-01T09:00' };
+  expect(await use('schedule_task', { ...reminder, schedule: past })).toContain('has passed');
+  const schedule = { kind: 'at', at: '2099-01-01T09:00' };
+  const planned = read(await use('schedule_task', { ...reminder, schedule }));
+  expect(planned).toMatchObject({ next_run: 'Thursday, 2099-01-01 09:00' });
+  expect(await use('list_tasks', {})).toContain('2099-01-01 09:00');
+  await use('remove_schedule', { schedule_id: planned.schedule_id });
+  expect(await use('list_tasks', {})).not.toContain('2099-01-01 09:00');
 });

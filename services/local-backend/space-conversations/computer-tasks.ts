@@ -6,7 +6,7 @@ import type { DeviceService } from '../devices/device-service.ts';
 import type { DeviceSession } from '../devices/device-sessions.ts';
 
 export interface ComputerTaskOptions {
-  devices: Pick<DeviceService, 'find' | 'sessions'>;
+  devices: Pick<DeviceService, 'find' | 'list' | 'sessions'>;
   /**
    * Returns the id of the message that mentions the task, among those that the user's assistant is answering. Only such a
    * message hands a task over.
@@ -34,8 +34,11 @@ const failures: Record<string, string> = {
   UNSUPPORTED_OPERATION:
     'This computer does not let assistants work with its tasks. It may do so after the application has been started again.',
 };
-const notHandedOver =
+export const notHandedOver =
   'The user works on this task. You can continue it once they have mentioned it with @ in a message to you.';
+
+const unreachable =
+  'No computer of the user can be reached. It has to be on, with the application open and remote access switched on in the settings under "Phone".';
 
 /** Lets personal assistants work with the tasks on their users' computers, as far as the users allow it. */
 export class AssistantComputerTasks {
@@ -72,6 +75,24 @@ export class AssistantComputerTasks {
       })),
       files: files.map(({ relativePath }) => relativePath),
     };
+  }
+
+  /** Begins a task on the computer that can be reached, and returns its id. The assistant may continue it. */
+  async start(identityId: string, title: string, text: string): Promise<string> {
+    const { devices } = this.#options;
+    const computer = devices
+      .list(identityId)
+      .find(
+        ({ kind, presence, connectable }) =>
+          kind === 'computer' && presence === 'online' && connectable,
+      );
+    if (!computer) throw new Error(unreachable);
+    const id = randomUUID();
+    const taskId = await devices.sessions.create(identityId, computer.deviceId, { id, title });
+    const change = { ownerType: 'personal_assistant', idempotencyKey: id };
+    await this.#ask(identityId, taskId, 'changeOperationControl', change, 'user');
+    await this.continue(identityId, taskId, text);
+    return taskId;
   }
 
   /** Sends a message to the agent of a task. Throws if the user has not handed the task over. */

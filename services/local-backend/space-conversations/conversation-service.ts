@@ -10,6 +10,7 @@ import {
   type SpaceMessagesPage,
 } from '#shared/spaces/conversation.ts';
 import type { Space } from '#shared/spaces/records.ts';
+import type { CloudScheduler } from '../cloud-scheduler/cloud-scheduler.ts';
 import { type Call, json, type Route } from '../core/call.ts';
 import type { DeviceService } from '../devices/device-service.ts';
 import type { SessionRecord } from '../sessions/session-record.ts';
@@ -34,6 +35,7 @@ interface Options {
   accounts: Accounts;
   devices: DeviceService;
   sessions: SessionService;
+  schedules: CloudScheduler;
   spaces: SpaceService;
   drive: SpaceDrive;
   /** Says why no turn can run on this computer. */
@@ -173,7 +175,13 @@ export class ConversationService {
       const files = this.#files;
       const store = new ConversationStore(this.#options.spaces.database);
       const onChange = (spaceId: string, scopes: string[]): void => this.#tell(spaceId, scopes);
-      const turns = new AssistantTurns({ ...this.#options, store, files, onChange });
+      const turns = new AssistantTurns({
+        ...this.#options,
+        store,
+        files,
+        findUserTitle: (spaceId) => this.#assistants.findUserTitle(spaceId),
+        onChange,
+      });
       const commands = new ConversationCommands({ store, turns, files });
       this.#state = { store, turns, commands };
     }

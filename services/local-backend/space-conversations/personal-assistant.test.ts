@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { createInterface } from 'node:readline';
 import { expect, onTestFinished, test } from 'vitest';
@@ -138,9 +138,8 @@ test.skipIf(obstacle)(
     await eventually(async () => (await alex.messages()).at(-1)?.outcome).toBe('completed');
     const answer = (await alex.messages()).at(-1)!;
     expect(answer.text).toBe('Done');
-    expect(answer.files).toMatchObject([
-      { collection: 'materials', name: expect.stringMatching(/^plan-.+\.txt$/) },
-    ]);
+    const name = 'plan.txt';
+    expect(answer.files).toMatchObject([{ collection: 'materials', name }]);
     const steps = JSON.stringify(linesOf(answer));
     expect(steps).toContain('Plant tulips');
     expect(steps).toContain('Read-only file system');
@@ -148,6 +147,18 @@ test.skipIf(obstacle)(
       JSON.stringify(request.body ?? '').includes('Copy the plan'),
     );
     expect(JSON.stringify(first?.body)).toMatch(/You are Ada.*Captain/);
+
+    const change = `cp ../space/materials/${name} output/; echo Roses >> output/${name}`;
+    backend.models.arrange([
+      { toolCalls: [{ name: 'Bash', input: { command: change } }] },
+      { text: 'Changed' },
+    ]);
+    await alex.send('Add roses');
+    await eventually(async () => (await alex.messages()).at(-1)?.text).toBe('Changed');
+    await eventually(async () => (await alex.messages()).at(-1)?.files).toMatchObject([{ name }]);
+    const [material, ...others] = backend.spaceDrive.listFiles(alex.space.id);
+    expect(others).toEqual([]);
+    expect(readFileSync(material!.file, 'utf8')).toBe('Plant tulipsRoses\n');
 
     const listTasks = async () =>
       (await alex.call<AssistantTaskPage>('GET', ASSISTANT_TASKS_PATH)).data.items;

@@ -6,6 +6,7 @@ import {
 } from '#shared/spaces/assistant.ts';
 import { idempotencyKeySchema } from '#shared/cloud-sessions/protocol.ts';
 import { isDiskFull } from '#shared/errors.ts';
+import type { CloudScheduler } from '../cloud-scheduler/cloud-scheduler.ts';
 import { json, type Route } from '../core/call.ts';
 import type { SessionService } from '../sessions/session-service.ts';
 import type { Accounts } from '../sign-in/accounts.ts';
@@ -18,6 +19,7 @@ import type { ComputerTaskOptions } from './computer-tasks.ts';
 interface Options extends ComputerTaskOptions {
   accounts: Accounts;
   sessions: SessionService;
+  schedules: CloudScheduler;
   spaces: SpaceService;
   findObstacle: () => Promise<string | undefined>;
 }

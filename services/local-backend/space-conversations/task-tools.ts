@@ -1,16 +1,23 @@
 import { type CallToolResult, createMcpHandler, McpServer } from '@modelcontextprotocol/server';
 import * as z from 'zod';
 import { errorMessage } from '#shared/errors.ts';
+import { scheduleSchema } from '#shared/scheduled-tasks/schedule.ts';
 import type { Session } from '../sessions/session-store.ts';
+import type { AssistantSchedules } from './assistant-schedules.ts';
 import { AnswerContent } from './answer-content.ts';
 
 interface Tasks {
   /** Starts a task and returns its id. */
   start: (name: string, instructions: string) => string;
-  /** Returns the tasks that the assistant has started. */
+  /** Returns all tasks of the user that run in the background. */
   list: () => readonly Session[];
+  /** Sends a message to one of them. Throws if the user has started it and not handed it over. */
+  continue: (id: string, text: string) => void;
+  schedules: Pick<AssistantSchedules, 'create' | 'list' | 'remove'>;
   /** The tasks on the user's computers. */
   computer: {
+    /** Throws if no computer can be reached. */
+    start: (name: string, instructions: string) => Promise<string>;
     list: () => object[];
     /** Returns undefined if there is no such task. */
     read: (id: string) => Promise<object | undefined>;
@@ -19,7 +26,7 @@ interface Tasks {
   };
 }
 
-const maxComputerTasks = 50;
+const maxTasks = 50;
 
 /** Answers a request of an assistant to the connector with which it starts and reads tasks. */
 export function answerToolRequest(request: Request, tasks: Tasks): Promise<Response> {
@@ -31,7 +38,7 @@ function createServer(tasks: Tasks): McpServer {
   server.registerTool(
     'start_task',
     {
-      description: `Starts a task that another agent does in the background, for work of more than some minutes.
+      description: `Starts a task that another agent does, for work of more than some minutes and for everything on the user's computer.
 That agent knows only your instructions and sees none of your files. The user finds the task and its results in the list of tasks.`,
       inputSchema: z.object({
         name: z.string().trim().min(1).max(60).describe('A title for the user'),
@@ -41,20 +48,59 @@ That agent knows only your instructions and sees none of your files. The user fi
           .min(1)
           .max(100_000)
           .describe('Everything that is to be done'),
+        place: z
+          .enum(['background', 'computer'])
+          .default('background')
+          .describe(
+            'On the "computer", the agent has the mail, calendar, apps and files of the user, who may have to approve steps there',
+          ),
       }),
     },
-    ({ name, instructions }) => toResult({ task_id: tasks.start(name, instructions) }),
+    ({ name, instructions, place }) =>
+      answer(async () => ({
+        task_id:
+          place === 'computer'
+            ? await tasks.computer.start(name, instructions)
+            : tasks.start(name, instructions),
+      })),
+  );
+  server.registerTool(
+    'schedule_task',
+    {
+      description: `Has a task done in the background later, once or again and again, and tells the user when it is done.
+Like other tasks in the background, it can neither see the user's mail nor other things on their computer. For a reminder, have it say what the user is to remember.`,
+      inputSchema: z.object({
+        name: z.string().trim().min(1).max(60).describe('A title for the user'),
+        instructions: z.string().trim().min(1).max(100_000),
+        schedule: scheduleSchema,
+      }),
+    },
+    ({ name, instructions, schedule }) =>
+      answer(async () => tasks.schedules.create(name, instructions, schedule)),
+  );
+  server.registerTool(
+    'remove_schedule',
+    {
+      description: 'Removes a schedule that you have made.',
+      inputSchema: z.object({ schedule_id: z.string() }),
+    },
+    ({ schedule_id: id }) =>
+      answer(async () => {
+        tasks.schedules.remove(id);
+        return { schedule_id: id, status: 'removed' };
+      }),
   );
   server.registerTool(
     'list_tasks',
     {
-      description: `Lists the tasks that you have started, and the latest tasks on the user's computers.
+      description: `Lists the tasks in the background, those to come, and the latest ones on the user's computers.
 A computer shows its tasks only while the user has switched on remote access, in the settings under "Phone".`,
     },
     () =>
       toResult({
-        started: tasks.list().map(describe),
-        on_computers: tasks.computer.list().slice(0, maxComputerTasks),
+        in_background: tasks.list().slice(0, maxTasks).map(describe),
+        scheduled: tasks.schedules.list(),
+        on_computers: tasks.computer.list().slice(0, maxTasks),
       }),
   );
   server.registerTool(
@@ -78,8 +124,8 @@ A computer shows its tasks only while the user has switched on remote access, in
   server.registerTool(
     'continue_task',
     {
-      description: `Sends a message to the agent of a task on the user's computer, which works with the files there.
-The user has to mention the task in a message to you before. Write only what they have asked for. Read the result later with read_task.`,
+      description: `Sends a message to the agent of a task that you have started, or that the user has mentioned with @ in a message to you.
+Write only what they have asked for. Read the result later with read_task.`,
       inputSchema: z.object({
         task_id: z.string(),
         message: z.string().trim().min(1).max(20_000),
@@ -87,15 +133,17 @@ The user has to mention the task in a message to you before. Write only what the
     },
     ({ task_id: id, message }) =>
       answer(async () => {
-        await tasks.computer.continue(id, message);
+        if (tasks.list().some(({ record }) => record.id === id)) tasks.continue(id, message);
+        else await tasks.computer.continue(id, message);
         return { task_id: id, status: 'running' };
       }),
   );
   return server;
 }
 
-function describe({ record: { id, name, updatedAt }, status }: Session) {
-  return { task_id: id, name, status, updated_at: updatedAt };
+function describe({ record: { id, name, updatedAt, isFromAssistant }, status }: Session) {
+  const startedBy = isFromAssistant ? 'you' : 'user';
+  return { task_id: id, name, status, started_by: startedBy, updated_at: updatedAt };
 }
 
 /** Tells the agent why something has failed. */

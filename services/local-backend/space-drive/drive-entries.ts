@@ -20,7 +20,7 @@ export interface StoredEntry {
   blob: string | null;
   /** The identity that has added the entry, or null for the assistant. */
   authorId: string | null;
-  /** The assistant's own key for a file that it has made. */
+  /** The assistant's own key for content that it has made. Null once a member has changed the file. */
   sourceKey: string | null;
   createdAt: string;
   updatedAt: string;
@@ -165,10 +165,13 @@ export class DriveEntries {
   }
 
   /** Gives a file new content. */
-  replace(entry: StoredEntry, content: Pick<StoredEntry, 'blob' | 'size'>): StoredEntry {
+  replace(
+    entry: StoredEntry,
+    content: Pick<StoredEntry, 'blob' | 'size' | 'sourceKey'>,
+  ): StoredEntry {
     const changes = { ...content, version: randomUUID(), updatedAt: new Date().toISOString() };
     this.#database.run(
-      `UPDATE drive_entries SET blob = $blob, size = $size, version = $version, updatedAt = $updatedAt
+      `UPDATE drive_entries SET blob = $blob, size = $size, sourceKey = $sourceKey, version = $version, updatedAt = $updatedAt
        WHERE id = $id`,
       { id: entry.id, ...changes },
     );

@@ -173,7 +173,7 @@ export class DriveUploads {
       } else {
         const former = requireReplaceable(this.#entries.findByPath(upload, path), expectedVersion);
         replaced = former.blob;
-        saved = this.#entries.replace(former, content);
+        saved = this.#entries.replace(former, { ...content, sourceKey: upload.sourceKey });
       }
       this.#database.run(
         "UPDATE drive_uploads SET state = 'completed', entryId = $entryId WHERE id = $id",

@@ -86,8 +86,8 @@ export class SpaceDrive {
   }
 
   /**
-   * Copies a file that the assistant has made into "materials", under a conflict name if `name` is taken. A repeat with
-   * the same `id` returns the known file. Throws `PATH_HAS_MOVED` if the source has become a link.
+   * Copies a file that the assistant has made into "materials". It replaces an earlier one of the assistant that nobody has
+   * changed, and otherwise gets a conflict name if `name` is taken. A repeat with the same `id` returns the known file. Throws `PATH_HAS_MOVED` if the source has become a link.
    */
   async addFile(
     spaceId: string,
@@ -108,17 +108,19 @@ export class SpaceDrive {
     target: Pick<StoredUpload, 'spaceId' | 'sourceKey' | 'path'>,
     source: JudgedPath,
   ): Promise<StoredEntry> {
-    const { uploads, blobs } = this.state;
+    const { entries, uploads, blobs } = this.state;
+    const collection = 'materials' as const;
+    const former = entries.findByPath({ spaceId: target.spaceId, collection }, target.path);
     return withPinnedPath(source, async (pinned) => {
       const state = await stat(pinned);
       // Reading a pipe would wait for its writer.
       if (!state.isFile()) throw new DriveRefusal('not_a_file');
       const upload = await uploads.begin({
         ...target,
-        collection: 'materials',
+        collection,
         authorId: null,
         size: state.size,
-        expectedVersion: null,
+        expectedVersion: former?.sourceKey ? former.version : null,
       });
       try {
         const copy = blobs.pathOf(upload.id);

@@ -34,6 +34,8 @@ export interface CallDescription {
   place?: string;
   /** The name of the calendar, unless it is the user's main one. */
   calendar?: string;
+  /** Who wrote the message that a draft answers. */
+  answered?: string;
   /** The subject, or the names of the items that are sent, shared or deleted. */
   titles?: string[];
   /** The text that is sent. */

@@ -46,6 +46,18 @@ export function readWireTrigger(value: unknown): SchedulerTrigger | undefined {
   return schedulerTriggerSchema.safeParse(trigger).data;
 }
 
+/** Returns the fields of a trigger as schedules store them. */
+export function toWireSpec(trigger: SchedulerTrigger): Record<string, unknown> {
+  switch (trigger.kind) {
+    case 'at':
+      return { fire: trigger.fire };
+    case 'every':
+      return { interval_ns: trigger.intervalNs, start_from: trigger.startFrom };
+    case 'cron':
+      return { expr: trigger.expr, tz: trigger.tz };
+  }
+}
+
 export function toSchedule(trigger: SchedulerTrigger): Schedule {
   switch (trigger.kind) {
     case 'at':

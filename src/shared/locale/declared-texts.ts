@@ -31,6 +31,7 @@ export * as promotion from '#shared/growth/promotion/texts.ts';
 export * as rewards from '#shared/growth/rewards/texts.ts';
 export * as homeContent from '#shared/growth/home/texts.ts';
 export * as localInference from '#shared/local-inference/texts.ts';
+export * as browserApprovals from '#shared/app-connectors/browser-approval-texts.ts';
 export * as voice from '#shared/voice/texts.ts';
 export * as localModelSessions from '#shared/local-inference/session-texts.ts';
 export * as importedData from '#shared/data-import/imported-texts.ts';

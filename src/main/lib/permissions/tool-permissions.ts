@@ -1,7 +1,7 @@
 import { runWithChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
-import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
+import type { ApprovalDescription, PendingInteraction } from '#shared/chat-session/interactions.ts';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 import type { ToolDenial } from '#shared/chat-session/tool-denial.ts';
 import type { ApprovalPolicy } from '#shared/chat-session/turn-policy.ts';
@@ -90,6 +90,8 @@ export interface GuardedToolCall {
   isRepeatable?: boolean;
   /** The connector and tool names that the user knows, which `toolName` may abbreviate. */
   connectorTool?: { connector: string; name: string };
+  /** Reads what a tool says about this very call, such as the names behind its ids. */
+  describe?: () => Promise<Partial<ApprovalDescription>>;
   /** Says how to show the call. It is set for the tools of the gateway. */
   displayCall?: (input: Record<string, unknown>) => ToolDisplay;
   /** Says to whom the call goes, if its input does not. */
@@ -392,6 +394,8 @@ export class ToolPermissions {
       requester: call.requester ?? turn.policy.steeredBy,
       display: call.displayCall?.(input),
     });
+    // The ordinary description says enough if the tool cannot find out more.
+    Object.assign(description, await call.describe?.().catch(() => undefined));
     if (warning) description.warning = warning;
     const t = createTranslator(language);
     const until = t(`permissions.${isOwnersTurn(turn) ? 'untilQuit' : 'untilAnswered'}`);
@@ -454,7 +458,8 @@ export class ToolPermissions {
       return denial === undefined;
     };
     const replaceInput = (judged: Record<string, unknown>): void => void (guarded.input = judged);
-    const answer = await handler(guarded.input, { ...call, ask, replaceInput });
+    const describe = (read: GuardedToolCall['describe']): void => void (guarded.describe = read);
+    const answer = await handler(guarded.input, { ...call, ask, describe, replaceInput });
     if (answer === 'ordinary') return answer;
     if (answer) return undefined;
     return denial ?? blocked('The call was not confirmed, so it was not made.');

@@ -6,7 +6,12 @@ import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { findScheduleProblem, listNextRuns } from '#shared/scheduled-tasks/occurrences.ts';
 import { formatRunTime, nameOfWeekday } from './describe-schedule.ts';
-import { getOwnTimeZone, repeats, type ScheduleForm, toSchedule } from '#shared/scheduled-tasks/schedule-form.ts';
+import {
+  getOwnTimeZone,
+  repeats,
+  type ScheduleForm,
+  toSchedule,
+} from '#shared/scheduled-tasks/schedule-form.ts';
 
 interface ScheduleFieldsProps {
   form: ScheduleForm;

@@ -4,7 +4,11 @@ import { toCloudRunRow } from './cloud-runs.ts';
 import { describeSchedule } from './describe-schedule.ts';
 import { LatestWinsRunner } from './latest-wins-runner.ts';
 import { mergePagedRunSources } from './merged-runs.ts';
-import { getOwnTimeZone, toSchedule, toScheduleForm } from '#shared/scheduled-tasks/schedule-form.ts';
+import {
+  getOwnTimeZone,
+  toSchedule,
+  toScheduleForm,
+} from '#shared/scheduled-tasks/schedule-form.ts';
 
 const cron = (expr: string, tz = getOwnTimeZone()): Schedule => ({ kind: 'cron', expr, tz });
 

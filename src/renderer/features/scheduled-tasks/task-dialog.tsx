@@ -17,7 +17,11 @@ import type { ScheduledTask, UserTaskDefinition } from '#shared/scheduled-tasks/
 import type { Schedule } from '#shared/scheduled-tasks/schedule.ts';
 import { BackgroundFields, PlaceSelect, useSaveInBackground } from './background-fields.tsx';
 import { describeScheduleProblem, ScheduleFields } from './schedule-fields.tsx';
-import { getOwnTimeZone, toSchedule as readForm, toScheduleForm } from '#shared/scheduled-tasks/schedule-form.ts';
+import {
+  getOwnTimeZone,
+  toSchedule as readForm,
+  toScheduleForm,
+} from '#shared/scheduled-tasks/schedule-form.ts';
 import { ScheduleTemplates, toTemplateSchedule } from './schedule-templates.tsx';
 import {
   cloudFailureTexts,

@@ -22,6 +22,11 @@ export const accountConfirmationTexts = {
     en: 'Others, as far as can be told',
     zh: '可能有其他人（无法确认）',
   },
+  'accounts.confirm.draft': { en: 'Save a draft to {people}?', zh: '保存给{people}的邮件草稿？' },
+  'accounts.confirm.draftReply': {
+    en: 'Save a draft as a reply to {people}?',
+    zh: '将回复{people}的邮件存为草稿？',
+  },
   'accounts.confirm.write': {
     en: 'Save this file to {service}?',
     zh: '将此文件保存到 {service}？',

@@ -7,7 +7,7 @@ import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { getApplicationVersion } from '#main/lib/config/release.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { getDeviceUserDataDir } from '#main/lib/data/paths/path-manager.ts';
-import { getLanguage } from '#main/lib/desktop/language.ts';
+import { getLanguage, t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { activateMainWorkspaceWindow, windowManager } from '#main/lib/desktop/window-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
@@ -24,6 +24,8 @@ import { ExtensionDeployment } from './deployment/extension-deployment.ts';
 import { registeredBrowserAgent } from './host/browser-agent.ts';
 import { buildAppInfoSnapshot } from './host/app-info.ts';
 import { BrowserRelayHost } from './host/browser-relay-host.ts';
+import { toolConfirmationRegistry } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
+import { registerBrowserConfirmations } from './browser-confirmations.ts';
 import { BrowserPoolEntry } from './host/pool-entry.ts';
 import { RelayFiles } from './host/relay-files.ts';
 import { createInProcessTransport, type RuntimeLink } from './host/relay-worker.ts';
@@ -59,6 +61,11 @@ export function getBrowserRelayHost(): BrowserRelayHost {
     reconcile: () => relay.reconcileAccess(),
   });
   host = relay;
+  registerBrowserConfirmations({
+    registry: toolConfirmationRegistry,
+    describeAction: (input, signal) => relay.describeAction(input, signal),
+    t,
+  });
   return relay;
 }
 

@@ -64,7 +64,7 @@ function createHandler(
   tool: ConnectorTool,
   { provider, label, t, authorizeFile }: ConfirmationDeps,
 ): ToolConfirmationHandler {
-  return async (given, { subChatId, ask, signal, replaceInput }) => {
+  return async (given, { subChatId, ask, describe: explain, signal, replaceInput }) => {
     const { localTargets = [], localFiles = [], isEditWithoutRecipients: canEdit = false } = tool;
     const input = await withJudgedPaths(given, [...localTargets, ...localFiles]);
     // The worker opens the paths that are checked and shown here, not those that the agent has named.
@@ -84,7 +84,6 @@ function createHandler(
     }
     const isFree = input.if_exists !== 'replace' && targets.every((file) => isOwnFile(cwd, file));
     if (tool.effect === 'read' && isFree) return true;
-    if (files.length === 0 && !needsConfirmation(tool)) return 'ordinary';
     const scope = requireChatIdentityScope();
     const describe = async () => {
       // The worker may have ended with the call before.
@@ -95,7 +94,7 @@ function createHandler(
         { signal },
       );
       const { recipients = [], titles = [], content, attachments = [], success } = described;
-      const { readers, place, calendar = '' } = described;
+      const { readers, place, calendar = '', answered } = described;
       const isEdit = tool.effect === 'edit' || (canEdit && recipients.length === 0);
       // A worker that does not say who can read the place could not find out.
       const isPrivate = isEdit && readers?.length === 0 && files.length === 0;
@@ -111,7 +110,12 @@ function createHandler(
       const subject = text || (details.length > 0 ? '' : JSON.stringify(input, null, 2));
       const isSeen = isEdit && others.length > 0;
       const effect = isSeen ? 'edit' : isEdit || tool.effect === 'read' ? 'write' : tool.effect;
-      const title = t(`accounts.confirm.${effect}`, { service: label });
+      const people = (answered === undefined ? recipients : [answered]).map(nameOf).join(', ');
+      const draft = answered === undefined ? 'draft' : 'draftReply';
+      const isDraft = effect === 'write' && name.includes('draft') && people !== '';
+      const title = isDraft
+        ? t(`accounts.confirm.${draft}`, { people })
+        : t(`accounts.confirm.${effect}`, { service: label });
       const isRepeatable = isEdit && readers && place !== undefined && files.length === 0;
       const coverage = isRepeatable
         ? JSON.stringify([label, place, readers.toSorted()])
@@ -120,6 +124,9 @@ function createHandler(
       const shown = { title, subject, form: 'message' as const, details, taskCoverage };
       return { shown, coverage, isPrivate, failed: success === false };
     };
+    // The ordinary approval, if it asks at all, says the same.
+    if (name.includes('draft')) explain?.(async () => (await describe()).shown);
+    if (files.length === 0 && !needsConfirmation(tool)) return 'ordinary';
     for (let { shown, coverage, isPrivate } = await describe(); ;) {
       if (isPrivate) return 'ordinary';
       if (!(await ask({ surfaceDetails: shown, coverage }))) return false;
@@ -129,6 +136,11 @@ function createHandler(
       ({ shown, coverage, isPrivate } = current);
     }
   };
+}
+
+/** Returns "Tom Behrens" for "Tom Behrens <tom@example.com>". */
+function nameOf(address: string): string {
+  return /^"?([^"<]+?)"?\s*</.exec(address)?.[1] ?? address;
 }
 
 /**

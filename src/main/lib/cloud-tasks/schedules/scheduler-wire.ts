@@ -11,6 +11,7 @@ import {
   exactIntegerSchema,
   readWireTrigger,
   type SchedulerTrigger,
+  toWireSpec,
 } from '#shared/cloud-schedules/trigger.ts';
 import { cloudIdSchema } from '#shared/cloud-tasks/cloud-records.ts';
 import { isRecord } from '#shared/json.ts';
@@ -149,21 +150,10 @@ export function schedulerTriggerToWire(
   const kept = isRecord(previous?.spec) ? { ...previous.spec } : {};
   if (previous && previous.kind !== kind)
     for (const field of ownSpecFields[String(previous.kind)] ?? []) delete kept[field];
-  const spec = { ...kept, ...toSpec(trigger) };
+  const spec = { ...kept, ...toWireSpec(trigger) };
   if (previous?.kind === 'every' && kind === 'every' && 'start_from' in kept)
     spec.start_from = kept.start_from;
   return { ...previous, kind, spec };
-}
-
-function toSpec(trigger: SchedulerTrigger): Record<string, unknown> {
-  switch (trigger.kind) {
-    case 'at':
-      return { fire: trigger.fire };
-    case 'every':
-      return { interval_ns: trigger.intervalNs, start_from: trigger.startFrom };
-    case 'cron':
-      return { expr: trigger.expr, tz: trigger.tz };
-  }
 }
 
 export function mapSchedulerTask(body: unknown): CloudScheduledTask {

@@ -20,6 +20,8 @@ export type ToolConfirmationHandler = (
     toolUseId: string;
     signal: AbortSignal;
     ask: (presentation: ConfirmationPresentation) => Promise<boolean>;
+    /** Sets what the ordinary approval says about the call, if that asks. It is read only then. */
+    describe?: (read: () => Promise<Partial<ApprovalDescription>>) => void;
     /** Makes the call run with this input, such as one with the real paths that are checked and shown. */
     replaceInput: (input: Record<string, unknown>) => void;
   },

@@ -4,7 +4,7 @@ import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups
 import { taskRunLogs as runs } from '#main/lib/data/scheduled-tasks/schema.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { isToolPart } from '#shared/messages/message-accumulator.ts';
-import { showTime } from '../show-time.ts';
+import { showTime } from '#shared/scheduled-tasks/show-time.ts';
 
 const maxReportLength = 4000;
 

@@ -34,7 +34,7 @@ import {
 import { type Schedule, scheduleSchema } from '#shared/scheduled-tasks/schedule.ts';
 import type { CronService } from '../cron-service.ts';
 import { listScheduledTasks } from '../run-logs.ts';
-import { showTime } from '../show-time.ts';
+import { showTime } from '#shared/scheduled-tasks/show-time.ts';
 import { describeTask } from './describe-task.ts';
 import { getCronCreationNotice, type PeakNoticeDeps } from './peak-hours.ts';
 

@@ -1,3 +1,4 @@
+import type { CallToolResult } from '@modelcontextprotocol/client';
 import { isIdentityHostScopeCurrent } from '#main/auth/identity/host-scope.ts';
 import {
   getChatIdentityScope,
@@ -27,6 +28,7 @@ import {
   CAPTURE_CONTROL_TIMEOUT_MS,
   LIST_TABS_CONTROL_TIMEOUT_MS,
 } from '../runtime/control-protocol.ts';
+import { describeActionTool } from '../runtime/tool-names.ts';
 import { getToolSourceSignature, TOOL_SOURCE_UNAVAILABLE } from '../runtime/tool-source.ts';
 import { hashRelayLogId } from '../server/browser-client.ts';
 import type { BrowserAgent } from './browser-agent.ts';
@@ -235,6 +237,12 @@ export class BrowserRelayHost {
         { timeout: LIST_TABS_CONTROL_TIMEOUT_MS },
       ),
     );
+  }
+
+  /** Says what a tool would do in the browser. */
+  describeAction(input: Record<string, unknown>, signal: AbortSignal): Promise<CallToolResult> {
+    const request = { name: describeActionTool, arguments: input };
+    return this.#inScope((worker) => worker.client.callTool(request, { signal, timeout: 5000 }));
   }
 
   /** Reads a tab. Throws a `BrowserTabCaptureError` if the user has to do something first. */

@@ -4,6 +4,7 @@ import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { BrowserPoolEntry, CallBrowserTool } from './pool-entry.ts';
+import { readingTools } from '../runtime/tool-names.ts';
 import type { RelayWorker } from './relay-worker.ts';
 
 interface Deps {
@@ -18,8 +19,6 @@ interface Deps {
 const toolCallTimeoutMs = 70_000;
 /** The system's browser agent carries out whole tasks, and has a time limit of its own. */
 const agentCallTimeoutMs = 16 * 60_000;
-/** The user is not asked before these. What the extension says about its tools does not count. */
-const readingTools = ['list_tabs', 'get_page_text', 'read_page', 'find', 'screenshot'];
 
 /** Keeps the browser's tools in the pool of the identity that uses the connector. */
 export class PoolProjection {

@@ -11,6 +11,7 @@ import {
   captureParamsSchema,
   startParamsSchema,
 } from './control-protocol.ts';
+import { describeActionTool, readingTools } from './tool-names.ts';
 import { markPageContent, readToolResult } from './tool-result.ts';
 
 /** The code of JSON-RPC for a failure within the server. */
@@ -99,7 +100,10 @@ async function callBrowserTool(
 ): Promise<CallToolResult> {
   try {
     if (!relay.enabled) throw new Error('The user has switched the browser connector off');
-    return markPageContent(readToolResult(await relay.invokeV2Tool(name, input, signal)));
+    const result = readToolResult(await relay.invokeV2Tool(name, input, signal));
+    return name === describeActionTool
+      ? result
+      : markPageContent(result, readingTools.includes(name));
   } catch (error) {
     return { isError: true, content: [{ type: 'text', text: errorMessage(error) }] };
   }

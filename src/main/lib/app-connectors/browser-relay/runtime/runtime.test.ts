@@ -96,7 +96,7 @@ it('prefers the branch of a union that the type leaves', () => {
 
 it('marks what comes from pages in a way that no page can end', () => {
   const read = (text: string): string =>
-    JSON.stringify(markPageContent({ content: [{ type: 'text', text }] }).content);
+    JSON.stringify(markPageContent({ content: [{ type: 'text', text }] }, true).content);
   const [first, second] = [read('a'), read('a')].map(
     (text) => /<(web-content-\w+)>/.exec(text)?.[1],
   );

@@ -58,7 +58,34 @@ export async function searchGmail(google: GoogleApi, options: SearchOptions): Pr
       snippet: message.snippet,
     };
   });
-  return toReply({ count: messages.length, messages, nextPageToken: page.nextPageToken });
+  const threadIds = Array.from(new Set(messages.map(({ threadId }) => threadId ?? '')));
+  const waiting = await mapWithConcurrency(threadIds, concurrentReads, async (threadId) =>
+    (await waitsForAnswer(google, threadId)) ? threadId : [],
+  );
+  const waitingForAnswer = waiting.flat();
+  return toReply({
+    count: messages.length,
+    messages: messages.map((message) => ({
+      ...message,
+      waitsForAnswer: waitingForAnswer.includes(message.threadId ?? '') || undefined,
+    })),
+    nextPageToken: page.nextPageToken,
+  });
+}
+
+/** Returns whether somebody else has written last in the thread. A draft answers nobody, and bulk mail expects no answer. */
+async function waitsForAnswer(google: GoogleApi, threadId: string): Promise<boolean> {
+  const metadataHeaders = ['List-Unsubscribe', 'Precedence', 'Auto-Submitted'];
+  const url = withQuery(`${google.endpoints.gmail}/threads/${encodeURIComponent(threadId)}`, {
+    format: 'metadata',
+    metadataHeaders,
+  });
+  const response = await google.send(url);
+  if (!response.ok) return false;
+  const { messages = [] } = (await response.json()) as Gmail.Schema$Thread;
+  const last = messages.findLast(({ labelIds }) => !labelIds?.includes('DRAFT'));
+  const isOwn = last?.labelIds?.includes('SENT') ?? true;
+  return !isOwn && (last?.payload?.headers ?? []).length === 0;
 }
 
 /** Reads a message without its body. */

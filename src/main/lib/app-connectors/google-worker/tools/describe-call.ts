@@ -24,6 +24,11 @@ const lookups: Readonly<Record<string, Lookup>> = {
     const original = await fetchMessage(google, String(replyToMessageId));
     return { titles: [readHeaders(original).subject] };
   },
+  gmail_create_draft: async (google, { replyToMessageId }) => {
+    if (typeof replyToMessageId !== 'string') return {};
+    const { subject, from } = readHeaders(await fetchMessage(google, replyToMessageId));
+    return { titles: [subject], answered: from };
+  },
   gmail_forward: lookUpForwardedMessages,
   gmail_trash: async (google, input) => ({
     titles: (await fetchMessages(google, input)).map((message) => {
@@ -76,6 +81,7 @@ export async function describeCall(
     content: [given.content, found.content].filter(Boolean).join('\n\n'),
     attachments: found.attachments,
     readers: found.readers,
+    answered: found.answered,
     place: found.place,
     calendar: found.calendar,
   };

@@ -1,0 +1,86 @@
+import type { CallToolResult } from '@modelcontextprotocol/client';
+import * as z from 'zod';
+import { firstText } from '#main/lib/host-tools/registry/tool-results.ts';
+import type {
+  ToolConfirmationHandler,
+  ToolConfirmationRegistry,
+} from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
+import { browserConnectorName } from '#shared/app-connectors/browser-relay.ts';
+import { parseJson } from '#shared/json.ts';
+import type { Translator } from '#shared/locale/translate.ts';
+import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
+
+interface Deps {
+  registry: Pick<ToolConfirmationRegistry, 'register'>;
+  /** Asks the browser what an action does. */
+  describeAction: (input: Record<string, unknown>, signal: AbortSignal) => Promise<CallToolResult>;
+  t: Translator;
+}
+
+const actionSchema = z.object({
+  title: z.string().default(''),
+  url: z.string().default(''),
+  elements: z.array(z.object({ title: z.string(), sent: z.string().optional() }).nullish()),
+});
+
+const inputSchema = z.looseObject({
+  text: z.string().default(''),
+  key: z.string().default(''),
+  fields: z.array(z.object({ text: z.string() })).default([]),
+});
+
+const actions = {
+  click: 'browser.approve.click',
+  type_text: 'browser.approve.fillIn',
+  fill_form: 'browser.approve.fillInForm',
+  press_key: 'browser.approve.pressKey',
+} as const;
+
+/**
+ * Has the approvals of actions in the user's browser name the element and the page. Before a form is sent, the user sees what
+ * it holds and is asked each time, in every permission mode.
+ */
+export function registerBrowserConfirmations({ registry, ...deps }: Deps): void {
+  for (const tool of Object.keys(actions) as (keyof typeof actions)[]) {
+    const key = `${builtinToolPrefix}${browserConnectorName}__${tool}`;
+    registry.register(key, createHandler(tool, deps), {
+      allowsParallelCalls: true,
+      isAnswerableInChat: true,
+    });
+  }
+}
+
+function createHandler(
+  tool: keyof typeof actions,
+  { describeAction, t }: Omit<Deps, 'registry'>,
+): ToolConfirmationHandler {
+  return async (given, { ask, describe, replaceInput, signal }) => {
+    // An older extension does not know the question, and a closed tab has no answer.
+    const result = await describeAction({ ...given, tool }, signal).catch(() => undefined);
+    const action = result && actionSchema.safeParse(parseJson(firstText(result))).data;
+    const input = inputSchema.safeParse(given).data;
+    const [first] = action?.elements ?? [];
+    if (!action || !input || !first) return 'ordinary';
+    // The page must not put something else into its place meanwhile.
+    if (tool === 'click') replaceInput({ ...given, expectedTitle: first.title });
+    const { key, text, fields } = input;
+    const values = { element: first.title, key, count: fields.length };
+    const typed = tool === 'fill_form' ? fields.map((field) => field.text) : [text];
+    const lines = typed.flatMap((value, index) =>
+      value === '' ? [] : `${action.elements[index]?.title ?? ''}: ${value}`,
+    );
+    const shown = {
+      title: t(actions[tool], values),
+      subject: [...lines, first.sent].filter(Boolean).join('\n') || first.title,
+      details: [
+        { name: t('browser.approve.page'), value: action.title },
+        { name: t('browser.approve.address'), value: action.url },
+      ],
+    };
+    if (first.sent !== undefined) {
+      return ask({ surfaceDetails: { ...shown, summary: t('browser.approve.sends') } });
+    }
+    describe?.(async () => shown);
+    return 'ordinary';
+  };
+}
