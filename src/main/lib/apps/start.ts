@@ -64,6 +64,7 @@ import {
   APP_UPDATE_DIRECTORY,
   createAppViewHost,
 } from './constants.ts';
+import { registerUsualAgent } from './agents/policy/usual-agent.ts';
 import { AppAgentConnectors } from './host/agent-connectors.ts';
 import type { AppHostService } from './host/app-host-service.ts';
 import { createAppHost } from './host/create-app-host.ts';
@@ -368,6 +369,12 @@ export async function openApplications(
     connectInstalledApps({ lifecycle, packageStore, management, root, assertRuntimeCompatibility }),
   );
   ending.add(connectAppSettings(lifecycle));
+  ending.add(
+    registerUsualAgent(environment.chats.extensions, {
+      listApps: () => lifecycle.managementSnapshot.items,
+      readManagedSkills: host.service.readManagedSkillSource,
+    }),
+  );
   await lifecycle.initialize();
   ending.add(agents.startSchedules(lifecycle));
   if (updates) ending.add(updates.bind({ directory: updateDirectory }));

@@ -17,6 +17,13 @@ export const startupTasks: StartupTask[] = [
     start: async () => (await import('./start.ts')).startApplications(),
   },
   {
+    name: 'installAppTool',
+    phase: 'turn',
+    wokenBy: 'call: a turn',
+    after: ['applications'],
+    start: async () => (await import('./build/start.ts')).startInstallAppTool(),
+  },
+  {
     name: 'packageAssociation',
     phase: 'idle',
     wokenBy: 'time: every start',

@@ -2,11 +2,16 @@ import { createServer } from 'node:http';
 import { Client, InMemoryTransport } from '@modelcontextprotocol/client';
 import { expect, it, onTestFinished, type TestContext } from 'vitest';
 import { WebSocket, WebSocketServer } from 'ws';
-import { browserExtensionId } from '#shared/app-connectors/browser-relay.ts';
+import { ToolConfirmationRegistry } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
+import { browserConnectorName, browserExtensionId } from '#shared/app-connectors/browser-relay.ts';
+import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
+import { createTranslator } from '#shared/locale/translate.ts';
 import { silentLogger } from '#shared/logger.ts';
+import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { eventually } from '#test/eventually.ts';
 import { listen, startServer } from '#test/http-servers.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { registerBrowserConfirmations } from './browser-confirmations.ts';
 import { RelayFiles } from './host/relay-files.ts';
 import { BrowserRelayRuntime } from './runtime/browser-relay-runtime.ts';
 import { ExtensionRelayServer } from './server/extension-relay-server.ts';
@@ -143,6 +148,79 @@ it('says how a field is after the change', slow, async (context) => {
     expect.soft(result.text).toContain(`Filled in ${expected}`);
   }
 });
+
+it(
+  'tells the user what a step does, and asks each time before a form is sent',
+  slow,
+  async (context) => {
+    const { page, call, tabId } = await start(context);
+    const { text: outline } = await call('read_page', { tabId });
+    const refOf = (name: string) => new RegExp(`\\[(\\w+)\\] [a-z ]+ "${name}"`).exec(outline)?.[1];
+    const registry = new ToolConfirmationRegistry();
+    registerBrowserConfirmations({
+      registry,
+      describeAction: (input) => call('describe_action', input),
+      t: createTranslator('en'),
+    });
+    const decide = async (tool: string, given: object) => {
+      let input: Record<string, unknown> = { tabId, ...given };
+      let asked: ApprovalDescription | undefined;
+      let described: Partial<ApprovalDescription> = {};
+      const handler = registry.resolve(`${builtinToolPrefix}${browserConnectorName}__${tool}`);
+      const outcome = await handler!(input, {
+        subChatId: 'sub',
+        toolUseId: 'call',
+        signal: new AbortController().signal,
+        async ask({ surfaceDetails }) {
+          asked = surfaceDetails;
+          return true;
+        },
+        describe: (read) => void read().then((shown) => (described = shown)),
+        replaceInput: (judged) => (input = judged),
+      });
+      return { outcome, asked, described, input };
+    };
+    const details = [{ name: 'Page', value: 'Plum shop' }, { name: 'Address' }];
+    const fields = [
+      { ref: refOf('Amount'), text: '12' },
+      { ref: refOf('Delivery'), text: 'Bicycle' },
+    ];
+    expect(await decide('fill_form', { fields })).toMatchObject({
+      outcome: 'ordinary',
+      described: {
+        title: 'Fill in 2 fields?',
+        subject: 'text field "Amount": 12\nlist "Delivery": Bicycle',
+        details,
+      },
+    });
+    const { text } = await call('fill_form', { tabId, fields });
+    expect(text).toMatch(/Amount" \(value: "12"\)[^]*chosen: "Bicycle"/);
+    expect(text).not.toContain('not the user');
+
+    const plain = await decide('click', { ref: refOf('Test') });
+    expect(plain).toMatchObject({
+      outcome: 'ordinary',
+      described: { title: 'Click button "Test"?' },
+    });
+    const order = await decide('click', { ref: refOf('Order') });
+    expect(order).toMatchObject({
+      outcome: true,
+      asked: {
+        title: 'Click button "Order"?',
+        subject: 'Amount: 12\nSecret: •••\nDelivery: Bicycle',
+      },
+    });
+    expect(
+      await decide('type_text', { ref: refOf('Amount'), text: '13', submit: true }),
+    ).toMatchObject({
+      asked: { summary: 'This sends the form to the website.' },
+    });
+    // The page must not change what the user has approved.
+    await page.evaluate(`document.forms[0].lastElementChild.textContent = 'Pay'`);
+    expect((await call('click', order.input)).text).toContain('is now button "Pay"');
+    expect(await page.evaluate('done.textContent')).toBe('');
+  },
+);
 
 it('does not act in a tab that has moved to another site', slow, async (context) => {
   const { page, call, port, tabId, runtime } = await start(context);

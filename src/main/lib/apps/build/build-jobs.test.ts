@@ -1,6 +1,8 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
+import { firstText } from '#main/lib/host-tools/registry/tool-results.ts';
 import { VzxLinuxBackend } from '#main/lib/host-tools/sandbox/linux/linux-backend.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -12,7 +14,8 @@ import type { CapabilityContext } from '../runtime/app-runtime.ts';
 import { packFiles } from '../test/packages.ts';
 import { getAppBuildJobs } from './app-builds.ts';
 import { createBuildCapability } from './build-capability.ts';
-import type { AppBuildJob, AppBuildJobs } from './build-jobs.ts';
+import { type AppBuildJob, AppBuildJobs } from './build-jobs.ts';
+import { createInstallAppTool } from './install-app-tool.ts';
 import type { InstalledPackage } from './installation-bridge.ts';
 
 /** Copies the sources into the package, and lets each source file "try.mjs" run first. */
@@ -262,3 +265,44 @@ describe.runIf(backend.isAvailable())('a local build', () => {
     expect(next).not.toBe(jobs);
   });
 });
+
+test.runIf(backend.isAvailable())(
+  "the user's agent offers an application that it has written, as the guide describes it",
+  async () => {
+    const cwd = temporaryDirectory();
+    const guide = readFileSync('docs/applications.md', 'utf8');
+    const example = Object.fromEntries(
+      Array.from(
+        guide.matchAll(/^`([\w./-]+)`[^\n]*:\n\n```\w+\n([^]*?)```$/gm),
+        ([, name = '', content]) => [name, content],
+      ),
+    );
+    const write = (name: string): void => {
+      mkdirSync(path.dirname(path.join(cwd, 'decisions', name)), { recursive: true });
+      writeFileSync(path.join(cwd, 'decisions', name), example[name]!);
+    };
+    write('manifest.json');
+    write('tool-catalog.json');
+    write('dist/main.mjs');
+    const { services } = await createBuilder();
+    const builder = {
+      ...services.builder,
+      readToolchain: () => undefined,
+      ownToolchain: path.resolve('resources/app-toolchain'),
+    };
+    const owner = { appId: 'agent', installationId: 'agent' };
+    const jobs = new AppBuildJobs(temporaryDirectory(), owner, builder);
+    const offered: string[] = [];
+    const tool = createInstallAppTool({
+      getJobs: () => jobs,
+      offerPackage: async (file) => void offered.push(file),
+    });
+    const run = async () =>
+      firstText(await tool.run({ folder: 'decisions' }, { cwd } as HostToolCall));
+    expect(await run()).toContain('ui/index.html is missing');
+    write('ui/index.html');
+    expect(await run()).toContain('com.example.decisions 1.0.0 is packed');
+    const { inspection } = await inspectSnapshot(offered[0]!, defaultPackageLimits, {});
+    expect(inspection.manifest).toMatchObject({ id: 'com.example.decisions' });
+  },
+);

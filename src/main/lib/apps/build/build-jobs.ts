@@ -9,8 +9,10 @@ import { sha256OfFile } from '#main/lib/system/digest.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import { defaultPackageLimits } from '../constants.ts';
+import { AppPackageError } from '../packages/errors.ts';
 import { inspectSnapshot } from '../packages/inspect.ts';
 import { createAppBuildEnvironment, runInBuildSandbox } from './build-sandbox.ts';
+import { describeFault } from './describe-fault.ts';
 import { redactBuildText } from './dev-preview.ts';
 import { AppBuildError } from './errors.ts';
 import { packAppFolder } from './pack-app.ts';
@@ -131,6 +133,12 @@ export class AppBuildJobs {
     return job;
   }
 
+  /** Returns the job once its build has ended. */
+  async finish(jobId: string): Promise<AppBuildJob | undefined> {
+    await this.#running.get(jobId);
+    return this.retrieve(jobId);
+  }
+
   /** Returns the file of the package that a job has built. */
   getArtifactPath({ jobId }: Pick<AppBuildJob, 'jobId'>): string {
     return path.join(this.#directoryOf(jobId), jobLayout.build, 'app.nkapp');
@@ -218,6 +226,10 @@ export class AppBuildJobs {
     await packAppFolder(contents, artifact);
     const { inspection } = await inspectSnapshot(artifact, defaultPackageLimits, {
       requireInstallableFormat: true,
+    }).catch(async (error: unknown) => {
+      if (!(error instanceof AppPackageError)) throw error;
+      const text = await readFile(path.join(contents, 'manifest.json'), 'utf8').catch(() => '');
+      throw new AppBuildError('APP_BUILD_INVALID', describeFault(error, parseJson(text)));
     });
     const { manifest } = inspection;
     if (manifest.id !== appId || manifest.version !== version) {

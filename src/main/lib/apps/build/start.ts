@@ -1,14 +1,22 @@
+import path from 'node:path';
+import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { AppScope } from '#shared/apps/installed-apps.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
 import { isRecord } from '#shared/json.ts';
 import type { AppCapability } from '../host/runtime-source.ts';
-import type { HostIdentityLease } from '../identity/host-identity.ts';
+import {
+  captureCurrentHostIdentityLease,
+  type HostIdentityLease,
+} from '../identity/host-identity.ts';
 import type { AppLogStore } from '../logs/app-log-store.ts';
 import { acceptOpenedPackages } from '../market/opened-packages.ts';
 import type { CapabilityContext } from '../runtime/app-runtime.ts';
 import { nkappInstalledDeskComponentCatalog } from '../views/app-catalogs.ts';
 import { type AppViews, getAppViews } from '../views/app-views.ts';
 import { createAppBuildServices, getAppBuildJobs } from './app-builds.ts';
+import { AppBuildJobs } from './build-jobs.ts';
+import { createInstallAppTool } from './install-app-tool.ts';
 import { type CallPlace, createBuildCapability } from './build-capability.ts';
 import { AppBuildError } from './errors.ts';
 import type { InstalledPackage } from './installation-bridge.ts';
@@ -17,6 +25,37 @@ interface Options {
   readonly lease: HostIdentityLease;
   readonly logs: AppLogStore;
   readonly listInstalled: () => Promise<readonly InstalledPackage[]>;
+}
+
+/** Lets the user's agent offer applications that it has written, until disposed. */
+export function startInstallAppTool(): Dispose {
+  let current: { root: string; jobs: AppBuildJobs } | undefined;
+  const tool = createInstallAppTool({
+    getJobs() {
+      const lease = captureCurrentHostIdentityLease();
+      if (current?.root !== lease.root) {
+        void current?.jobs.dispose();
+        const { builder } = createAppBuildServices(lease, nkappInstalledDeskComponentCatalog);
+        // The sandbox shows a build nothing but its own folder.
+        const directory = path.join(lease.root, 'agent-builds');
+        const owner = { appId: 'agent', installationId: 'agent' };
+        current = { root: lease.root, jobs: new AppBuildJobs(directory, owner, builder) };
+      }
+      return current.jobs;
+    },
+    offerPackage: (file) => offerPackage(file, captureCurrentHostIdentityLease().root),
+  });
+  const unregister = BuiltinToolRegistry.getInstance().registerTool(tool);
+  return () => {
+    unregister();
+    void current?.jobs.dispose();
+  };
+}
+
+async function offerPackage(file: string, directory: string): Promise<void> {
+  if ((await acceptOpenedPackages([file], directory, 'build')) === 0) return;
+  const message = 'Too many packages wait for the user';
+  throw new AppBuildError('APP_BUILD_UNAVAILABLE', message);
 }
 
 /** Serves the builds of applications for the identity of the lease. */
@@ -33,12 +72,7 @@ export function serveBuilds({ lease, logs, listInstalled }: Options): AppCapabil
     return createBuildCapability({
       getJobs: (owner) => getAppBuildJobs(owner, services),
       listInstalled,
-      async offerPackage(file) {
-        const overflow = await acceptOpenedPackages([file], lease.root, 'build');
-        if (overflow === 0) return;
-        const message = 'Too many packages wait for the user';
-        throw new AppBuildError('APP_BUILD_UNAVAILABLE', message);
-      },
+      offerPackage: (file) => offerPackage(file, lease.root),
       views: {
         registry: views.registry,
         mounts: views.mounts,

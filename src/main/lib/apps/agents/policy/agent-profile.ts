@@ -114,7 +114,7 @@ async function resolveOwnSkills(
 }
 
 /** Agents know a skill by this name. No other application's skill can have it. */
-function createSkillName(appId: string, skillId: string): string {
+export function createSkillName(appId: string, skillId: string): string {
   return `nkapp-${appId}:${skillId}`;
 }
 

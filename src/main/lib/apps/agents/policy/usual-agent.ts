@@ -1,0 +1,77 @@
+import path from 'node:path';
+import type { TurnExtensions } from '#main/lib/chat-sessions/turns/turn-extensions.ts';
+import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
+import { readNamedSkillMd, skillDocumentPath } from '#main/lib/extensions/skills/skill-document.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
+import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
+import { createAppServerName } from '../../constants.ts';
+import type { ManagedSkills } from '../../host/app-skill-store.ts';
+import type { ManagementItem } from '../../packages/lifecycle/catalogs.ts';
+import { createSkillName } from './agent-profile.ts';
+
+interface Deps {
+  readonly listApps: () => readonly Pick<
+    ManagementItem,
+    'appId' | 'name' | 'description' | 'enabled'
+  >[];
+  readonly readManagedSkills: (appId: string) => Promise<ManagedSkills | undefined>;
+}
+
+const isUsual = ({ application, requester }: TurnPolicy): boolean =>
+  application === undefined && requester !== 'guest' && requester !== 'application';
+
+/** Tells the user's own agent what the installed applications are for, and gives it their skills. */
+export function registerUsualAgent(
+  { policies, plugins }: Pick<TurnExtensions, 'policies' | 'plugins'>,
+  { listApps, readManagedSkills }: Deps,
+): Dispose {
+  const listEnabled = () => listApps().filter(({ enabled }) => enabled);
+  const listSkills = async (appId: string) => {
+    const { sources = [] } = (await readManagedSkills(appId)) ?? {};
+    const skills = sources.map(async ({ skillId, sourceDir }) => {
+      const file = skillDocumentPath(sourceDir);
+      const description = (await readNamedSkillMd(file))?.data.description;
+      return typeof description === 'string'
+        ? [{ name: createSkillName(appId, skillId), description, file }]
+        : [];
+    });
+    return (await Promise.all(skills)).flat();
+  };
+  const disposals = [
+    policies.register((policy) => {
+      const apps = isUsual(policy) ? listEnabled() : [];
+      if (apps.length === 0) return policy;
+      const section = describeApps(apps);
+      return { ...policy, systemPromptAppend: [...policy.systemPromptAppend, section] };
+    }),
+    plugins.register(({ subChatId, policy }) => async () => {
+      if (!isUsual(policy)) return { plugins: [], errorCount: 0 };
+      const found = await Promise.all(
+        listEnabled().map(async ({ appId }) => {
+          const skills = await listSkills(appId);
+          for (const { file } of skills)
+            activeSkillDirectoryStore.activate(subChatId, path.dirname(file));
+          return { name: createAppServerName(appId), skills };
+        }),
+      );
+      return { plugins: found.filter(({ skills }) => skills.length > 0), errorCount: 0 };
+    }),
+  ];
+  return () => disposeAll(disposals);
+}
+
+/** Names and descriptions come from the packages, so each stays on its line. */
+function describeApps(apps: ReturnType<Deps['listApps']>): string {
+  const toLine = (text: string): string =>
+    text
+      .replaceAll(/[\s<>]+/g, ' ')
+      .trim()
+      .slice(0, 200);
+  const lines = apps.map(
+    ({ name, description = '' }) => `- ${toLine(name)}: ${toLine(description)}`,
+  );
+  return `<applications>
+The user keeps things in these applications. What belongs into one of them goes there, with its tools, and not into your memory or a file:
+${lines.join('\n')}
+</applications>`;
+}

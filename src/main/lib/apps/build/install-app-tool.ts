@@ -1,0 +1,91 @@
+import { readdir, readFile, realpath } from 'node:fs/promises';
+import path from 'node:path';
+import * as z from 'zod';
+import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
+import {
+  errorResult,
+  textResult,
+  toInputSchema,
+} from '#main/lib/host-tools/registry/tool-results.ts';
+import { isPathInside } from '#platform/system/path-inside.ts';
+import { errorMessage } from '#shared/errors.ts';
+import { parseJson } from '#shared/json.ts';
+import type { AppBuildJobs } from './build-jobs.ts';
+import type { AppSourceSnapshot } from './source-snapshot.ts';
+
+interface Deps {
+  /** Returns the builds of the user's own agent. */
+  getJobs: () => AppBuildJobs;
+  /** Has the window say what the package may do. The user decides whether to install it. */
+  offerPackage: (file: string) => Promise<void>;
+}
+
+const inputSchema = z.object({
+  folder: z.string().min(1).describe('The folder with manifest.json, in the folder of this task'),
+});
+const manifestSchema = z.object({ id: z.string(), version: z.string() });
+
+/** Sources are text, so a larger file is none. */
+const maxFiles = 200;
+
+/** Creates the tool with which the agent offers the user an application that it has written. */
+export function createInstallAppTool({ getJobs, offerPackage }: Deps): BuiltinTool {
+  return {
+    name: 'nuvikwork_install_app',
+    title: 'installApp',
+    icon: 'package',
+    subject: ({ folder }) => folder,
+    audience: ['owner'],
+    // It only builds in a sandbox. The installation itself asks the user.
+    needsApproval: false,
+    description:
+      'Packs an application that you have written for the user, checks it, and asks them to install it. The skill create-app says how to write one.',
+    inputSchema: toInputSchema(inputSchema),
+    async run(given, call) {
+      const { data: input, error } = inputSchema.safeParse(given);
+      if (!input) return errorResult(z.prettifyError(error));
+      try {
+        const jobs = getJobs();
+        const snapshot = await readSources(input.folder, call);
+        const { jobId } = await jobs.start(snapshot, 'release');
+        const job = await jobs.finish(jobId);
+        if (job?.state !== 'succeeded') {
+          return errorResult(job?.failure ?? 'The build was interrupted. Try again.');
+        }
+        await offerPackage(jobs.getArtifactPath(job));
+        return textResult(
+          `${snapshot.appId} ${snapshot.version} is packed without a fault. The window now asks the user whether to install it. Once they have, you have its tools from their next message on.`,
+        );
+      } catch (failure) {
+        return errorResult(errorMessage(failure));
+      }
+    },
+  };
+}
+
+/** Reads the folder as a build takes it, where compiled code has no place of its own yet. */
+async function readSources(folder: string, { cwd }: HostToolCall): Promise<AppSourceSnapshot> {
+  const root = await realpath(path.resolve(cwd, folder));
+  if (!isPathInside(await realpath(cwd), root)) {
+    throw new Error('The folder has to lie in the folder of this task');
+  }
+  const entries = await readdir(root, { recursive: true, withFileTypes: true });
+  const names = entries
+    .filter((entry) => entry.isFile())
+    .map((entry) => path.relative(root, path.join(entry.parentPath, entry.name)))
+    .map((name) => name.split(path.sep).join('/'))
+    .filter((name) => !/(?:^|\/)(?:\.|node_modules\/)/.test(name));
+  if (names.length > maxFiles) throw new Error(`The folder has more than ${maxFiles} files`);
+  const files = await Promise.all(
+    names.map(async (name) => ({
+      path: name.replace(/^dist\//, 'src/'),
+      content: await readFile(path.join(root, name), 'utf8'),
+    })),
+  );
+  const manifest = files.find((file) => file.path === 'manifest.json');
+  if (!manifest) throw new Error('The folder has no manifest.json');
+  const { data } = manifestSchema.safeParse(parseJson(manifest.content));
+  if (!data) throw new Error('manifest.json is not valid JSON with an "id" and a "version"');
+  return { appId: data.id, version: data.version, files };
+}
