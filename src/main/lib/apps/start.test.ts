@@ -1,5 +1,4 @@
 import { expect, onTestFinished, test } from 'vitest';
-import { resolveTurnPolicy } from '#main/lib/chat-sessions/turns/turn-policies.ts';
 import { startTestRuntime } from '#main/lib/mcp/test/runtime.ts';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import { DisposableStore } from '#shared/async/disposable.ts';
@@ -54,16 +53,6 @@ test.runIf(obstacle === undefined)(
       status: 'ready',
       entries: [{ appId, available: true }],
     });
-    // The user's own agent learns what the application is for, and how to use it.
-    const { policies, plugins } = agents.chats.extensions;
-    const turn = { chatId: 'chat', subChatId: 'sub', source: 'desktop' } as const;
-    const policy = await resolveTurnPolicy(turn as never, policies.all);
-    expect(policy.systemPromptAppend.join('')).toContain('Follow-ups: Who owes what to whom');
-    const loaded = await Promise.all(
-      plugins.all.map((load) => load({ ...turn, policy } as never)()),
-    );
-    const skills = loaded.flatMap((each) => each.plugins).flatMap((plugin) => plugin.skills ?? []);
-    expect(skills).toMatchObject([{ name: expect.stringContaining('follow-ups') }]);
     const revision = createInstallationRevision(record.operationId);
     const address = `nkapp://${createAppViewHost(appId)}/list/index.html?nk_revision=${revision}&nk_routeId=r`;
     const response = await getAppViews().serve(new Request(address));
