@@ -490,7 +490,8 @@ export class AppHostProcess {
 function launchHost({ hostEntryPath, trustedEnvironment }: AppHostOptions): HostChild {
   const { nodeExecPath, baseEnvironment } = trustedEnvironment;
   const host = new SupervisedProcess(nodeExecPath, [hostEntryPath], {
-    env: { ...baseEnvironment },
+    // Without it, applications have another day than the user where only this program knows the zone.
+    env: { ...baseEnvironment, TZ: new Intl.DateTimeFormat().resolvedOptions().timeZone },
     stdio: ['pipe', 'ignore', 'pipe', 'pipe'],
   });
   host.collectErrorText();
