@@ -129,6 +129,8 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
   interface Step {
     element: HTMLElement;
     title: string;
+    /** The tool that a connector's call names in its input. */
+    tool?: unknown;
     subject: string;
     isDone: boolean;
   }
@@ -474,7 +476,8 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     }
     step.title = title ?? step.title;
     if (rawInput) {
-      const { description, command, file_path: path, pattern, url, query } = rawInput;
+      const { description, command, file_path: path, pattern, url, query, toolName } = rawInput;
+      step.tool = toolName;
       const file = typeof path === 'string' ? path.split(/[\\/]/).pop() : undefined;
       const subject = description ?? command ?? file ?? pattern ?? url ?? query;
       step.subject = typeof subject === 'string' ? subject : '';
@@ -493,8 +496,17 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     step.element.classList.add('answers');
   }
 
-  function nameStep({ element, title, subject }: Step, tense: keyof StepTexts): void {
-    element.textContent = [texts.steps[title]?.[tense] ?? (title || texts.useTool), subject]
+  /** Returns the name of a connector's tool in words. Behind a search, the call itself names the tool. */
+  function wordsOf(title: string, called: unknown): string {
+    if (!title.startsWith('mcp__')) return title;
+    const name = typeof called === 'string' ? called : title;
+    const words = (name.split('__').pop() ?? '').replaceAll('_', ' ');
+    return words.charAt(0).toUpperCase() + words.slice(1);
+  }
+
+  function nameStep({ element, title, tool, subject }: Step, tense: keyof StepTexts): void {
+    const words = wordsOf(title, tool) || texts.useTool;
+    element.textContent = [texts.steps[title]?.[tense] ?? words, subject]
       .filter(Boolean)
       .join(': ');
   }
