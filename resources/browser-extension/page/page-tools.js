@@ -178,6 +178,7 @@ if (!globalThis.pageTools) {
   function explain(reference, isEnter) {
     const element = reference ? find(reference) : document.activeElement;
     if (!element) return undefined;
+    if (element === document.body) return { title: 'page' };
     const button = element.closest('button, input') ?? element;
     const submits = isEnter
       ? element.tagName === 'INPUT' || button.type === 'submit'

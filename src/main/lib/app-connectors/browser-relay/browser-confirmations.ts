@@ -64,10 +64,10 @@ function createHandler(
     // The page must not put something else into its place meanwhile.
     if (tool === 'click') replaceInput({ ...given, expectedTitle: first.title });
     const { key, text, fields } = input;
-    const values = { element: first.title, key, count: fields.length };
+    const values = { element: toName(first.title), key, count: fields.length };
     const typed = tool === 'fill_form' ? fields.map((field) => field.text) : [text];
     const lines = typed.flatMap((value, index) =>
-      value === '' ? [] : `${action.elements[index]?.title ?? ''}: ${value}`,
+      value === '' ? [] : `${toName(action.elements[index]?.title)}: ${value}`,
     );
     const shown = {
       title: t(actions[tool], values),
@@ -83,4 +83,10 @@ function createHandler(
     describe?.(async () => shown);
     return 'ordinary';
   };
+}
+
+/** The extension writes `button "Order"` for the agent. The user knows the element by its name. */
+function toName(title = ''): string {
+  const [, name] = /^[^"]*"(.+)"$/s.exec(title) ?? [];
+  return name === undefined ? title : `“${name}”`;
 }

@@ -189,7 +189,7 @@ it(
       outcome: 'ordinary',
       described: {
         title: 'Fill in 2 fields?',
-        subject: 'text field "Amount": 12\nlist "Delivery": Bicycle',
+        subject: '“Amount”: 12\n“Delivery”: Bicycle',
         details,
       },
     });
@@ -200,13 +200,13 @@ it(
     const plain = await decide('click', { ref: refOf('Test') });
     expect(plain).toMatchObject({
       outcome: 'ordinary',
-      described: { title: 'Click button "Test"?' },
+      described: { title: 'Click “Test”?' },
     });
     const order = await decide('click', { ref: refOf('Order') });
     expect(order).toMatchObject({
       outcome: true,
       asked: {
-        title: 'Click button "Order"?',
+        title: 'Click “Order”?',
         subject: 'Amount: 12\nSecret: •••\nDelivery: Bicycle',
       },
     });
