@@ -54,7 +54,7 @@ test('the agent adds, changes and removes a task that the user has seen', async 
   refusal = undefined;
   const { task, notice } = await call({ action: 'add', job });
   expect(notice.code).toBe('scheduled_task_high_peak');
-  expect(task).toMatchObject({ payload: { cwd: taskFolder }, access: 'folder' });
+  expect(task).toMatchObject({ cwd: taskFolder, access: 'folder' });
   const [, { surfaceDetails: shown } = {}] = cards;
   expect(shown).toMatchObject({
     title: 'Create the scheduled task “Report”?',
@@ -65,7 +65,7 @@ test('the agent adds, changes and removes a task that the user has seen', async 
       { name: 'Approvals', value: 'Work in its folder without asking' },
     ],
   });
-  const change = { patch: { name: 'Later', access: 'full', enabled: false }, taskId: task.id };
+  const change = { job: { name: 'Later', access: 'full', enabled: false }, taskId: task.id };
   const patched = await call({ action: 'update', ...change });
   expect(patched.task).toMatchObject({ name: 'Later', enabled: false, access: 'full' });
   // Nobody grants that from a chat app.

@@ -80,19 +80,23 @@ const jobSchema = z.strictObject({
     ),
 });
 
-const inputSchema = z.object({
+const changeSchema = jobSchema.partial().extend({
+  payload: jobSchema.shape.payload.partial().optional(),
+  enabled: z.boolean().optional().describe('False pauses the task'),
+});
+
+const shownSchema = z.object({
   action: z.enum(['list', 'add', 'update', 'remove', 'run', 'runs']),
   taskId: z.string().optional().describe('For all but "list" and "add"'),
-  job: jobSchema.optional().describe('The new task, for "add"'),
-  patch: jobSchema
-    .partial()
-    .extend({
-      payload: jobSchema.shape.payload.partial().optional(),
-      enabled: z.boolean().optional().describe('False pauses the task'),
-    })
+  job: changeSchema
     .optional()
-    .describe('Only what changes, for "update"'),
+    .describe(
+      'For "add" the whole task, with name, schedule and message. For "update" what changes',
+    ),
 });
+
+/** A change can also stand in `patch`. */
+const inputSchema = shownSchema.extend({ patch: changeSchema.optional() });
 
 type Input = z.infer<typeof inputSchema>;
 
@@ -111,7 +115,7 @@ export function createCronTool(deps: Deps): BuiltinTool {
       'Has you do something later: once, such as a reminder tomorrow at 9, or again and again, such as a report every Monday. ' +
       'Call it as soon as you know what and when: the user sees the whole task and approves it then. ' +
       'Tasks run only while the application is open, so say that when you confirm one.',
-    inputSchema: toInputSchema(inputSchema),
+    inputSchema: toInputSchema(shownSchema),
     run: (input, call) => handleCron(input, call, deps),
   };
 }
@@ -171,7 +175,7 @@ function explain(error: unknown): string | undefined {
 }
 
 async function handleLocal(input: Input, call: HostToolCall, deps: Deps): Promise<CallToolResult> {
-  const { action, taskId, job, patch = {} } = input;
+  const { action, taskId, patch = input.job ?? {} } = input;
   const service = deps.getService();
   const namespace = findCallerNamespace(call) ?? getCurrentSessionNamespace();
   const within = <Result>(work: () => Synchronous<Result>) => withSessionNamespace(namespace, work);
@@ -192,7 +196,8 @@ async function handleLocal(input: Input, call: HostToolCall, deps: Deps): Promis
   const reachable = within(() => listReachableTasks(call, service, deps));
   if (action === 'list') return answer({ tasks: reachable.map(showTask) });
   if (action === 'add') {
-    if (!job) return errorResult('INVALID_ARGUMENT: job is required.');
+    const { data: job, error } = jobSchema.safeParse(input.job);
+    if (!job) return errorResult(`INVALID_ARGUMENT: job: ${z.prettifyError(error)}`);
     const { access = 'folder', ...rest } = job;
     const definition: UserTaskDefinition = {
       ...rest,
@@ -293,7 +298,8 @@ function showTask(task: ScheduledTask) {
     name,
     enabled,
     schedule,
-    payload,
+    message: payload.message,
+    cwd: payload.cwd,
     access: agreedAccess ?? 'ask',
     nextRun: showTime(nextRunAt),
     lastRun: lastRun && { status: lastRun.status, at: showTime(lastRun.runAt) },
