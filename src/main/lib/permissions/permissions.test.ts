@@ -501,6 +501,40 @@ test.each<AskedCase>([
   },
 );
 
+test.each([
+  ['its own words', async () => ({ title: 'Save a draft to Ann' }), 'Save a draft to Ann'],
+  [
+    'the usual ones if it finds none',
+    () => Promise.reject(new Error('offline')),
+    'Use the tool “Draft”',
+  ],
+])('the ordinary approval of a tool has %s', async (_words, read, title) => {
+  const agent = await createGuardedAgent();
+  agent.confirmations.register('draft', async (_input, { describe }) => {
+    describe?.(read);
+    return 'ordinary';
+  });
+  const decision = agent.asUser(() => {
+    const ids = {
+      chatId: 'chat',
+      subChatId: 'sub-chat',
+      identityScope: captureLocalIdentityScope(),
+    };
+    return agent.permissions.decide({
+      turn: new RunningTurn({ ...ids, source: 'desktop', policy: DEFAULT_TURN_POLICY }),
+      cwd: agent.work,
+      directory: agent.work,
+      toolName: 'draft',
+      input: {},
+      toolUseId: 'call',
+      parentToolUseId: null,
+      signal: new AbortController().signal,
+    });
+  });
+  expect((await agent.answer()).surfaceDetails).toMatchObject({ title });
+  expect(await decision).toEqual({ behavior: 'allow' });
+});
+
 const paths = { paths: '/a' };
 
 test.each([
