@@ -2,12 +2,14 @@ import { expect, test } from 'vitest';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { localProjects } from '#main/lib/data/projects/schema.ts';
 import { scheduledTasks } from '#main/lib/data/scheduled-tasks/schema.ts';
+import { displayCall } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import type { CallConfirmation } from '#main/lib/host-tools/registry/self-confirming-tools.ts';
 import { errorCode } from '#shared/errors.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { Schedule } from '#shared/scheduled-tasks/schedule.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import type { CronService } from '../cron-service.ts';
 import { TestScheduler } from '../test/test-scheduler.ts';
 import {
   type Filter,
@@ -29,18 +31,22 @@ test('the agent adds, changes and removes a task that the user has seen', async 
   const cards: CallConfirmation[] = [];
   let refusal: string | undefined;
   let isScoped = false;
+  const createTool = (service: CronService) =>
+    createCronTool({
+      ...noticeDeps,
+      getService: () => service,
+      async confirm(_call, request) {
+        cards.push(request);
+        return refusal;
+      },
+      isScopedToProject: () => isScoped,
+      now: Date.now,
+    });
+  const nameOf = (input: Record<string, unknown>) =>
+    clock.asUser(async (service) => displayCall(createTool(service), input).subject);
   const call = (input: Record<string, unknown>) =>
     clock.asUser(async (service) => {
-      const tool = createCronTool({
-        ...noticeDeps,
-        getService: () => service,
-        async confirm(_call, request) {
-          cards.push(request);
-          return refusal;
-        },
-        isScopedToProject: () => isScoped,
-        now: Date.now,
-      });
+      const tool = createTool(service);
       const context = { chatId: 'chat', subChatId: 'sub', cwd: taskFolder };
       const { content, isError } = await tool.run(input, context as HostToolCall);
       const text = content[0]?.type === 'text' ? content[0].text : '';
@@ -53,6 +59,7 @@ test('the agent adds, changes and removes a task that the user has seen', async 
   expect(await call({ action: 'list' })).toEqual({ success: true, tasks: [] });
   refusal = undefined;
   const { task, notice } = await call({ action: 'add', job });
+  expect(await nameOf({ action: 'remove', taskId: task.id })).toBe('Report');
   expect(notice.code).toBe('scheduled_task_high_peak');
   expect(task).toMatchObject({ cwd: taskFolder, access: 'folder' });
   const [, { surfaceDetails: shown } = {}] = cards;
