@@ -111,7 +111,7 @@ it.for(['docx', 'pptx', 'pdf'])(
   { timeout: 120_000 },
   async (format) => {
     const script = (skill: string) => `node ~/.[a-z]*/skills/${skill}/scripts/${skill}.mjs`;
-    const convert = `soffice -env:UserInstallation=file:///tmp/soffice --headless --convert-to pdf plan.${format}`;
+    const convert = `${script(format)} render plan.${format} --to plan.pdf`;
     const canRender = format === 'pdf' || existsSync('/usr/bin/soffice');
     await device.control('answers', [
       callTool('Skill', { skill: format }),
@@ -120,16 +120,14 @@ it.for(['docx', 'pptx', 'pdf'])(
       ),
       bash(`${script(format)} read plan.${format} | tr -d '*'`),
       ...(format !== 'pdf' && canRender ? [bash(convert)] : []),
-      bash(
-        `${script('pdf')} render plan.pdf --pages 1; echo ${format} pictures: $(ls .check | wc -l)`,
-      ),
+      ...(canRender ? [bash(`${script('pdf')} render plan.pdf --pages 1`)] : []),
       { text: `Made ${format}` },
     ]);
     await person.startTask('Write a plan');
     await person.page.getByText(`Made ${format}`).waitFor({ timeout: 90_000 });
     const requests = await readModelRequests();
     expect(requests).toContain(`Written in ${format}`);
-    expect(requests).toContain(`${format} pictures: ${canRender ? 1 : 0}`);
+    if (canRender) expect(requests).toMatch(/Page 1 of 1[^]*image\/jpeg/);
   },
 );
 

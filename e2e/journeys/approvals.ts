@@ -86,7 +86,7 @@ it('reads a workbook in the task folder without asking', async () => {
   expect(await lastModelRequests()).toContain('2,Stapler,12');
 });
 
-it('asks once for a letter, although the agent also corrects it, looks at its pages and tidies up', async () => {
+it('asks once for a letter, although the agent also corrects it and looks at its pages', async () => {
   // The first task installs the skills.
   await device.control('answers', [{ text: 'Good morning' }]);
   await person.startTask('Hello');
@@ -112,15 +112,6 @@ it('asks once for a letter, although the agent also corrects it, looks at its pa
   expect(await files.getByRole('listitem').allInnerTexts()).toEqual([
     expect.stringContaining('letter.docx'),
   ]);
-
-  const checkFolder = path.dirname(findInHome('/.check/letter-page-1.png'));
-  await device.control('answers', [
-    callTool('mcp__nk-builtin__host_safe_delete', { paths: [checkFolder] }),
-    { text: 'All tidy' },
-  ]);
-  await person.say('Tidy up');
-  await person.sees('All tidy');
-  expect(existsSync(checkFolder)).toBe(false);
 });
 
 it('reads an attached document unasked, and shows what a corrected copy changes', async () => {

@@ -1,9 +1,20 @@
 import { randomBytes } from 'node:crypto';
-import { readFileSync, renameSync, symlinkSync, truncateSync } from 'node:fs';
+import {
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
+import path from 'node:path';
 import { deflateSync } from 'node:zlib';
 import { PDFDocument } from '@cantoo/pdf-lib';
 import { zipSync } from 'fflate';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { writeOutputFile } from './common/files.ts';
 import { useOfficeSkills } from './test/workspace.ts';
 
 const setUp = useOfficeSkills();
@@ -65,6 +76,34 @@ test('huge files, huge pictures and entities are refused', async (context) => {
     xml.replace('?>', `?>${entity}`).replace('Hello', '&x;'),
   );
   await expect(run('read a.docx')).rejects.toThrow('is not valid XML');
+});
+
+test.for(['~$a.docx', '.~lock.a.docx#'])(
+  'a document that another program has open is left as it is: %s',
+  async (mark, context) => {
+    const { run, write, locate } = setUp(context);
+    await run('create a.docx', 'Hello');
+    write(mark, '');
+    const change = [{ op: 'replace', find: 'Hello', with: 'Changed' }];
+    await expect(run('edit a.docx', change)).rejects.toThrow('a.docx is open in another program');
+    await run('edit a.docx --to b.docx', change);
+    rmSync(locate(mark));
+    expect(await run('read a.docx')).toContain('Hello');
+    await run('edit a.docx', change);
+  },
+);
+
+test('the answer of Windows for an open document becomes a sentence', () => {
+  const folder = temporaryDirectory();
+  const file = path.join(folder, 'report.docx');
+  writeFileSync(file, 'old');
+  const refuse = () => {
+    throw Object.assign(new Error('EPERM: operation not permitted'), { code: 'EPERM' });
+  };
+  const save = () => writeOutputFile(file, Buffer.from('new'), refuse);
+  expect(save).toThrow(/report\.docx is open in another program/);
+  expect(readFileSync(file, 'utf8')).toBe('old');
+  expect(readdirSync(folder)).toEqual(['report.docx']);
 });
 
 test('"read" takes no second file, which its approval would not cover', async (context) => {

@@ -1,11 +1,10 @@
 import { execFile } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { promisify } from 'node:util';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { checkFolderMark } from '#shared/files/check-folder.ts';
 import { requireSystemProgram } from '#test/programs.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { buildSkills } from '../../scripts/build-skills.ts';
@@ -76,15 +75,17 @@ test.for<[file: string, content: string | object, change: object, shown: RegExp]
   });
 });
 
-test('pages become pictures in a folder that says what it is for', async (context) => {
+test('pages are printed as pictures, or saved as a PDF file', async (context) => {
   requireSystemProgram('soffice', context);
   const { cwd, run } = createWorkspace();
   await run('create a.docx', 'One\n\n---\n\nTwo');
-  const pictures = (await run('render a.docx --pages 2')).split('\n');
-  expect(pictures).toEqual([path.join(cwd, '.check/a-page-2.png')]);
-  expect(readFileSync(pictures[0]!).subarray(1, 4).toString()).toBe('PNG');
-  expect((await sharp(pictures[0]).stats()).channels[0]?.min).toBeLessThan(100);
-  expect(readFileSync(path.join(cwd, '.check/.gitignore'), 'utf8')).toBe(checkFolderMark);
+  const [label, picture = '', ...others] = (await run('render a.docx --pages 2')).split('\n');
+  expect([label, others]).toEqual(['Page 2 of 2', []]);
+  const bytes = Buffer.from(picture.replace('data:image/jpeg;base64,', ''), 'base64');
+  expect((await sharp(bytes).stats()).channels[0]?.min).toBeLessThan(100);
+  expect(readdirSync(cwd).sort()).toEqual(['a.docx', 'dot.png']);
+  expect(await run('render a.docx --to a.pdf')).toBe('Saved a.pdf');
+  expect(await run('read a.pdf')).toMatch(/^2 pages[^]*One[^]*Two/);
   // LibreOffice would open this as a web page, and load what it links to.
   writeFileSync(path.join(cwd, 'page.docx'), '<html><body>Hello</body></html>');
   await expect(run('render page.docx')).rejects.toThrow('is damaged');

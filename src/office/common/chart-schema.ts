@@ -4,6 +4,8 @@ export const chartLook = {
   type: z.enum(['column', 'bar', 'line', 'area', 'pie', 'doughnut']),
   title: z.string().optional(),
   stacked: z.boolean().optional(),
+  /** Whether the values stand beside the bars, lines or areas. Only bars have them by default. */
+  labels: z.boolean().optional(),
   /** A spreadsheet number format for the axis and the labels. */
   format: z.string().optional(),
 };

@@ -141,7 +141,8 @@ export async function applyEach<Operation extends { op: string }>(
   }
 }
 
-function assertMayWrite(file: string, extension: string, { flags }: Invocation): void {
+/** Throws if the name does not fit the format, or if the file exists and may not be replaced. */
+export function assertMayWrite(file: string, extension: string, { flags }: Invocation): void {
   // Office refuses a file whose name and content differ, such as a workbook with macros that is named ".xlsx".
   if (extname(file).toLowerCase() !== extension.toLowerCase()) {
     throw new InputError(

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import * as fs from 'node:fs';
 import path from 'node:path';
-import { checkFolderMark, checkFolderName } from '#shared/files/check-folder.ts';
+import { errorCode } from '#shared/errors.ts';
 import { InputError } from './input-error.ts';
 
 export const megabyte = 1024 * 1024;
@@ -22,26 +22,49 @@ export function readInputFile(file: string): Buffer {
 }
 
 /** Replaces the file in one step, so that a failure leaves the previous version intact. */
-export function writeOutputFile(file: string, content: Uint8Array): void {
+export function writeOutputFile(
+  file: string,
+  content: Uint8Array,
+  rename: typeof fs.renameSync = fs.renameSync,
+): void {
   assertAllowed(file);
   const previous = fs.statSync(file, { throwIfNoEntry: false });
   const target = previous ? fs.realpathSync(file) : file;
-  // Renaming would bypass the file's write protection.
-  if (previous) fs.accessSync(target, fs.constants.W_OK);
-  makeFolder(path.dirname(target));
+  if (previous) {
+    if (hasLockFile(target)) throw openElsewhereError(file);
+    // Renaming would bypass the file's write protection.
+    fs.accessSync(target, fs.constants.W_OK);
+  }
+  fs.mkdirSync(path.dirname(target), { recursive: true });
   const temporary = path.join(path.dirname(target), `.${randomUUID()}.tmp`);
   try {
     fs.writeFileSync(temporary, content, { mode: previous?.mode });
-    fs.renameSync(temporary, target);
+    rename(temporary, target);
+  } catch (error) {
+    // Windows answers so while a program has the file open.
+    const isInUse = previous && /^(?:EPERM|EACCES|EBUSY)$/.test(errorCode(error) ?? '');
+    throw isInUse ? openElsewhereError(file) : error;
   } finally {
     fs.rmSync(temporary, { force: true });
   }
 }
 
-function makeFolder(folder: string): void {
-  const isNew = fs.mkdirSync(folder, { recursive: true }) !== undefined;
-  if (!isNew || path.basename(folder) !== checkFolderName) return;
-  fs.writeFileSync(path.join(folder, '.gitignore'), checkFolderMark);
+/**
+ * Returns whether an Office program has left a mark that it has the document open, maybe on another computer. Word
+ * replaces the first letters of long names in it.
+ */
+function hasLockFile(file: string): boolean {
+  const { dir, base } = path.parse(file);
+  const marks = [`~$${base}`, `~$${base.slice(1)}`, `~$${base.slice(2)}`, `.~lock.${base}#`];
+  return marks.some((mark) => fs.existsSync(path.join(dir, mark)));
+}
+
+function openElsewhereError(file: string): InputError {
+  return new InputError(
+    `${file} is open in another program, maybe on another computer, so it was left as it is. Ask the user to save and ` +
+      'close it there, or save under a new name. If it is open nowhere, an Office program has left the lock file ' +
+      '(~$… or .~lock…#) beside it, which the user can delete.',
+  );
 }
 
 /** Returns whether the user has attached the file, so that an approved script may read it in any folder. */

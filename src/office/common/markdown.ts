@@ -5,6 +5,7 @@ import { unified } from 'unified';
 import { type Chart, chartSchema } from './chart-schema.ts';
 import { parseJson } from './command-line.ts';
 import { type Picture, readPicture } from './picture.ts';
+import { simplifyMarkdown } from './simplify-markdown.ts';
 import { estimateWidth } from './theme.ts';
 
 /** A piece of text in one format. It may contain line breaks. */
@@ -42,7 +43,13 @@ const chineseBold = /\*\*([^*]*[\u3000-\u303F\uFF00-\uFF60“”][^*]*)\*\*/;
 
 /** Parses Markdown into the flat list of blocks that every format renders. Loads the pictures that it names. */
 export function parseMarkdown(markdown: string): Block[] {
-  const root = unified().use(remarkParse).use(remarkGfm, { singleTilde: false }).parse(markdown);
+  const root = unified()
+    // The text between the tags of a block is Markdown, too.
+    .data('micromarkExtensions', [{ disable: { null: ['htmlFlow'] } }])
+    .use(remarkParse)
+    .use(remarkGfm, { singleTilde: false })
+    .parse(markdown);
+  simplifyMarkdown(root);
   return root.children.flatMap((node) => toBlocks(node, 0));
 }
 
@@ -134,11 +141,6 @@ function toSpans(node: Mdast.RootContent, inherited: Omit<Span, 'text'> = {}): S
   if (node.type === 'break') return [{ text: '\n' }];
   if (node.type === 'image') return [{ ...format, text: node.alt ?? '' }];
   if (!('value' in node)) return [];
-  if (node.type === 'html') {
-    return [
-      { ...format, text: node.value.replace(/<!--[^]*?-->/g, '').replace(/<br ?\/?>/gi, '\n') },
-    ];
-  }
   return node.value
     .split(chineseBold)
     .map((text, index) => ({ ...format, text, ...(index % 2 === 1 && { bold: true }) }));

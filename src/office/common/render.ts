@@ -4,8 +4,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
-import { checkFolderName } from '#shared/files/check-folder.ts';
-import type { Command } from './command-line.ts';
+import { assertMayWrite, type Command } from './command-line.ts';
 import { readInputFile, writeOutputFile } from './files.ts';
 import { InputError } from './input-error.ts';
 
@@ -45,55 +44,74 @@ const fontSettings = `<?xml version="1.0"?>
   <dir>${path.join(import.meta.dirname, '../../pdf/fonts')}</dir>
 </fontconfig>`;
 
+const maxPrintedBytes = 100 * 1024 * 1024;
+
 /**
- * Returns a command that saves a file's pages as pictures, the way LibreOffice shows them. `open` throws unless the
- * file has the expected format: LibreOffice would go by the content, and other formats can include more.
+ * Returns a command that shows a file's pages the way LibreOffice draws them, or saves them as a PDF file. `open` throws
+ * unless the file has the expected format: LibreOffice would go by the content, and other formats can include more.
+ * `viewFormat` is the export filter for pages that are only looked at.
  */
-export function renderCommand(open: (file: string) => unknown, format = 'pdf'): Command {
+export function renderCommand(open: (file: string) => unknown, viewFormat = 'pdf'): Command {
   return {
-    usage: 'FILE [--pages 1,3-5] [--to FOLDER]',
-    async run({ file, options }) {
+    usage: 'FILE [--pages 1,3-5] [--to NEW_FILE.pdf] [--overwrite]',
+    async run(invocation) {
+      const { file, options } = invocation;
+      const { pages, to } = options;
+      if (to) assertMayWrite(to, '.pdf', invocation);
       open(file);
-      const { pages, to = checkFolderName } = options;
-      const pdf = path.join(to, `${path.parse(file).name}.pdf`);
-      writeOutputFile(pdf, await convertToPdf(file, format));
-      const script = path.join(import.meta.dirname, '../../pdf/scripts/pdf.mjs');
-      const args = [script, 'render', pdf, '--to', to, ...(pages ? ['--pages', pages] : [])];
-      const { stdout } = await execute(process.execPath, args).catch(
-        (error: Error & { stderr?: string }) => {
-          throw new InputError(error.stderr?.replace(/^Error: /, '').trim() || error.message);
-        },
-      );
-      return stdout.trimEnd();
+      const content = readInputFile(file);
+      const folder = fs.mkdtempSync(path.join(tmpdir(), 'render-'));
+      try {
+        const pdf = await convertToPdf(file, content, { format: to ? 'pdf' : viewFormat, folder });
+        if (!to) return await renderPages(pdf, pages);
+        writeOutputFile(to, fs.readFileSync(pdf));
+        return `Saved ${to}`;
+      } finally {
+        fs.rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+      }
     },
   };
 }
 
-async function convertToPdf(file: string, format: string): Promise<Buffer> {
-  const content = readInputFile(file);
+/** Uses the script of the PDF skill, because each of the others would become larger by the PDF reader. */
+async function renderPages(pdf: string, pages: string | undefined): Promise<string> {
+  const script = path.join(import.meta.dirname, '../../pdf/scripts/pdf.mjs');
+  const args = [script, 'render', pdf, ...(pages ? ['--pages', pages] : [])];
+  const env = { ...process.env, NUVIKWORK_ATTACHED_FILES: JSON.stringify([fs.realpathSync(pdf)]) };
+  const { stdout } = await execute(process.execPath, args, {
+    env,
+    maxBuffer: maxPrintedBytes,
+  }).catch((error: Error & { stderr?: string }) => {
+    throw new InputError(error.stderr?.replace(/^Error: /, '').trim() || error.message);
+  });
+  return stdout.trimEnd();
+}
+
+/** Writes the PDF file into the folder, and returns its path. */
+async function convertToPdf(
+  file: string,
+  content: Buffer,
+  { format, folder }: { format: string; folder: string },
+): Promise<string> {
   const program = findOffice();
   if (!program) {
     throw new InputError(
-      'Pages cannot be rendered here, because LibreOffice is not installed. Use "read" instead.',
+      'LibreOffice is not installed on this computer, so pages cannot be drawn. The document itself is not affected: ' +
+        'check it with "read", and tell the user to look at its layout in their own program.',
     );
   }
-  const folder = fs.mkdtempSync(path.join(tmpdir(), 'render-'));
-  try {
-    const settings = path.join(folder, 'profile/user/registrymodifications.xcu');
-    fs.mkdirSync(path.dirname(settings), { recursive: true });
-    fs.writeFileSync(settings, officeSettings);
-    // Beside the original, LibreOffice would leave a lock file.
-    const copy = path.join(folder, `document${path.extname(file)}`);
-    fs.writeFileSync(copy, content);
-    const profile = `-env:UserInstallation=${pathToFileURL(path.join(folder, 'profile')).href}`;
-    const args = [profile, '--headless', '--norestore', '--convert-to', format, '--outdir', folder];
-    const fontFile = path.join(folder, 'fonts.conf');
-    fs.writeFileSync(fontFile, fontSettings);
-    await execute(program, [...args, copy], { env: { ...process.env, FONTCONFIG_FILE: fontFile } });
-    return fs.readFileSync(path.join(folder, 'document.pdf'));
-  } finally {
-    fs.rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-  }
+  const settings = path.join(folder, 'profile/user/registrymodifications.xcu');
+  fs.mkdirSync(path.dirname(settings), { recursive: true });
+  fs.writeFileSync(settings, officeSettings);
+  // Beside the original, LibreOffice would leave a lock file.
+  const copy = path.join(folder, `document${path.extname(file)}`);
+  fs.writeFileSync(copy, content);
+  const profile = `-env:UserInstallation=${pathToFileURL(path.join(folder, 'profile')).href}`;
+  const args = [profile, '--headless', '--norestore', '--convert-to', format, '--outdir', folder];
+  const fontFile = path.join(folder, 'fonts.conf');
+  fs.writeFileSync(fontFile, fontSettings);
+  await execute(program, [...args, copy], { env: { ...process.env, FONTCONFIG_FILE: fontFile } });
+  return path.join(folder, 'document.pdf');
 }
 
 /** Rendering runs without approval, so the search path does not count: it may lead to a folder of the task. */

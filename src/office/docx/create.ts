@@ -29,6 +29,7 @@ export const marginPoints = 68;
 export const createdPart = 'word/document.xml';
 const pixelsPerPoint = 4 / 3;
 const chartBookmark = 'chart_';
+const chartHeight = 220;
 /** A longer table may go over two pages. */
 const maxRowsTogether = 12;
 
@@ -245,12 +246,13 @@ async function insertCharts(
     const bookmark = child(paragraph, 'w:bookmarkStart');
     if (!bookmark) continue;
     const chart = charts[Number(attribute(bookmark, 'w:name')?.slice(chartBookmark.length))]!;
-    const { graphic } = await addChartPart({ archive, part: createdPart }, chart, accent);
+    const size = { width, height: chartHeight };
+    const { graphic } = await addChartPart({ archive, part: createdPart }, chart, accent, size);
     remove(bookmark, child(paragraph, 'w:bookmarkEnd'));
     append(
       paragraph,
       `<w:r><w:drawing><wp:inline>
-        <wp:extent cx="${Math.round(width * emuPerPoint)}" cy="${220 * emuPerPoint}"/>
+        <wp:extent cx="${Math.round(width * emuPerPoint)}" cy="${chartHeight * emuPerPoint}"/>
         <wp:docPr id="0" name="Chart" descr="${escapeXml(chart.title ?? '')}"/>${graphic}
       </wp:inline></w:drawing></w:r>`,
     );

@@ -235,6 +235,81 @@ test('what is inserted after the last paragraph of a section stays in that secti
 });
 
 test.for([
+  ['a heading', { op: 'insert', after: 1, markdown: '## Costs' }],
+  ['a copy of a paragraph with a style', { op: 'insertLike', block: 1, text: 'Costs' }],
+])('%s can follow the last paragraph of a section', async ([, operation], context) => {
+  const { run, changePart, readParts } = setUp(context);
+  await run('create a.docx', '## Upright\n\nWide page.');
+  changePart('a.docx', 'word/document.xml', (xml) => {
+    const section = /<w:sectPr.*?<\/w:sectPr>/s.exec(xml)![0];
+    return xml.replace('</w:pPr>', `${section}</w:pPr>`);
+  });
+  await run('edit a.docx', [operation]);
+  const [, second] = readParts('a.docx')['word/document.xml']!.split('</w:p>');
+  expect(second).toMatch(/<w:sectPr.*Costs/s);
+});
+
+test('a field whose text was replaced is text from then on, so that no update undoes it', async (context) => {
+  const { run, changePart, readParts } = setUp(context);
+  await run('create a.docx', 'Dear COMPANY of CITY, see SITE');
+  const inRun = (content: string) => `<w:r>${content}</w:r>`;
+  const mark = (type: string) => inRun(`<w:fldChar w:fldCharType="${type}"/>`);
+  const text = (value: string) => inRun(`<w:t xml:space="preserve">${value}</w:t>`);
+  const field = (code: string, shown: string) =>
+    mark('begin') +
+    inRun(`<w:instrText>${code}</w:instrText>`) +
+    mark('separate') +
+    text(shown) +
+    mark('end');
+  changePart('a.docx', 'word/document.xml', (xml) =>
+    xml.replace(
+      /<w:r>.*?<\/w:r>/s,
+      text('Dear ') +
+        field(' MERGEFIELD Company ', 'COMPANY') +
+        `<w:fldSimple w:instr=" MERGEFIELD City ">${text('CITY')}</w:fldSimple>` +
+        field(' MERGEFIELD Fee ', 'FEE') +
+        field(' HYPERLINK "https://example.com" ', 'SITE'),
+    ),
+  );
+  await run('edit a.docx', [
+    { op: 'replace', find: 'Dear COMPANY', with: 'Dear Acme' },
+    { op: 'replace', find: 'CITY', with: 'Bonn' },
+    { op: 'replace', find: 'SITE', with: 'our site' },
+  ]);
+  const xml = readParts('a.docx')['word/document.xml']!;
+  expect(await run('read a.docx')).toContain('Dear AcmeBonnFEEour site');
+  expect(xml).not.toMatch(/Company|City/);
+  expect(xml).toMatch(/MERGEFIELD Fee.*HYPERLINK/s);
+  expect(xml.match(/w:fldChar /g)).toHaveLength(6);
+});
+
+test('numbers that would overlap in a chart are left out, but for the highest', async (context) => {
+  const { run, readParts } = setUp(context);
+  const months = Array.from({ length: 12 }, (_, month) => month + 1);
+  const draw = (values: number[], options = {}) => {
+    const series = [{ name: '2026', values }];
+    const chart = { type: 'column', categories: months, series, ...options };
+    return `\`\`\`chart\n${JSON.stringify(chart)}\n\`\`\``;
+  };
+  const large = months.map((month) => (month === 5 ? 912_345 : 400_000 + month));
+  const charts = [draw(months), draw(large), draw(months, { labels: false })];
+  await run('create a.docx', charts.join('\n\n'));
+  const shown = Object.entries(readParts('a.docx'))
+    .filter(([part]) => /^word\/charts\/chart\d+\.xml$/.test(part))
+    .map(([, xml]) => {
+      const labels = /<c:ser>.*?<c:dLbls>(.*?)<\/c:dLbls>/s.exec(xml)?.[1] ?? '';
+      const single = /<c:dLbl>.*?<c:idx val="(\d+)".*?<\/c:dLbl>/s.exec(labels);
+      const rest = labels.replace(single?.[0] ?? '', '');
+      return [single?.[1], rest.includes('showVal val="1"')];
+    });
+  expect(shown).toEqual([
+    [undefined, true],
+    ['4', false],
+    [undefined, false],
+  ]);
+});
+
+test.for([
   [2, 3],
   [4, 4],
   [2, 4],

@@ -33,6 +33,9 @@ const revisionMarks = 'w:ins w:del w:moveFrom w:moveTo w:pPrChange w:rPrChange w
   ' ',
 );
 
+/** The text of these fields is the author's own. */
+const keptFields = /^\s*(?:HYPERLINK|FORM|TOC)/i;
+
 const block = z.int().min(1);
 const row = z.int().min(1);
 
@@ -126,7 +129,15 @@ class Editor {
     const paragraphs = this.#listParagraphs(operation.block);
     const isCopy = (paragraph: Element) => closest(paragraph, 'mc:Fallback') !== undefined;
     const shown = paragraphs.filter((paragraph) => !isCopy(paragraph));
+    const before = new Map(
+      shown.flatMap(listTextElements).map((element) => [element, element.textContent]),
+    );
     replaceText(shown.map(listTextElements), operation);
+    const changed = [...before].flatMap(([element, text]) =>
+      element.textContent === text ? [] : [element],
+    );
+    for (const paragraph of new Set(changed.map((element) => closest(element, 'w:p')!)))
+      unlinkFields(paragraph, changed);
     // Text boxes repeat their text for old programs.
     const copies = paragraphs
       .filter((paragraph) => isCopy(paragraph) && paragraph.textContent?.includes(operation.find))
@@ -200,8 +211,8 @@ function moveSectionEnd(paragraph: Element, last: Element): void {
   if (!section) return;
   let end = last;
   if (!is(last, 'w:p')) insertAfter(last, (end = build(last, '<w:p/>')));
-  const properties = child(end, 'w:pPr') ?? build(end, '<w:pPr/>');
-  end.insertBefore(properties, end.firstChild);
+  let properties = child(end, 'w:pPr');
+  if (!properties) end.insertBefore((properties = build(end, '<w:pPr/>')), end.firstChild);
   insertInOrder(properties, section, ['pPrChange']);
 }
 
@@ -228,6 +239,30 @@ function keepFieldMarks(body: Element, deleted: ReadonlySet<Element>): void {
         );
       }
     }
+  }
+}
+
+/**
+ * Turns the fields of a paragraph that show one of the changed texts into plain text, because updating them, as mail
+ * merge does, would bring the old one back.
+ */
+function unlinkFields(paragraph: Element, changed: readonly Element[]): void {
+  const isChanged = (run: Element) =>
+    descendants(run, 'w:t').some((text) => changed.includes(text));
+  for (const field of descendants(paragraph, 'w:fldSimple').filter(isChanged)) {
+    for (const content of children(field)) field.parentNode!.insertBefore(content, field);
+    remove(field);
+  }
+  const runs = descendants(paragraph, 'w:r');
+  for (const marks of listFields(paragraph)) {
+    const code = marks.map((mark) => child(mark, 'w:instrText')?.textContent ?? '').join('');
+    const [first, last] = [marks[0], marks.at(-1)].map((mark) => runs.indexOf(mark!));
+    if (keptFields.test(code) || !runs.slice(first, last).some(isChanged)) continue;
+    remove(
+      ...marks
+        .flatMap((mark) => children(mark))
+        .filter((each) => is(each, 'w:fldChar') || is(each, 'w:instrText')),
+    );
   }
 }
 

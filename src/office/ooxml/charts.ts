@@ -1,17 +1,35 @@
 import type { Element } from '@xmldom/xmldom';
+import { format as formatNumber } from 'numfmt';
 import PptxGenJS from 'pptxgenjs';
 import type { Chart } from '../common/chart-schema.ts';
 import { formatTable } from '../common/paging.ts';
+import type { Size } from '../common/picture.ts';
 import { colors, fonts, getSeriesColors } from '../common/theme.ts';
 import { copyPart, type PartRef, topFolder } from './copy-parts.ts';
 import { OfficePackage } from './office-package.ts';
-import { attribute, child, children, descendants, namespaces, remove } from './xml.ts';
+import {
+  attribute,
+  build,
+  child,
+  children,
+  clone,
+  descendants,
+  is,
+  namespaces,
+  remove,
+} from './xml.ts';
 
 export const emuPerPoint = 12_700;
+export const pointsPerInch = 72;
+/** With more numbers than this, a chart is hard to read, even if they all have room. */
+const maxLabels = 12;
+const fontOptions = ['dataLabel', 'catAxisLabel', 'valAxisLabel', 'legend'].map(
+  (part) => `${part}FontFace`,
+);
 
 /** Returns the arguments of the presentation library's `addChart`, in the look that all formats share. */
 export function toChartArguments(
-  { type, title, stacked, format, categories, series }: Chart,
+  { type, title, stacked, labels, format, categories, series }: Chart,
   accent: string,
   fontSize: number,
 ): [PptxGenJS.CHART_NAME, PptxGenJS.OptsChartData[], PptxGenJS.IChartOpts] {
@@ -20,7 +38,6 @@ export function toChartArguments(
   const isWhole = series.every(({ values }) => values.every(Number.isInteger));
   const hasNegatives = series.some(({ values }) => values.some((value) => value < 0));
   const numberFormat = format ?? (isWhole ? '#,##0' : '#,##0.0#');
-  const showsValues = hasBars && !stacked && categories.length * series.length <= 12;
   const options: PptxGenJS.IChartOpts = {
     altText: title,
     title,
@@ -36,8 +53,9 @@ export function toChartArguments(
     showLegend: isRound || series.length > 1,
     legendPos: isRound ? 'r' : 'b',
     legendFontSize: fontSize,
-    showValue: showsValues,
-    showPercent: isRound,
+    showValue: !isRound && (labels ?? (hasBars && !stacked)),
+    showPercent: isRound && labels !== false,
+    ...Object.fromEntries(fontOptions.map((name) => [name, fonts.latin])),
     dataLabelColor: isRound ? colors.white : colors.text,
     dataLabelFontSize: fontSize,
     dataLabelFormatCode: isRound ? '0%' : numberFormat,
@@ -61,12 +79,19 @@ export function toChartArguments(
 
 /**
  * Adds a chart to a document or workbook. Charts have the same XML in all three formats, so the presentation
- * library makes it. Returns the chart's part and the `a:graphic` that shows it.
+ * library makes it. Without a size, in points, all labels stay. Returns the chart's part and the `a:graphic` that shows it.
  */
-export async function addChartPart({ archive, part }: PartRef, chart: Chart, accent: string) {
+export async function addChartPart(
+  { archive, part }: PartRef,
+  chart: Chart,
+  accent: string,
+  size?: Size,
+) {
   const deck = new PptxGenJS();
-  deck.addSlide().addChart(...toChartArguments(chart, accent, 10));
-  const source = await toPackage(deck);
+  const [type, data, options] = toChartArguments(chart, accent, 10);
+  const box = size && { w: size.width / pointsPerInch, h: size.height / pointsPerInch };
+  deck.addSlide().addChart(type, data, { ...options, ...box });
+  const source = await toPackage(deck, size !== undefined);
   const [original] = source.related('ppt/slides/slide1.xml', 'chart');
   const chartPart = copyPart({ archive: source, part: original! }, archive, topFolder(part));
   const id = archive.relate(part, 'chart', chartPart);
@@ -75,10 +100,21 @@ export async function addChartPart({ archive, part }: PartRef, chart: Chart, acc
 }
 
 /** Writes a presentation, and repairs where the library departs from the schema. */
-export async function toPackage(deck: PptxGenJS): Promise<OfficePackage> {
+export async function toPackage(deck: PptxGenJS, thinsLabels = true): Promise<OfficePackage> {
   const archive = new OfficePackage((await deck.write({ outputType: 'nodebuffer' })) as Buffer);
   for (const slide of archive.related('ppt/presentation.xml', 'slide')) {
-    for (const chart of archive.related(slide, 'chart')) repairChart(archive.xml(chart));
+    for (const frame of descendants(archive.xml(slide), 'p:graphicFrame')) {
+      const [reference] = descendants(frame, 'c:chart');
+      const chart = reference && archive.targetOf(slide, reference);
+      if (!chart) continue;
+      repairChart(archive.xml(chart));
+      if (!thinsLabels) continue;
+      const size = child(frame, 'p:xfrm', 'a:ext');
+      const [width, height] = ['cx', 'cy'].map(
+        (name) => Number(attribute(size, name)) / emuPerPoint,
+      );
+      thinOutLabels(archive.xml(chart), { width: width!, height: height! });
+    }
     for (const paragraph of descendants(archive.xml(slide), 'a:p')) {
       remove(...children(paragraph, 'a:pPr').slice(1));
     }
@@ -94,6 +130,46 @@ function repairChart(root: Element): void {
   const axes = descendants(root, 'c:catAx', 'c:valAx');
   const ids = axes.map((axis) => attribute(child(axis, 'c:axId'), 'val'));
   remove(...descendants(root, 'c:axId').filter((each) => !ids.includes(attribute(each, 'val'))));
+}
+
+/** Leaves only the label of the highest bar if the others would run into each other. The size is in points. */
+export function thinOutLabels(root: Element, { width, height }: Size): void {
+  const [bars] = descendants(root, 'c:barChart');
+  const series = children(bars, 'c:ser').filter(
+    (each) => attribute(child(each, 'c:dLbls', 'c:showVal'), 'val') === '1',
+  );
+  const values = series.map((each) =>
+    descendants(child(each, 'c:val'), 'c:pt').map((point) => Number(point.textContent)),
+  );
+  const count = Math.max(0, ...values.map(({ length }) => length));
+  if (!bars || count === 0) return;
+  const settings = child(series[0], 'c:dLbls');
+  const fontSize = Number(attribute(descendants(settings, 'a:defRPr')[0], 'sz')) / 100;
+  const format = attribute(child(settings, 'c:numFmt'), 'formatCode') ?? 'General';
+  const longest = Math.max(
+    ...values.flat().map((value) => formatNumber(format, value, { throws: false }).length),
+  );
+  const isUpright = attribute(child(bars, 'c:barDir'), 'val') === 'col';
+  const needed = isUpright ? (longest + 1) * fontSize * 0.52 : fontSize * 1.1;
+  // The rest is taken by the axis, the title and the legend. A gap of 60% follows the bars of each category.
+  const room = (isUpright ? width * 0.88 : height * 0.7) / count;
+  const step = series.length === 1 ? room : room / (series.length + 0.6);
+  if (needed <= step && count * series.length <= maxLabels) return;
+  const highest = Math.max(...values.flat());
+  const top = values.findIndex((each) => each.includes(highest));
+  for (const [index, each] of series.entries()) {
+    const labels = child(each, 'c:dLbls')!;
+    if (index === top) {
+      const label = build(
+        labels,
+        `<c:dLbl><c:idx val="${values[index]!.indexOf(highest)}"/></c:dLbl>`,
+      );
+      const own = children(labels).filter((setting) => !is(setting, 'c:showLeaderLines'));
+      for (const setting of own) label.appendChild(clone(setting));
+      labels.insertBefore(label, labels.firstChild);
+    }
+    child(labels, 'c:showVal')!.setAttribute('val', '0');
+  }
 }
 
 /** Returns a chart's title and its data as a table. */

@@ -71,7 +71,10 @@ class PageWriter {
     else if (block.type === 'table') await this.#writeTable(block);
     else if (block.type === 'picture') await this.#writePicture(block.picture, block.caption);
     else if (block.type === 'break') this.#reserve(Infinity);
-    else throw new InputError('For a PDF with charts, make a Word document and convert it.');
+    else
+      throw new InputError(
+        'For a PDF with charts, create a Word document and save that as PDF with its skill (render … --to).',
+      );
   }
 
   async writeMargins(): Promise<void> {

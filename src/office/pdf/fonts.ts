@@ -1,4 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs';
+import path from 'node:path';
 import { type PDFDocument, type PDFFont, StandardFonts } from '@cantoo/pdf-lib';
 import * as fontkit from 'fontkit';
 import { InputError } from '../common/input-error.ts';
@@ -8,8 +9,11 @@ type Style = Omit<Span, 'text'>;
 
 const windowsFonts = `${process.env.WINDIR ?? 'C:/Windows'}/Fonts`;
 
-/** Installed fonts for characters outside Western European ones, as a regular and a bold file. */
+const ownFonts = path.join(import.meta.dirname, '../fonts');
+
+/** Fonts for characters outside Western European ones, as a regular and a bold file. */
 const systemFonts: [regular: string, bold?: string][] = [
+  [`${ownFonts}/Carlito-Regular.ttf`, `${ownFonts}/Carlito-Bold.ttf`],
   ...['opentype/noto', 'noto-cjk', 'google-noto-cjk', 'google-noto-sans-cjk-fonts'].map(
     (folder): [string, string] => [
       `/usr/share/fonts/${folder}/NotoSansCJK-Regular.ttc`,

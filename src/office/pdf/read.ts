@@ -6,8 +6,10 @@ import { InputError } from '../common/input-error.ts';
 import { parseNumberList, printNumbered } from '../common/paging.ts';
 import { loadCanvas, openForReading } from './load-reader.ts';
 
-const maxRenderedPages = 20;
+/** A tool's answer holds no more pictures. */
+const maxRenderedPages = 10;
 const renderedPixels = 1400;
+const jpegQuality = 85;
 
 const annotationSchema = z.object({
   fieldName: z.string().optional(),
@@ -58,8 +60,11 @@ function describeAnnotation(annotation: unknown): string[] {
   return [`(field "${fieldName}"${choices ? `: ${choices}` : ''}) ${JSON.stringify(value)}`];
 }
 
-/** Saves pages as PNG files and returns their paths. A sandbox's temporary folder would be hidden from other tools. */
-export async function renderPdf(file: string, list?: string, folder = '.check'): Promise<string> {
+/**
+ * Prints pages as pictures, which the agent's shell tool shows: each is a line with a data address. With a folder, saves
+ * them as PNG files instead, and returns their paths.
+ */
+export async function renderPdf(file: string, list?: string, folder?: string): Promise<string> {
   const library = loadCanvas();
   if (!library)
     throw new InputError(
@@ -67,18 +72,23 @@ export async function renderPdf(file: string, list?: string, folder = '.check'):
     );
   const pdf = await openForReading(file, library);
   const numbers = parseNumberList(list, pdf.numPages);
-  if (numbers.length > maxRenderedPages)
-    throw new InputError(`Choose up to ${maxRenderedPages} pages with --pages.`);
-  const files = [];
-  for (const number of numbers) {
+  const lines = [];
+  for (const number of numbers.slice(0, maxRenderedPages)) {
     const page = await pdf.getPage(number);
     const { width, height } = page.getViewport({ scale: 1 });
     const viewport = page.getViewport({ scale: renderedPixels / Math.max(width, height) });
     const canvas = library.createCanvas(Math.ceil(viewport.width), Math.ceil(viewport.height));
     await page.render({ canvas: canvas as unknown as HTMLCanvasElement, viewport }).promise;
-    const target = path.resolve(folder, `${path.parse(file).name}-page-${number}.png`);
-    writeOutputFile(target, canvas.toBuffer('image/png'));
-    files.push(target);
+    if (folder === undefined) {
+      const data = canvas.toBuffer('image/jpeg', jpegQuality).toString('base64');
+      lines.push(`Page ${number} of ${pdf.numPages}`, `data:image/jpeg;base64,${data}`);
+    } else {
+      const target = path.resolve(folder, `${path.parse(file).name}-page-${number}.png`);
+      writeOutputFile(target, canvas.toBuffer('image/png'));
+      lines.push(target);
+    }
   }
-  return files.join('\n');
+  const next = numbers[maxRenderedPages];
+  if (next) lines.push(`(More follows. Continue with --pages ${next}-${numbers.at(-1)})`);
+  return lines.join('\n');
 }

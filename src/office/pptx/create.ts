@@ -3,7 +3,7 @@ import type { Output } from '../common/command-line.ts';
 import { InputError } from '../common/input-error.ts';
 import { type Block, plainText, type TextBlock } from '../common/markdown.ts';
 import { colors, fonts } from '../common/theme.ts';
-import { toPackage } from '../ooxml/charts.ts';
+import { pointsPerInch, toPackage } from '../ooxml/charts.ts';
 import { descendants, stripControls } from '../ooxml/xml.ts';
 import {
   bodySize,
@@ -18,10 +18,14 @@ import {
 } from './masters.ts';
 import { planSlides, type SlidePlan } from './outline.ts';
 import { setText } from './shape-text.ts';
-import { addVisual, estimateHeight, pointsPerInch } from './visuals.ts';
+import { addVisual, estimateHeight } from './visuals.ts';
 
 const cardPadding = 0.25;
 const cardHeadingHeight = 0.8;
+const cardSize = 24;
+/** A short list is written in this size and spread, so that it does not leave the slide half empty. */
+const shortListSize = 28;
+const maxSpreadInches = 0.5;
 
 /** Creates a presentation. The notes of the result name the slides that are too full. */
 export async function createPresentation(
@@ -82,7 +86,7 @@ class SlideWriter {
     if (masterName === layouts.free) this.#addFreeContent(plan);
     else {
       const box = masterName === layouts.textAndVisual ? sideTextBox : contentBox;
-      this.#addText(text, { placeholder: 'body', fontSize: this.#shrink(text, box, bodySize, 16) });
+      this.#addText(text, { placeholder: 'body', ...this.#fill(text, box) });
       const x = sideTextBox.x + sideTextBox.w + gap;
       this.#addPanels(plan, { ...contentBox, x, w: contentBox.x + contentBox.w - x });
     }
@@ -119,13 +123,13 @@ class SlideWriter {
       h: area.h - cardHeadingHeight - 2 * cardPadding,
     };
     const fontSize = Math.min(
-      ...columns.map((column) => this.#shrink(column.slice(1), inner, 20, 14) ?? 20),
+      ...columns.map((column) => this.#shrink(column.slice(1), inner, cardSize, 14) ?? cardSize),
     );
     const needed = Math.max(
       ...columns.map((column) => measure(column.slice(1), fontSize, inner.w)),
     );
     const h =
-      visuals.length > 0 ? area.h : Math.min(area.h, Math.max(needed + cardHeadingHeight + 1, 3));
+      visuals.length > 0 ? area.h : Math.min(area.h, Math.max(needed + cardHeadingHeight + 1, 3.6));
     for (const [index, column] of columns.entries())
       this.#addCard(column, { ...boxAt(index), h }, fontSize);
     for (const [index, visual] of visuals.entries()) {
@@ -162,6 +166,15 @@ class SlideWriter {
     this.texts.set(marker, blocks);
     // Options of the run are the only ones that a placeholder's own do not override.
     this.#slide.addText([{ text: marker, options: { fontSize: options.fontSize } }], options);
+  }
+
+  /** Returns a larger font and more space between the lines for a short list, and a smaller font for a long one. */
+  #fill(blocks: TextBlock[], box: Box): { fontSize?: number; paraSpaceAfter?: number } {
+    const isFlat = blocks.every((block) => block.type === 'item' && block.level === 0);
+    const size = [shortListSize, 24].find((each) => measure(blocks, each, box.w) < box.h * 0.6);
+    if (!isFlat || !size) return { fontSize: this.#shrink(blocks, box, bodySize, 16) };
+    const free = (box.h - measure(blocks, size, box.w)) / blocks.length;
+    return { fontSize: size, paraSpaceAfter: Math.min(free, maxSpreadInches) * pointsPerInch };
   }
 
   /** Returns a smaller font size if the text does not fit at the normal one. */

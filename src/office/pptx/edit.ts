@@ -5,7 +5,7 @@ import { applyEach, type Output } from '../common/command-line.ts';
 import { InputError, pickNumbered } from '../common/input-error.ts';
 import { isText, parseMarkdown, type TextBlock } from '../common/markdown.ts';
 import { colors } from '../common/theme.ts';
-import { emuPerPoint, toPackage } from '../ooxml/charts.ts';
+import { emuPerPoint, pointsPerInch, toPackage } from '../ooxml/charts.ts';
 import { importElement } from '../ooxml/copy-parts.ts';
 import { listRelationshipIds } from '../ooxml/office-package.ts';
 import { replacementFields, replaceText } from '../ooxml/replace-text.ts';
@@ -20,7 +20,7 @@ import {
 } from '../ooxml/xml.ts';
 import { findNotes, getShapeTree, listShapes, Presentation, type Slide } from './presentation.ts';
 import { getRole, setText } from './shape-text.ts';
-import { addVisual, pointsPerInch } from './visuals.ts';
+import { addVisual } from './visuals.ts';
 
 const number = z.int().min(1);
 const percent = z.number().min(0).max(100);

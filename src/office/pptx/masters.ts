@@ -84,7 +84,14 @@ export function defineLayouts(deck: PptxGenJS, accent: string, footer = ''): voi
           valign: 'middle',
         }),
         ...(box
-          ? [placeholder('body', { ...box, fontSize: bodySize, color: colors.text, valign: 'top' })]
+          ? [
+              placeholder('body', {
+                ...box,
+                fontSize: bodySize,
+                color: colors.text,
+                valign: box === sideTextBox ? 'middle' : 'top',
+              }),
+            ]
           : []),
       ],
     });

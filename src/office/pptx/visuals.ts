@@ -7,11 +7,11 @@ import {
 } from '../common/markdown.ts';
 import { fitInto } from '../common/picture.ts';
 import { colors, estimateWidth } from '../common/theme.ts';
-import { toChartArguments } from '../ooxml/charts.ts';
+import { pointsPerInch, toChartArguments } from '../ooxml/charts.ts';
 import { stripControls } from '../ooxml/xml.ts';
 import type { Box } from './masters.ts';
 
-export const pointsPerInch = 72;
+const maxStretch = 1.5;
 
 /** Estimates the height of a text in inches. */
 export function estimateHeight(text: string, fontSize: number, width: number): number {
@@ -61,7 +61,9 @@ function addTable(slide: PptxGenJS.Slide, table: TableBlock, box: Box, accent: s
           ),
         ),
     );
-  const fitting = [18, 16, 14, 12].find((size) => measure(size).reduce((a, b) => a + b) <= box.h);
+  const fitting = [22, 20, 18, 16, 14, 12].find(
+    (size) => measure(size).reduce((a, b) => a + b) <= box.h,
+  );
   const fontSize = fitting ?? 12;
   const none = { type: 'none' } as const;
   const rule = { pt: 0.75, color: colors.rule };
@@ -78,7 +80,11 @@ function addTable(slide: PptxGenJS.Slide, table: TableBlock, box: Box, accent: s
       },
     })),
   );
-  const rowH = measure(fontSize);
+  const heights = measure(fontSize);
+  const total = heights.reduce((a, b) => a + b);
+  // A short table would leave most of the slide empty.
+  const stretch = Math.min(maxStretch, Math.max(1, (box.h * 0.8) / total));
+  const rowH = heights.map((height) => height * stretch);
   slide.addTable(rows, { ...box, h: rowH.reduce((a, b) => a + b), colW, rowH, fontSize });
   return fitting !== undefined;
 }

@@ -3,10 +3,11 @@ import * as z from 'zod';
 import { chartLook } from '../common/chart-schema.ts';
 import { InputError } from '../common/input-error.ts';
 import { fitInto, readPicture, type Size } from '../common/picture.ts';
-import { addChartPart, emuPerPoint } from '../ooxml/charts.ts';
+import { addChartPart, emuPerPoint, thinOutLabels } from '../ooxml/charts.ts';
 import type { PartRef } from '../ooxml/copy-parts.ts';
 import {
   append,
+  attribute,
   build,
   child,
   children,
@@ -35,6 +36,10 @@ export const chartFields = {
 };
 export const pictureFields = { file: z.string(), at: z.string() };
 
+/** A sheet with so many rows is still legible on one page. */
+const maxRowsOnPage = 60;
+const rowPoints = 15;
+
 /** Adds a chart that follows its cells. `refreshCharts` fills in the values. */
 export async function addChart(
   workbook: Workbook,
@@ -45,9 +50,17 @@ export async function addChart(
   const columns = values.map((range) => resolveColumn(workbook, sheet, range));
   const labels = resolveColumn(workbook, sheet, categories);
   const rows = sequence(labels.area.top, labels.area.bottom);
-  const series = columns.map(() => ({ name: 'Series', values: rows }));
+  const cells = columns.map((column) =>
+    rows.map((_, index) => column.sheet.find(column.area.top + index, column.area.left)),
+  );
+  const series = cells.map((column) => ({
+    name: 'Series',
+    values: column.map((cell) => (typeof cell?.value === 'number' ? cell.value : 0)),
+  }));
+  const code = cells[0]?.[0] && workbook.styles.codeOf(cells[0][0]);
+  const format = look.format ?? (code === 'General' ? undefined : code);
   const drawing = ensureDrawing(workbook, sheet);
-  const chart = { ...look, series, categories: rows.map(String) };
+  const chart = { ...look, format, series, categories: rows.map(String) };
   const { chartPart, graphic } = await addChartPart(drawing, chart, accent);
   const root = workbook.archive.xml(chartPart);
   // The chart reads this workbook instead of one embedded in it.
@@ -74,6 +87,22 @@ export async function addChart(
     <xdr:nvGraphicFramePr><xdr:cNvPr id="${id}" name="Chart ${id}"/><xdr:cNvGraphicFramePr/></xdr:nvGraphicFramePr>
     <xdr:xfrm><a:off x="0" y="0"/><a:ext cx="0" cy="0"/></xdr:xfrm>${graphic}</xdr:graphicFrame>`,
   );
+  const lastRow = parseArea(at).top + Math.ceil(boxPoints.height / rowPoints);
+  fitOnPage(sheet, Math.max(lastRow, sheet.lastRow));
+}
+
+/** Lets a short sheet print on one page, which would otherwise end within a chart. The author's own settings stay. */
+function fitOnPage(sheet: Sheet, lastRow: number): void {
+  const isFitted = attribute(child(sheet.root, 'sheetPr', 'pageSetUpPr'), 'fitToPage') === '1';
+  if (child(sheet.root, 'pageSetup') && !isFitted) return;
+  const properties = sheet.ensureChild('sheetPr');
+  if (!isFitted) {
+    remove(child(properties, 'pageSetUpPr'));
+    append(properties, '<pageSetUpPr fitToPage="1"/>');
+  }
+  const setup = sheet.ensureChild('pageSetup');
+  setup.setAttribute('fitToHeight', lastRow <= maxRowsOnPage ? '1' : '0');
+  if (!isFitted) setup.setAttribute('orientation', 'landscape');
 }
 
 export function addPicture(
@@ -107,8 +136,15 @@ export function listCharts({ archive }: Workbook, sheet: Sheet): Element[] {
 
 /** Updates the copies of changed cells that charts keep, because viewers draw from those. */
 export function refreshCharts(workbook: Workbook): void {
-  const charts = workbook.sheets.flatMap((sheet) => listCharts(workbook, sheet));
-  for (const reference of charts.flatMap((root) => descendants(root, 'c:numRef', 'c:strRef'))) {
+  for (const sheet of workbook.sheets) {
+    for (const root of listCharts(workbook, sheet)) refreshChart(workbook, root);
+  }
+}
+
+function refreshChart(workbook: Workbook, root: Element): void {
+  const references = descendants(root, 'c:numRef', 'c:strRef');
+  const isNew = references.some((reference) => !descendants(reference, 'c:ptCount')[0]);
+  for (const reference of references) {
     const [token, ...more] = tokenize(child(reference, 'c:f')?.textContent ?? '');
     const sheet = workbook.findSheet(token?.sheet ?? '');
     const cache = child(reference, 'c:numCache') ?? child(reference, 'c:strCache');
@@ -128,6 +164,7 @@ export function refreshCharts(workbook: Workbook): void {
     );
     fillCache(cache, values, isLabel);
   }
+  if (isNew) thinOutLabels(root, boxPoints);
 }
 
 function fillCache(cache: Element, values: (Scalar | undefined)[], isLabel: boolean): void {

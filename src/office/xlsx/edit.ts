@@ -14,7 +14,7 @@ import {
 } from './address.ts';
 import { addChart, addPicture, chartFields, pictureFields, refreshCharts } from './drawings.ts';
 import { type Entry, entrySchema, interpret, sheetNameSchema } from './entry.ts';
-import { moveFormula } from './formulas/tokens.ts';
+import { moveFormula, tokenize } from './formulas/tokens.ts';
 import type { Cell, Sheet } from './sheet.ts';
 import { shiftRows } from './shift-rows.ts';
 import { formatFields } from './styles.ts';
@@ -33,7 +33,14 @@ export const operationSchema = z.discriminatedUnion('op', [
     rows: z.array(z.array(entrySchema)),
   }),
   z.strictObject({ op: z.literal('fill'), sheet, range: z.string(), value: entrySchema }),
-  z.strictObject({ op: z.literal('format'), sheet, range: z.string(), ...formatFields }),
+  z.strictObject({
+    op: z.literal('format'),
+    sheet,
+    range: z.string(),
+    /** A cell whose whole format is taken over first, such as "Costs!A1". */
+    like: z.string().optional(),
+    ...formatFields,
+  }),
   z.strictObject({
     op: z.literal('width'),
     sheet,
@@ -71,9 +78,7 @@ async function apply(workbook: Workbook, operation: Operation, accent: string): 
     case 'fill':
       return fill(workbook, target, operation.range, operation.value);
     case 'format':
-      for (const cell of ensureCells(workbook, target, operation.range))
-        workbook.styles.apply(cell, operation);
-      return;
+      return format(workbook, target, operation);
     case 'width':
       return setWidth(target, operation.columns, operation.width);
     case 'insertRows':
@@ -85,6 +90,27 @@ async function apply(workbook: Workbook, operation: Operation, accent: string): 
     case 'picture':
       return addPicture(workbook, target, operation);
   }
+}
+
+function format(
+  workbook: Workbook,
+  target: Sheet,
+  { range, like, ...aspects }: Extract<Operation, { op: 'format' }>,
+): void {
+  const model = like === undefined ? undefined : findCell(workbook, target, like);
+  const style = attribute(model?.element, 's') ?? '0';
+  for (const cell of ensureCells(workbook, target, range)) {
+    if (model) cell.element.setAttribute('s', style);
+    workbook.styles.apply(cell, aspects);
+  }
+}
+
+function findCell(workbook: Workbook, home: Sheet, reference: string): Cell {
+  const [token] = tokenize(reference);
+  if (token?.text !== reference || !token.area)
+    throw new InputError(`"${reference}" is not a cell, such as Costs!A1.`);
+  const { top, left } = parseArea(token.area);
+  return (token.sheet ? workbook.getSheet(token.sheet) : home).ensure(top, left);
 }
 
 function setRows(workbook: Workbook, target: Sheet, at: string, rows: Entry[][]): void {

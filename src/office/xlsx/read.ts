@@ -5,6 +5,7 @@ import { attribute, child, descendants } from '../ooxml/xml.ts';
 import { type Area, columnLetters, formatArea, maxRow, parseArea, sequence } from './address.ts';
 import { readCsv } from './csv.ts';
 import { listCharts } from './drawings.ts';
+import type { Entry } from './entry.ts';
 import { Calculator } from './formulas/calculator.ts';
 import { removeFunctionPrefixes } from './formulas/tokens.ts';
 import { serialToDate, toText } from './formulas/values.ts';
@@ -18,17 +19,23 @@ interface Selection {
   sheet?: string;
   rows?: string;
   showsFormulas: boolean;
+  /** Returns all rows as JSON, for programs. */
+  isJson?: boolean;
 }
 
 /** Returns rows of one sheet as CSV with their numbers, or the beginning of every sheet. */
 export async function readWorkbook(
   workbook: Workbook,
-  { sheet: name, rows, showsFormulas }: Selection,
+  { sheet: name, rows, showsFormulas, isJson }: Selection,
 ): Promise<string> {
   // Some programs store formulas without their values.
   new Calculator(workbook).run();
   const isOverview = name === undefined && rows === undefined;
   const sheets = isOverview ? workbook.sheets : [workbook.getSheet(name)];
+  if (isJson) {
+    const tables = sheets.map((sheet) => [sheet.name, listValues(workbook, sheet, rows)]);
+    return JSON.stringify(Object.fromEntries(tables));
+  }
   const sections: string[] = [];
   for (const sheet of sheets) {
     const { top, bottom } = rows
@@ -66,13 +73,34 @@ export async function readWorkbook(
   ].join('\n');
 }
 
-/** Returns rows of a CSV file as `create` would import them, and what is odd about it. */
-export async function readCsvRows(file: string, selection = `1-${previewRows}`): Promise<string> {
-  const { rows, notes } = await readCsv(file);
+/** Returns the values of a sheet's rows. Dates and errors are texts, and empty cells null. */
+function listValues(workbook: Workbook, sheet: Sheet, selection = '1-'): unknown[][] {
   const { top, bottom } = parseRows(selection);
+  const columns = sequence(1, sheet.lastContentColumn);
+  return sequence(top, Math.min(bottom, sheet.lastRow)).map((row) =>
+    columns.map((column) => {
+      const cell = sheet.find(row, column);
+      if (!cell || cell.value === null) return null;
+      const { value } = cell;
+      const isTime = workbook.styles.isDate(cell) || workbook.styles.isDuration(cell);
+      const isPlain = typeof value === 'boolean' || (typeof value === 'number' && !isTime);
+      return isPlain ? value : describeCell(workbook, cell, false);
+    }),
+  );
+}
+
+/** Returns rows of a CSV file as `create` would import them, and what is odd about it. */
+export async function readCsvRows(file: string, selected: Selection): Promise<string> {
+  const { rows, notes } = await readCsv(file);
+  const { rows: selection = selected.isJson ? '1-' : `1-${previewRows}` } = selected;
+  const { top, bottom } = parseRows(selection);
+  const unquote = (entry: Entry) => (typeof entry === 'string' ? entry.replace(/^'/, '') : entry);
+  if (selected.isJson) {
+    return JSON.stringify({ CSV: rows.slice(top - 1, bottom).map((row) => row.map(unquote)) });
+  }
   const numbers = sequence(top, Math.min(bottom, rows.length));
   const body = await printNumbered(numbers, 'rows', (row) =>
-    [row, ...rows[row - 1]!.map((entry) => quote(String(entry).replace(/^'/, '')))].join(','),
+    [row, ...rows[row - 1]!.map((entry) => quote(String(unquote(entry))))].join(','),
   );
   const size = `${rows.length} rows, the first of which is the header`;
   const letters = rows[0]!.map((_, column) => columnLetters(column + 1));

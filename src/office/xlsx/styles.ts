@@ -89,6 +89,7 @@ export class Styles {
 
   /** Changes the given aspects of a cell's format and keeps the others. */
   apply(cell: Cell, format: Format): void {
+    if (Object.values(format).every((value) => value === undefined)) return;
     const base = this.#formatOf(cell);
     if (!base) throw new InputError('The workbook has no cell formats to build on.');
     const key = JSON.stringify([attribute(cell.element, 's'), format]);

@@ -168,7 +168,9 @@ export class Workbook {
 
   addSheet(name: string): void {
     if (this.findSheet(name)) throw new InputError(`The sheet "${name}" exists already.`);
-    const xml = `<worksheet xmlns="${namespaces['']}"><dimension ref="A1"/><sheetData/></worksheet>`;
+    const xml =
+      `<worksheet xmlns="${namespaces['']}"><sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>` +
+      '<dimension ref="A1"/><sheetData/><pageSetup fitToHeight="0"/></worksheet>';
     const part = this.archive.add('xl/worksheets/sheet.xml', worksheetType, xml);
     const id = this.archive.relate(this.#part, 'worksheet', part);
     const sheetId = nextId(this.#listEntries(), 'sheetId');

@@ -1,4 +1,5 @@
 import * as library from '@formulajs/formulajs';
+import { readFileSync } from 'node:fs';
 import ExcelJS from 'exceljs';
 import { expect, test, vi } from 'vitest';
 import { OfficePackage } from '../ooxml/office-package.ts';
@@ -406,4 +407,83 @@ test('a value is not written where merged cells would hide it', async (context) 
   await expect(set('Total', '12')).rejects.toThrow('B1 is hidden');
   await set('Total', null, null, '12');
   expect(await run('read a.xlsx')).toContain('\n1,Total,,,12');
+});
+
+test('formulas are calculated without a change of the file', async (context) => {
+  const { run, write, locate } = setUp(context);
+  const other = { name: 'Other', rows: [['Paid'], ['=SUM(A3:A9)'], [5]] };
+  await run('create a.xlsx', { sheets: [budget, other] });
+  const before = readFileSync(locate('a.xlsx'));
+  const formulas = '=SUM(D2:D4)\nMAX(Other!A2:A3)*2\n=D2/0\n';
+  expect(await run('calculate a.xlsx --sheet 预算', formulas)).toBe(
+    '=SUM(D2:D4) → 2040.5\nMAX(Other!A2:A3)*2 → 10\n=D2/0 → #DIV/0!',
+  );
+  expect(await run('calculate a.xlsx', '=SUM(预算!D2:D4)')).toBe('=SUM(预算!D2:D4) → 2040.5');
+  await expect(run('calculate a.xlsx', '=SUM(D2:D4)')).rejects.toThrow('several sheets');
+  expect(readFileSync(locate('a.xlsx')).equals(before)).toBe(true);
+  write('a.csv', 'Region;Sum\nWest ;1.200,50\nEast;800\n');
+  expect(await run('calculate a.csv', '=SUMIFS(B:B,A:A,"West")')).toMatch(/→ 1200\.5$/);
+});
+
+test('programs get the values of a sheet as JSON', async (context) => {
+  const { run, write } = setUp(context);
+  await run('create a.xlsx', { sheets: [budget] });
+  expect(JSON.parse(await run('read a.xlsx --json --rows 2-4'))).toEqual({
+    预算: [
+      ['Rent', 10115, '2026-03-31', 1200.5, 2401],
+      ['差旅', '01067', '2026-04-30', 800, 1600],
+      ['Repairs', null, '2026-12-01', 40, 80],
+    ],
+  });
+  write('a.csv', 'Item;Sum\n01;2,5\n');
+  expect(JSON.parse(await run('read a.csv --json'))).toEqual({
+    CSV: [
+      ['Item', 'Sum'],
+      ['01', 2.5],
+    ],
+  });
+});
+
+test('a new sheet can look like its neighbour, and a chart stays on one printed page', async (context) => {
+  const { run, locate } = setUp(context);
+  const book = new ExcelJS.Workbook();
+  const costs = book.addWorksheet('Costs', { pageSetup: { orientation: 'portrait' } });
+  costs.addRows([
+    ['Item', 'Sum'],
+    ['Rent', 5],
+  ]);
+  const header = {
+    font: { name: 'Arial', size: 9 },
+    fill: { type: 'pattern', pattern: 'solid', fgColor: { theme: 4 } },
+  };
+  costs.getCell('A1').style = header as ExcelJS.Style;
+  await book.xlsx.writeFile(locate('a.xlsx'));
+  const chart = { op: 'chart', type: 'column', categories: 'A2:A2', values: ['B2:B2'], at: 'A5' };
+  await run('edit a.xlsx', [
+    { op: 'addSheet', name: 'New' },
+    {
+      op: 'set',
+      sheet: 'New',
+      at: 'A1',
+      rows: [
+        ['Item', 'Sum'],
+        ['Power', 7],
+      ],
+    },
+    { op: 'format', sheet: 'New', range: 'A1:B1', like: 'Costs!A1', bold: true },
+    { ...chart, sheet: 'New' },
+    { ...chart, sheet: 'Costs' },
+  ]);
+  const changed = await new ExcelJS.Workbook().xlsx.readFile(locate('a.xlsx'));
+  const { font, fill } = changed.getWorksheet('New')!.getCell('B1');
+  expect({ font, fill }).toMatchObject({ ...header, font: { ...header.font, bold: true } });
+  const describe = (name: string) => {
+    const { fitToPage, fitToHeight, orientation } = changed.getWorksheet(name)!.pageSetup;
+    return { fitToPage, fitToHeight, orientation };
+  };
+  expect(describe('New')).toMatchObject({ fitToPage: true, fitToHeight: 1 });
+  expect(describe('Costs'), 'the author has set it up').toMatchObject({
+    fitToPage: false,
+    orientation: 'portrait',
+  });
 });

@@ -4,7 +4,6 @@ import { resolveJudgedEntry } from '#platform/system/judged-path.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { builtinToolPrefix, safeDeleteToolName } from '#shared/mcp/tool-names.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
-import { isCheckCleanUp, isOwnCheckFolder } from './documents/check-files.ts';
 import { type DocumentCommand, readDocumentCommand } from './documents/document-command.ts';
 import type { GuardedTurn } from './guarded-turn.ts';
 import { findNamedFiles } from './named-files.ts';
@@ -42,12 +41,7 @@ export type ToolAction =
       isHidden: boolean;
     }
   | { kind: 'folder-search'; path: string }
-  | {
-      kind: 'deletion';
-      paths: string[];
-      /** True if these are only files with which the agent has checked a document. */
-      isCleanUp?: boolean;
-    }
+  | { kind: 'deletion'; paths: string[] }
   | { kind: 'web-page'; url: string }
   | {
       kind: 'tool';
@@ -90,7 +84,7 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
     const readFiles = document ? document.files : await listReadFiles(command, place);
     const isHarmless = document
       ? document.effect === 'none'
-      : !isReplaced && (readFiles !== undefined || (await isCheckCleanUp(command, place)));
+      : !isReplaced && readFiles !== undefined;
     const environment = call.turn?.policy.executionEnvironment ?? 'local';
     const namedFiles =
       environment === 'local'
@@ -122,8 +116,7 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
   if (toolName === builtinToolPrefix + safeDeleteToolName) {
     const entries = [input.paths].flat().map((file) => resolveJudgedEntry(String(file), cwd));
     const paths = await Promise.all(entries);
-    const areOwn = await Promise.all(paths.map((file) => isOwnCheckFolder(file, cwd)));
-    return { kind: 'deletion', paths, isCleanUp: areOwn.every(Boolean) };
+    return { kind: 'deletion', paths };
   }
   const [connector, ...rest] = name.split('__');
   const tool = { kind: 'tool', toolName, isRepeatable: call.isRepeatable === true } as const;

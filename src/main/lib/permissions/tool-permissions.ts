@@ -305,9 +305,7 @@ export class ToolPermissions {
     const { mode, action, taskDirectory, gate, given, confinement, repetitions } = findings;
     const { agreedAccess } = turn.policy.approvals;
     const verdict = gate.decision === 'prompt' ? given : undefined;
-    const isHarmless =
-      (action.kind === 'command' && action.isReadOnly) ||
-      (action.kind === 'deletion' && action.isCleanUp === true);
+    const isHarmless = action.kind === 'command' && action.isReadOnly;
     const release = isHarmless ? undefined : findings.sentSecret;
     const risk = confinement?.decision === 'prompt' ? confinement.warning : undefined;
     const warning = release && risk ? `${release.warning} ${risk}` : (release?.warning ?? risk);

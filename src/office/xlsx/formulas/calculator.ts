@@ -25,7 +25,7 @@ type Reference = Extract<Expression, { kind: 'reference' }>;
 
 interface Evaluation {
   sheet: Sheet;
-  cell: Cell;
+  cell: Pick<Cell, 'row' | 'column'>;
   /** Set when an operator or function was applied to each cell of a range. */
   usesArrays: boolean;
 }
@@ -54,6 +54,7 @@ export class Calculator {
   readonly #problems: string[] = [];
   readonly #now = currentSerial();
   #depth = 0;
+  #isUpToDate = false;
 
   constructor(workbook: Workbook) {
     this.#workbook = workbook;
@@ -63,12 +64,20 @@ export class Calculator {
   run(): string[] {
     const { sheets, isEdited } = this.#workbook;
     // Most files have all their values. Looking for changes in them would take minutes for a long running total.
-    if (!isEdited && !sheets.some((sheet) => sheet.listCells().some(lacksValue))) return [];
-    for (const sheet of sheets) {
-      for (const cell of sheet.listCells()) this.#updateChain(sheet, cell);
+    if (isEdited || sheets.some((sheet) => sheet.listCells().some(lacksValue))) {
+      for (const sheet of sheets) {
+        for (const cell of sheet.listCells()) this.#updateChain(sheet, cell);
+      }
     }
+    this.#isUpToDate = true;
     const more = this.#problems.length - maxReported;
     return [...this.#problems.slice(0, maxReported), ...(more > 0 ? [`…and ${more} more.`] : [])];
+  }
+
+  /** Returns the result of a formula that no cell holds, after `run`. References that name no sheet read `home`. */
+  evaluate(home: Sheet, formula: string): Grid {
+    const cell = { row: 1, column: 1 };
+    return toGrid(this.#evaluate(parseFormula(formula), { sheet: home, cell, usesArrays: false }));
   }
 
   /** Updates a cell whose formula may lead through thousands of others, as a running balance does. */
@@ -90,7 +99,7 @@ export class Calculator {
   }
 
   #update(sheet: Sheet, cell: Cell): void {
-    if (cell.formula === undefined || this.#states.has(cell)) return;
+    if (this.#isUpToDate || cell.formula === undefined || this.#states.has(cell)) return;
     if (this.#depth === maxDepth) throw new DeepCell(sheet, cell);
     this.#depth += 1;
     this.#states.set(cell, 'running');

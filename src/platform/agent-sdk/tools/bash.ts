@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import { delay, linkedAbort } from '#shared/async/abort.ts';
 import { buildCompletionMessage, portsSchema } from '#shared/chat-session/shell-notice.ts';
+import type { ImageBlock } from '#shared/model-api/messages.ts';
 import { maxResultLength, type OutputStore } from '../session/output-store.ts';
 import type { BackgroundTasks } from './background-tasks.ts';
 import { BoundedText } from './bounded-text.ts';
@@ -10,6 +11,9 @@ import { type Tool, defineTool } from './tool.ts';
 
 const defaultTimeout = 120_000;
 const maxTimeout = 600_000;
+/** Pictures that a command prints take more room than any text that is worth keeping. */
+const maxPrintedPart = 5_000_000;
+const printedPicture = /^data:(image\/(?:png|jpeg));base64,([\w+/]+=*)\r?\n?/gm;
 
 /** Lets the host decide what the model reads of commands. */
 export interface ShellReporting {
@@ -68,7 +72,7 @@ export function shellTools(options: ShellTools): Tool[] {
         }
         return { content: `The command runs in the background as task ${task.id}.` };
       }
-      const output = new BoundedText();
+      const output = new BoundedText(maxPrintedPart);
       const limit = new TimeLimit(timeout);
       const { exitCode } = await runShellCommand({
         ...request,
@@ -77,7 +81,7 @@ export function shellTools(options: ShellTools): Tool[] {
         onOutput: (text) => output.add(text),
       }).finally(() => limit.stop());
       call.signal.throwIfAborted();
-      const text = String(output);
+      const { text, pictures } = takePictures(String(output));
       const end = limit.signal.aborted
         ? `The command was stopped because it took longer than ${timeout} ms.`
         : exitCode === 0
@@ -89,8 +93,9 @@ export function shellTools(options: ShellTools): Tool[] {
       const shown = outputFile
         ? `${condensed}\n[The whole output is in ${outputFile}]`
         : text.trimEnd();
+      const result = [shown, end].filter(Boolean).join('\n') || 'Done, without output.';
       return {
-        content: [shown, end].filter(Boolean).join('\n') || 'Done, without output.',
+        content: pictures.length > 0 ? [{ type: 'text', text: result }, ...pictures] : result,
         isError: end !== '',
         detail: {
           stdout: text.slice(-maxResultLength),
@@ -140,4 +145,16 @@ export function shellTools(options: ShellTools): Tool[] {
     },
   });
   return [bash, taskOutput, taskStop];
+}
+
+/** Separates the pictures that a command prints, each as a data address on its own line, from its text. */
+function takePictures(output: string): { text: string; pictures: ImageBlock[] } {
+  const pictures: ImageBlock[] = [];
+  const text = new BoundedText();
+  const rest = output.replaceAll(printedPicture, (_line, type: string, data: string) => {
+    pictures.push({ type: 'image', source: { type: 'base64', media_type: type, data } });
+    return '';
+  });
+  text.add(rest);
+  return { text: String(text), pictures };
 }

@@ -1,12 +1,16 @@
-const partLimit = 500_000;
-
 /** Collects text of any length in bounded memory by keeping only its beginning and its end. */
 export class BoundedText {
   #start = '';
   #end = '';
   #dropped = 0;
+  readonly #partLimit: number;
+
+  constructor(partLimit = 500_000) {
+    this.#partLimit = partLimit;
+  }
 
   add(text: string): void {
+    const partLimit = this.#partLimit;
     const free = partLimit - this.#start.length;
     this.#start += text.slice(0, free);
     this.#end += text.slice(free);

@@ -305,6 +305,29 @@ test('commands end in time, and background ones can be watched and stopped', asy
   await expect(run('Bash', { command: 'ls' })).rejects.toThrow(`${cwd} does not exist`);
 });
 
+test('pictures that a command prints are shown to the model, and no part of the text', async () => {
+  const cwd = temporaryDirectory();
+  const outputs = new OutputStore(path.join(cwd, 'outputs'));
+  const tasks = new BackgroundTasks({ outputs, onStart() {}, onEnd() {} });
+  const [bash] = shellTools({
+    cwd,
+    env: undefined,
+    runShellCommand: runPlainShellCommand,
+    tasks,
+    outputs,
+  });
+  // Ten pages of a document take about this much.
+  const data = 'A'.repeat(300_000);
+  const command = `for page in 1 2 3 4 5 6 7 8 9 10; do echo "Page $page"; printf 'data:image/jpeg;base64,'; printf 'A%.0s' {1..300000}; echo; done; echo End`;
+  const call = { id: 'call', signal: new AbortController().signal, parentToolUseId: null };
+  const { content, detail } = await bash!.run({ command }, call);
+  const picture = { type: 'image', source: { type: 'base64', media_type: 'image/jpeg', data } };
+  const lines = Array.from({ length: 10 }, (_, index) => `Page ${index + 1}`);
+  const text = [...lines, 'End'].join('\n');
+  expect(content).toEqual([{ type: 'text', text }, ...lines.map(() => picture)]);
+  expect(detail).toMatchObject({ stdout: `${text}\n` });
+});
+
 test('the time in which the user decides on a request of the command is not counted', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

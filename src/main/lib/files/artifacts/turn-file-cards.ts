@@ -1,7 +1,6 @@
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import { projectBashResult } from '#shared/artifacts/shell-results.ts';
-import { isCheckFile } from '#shared/files/check-folder.ts';
 import { isRecord } from '#shared/json.ts';
 import type { Artifact } from '#shared/messages/assistant-parts.ts';
 import type { SessionEvent, SessionEventOf } from '#shared/messages/session-events.ts';
@@ -114,12 +113,10 @@ export class TurnFileCards {
     const earlierFiles = [...this.#pathsByIdentity.values()];
     const { toHostPath } = this.#deps;
     const texts = { command, output: resultText, earlierFiles, toHostPath };
-    return listNamedDocuments(texts, directories)
-      .filter((file) => !isCheckFile(file))
-      .flatMap(
-        (reference, position) =>
-          toToolArtifact({ reference, disposition: 'unknown' }, toolCallId, position) ?? [],
-      );
+    return listNamedDocuments(texts, directories).flatMap(
+      (reference, position) =>
+        toToolArtifact({ reference, disposition: 'unknown' }, toolCallId, position) ?? [],
+    );
   }
 
   async #followFile(identity: string, file: string): Promise<void> {

@@ -11,8 +11,6 @@ import {
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { checkFolderMark } from '#shared/files/check-folder.ts';
-import { isCheckCleanUp } from './check-files.ts';
 import type { ExportedVariables } from '../replaced-programs.ts';
 import { type DocumentCommand, readDocumentCommand } from './document-command.ts';
 
@@ -27,14 +25,10 @@ function setUp() {
     writeFileSync(path.join(bundled, skill, `scripts/${skill}.mjs`), '// The bundle');
   }
   cpSync(bundled, managed, { recursive: true });
-  for (const folder of ['private/inner', 'private/.check', 'task/.check', 'task/.config']) {
+  for (const folder of ['private/inner', 'task/.config']) {
     mkdirSync(path.join(root, folder), { recursive: true });
   }
-  const outside = [
-    '../private/b.pdf',
-    '../private/attached.docx',
-    '../private/.check/attached.pdf',
-  ];
+  const outside = ['../private/b.pdf', '../private/attached.docx', '../private/attached.pdf'];
   for (const file of ['a.xlsx', '季度 报告.pdf', 'b.pdf', 'a.docx', ...outside]) {
     writeFileSync(path.join(task, file), '');
   }
@@ -80,8 +74,7 @@ test.each([
   ['node "XLSX" read ROOT/task/a.xlsx --formulas --sheet "Q1 costs" 2>&1', 'none'],
   ["node PDF read '季度 报告.pdf' --pages 3-5", 'none'],
   ['node DOCX render a.docx', 'none'],
-  ['node PDF render b.pdf --to .check/pages', 'none'],
-  ["node XLSX edit a.xlsx --to .check/scratch.xlsx <<'END'\n[]\nEND", 'none'],
+  ["node XLSX calculate a.xlsx <<< '=SUM(A1:A9)'", 'none'],
   ['node PDF read ROOT/private/b.pdf', undefined],
   ['node PDF read link.pdf', undefined],
   ['node PDF read inner/../b.pdf', undefined],
@@ -98,12 +91,15 @@ test.each([
   ['node DOCX read ROOT/private/attached.docx', 'none'],
   ['node DOCX render ROOT/private/attached.docx', 'none'],
   ["node DOCX edit ROOT/private/attached.docx --to new.docx <<'END'\n[]\nEND", 'create'],
-  ['node PDF merge all.pdf b.pdf ROOT/private/.check/attached.pdf:1-2', 'create'],
-  ['node PDF merge all.pdf ROOT/private/b.pdf ROOT/private/.check/attached.pdf', undefined],
+  ['node PDF merge all.pdf b.pdf ROOT/private/attached.pdf:1-2', 'create'],
+  ['node PDF merge all.pdf ROOT/private/b.pdf ROOT/private/attached.pdf', undefined],
   ["node DOCX edit ROOT/private/attached.docx <<'END'\n[]\nEND", undefined],
-  ["node PDF edit ROOT/private/.check/attached.pdf <<'END'\n[]\nEND", undefined],
+  ["node PDF edit ROOT/private/attached.pdf <<'END'\n[]\nEND", undefined],
   ["node DOCX create ROOT/private/attached.docx --overwrite <<'END'\nHi\nEND", undefined],
   // Creating and changing
+  ['node DOCX render a.docx --to a-copy.pdf', 'create'],
+  ['node DOCX render a.docx --to b.pdf --overwrite', 'replace'],
+  ['node DOCX render a.docx --to ROOT/private/new.pdf', undefined],
   ["node DOCX create letter.docx <<'END'\nDear Ann\nEND", 'create'],
   ['node DOCX create new/letter.docx < notes.md', 'create'],
   ["node DOCX create a.docx --overwrite <<'END'\nDear Ann\nEND", 'replace'],
@@ -144,25 +140,4 @@ test('a script that only has the name of an office script needs approval as a pr
   mkdirSync(path.join(task, 'scripts'));
   writeFileSync(path.join(task, 'scripts/pdf.mjs'), 'run()');
   expect(await read('node ROOT/task/scripts/pdf.mjs read b.pdf')).toBeUndefined();
-});
-
-test('only folders that the office scripts have made for checks are cleaned up unasked', async () => {
-  const { root, task, place } = setUp();
-  const isCleanUp = (command: string) => isCheckCleanUp(command.replaceAll('ROOT', root), place);
-  expect(await isCleanUp('rm -rf .check')).toBe(false);
-  for (const folder of [task, path.join(root, 'private')]) {
-    writeFileSync(path.join(folder, '.check/.gitignore'), checkFolderMark);
-  }
-  expect(await isCleanUp('rm -rf .check')).toBe(true);
-  expect(await isCleanUp('rm -r "ROOT/task/.check/"')).toBe(true);
-  const others = [
-    'rm -rf .check notes.md',
-    'rm -rf .check; rm notes.md',
-    'rm -rf .check/../notes.md',
-    'rm -rf ROOT/private/.check',
-    'rm -rf .check/*',
-    'rm -rf',
-  ];
-  const answers = others.map(async (command) => ((await isCleanUp(command)) ? command : []));
-  expect((await Promise.all(answers)).flat()).toEqual([]);
 });

@@ -4,7 +4,6 @@ import { getManagedSkillsDir } from '#main/lib/data/paths/path-manager.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { resolveJudgedPath } from '#platform/system/judged-path.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
-import { checkFolderName, isCheckFile } from '#shared/files/check-folder.ts';
 import { readReplacedFile } from '../replaced-file.ts';
 import { changesPrograms, type ExportedVariables } from '../replaced-programs.ts';
 import { hasParentSegment } from '../shell-commands/plain-command.ts';
@@ -14,7 +13,7 @@ import type { DocumentInput } from './document-preview.ts';
 
 /** A call of an office script that writes only in the task's folder, and reads only there and what the user attached. */
 export interface DocumentCommand {
-  /** "none" if the call at most writes files for checking a result. */
+  /** "none" if the call writes nothing. */
   effect: 'none' | 'create' | 'replace' | 'change';
   /** The real path of the document that is read, created or changed. */
   path: string;
@@ -85,7 +84,8 @@ export async function readDocumentCommand(
       ...target,
       files,
       folder: place.taskFolder,
-      content: { args, input: input ?? '' },
+      // The pages of a document become a PDF file, as those of several do.
+      content: { args: action === 'render' ? [path.basename(document)] : args, input: input ?? '' },
       confined: confine([original, action, document, ...args], input, place.taskFolder, attached),
     };
   } catch {
@@ -137,7 +137,8 @@ async function findTarget(
   const copy = readOption(args, 'to');
   const written = {
     read: undefined,
-    render: copy ?? checkFolderName,
+    calculate: undefined,
+    render: copy,
     create: document,
     merge: document,
     edit: copy ?? document,
@@ -147,10 +148,10 @@ async function findTarget(
   const file = await resolveJudgedPath(name ?? document, directory);
   if (name === undefined) return { effect: 'none', path: file };
   if (!isPathInside(taskFolder, file)) return undefined;
-  const shown = path.relative(taskFolder, file);
-  if (isCheckFile(shown)) return { effect: 'none', path: file };
-  const isHidden = shown.split(path.sep).some((segment) => segment.startsWith('.'));
-  if (action === 'render' || isHidden) return undefined;
+  const segments = path.relative(taskFolder, file).split(path.sep);
+  if (segments.some((segment) => segment.startsWith('.'))) return undefined;
+  // With any other name, the script makes a folder of pictures.
+  if (action === 'render' && path.extname(file).toLowerCase() !== '.pdf') return undefined;
   const exists = await stat(file).then(
     () => true,
     () => false,

@@ -87,7 +87,7 @@ const literal = String.raw`(?:"[^"$\x60\\]*"|'[^']*'|[\p{L}\p{M}\p{N}./@%+=:,_-]
 /** A single call of a built-in office script, which the agent uses as its tool for documents. */
 const documentCall = new RegExp(
   String.raw`^node "?(?:[A-Za-z]:)?/[\w./@+ -]+/skills/(docx|xlsx|pptx|pdf)/scripts/\1\.mjs"?` +
-    String.raw` (create|merge|edit|read|render)((?: ${literal})+)(?: 2>&1)?` +
+    String.raw` (create|merge|edit|read|calculate|render)((?: ${literal})+)(?: 2>&1)?` +
     String.raw`(?: <<< ?${literal}| < ?${literal}| <<'(\w+)'(?: 2>&1)?\n(?:(?!\4\n).*\n)*\4)?\s*$`,
   'u',
 );
@@ -101,7 +101,8 @@ function asFileTool(toolName: string, input: Input): [string, Input] {
   );
   const option = words.findIndex((word) => /^--to(?:=|$)/.test(word));
   const copy = words[option]?.slice('--to='.length) || words[option + 1];
-  if (option > 0 && action === 'edit') return ['Write', { file_path: copy }];
+  if (option > 0 && copy && (action === 'edit' || /\.pdf$/i.test(copy)))
+    return ['Write', { file_path: copy }];
   if (!action || words[0]?.startsWith('-') || option > 0) return [toolName, input];
   const tools: Record<string, string> = { create: 'Write', merge: 'Write', edit: 'Edit' };
   return [tools[action] ?? 'Read', { file_path: words[0] }];

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { isText, parseMarkdown, plainText } from './markdown.ts';
+
+const toTexts = (markdown: string) =>
+  parseMarkdown(markdown).map((block) => (isText(block) ? plainText(block.spans) : block.type));
+
+test.each([
+  ['Area: 12 m<sup>2</sup>, H<sub>2</sub>O, the 1<sup>st</sup>', ['Area: 12 m², H₂O, the 1st']],
+  ['<div align="center">\n\n## Costs\n\n</div>\n\n<!-- later -->', ['Costs']],
+  ['<p>Fish &amp; <u>chips</u><br>Tea</p>', ['Fish & chips\nTea']],
+  [
+    'Sales rose[^a], costs too[^b].\n\n[^b]: Ledger\n[^a]: Sales system',
+    ['Sales rose¹, costs too².', '² Ledger', '¹ Sales system'],
+  ],
+  ['| A |\n|---|\n| 3 < 4 |\n\nif a < b', ['table', 'if a < b']],
+])('%j has no HTML or marks in its text', (markdown, texts) => {
+  expect(toTexts(markdown)).toEqual(texts);
+});
+
+test('emphasis may be written in HTML', () => {
+  const [block] = parseMarkdown('Pay <b>today <i>or</i></b> later');
+  expect(isText(block!) && block.spans).toEqual([
+    { text: 'Pay ' },
+    { text: 'today ', bold: true },
+    { text: 'or', bold: true, italic: true },
+    { text: ' later' },
+  ]);
+});
+
+test.each(['<table><tr><td>1</td></tr></table>', '<img src="a.png">', '[TOC]'])(
+  '%s is refused, because it would be lost',
+  (markdown) => expect(() => parseMarkdown(markdown)).toThrow('cannot be written here'),
+);
