@@ -41,6 +41,9 @@ const figure = /^[-+−–(]?[$€£¥]?\s?\d[\d.,\s]*(?:%|[kKM万亿元€])?\)
 // CommonMark does not close bold text after punctuation unless a space follows, and Chinese has no spaces.
 const chineseBold = /\*\*([^*]*[\u3000-\u303F\uFF00-\uFF60“”][^*]*)\*\*/;
 
+/** Languages that write a blank here want no new line after the number. */
+const blankBeforeUnit = /(?<=\d) (?=[%‰€$£¥°])/g;
+
 /** Parses Markdown into the flat list of blocks that every format renders. Loads the pictures that it names. */
 export function parseMarkdown(markdown: string): Block[] {
   const root = unified()
@@ -142,6 +145,7 @@ function toSpans(node: Mdast.RootContent, inherited: Omit<Span, 'text'> = {}): S
   if (node.type === 'image') return [{ ...format, text: node.alt ?? '' }];
   if (!('value' in node)) return [];
   return node.value
+    .replace(blankBeforeUnit, '\u00A0')
     .split(chineseBold)
     .map((text, index) => ({ ...format, text, ...(index % 2 === 1 && { bold: true }) }));
 }

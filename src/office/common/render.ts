@@ -44,6 +44,7 @@ const fontSettings = `<?xml version="1.0"?>
   <dir>${path.join(import.meta.dirname, '../../pdf/fonts')}</dir>
 </fontconfig>`;
 
+const missingOffice = 'LibreOffice, which draws the pages, is not installed on this computer.';
 const maxPrintedBytes = 100 * 1024 * 1024;
 
 /**
@@ -59,10 +60,24 @@ export function renderCommand(open: (file: string) => unknown, viewFormat = 'pdf
       const { pages, to } = options;
       if (to) assertMayWrite(to, '.pdf', invocation);
       open(file);
-      const content = readInputFile(file);
+      const program = findOffice();
+      if (!program) {
+        if (to)
+          throw new InputError(
+            `${missingOffice} Ask the user to save the PDF in their own program.`,
+          );
+        // The document is fine, so this is no failure.
+        return `${missingOffice} Check the text with "read", and ask the user to look at the layout.`;
+      }
       const folder = fs.mkdtempSync(path.join(tmpdir(), 'render-'));
       try {
-        const pdf = await convertToPdf(file, content, { format: to ? 'pdf' : viewFormat, folder });
+        const pdf = await convertToPdf({
+          program,
+          extension: path.extname(file),
+          content: readInputFile(file),
+          format: to ? 'pdf' : viewFormat,
+          folder,
+        });
         if (!to) return await renderPages(pdf, pages);
         writeOutputFile(to, fs.readFileSync(pdf));
         return `Saved ${to}`;
@@ -87,24 +102,28 @@ async function renderPages(pdf: string, pages: string | undefined): Promise<stri
   return stdout.trimEnd();
 }
 
+interface Conversion {
+  program: string;
+  /** The ending of the original's name. */
+  extension: string;
+  content: Buffer;
+  format: string;
+  folder: string;
+}
+
 /** Writes the PDF file into the folder, and returns its path. */
-async function convertToPdf(
-  file: string,
-  content: Buffer,
-  { format, folder }: { format: string; folder: string },
-): Promise<string> {
-  const program = findOffice();
-  if (!program) {
-    throw new InputError(
-      'LibreOffice is not installed on this computer, so pages cannot be drawn. The document itself is not affected: ' +
-        'check it with "read", and tell the user to look at its layout in their own program.',
-    );
-  }
+async function convertToPdf({
+  program,
+  extension,
+  content,
+  format,
+  folder,
+}: Conversion): Promise<string> {
   const settings = path.join(folder, 'profile/user/registrymodifications.xcu');
   fs.mkdirSync(path.dirname(settings), { recursive: true });
   fs.writeFileSync(settings, officeSettings);
   // Beside the original, LibreOffice would leave a lock file.
-  const copy = path.join(folder, `document${path.extname(file)}`);
+  const copy = path.join(folder, `document${extension}`);
   fs.writeFileSync(copy, content);
   const profile = `-env:UserInstallation=${pathToFileURL(path.join(folder, 'profile')).href}`;
   const args = [profile, '--headless', '--norestore', '--convert-to', format, '--outdir', folder];

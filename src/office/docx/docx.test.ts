@@ -25,7 +25,7 @@ test('Markdown becomes a document that LibreOffice shows in full', async (contex
   await run('create a.docx --header Acme', report);
   const text = await run('read a.docx');
   expect(text).toContain(
-    '[1] # Bericht & 报告\n[2] Sales rose by <12 %>, both old a*b. 注意：增长',
+    '[1] # Bericht & 报告\n[2] Sales rose by <12\u00A0%>, both old a*b. 注意：增长',
   );
   expect(text).toContain('| 北 | 1 |\n[4] 3. One\n[5]   - Two\n[6] 4. Next\n[7] (picture)');
   expect(text).toContain('| 2026 | 417 | 463 |');
@@ -37,10 +37,10 @@ test('a replacement keeps the format of each word and every other part', async (
   await run('create a.docx', report);
   const original = await convert('a.docx', 'docx');
   await run(`edit ${original} --to b.docx`, [
-    { op: 'replace', find: 'Sales rose by <12', with: 'Net Sales fell by <3' },
+    { op: 'replace', find: 'Sales rose by <12 %', with: 'Net Sales fell by <3 %' },
   ]);
   expect(listChangedParts(original, 'b.docx')).toEqual(['word/document.xml']);
-  expect(await run('read b.docx')).toContain('Net Sales fell by <3 %>, both');
+  expect(await run('read b.docx')).toContain('Net Sales fell by <3\u00A0%>, both');
   expect(readParts('b.docx')['word/document.xml']).toMatch(/<w:b\/>(?:(?!<w:r>).)*>fell<\/w:t>/);
 });
 

@@ -39,7 +39,11 @@ export function replaceText(paragraphs: Element[][], replacement: Replacement): 
   }
 }
 
-function findOffsets(text: string, find: string): number[] {
+/** Finds the text with any kind of blank, because those that keep a line together look like the others. */
+function findOffsets(original: string, wanted: string): number[] {
+  const [text, find] = [original, wanted].map((each) =>
+    each.replaceAll(/[\u00A0\u202F]/g, ' '),
+  ) as [string, string];
   const offsets = [];
   for (let at = text.indexOf(find); at >= 0; at = text.indexOf(find, at + find.length))
     offsets.push(at);
