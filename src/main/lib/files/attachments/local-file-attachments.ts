@@ -36,7 +36,6 @@ const referenceSchema = z.object({
 type Reference = z.infer<typeof referenceSchema>;
 
 const MAX_PENDING_LOCAL_FILE_ATTACHMENTS = 1000;
-const maxFilePathLength = 32_768;
 
 /**
  * Gives each of the user's own files the attachment path of its place in this message. Paths that the parts already
@@ -93,15 +92,20 @@ export function hasCommittedLocalFileAttachmentPath({
   filePath: string;
 }): boolean {
   assertSubChatIdentityAccess(subChatId, requireChatIdentityScope());
-  if (!path.isAbsolute(filePath) || filePath.includes('\0') || filePath.length > maxFilePathLength)
-    return false;
-  return prepared<{ messageId: string; resourcePath: unknown }>(
-    `SELECT message_id AS messageId, ${partsSql} ->> (field.path || '.resourcePath') AS resourcePath
+  return listCommittedLocalFileAttachmentPaths(subChatId).includes(filePath);
+}
+
+/** Returns the absolute paths of the files that the user has attached to stored messages of the conversation. */
+export function listCommittedLocalFileAttachmentPaths(subChatId: string): string[] {
+  return prepared<{ messageId: string; filePath: string; resourcePath: unknown }>(
+    `SELECT message_id AS messageId, field.atom AS filePath,
+       ${partsSql} ->> (field.path || '.resourcePath') AS resourcePath
      FROM messages, json_tree(${partsSql}) AS field
-     WHERE sub_chat_id = $subChatId AND role = 'user' AND field.key = 'filePath' AND field.atom = $filePath`,
+     WHERE sub_chat_id = $subChatId AND role = 'user' AND field.key = 'filePath' AND field.type = 'text'`,
   )
-    .all({ subChatId, filePath })
-    .some(({ messageId, resourcePath }) => belongsTo(resourcePath, { subChatId, messageId }));
+    .all({ subChatId })
+    .filter(({ messageId, resourcePath }) => belongsTo(resourcePath, { subChatId, messageId }))
+    .flatMap(({ filePath }) => (path.isAbsolute(filePath) ? filePath : []));
 }
 
 /** Holds the attachments of messages that are being submitted and are not stored yet. */

@@ -1,18 +1,31 @@
-import { homedir } from 'node:os';
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
 import path from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { beforeAll, expect, onTestFinished, test } from 'vitest';
+import { appendMessage } from '#main/lib/data/messages/message-writes.ts';
 import { installIdentityStartupRoots } from '#main/lib/data/paths/startup-roots.ts';
+import { buildLocalFileAttachmentPath } from '#main/lib/files/attachments/attachment-path.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { createTestTurn } from '#main/lib/permissions/test/test-permissions.ts';
 import { DEFAULT_TURN_POLICY, type TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
+import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { getPathAccess } from '../shell/sandbox-policy.ts';
 import { SandboxConversations, sandboxConversations } from './conversations.ts';
 import { getSandbox } from './sandbox.ts';
+
+beforeAll(() => {
+  AppProfile.bootstrap(profileDefinition);
+  const [userData, sdkRoot] = ['data', 'sdk'].map((name) =>
+    mkdtempSync(path.join(tmpdir(), `${name}-`)),
+  ) as [string, string];
+  installIdentityStartupRoots({ userData, sdkRoot }, { userData, sdkRoot });
+  return () => [userData, sdkRoot].forEach((folder) => rmSync(folder, { recursive: true }));
+});
 
 test.each([
   ['guest', 'SandboxFileAccess', undefined],
@@ -43,9 +56,6 @@ test.each([
 
 test("guests and applications do not see the owner's documents in the sandbox", () =>
   runWithTestIdentity(() => {
-    AppProfile.bootstrap(profileDefinition);
-    const roots = { userData: temporaryDirectory(), sdkRoot: temporaryDirectory() };
-    installIdentityStartupRoots(roots, roots);
     openTestDatabase();
     const getAccess = (more: Partial<TurnPolicy>): string => {
       const turn = createTestTurn({ policy: { ...DEFAULT_TURN_POLICY, ...more } });
@@ -59,6 +69,29 @@ test("guests and applications do not see the owner's documents in the sandbox", 
     // The application reads the answers, also when the user asks.
     const application = { appId: 'clock', sessionId: '1', serverName: 'clock' };
     expect(getAccess({ application })).toBe('none');
+  }));
+
+test('the sandbox shows the attached files of temporary folders, and not what links lead to', () =>
+  runWithTestIdentity(() => {
+    openTestDatabase();
+    const conversation = createTestConversation();
+    const folder = temporaryDirectory();
+    const [file, other, link] = ['offer.docx', 'key.txt', 'link.docx'].map((name) =>
+      path.join(folder, name),
+    ) as [string, string, string];
+    for (const each of [file, other]) writeFileSync(each, '');
+    symlinkSync(other, link);
+    const { subChatId } = conversation;
+    const parts = [file, link].map((filePath, partIndex) => {
+      const place = { messageId: 'm', partIndex, referenceIndex: 0, sourceId: 'a'.repeat(64) };
+      const resourcePath = buildLocalFileAttachmentPath({ subChatId, ...place });
+      return { type: 'data-file' as const, data: { filePath, resourcePath } };
+    });
+    appendMessage({ ...conversation, message: { id: 'm', role: 'user', parts } });
+    sandboxConversations.noteTurn(createTestTurn(conversation));
+    onTestFinished(() => sandboxConversations.clear(subChatId));
+    const { readableRoots } = sandboxConversations.readFolders(subChatId, temporaryDirectory());
+    expect(readableRoots.filter((root) => root.startsWith(folder))).toEqual([file]);
   }));
 
 test("a background command of the owner's asks the owner, whoever has written since", () =>

@@ -1,3 +1,4 @@
+import { realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
@@ -12,6 +13,7 @@ import {
 } from '#main/lib/data/paths/path-manager.ts';
 import { readChatDirectories } from '#main/lib/data/workspaces/chat-directories.ts';
 import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
+import { listCommittedLocalFileAttachmentPaths } from '#main/lib/files/attachments/local-file-attachments.ts';
 import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
 import { reviewAccessRequest } from '#main/lib/permissions/auto-review/auto-review.ts';
 import { askOwner, type GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
@@ -21,6 +23,7 @@ import { permissionModeService } from '#main/lib/permissions/permission-mode-ser
 import { getTurnMode } from '#main/lib/permissions/turn-mode.ts';
 import { redactProtectedSecrets } from '#main/lib/security/vault/vault.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
+import { isPathInside } from '#platform/system/path-inside.ts';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
 import { commandDirectory } from '../registry/relay-protocol.ts';
@@ -75,20 +78,22 @@ export class SandboxConversations {
         skills: getPersonalSkillsDir(),
         slidesTemplates: getSlidesTemplatesPath(),
         uploads: chatWorkspaces.getChatUploadsDirectoryById(turn.chatId),
+        attached: listCommittedLocalFileAttachmentPaths(subChatId).filter(isNoLink),
         ...readChatDirectories(turn.chatId),
       }));
     const sdkSessionId = this.#engineSessions.get(subChatId);
     const toolOutputs =
       sdkSessionId && resolveVzxSdkSessionTempDirectory({ sdkSessionId, cwd: workspace });
     const present = (paths: (string | null | undefined)[]) => paths.flatMap((entry) => entry || []);
+    const writableRoots = present([
+      workspace,
+      own?.outputDirectory,
+      own?.uploads,
+      ...(own?.additionalDirectories ?? []),
+    ]);
     return {
       homeDirectory: homedir(),
-      writableRoots: present([
-        workspace,
-        own?.outputDirectory,
-        own?.uploads,
-        ...(own?.additionalDirectories ?? []),
-      ]),
+      writableRoots,
       readableRoots: present([
         getManagedSkillsDir(),
         getDevizovevPath(...commandDirectory),
@@ -104,6 +109,10 @@ export class SandboxConversations {
         toolOutputs,
         this.#storedResults.get(subChatId),
         ...(this.#connectorFiles.get(subChatId) ?? []),
+        // Mail programs keep the attachments that one opens in hidden or temporary folders.
+        ...(own?.attached ?? []).filter(
+          (file) => !writableRoots.some((root) => isPathInside(root, file)),
+        ),
         ...activeSkillDirectoryStore.getDirectories(subChatId),
       ]),
       applicationData: [getDevizovevDir(), getDeviceUserDataDir()],
@@ -173,6 +182,15 @@ export class SandboxConversations {
     return runWithChatIdentityScope(turn.identityScope, () =>
       isReviewable ? reviewAccessRequest(question, askUser, signal) : askUser(description),
     );
+  }
+}
+
+/** Whoever may change a link could otherwise choose what the sandbox shows. */
+function isNoLink(file: string): boolean {
+  try {
+    return realpathSync.native(file) === file;
+  } catch {
+    return false;
   }
 }
 
