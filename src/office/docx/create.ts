@@ -112,7 +112,10 @@ class BodyWriter {
       const after = block.type === 'item' && next?.type === 'table' ? 200 : undefined;
       const spacing = before || after ? { before, after } : undefined;
       const children = toRuns(block.spans);
-      return [new docx.Paragraph({ ...this.#getStyle(block), pageBreakBefore, spacing, children })];
+      // The sentence that introduces a table, a picture or a chart stays with it.
+      const keepNext = (block.type === 'paragraph' && next && isVisual(next)) || undefined;
+      const style = this.#getStyle(block);
+      return [new docx.Paragraph({ ...style, keepNext, pageBreakBefore, spacing, children })];
     }
     if (block.type === 'break') return [];
     // Word would join two adjacent tables.
@@ -207,6 +210,10 @@ class BodyWriter {
       ...(caption ? [new docx.Paragraph({ style: 'Caption', text: caption })] : []),
     ];
   }
+}
+
+function isVisual(block: Block): boolean {
+  return !isText(block) && block.type !== 'break';
 }
 
 /** Defines a numbered list, or a list with bullets if there is no `start`. */

@@ -283,6 +283,16 @@ test('a field whose text was replaced is text from then on, so that no update un
   expect(xml.match(/w:fldChar /g)).toHaveLength(6);
 });
 
+test('a line for which a template has no text leaves no gap', async (context) => {
+  const { run } = setUp(context);
+  await run('create a.docx', 'Acme\n\n«Contact»\n\n«Street»\n\nDear «Contact»');
+  await run('edit a.docx', [
+    { op: 'replace', find: '«Contact»', with: '', all: true },
+    { op: 'replace', find: '«Street»', with: 'Quay 4', block: 3 },
+  ]);
+  expect(await run('read a.docx')).toBe('3 blocks\n[1] Acme\n[2] Quay 4\n[3] Dear');
+});
+
 test('numbers that would overlap in a chart are left out, but for the highest', async (context) => {
   const { run, readParts } = setUp(context);
   const months = Array.from({ length: 12 }, (_, month) => month + 1);

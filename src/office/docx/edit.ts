@@ -33,6 +33,7 @@ const revisionMarks = 'w:ins w:del w:moveFrom w:moveTo w:pPrChange w:rPrChange w
   ' ',
 );
 
+const otherContent = ['w:drawing', 'w:pict', 'w:object', 'w:br', 'w:fldChar'];
 /** The text of these fields is the author's own. */
 const keptFields = /^\s*(?:HYPERLINK|FORM|TOC)/i;
 
@@ -136,8 +137,12 @@ class Editor {
     const changed = [...before].flatMap(([element, text]) =>
       element.textContent === text ? [] : [element],
     );
-    for (const paragraph of new Set(changed.map((element) => closest(element, 'w:p')!)))
+    for (const paragraph of new Set(changed.map((element) => closest(element, 'w:p')!))) {
       unlinkFields(paragraph, changed);
+      // As in mail merge, a line of an address for which there is nothing leaves no gap.
+      const isEmpty = !paragraph.textContent && !descendants(paragraph, ...otherContent)[0];
+      if (isEmpty && this.#document.blocks.includes(paragraph)) this.#deleted.add(paragraph);
+    }
     // Text boxes repeat their text for old programs.
     const copies = paragraphs
       .filter((paragraph) => isCopy(paragraph) && paragraph.textContent?.includes(operation.find))

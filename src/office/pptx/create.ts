@@ -22,7 +22,7 @@ import { addVisual, estimateHeight } from './visuals.ts';
 
 const cardPadding = 0.25;
 const cardHeadingHeight = 0.8;
-const cardSize = 24;
+const cardHeadingSize = 26;
 /** A short list is written in this size and spread, so that it does not leave the slide half empty. */
 const shortListSize = 28;
 const maxSpreadInches = 0.5;
@@ -122,29 +122,38 @@ class SlideWriter {
       w: w - 2 * cardPadding,
       h: area.h - cardHeadingHeight - 2 * cardPadding,
     };
-    const fontSize = Math.min(
-      ...columns.map((column) => this.#shrink(column.slice(1), inner, cardSize, 14) ?? cardSize),
-    );
+    const headingBox = { ...inner, h: cardHeadingHeight - 0.1 };
+    const fit = (part: (column: TextBlock[]) => TextBlock[], box: Box, normal: number) =>
+      Math.min(
+        normal,
+        ...columns.map((each) => this.#shrink(part(each), box, normal, 14) ?? normal),
+      );
+    const headingSize = fit((column) => column.slice(0, 1), headingBox, cardHeadingSize);
+    const fontSize = fit((column) => column.slice(1), inner, headingSize - 2);
     const needed = Math.max(
       ...columns.map((column) => measure(column.slice(1), fontSize, inner.w)),
     );
     const h =
       visuals.length > 0 ? area.h : Math.min(area.h, Math.max(needed + cardHeadingHeight + 1, 3.6));
     for (const [index, column] of columns.entries())
-      this.#addCard(column, { ...boxAt(index), h }, fontSize);
+      this.#addCard(column, { ...boxAt(index), h }, { fontSize, headingSize });
     for (const [index, visual] of visuals.entries()) {
       if (!addVisual(this.#slide, visual, boxAt(columns.length + index), this.#accent))
         this.fits = false;
     }
   }
 
-  #addCard(column: TextBlock[], box: Box, fontSize: number): void {
+  #addCard(
+    column: TextBlock[],
+    box: Box,
+    { fontSize, headingSize }: { fontSize: number; headingSize: number },
+  ): void {
     const margin = cardPadding * pointsPerInch;
     this.#addText(column.slice(0, 1), {
       ...box,
       h: cardHeadingHeight,
       margin: [margin, margin, 0, 0],
-      fontSize: fontSize + 2,
+      fontSize: headingSize,
       color: colors.white,
       fill: { color: this.#accent },
     });

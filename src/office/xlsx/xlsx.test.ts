@@ -418,8 +418,9 @@ test('formulas are calculated without a change of the file', async (context) => 
   expect(await run('calculate a.xlsx --sheet 预算', formulas)).toBe(
     '=SUM(D2:D4) → 2040.5\nMAX(Other!A2:A3)*2 → 10\n=D2/0 → #DIV/0!',
   );
-  expect(await run('calculate a.xlsx', '=SUM(预算!D2:D4)')).toBe('=SUM(预算!D2:D4) → 2040.5');
-  await expect(run('calculate a.xlsx', '=SUM(D2:D4)')).rejects.toThrow('several sheets');
+  expect(await run('calculate a.xlsx', '=0.1+0.2+Other!A3-D4')).toBe(
+    '(Cells without the name of a sheet are those of "预算")\n=0.1+0.2+Other!A3-D4 → -34.7',
+  );
   expect(readFileSync(locate('a.xlsx')).equals(before)).toBe(true);
   write('a.csv', 'Region;Sum\nWest ;1.200,50\nEast;800\n');
   expect(await run('calculate a.csv', '=SUMIFS(B:B,A:A,"West")')).toMatch(/→ 1200\.5$/);
