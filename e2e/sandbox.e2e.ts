@@ -127,7 +127,7 @@ it.for(['docx', 'pptx', 'pdf'])(
     await person.page.getByText(`Made ${format}`).waitFor({ timeout: 90_000 });
     const requests = await readModelRequests();
     expect(requests).toContain(`Written in ${format}`);
-    if (canRender) expect(requests).toMatch(/Page 1 of 1[^]*image\/jpeg/);
+    expect(requests).toMatch(canRender ? /Page 1 of 1[^]*image\/jpeg/ : format);
   },
 );
 

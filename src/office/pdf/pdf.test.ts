@@ -17,7 +17,7 @@ test('a long table continues under its header, and Chinese text is readable', as
     /^2 pages[^]*Report 季度报告[^]*## Page 2.*\nName\tSum\n[^]*Row 44\t44/,
   );
   for (const picture of [
-    await run('render a.pdf --pages 1'),
+    await run('render a.pdf --pages 1 --to pages'),
     locate(await convert('a.pdf', 'png')),
   ]) {
     expect((await sharp(picture).stats()).channels[0]?.min).toBeLessThan(100);

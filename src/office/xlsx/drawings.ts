@@ -17,7 +17,14 @@ import {
   nextId,
   remove,
 } from '../ooxml/xml.ts';
-import { type Area, columnLetters, parseArea, quoteSheetName, sequence } from './address.ts';
+import {
+  type Area,
+  columnLetters,
+  maxRow,
+  parseArea,
+  quoteSheetName,
+  sequence,
+} from './address.ts';
 import { tokenize } from './formulas/tokens.ts';
 import { type Scalar, serialToDate } from './formulas/values.ts';
 import type { Sheet } from './sheet.ts';
@@ -39,6 +46,8 @@ export const pictureFields = { file: z.string(), at: z.string() };
 /** A sheet with so many rows is still legible on one page. */
 const maxRowsOnPage = 60;
 const rowPoints = 15;
+/** From this value on, decimals in a chart say nothing. */
+const wholeFrom = 100;
 
 /** Adds a chart that follows its cells. `refreshCharts` fills in the values. */
 export async function addChart(
@@ -164,7 +173,15 @@ function refreshChart(workbook: Workbook, root: Element): void {
     );
     fillCache(cache, values, isLabel);
   }
-  if (isNew) thinOutLabels(root, boxPoints);
+  if (!isNew) return;
+  const points = descendants(root, 'c:val').flatMap((values) => descendants(values, 'c:pt'));
+  if (points.some((point) => Math.abs(Number(point.textContent)) >= wholeFrom)) {
+    for (const format of descendants(root, 'c:numFmt')) {
+      const code = attribute(format, 'formatCode') ?? '';
+      format.setAttribute('formatCode', code.replaceAll(/(?<=[0#])\.[0#?]+/g, ''));
+    }
+  }
+  thinOutLabels(root, boxPoints);
 }
 
 function fillCache(cache: Element, values: (Scalar | undefined)[], isLabel: boolean): void {
@@ -181,12 +198,11 @@ function resolveColumn(
   home: Sheet,
   range: string,
 ): { sheet: Sheet; area: Area } {
-  const [token] = tokenize(range);
-  const area =
-    token?.text === range && token.area && /\d/.test(token.area) && parseArea(token.area);
-  if (!area || area.left !== area.right)
+  const column = workbook.locate(range, home);
+  const { left, right, bottom } = column.area;
+  if (left !== right || bottom === maxRow)
     throw new InputError(`"${range}" is not a part of one column, such as B2:B9.`);
-  return { sheet: token.sheet ? workbook.getSheet(token.sheet) : home, area };
+  return column;
 }
 
 function link(

@@ -14,7 +14,7 @@ import {
 } from './address.ts';
 import { addChart, addPicture, chartFields, pictureFields, refreshCharts } from './drawings.ts';
 import { type Entry, entrySchema, interpret, sheetNameSchema } from './entry.ts';
-import { moveFormula, tokenize } from './formulas/tokens.ts';
+import { moveFormula } from './formulas/tokens.ts';
 import type { Cell, Sheet } from './sheet.ts';
 import { shiftRows } from './shift-rows.ts';
 import { formatFields } from './styles.ts';
@@ -97,20 +97,13 @@ function format(
   target: Sheet,
   { range, like, ...aspects }: Extract<Operation, { op: 'format' }>,
 ): void {
-  const model = like === undefined ? undefined : findCell(workbook, target, like);
-  const style = attribute(model?.element, 's') ?? '0';
+  const model = like === undefined ? undefined : workbook.locate(like, target);
+  const style =
+    model && attribute(model.sheet.ensure(model.area.top, model.area.left).element, 's');
   for (const cell of ensureCells(workbook, target, range)) {
-    if (model) cell.element.setAttribute('s', style);
+    if (model) cell.element.setAttribute('s', style ?? '0');
     workbook.styles.apply(cell, aspects);
   }
-}
-
-function findCell(workbook: Workbook, home: Sheet, reference: string): Cell {
-  const [token] = tokenize(reference);
-  if (token?.text !== reference || !token.area)
-    throw new InputError(`"${reference}" is not a cell, such as Costs!A1.`);
-  const { top, left } = parseArea(token.area);
-  return (token.sheet ? workbook.getSheet(token.sheet) : home).ensure(top, left);
 }
 
 function setRows(workbook: Workbook, target: Sheet, at: string, rows: Entry[][]): void {

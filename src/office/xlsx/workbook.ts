@@ -16,7 +16,7 @@ import {
   parseXml,
   remove,
 } from '../ooxml/xml.ts';
-import { type Area, maxColumn, maxRow } from './address.ts';
+import { type Area, maxColumn, maxRow, parseArea, unquoteSheetName } from './address.ts';
 import { Calculator } from './formulas/calculator.ts';
 import { lacksValue, Sheet } from './sheet.ts';
 import { readPlainRow, readPlainString, readRow, readString } from './stored-rows.ts';
@@ -147,6 +147,13 @@ export class Workbook {
     );
   }
 
+  /** Returns what a reference such as "B2:B9" or "My costs!A1" names. The sheet's name needs no quotes. */
+  locate(reference: string, home: Sheet): { sheet: Sheet; area: Area } {
+    const end = reference.lastIndexOf('!');
+    const sheet = end < 0 ? home : this.getSheet(unquoteSheetName(reference.slice(0, end)));
+    return { sheet, area: parseArea(reference.slice(end + 1)) };
+  }
+
   /** Returns the named sheet, prepared for changes to its cells. */
   editSheet(name?: string): Sheet {
     const sheet = this.getSheet(name);
@@ -170,7 +177,8 @@ export class Workbook {
     if (this.findSheet(name)) throw new InputError(`The sheet "${name}" exists already.`);
     const xml =
       `<worksheet xmlns="${namespaces['']}"><sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>` +
-      '<dimension ref="A1"/><sheetData/><pageSetup fitToHeight="0"/></worksheet>';
+      '<dimension ref="A1"/><sheetFormatPr defaultRowHeight="15"/><sheetData/>' +
+      '<pageSetup fitToHeight="0"/></worksheet>';
     const part = this.archive.add('xl/worksheets/sheet.xml', worksheetType, xml);
     const id = this.archive.relate(this.#part, 'worksheet', part);
     const sheetId = nextId(this.#listEntries(), 'sheetId');

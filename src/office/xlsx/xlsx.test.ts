@@ -448,7 +448,7 @@ test('programs get the values of a sheet as JSON', async (context) => {
 test('a new sheet can look like its neighbour, and a chart stays on one printed page', async (context) => {
   const { run, locate } = setUp(context);
   const book = new ExcelJS.Workbook();
-  const costs = book.addWorksheet('Costs', { pageSetup: { orientation: 'portrait' } });
+  const costs = book.addWorksheet('My costs', { pageSetup: { orientation: 'portrait' } });
   costs.addRows([
     ['Item', 'Sum'],
     ['Rent', 5],
@@ -471,9 +471,9 @@ test('a new sheet can look like its neighbour, and a chart stays on one printed 
         ['Power', 7],
       ],
     },
-    { op: 'format', sheet: 'New', range: 'A1:B1', like: 'Costs!A1', bold: true },
+    { op: 'format', sheet: 'New', range: 'A1:B1', like: 'My costs!A1', bold: true },
     { ...chart, sheet: 'New' },
-    { ...chart, sheet: 'Costs' },
+    { ...chart, sheet: 'My costs', categories: 'New!A2:A2' },
   ]);
   const changed = await new ExcelJS.Workbook().xlsx.readFile(locate('a.xlsx'));
   const { font, fill } = changed.getWorksheet('New')!.getCell('B1');
@@ -483,7 +483,7 @@ test('a new sheet can look like its neighbour, and a chart stays on one printed 
     return { fitToPage, fitToHeight, orientation };
   };
   expect(describe('New')).toMatchObject({ fitToPage: true, fitToHeight: 1 });
-  expect(describe('Costs'), 'the author has set it up').toMatchObject({
+  expect(describe('My costs'), 'the author has set it up').toMatchObject({
     fitToPage: false,
     orientation: 'portrait',
   });
