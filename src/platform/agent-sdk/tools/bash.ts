@@ -72,16 +72,21 @@ export function shellTools(options: ShellTools): Tool[] {
         }
         return { content: `The command runs in the background as task ${task.id}.` };
       }
-      const output = new BoundedText(maxPrintedPart);
+      const output = new BoundedText();
+      const withPictures = new BoundedText(maxPrintedPart);
       const limit = new TimeLimit(timeout);
       const { exitCode } = await runShellCommand({
         ...request,
         signal: AbortSignal.any([call.signal, limit.signal]),
         suspendTimeLimit: (wait) => limit.suspend(wait),
-        onOutput: (text) => output.add(text),
+        onOutput(text) {
+          output.add(text);
+          withPictures.add(text);
+        },
       }).finally(() => limit.stop());
       call.signal.throwIfAborted();
-      const { text, pictures } = takePictures(String(output));
+      const { rest, pictures } = takePictures(String(withPictures));
+      const text = pictures.length > 0 ? rest : String(output);
       const end = limit.signal.aborted
         ? `The command was stopped because it took longer than ${timeout} ms.`
         : exitCode === 0
@@ -148,13 +153,11 @@ export function shellTools(options: ShellTools): Tool[] {
 }
 
 /** Separates the pictures that a command prints, each as a data address on its own line, from its text. */
-function takePictures(output: string): { text: string; pictures: ImageBlock[] } {
+function takePictures(output: string): { rest: string; pictures: ImageBlock[] } {
   const pictures: ImageBlock[] = [];
-  const text = new BoundedText();
   const rest = output.replaceAll(printedPicture, (_line, type: string, data: string) => {
     pictures.push({ type: 'image', source: { type: 'base64', media_type: type, data } });
     return '';
   });
-  text.add(rest);
-  return { text: String(text), pictures };
+  return { rest, pictures };
 }
