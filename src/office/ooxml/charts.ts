@@ -157,6 +157,7 @@ export function thinOutLabels(root: Element, { width, height }: Size): void {
   if (needed <= step && count * series.length <= maxLabels) return;
   const highest = Math.max(...values.flat());
   const top = values.findIndex((each) => each.includes(highest));
+  child(bars, 'c:dLbls', 'c:showVal')?.setAttribute('val', '0');
   for (const [index, each] of series.entries()) {
     const labels = child(each, 'c:dLbls')!;
     if (index === top) {

@@ -1,10 +1,11 @@
 import { createReadStream } from 'node:fs';
-import { open, stat } from 'node:fs/promises';
+import { open, readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { withPinnedPath } from '#platform/system/judged-path.ts';
 import { isDocument } from '#platform/reader-process/document-texts.ts';
 import { getReaderPool } from '#platform/reader-process/reader-pool.ts';
+import { decodeText } from '#shared/decode-text.ts';
 import { errorCode } from '#shared/errors.ts';
 import { commonImageTypes, readImageFormat } from '#shared/files/image-type.ts';
 import { describeUnknown } from '#shared/mcp/similar-names.ts';
@@ -16,6 +17,8 @@ import { type Tool, type ToolCall, type ToolOutput, defineTool } from './tool.ts
 const defaultLines = 2000;
 const lineLimit = 2000;
 const maxPdfBytes = 100 * 1024 * 1024;
+/** Text in an old encoding is decoded as a whole. */
+const maxDecodedBytes = 20 * 1024 * 1024;
 
 export function readTool(files: FileAccess): Tool {
   return defineTool({
@@ -51,7 +54,11 @@ export function readTool(files: FileAccess): Tool {
         if (isDocument(target)) return readDocument(files, target, { offset, limit }, call);
         if (start.includes(0))
           throw new Error('This is a binary file. Use the skill or a program for its kind');
-        const content = await readLines(pinned, offset, limit, call);
+        const isDecoded = !isUtf8(start) && stats.size <= maxDecodedBytes;
+        const chunks = isDecoded
+          ? [await decodeText(await readFile(pinned, { signal: call.signal }))]
+          : readChunks(pinned, call);
+        const content = await readLines(chunks, offset, limit, call);
         await files.remember(target);
         return { content: isUtf8(start) ? content : `${content}\n${otherEncoding}` };
       });
@@ -59,8 +66,7 @@ export function readTool(files: FileAccess): Tool {
   });
 }
 
-const otherEncoding =
-  '[The file is not UTF-8, so characters are missing here. Read it with a program and its right encoding]';
+const otherEncoding = '[The file is not UTF-8, so only a program can change it]';
 
 function isUtf8(start: Buffer): boolean {
   try {
@@ -111,7 +117,7 @@ async function readDocument(
 ): Promise<ToolOutput> {
   const [document] = await files.documents.prepare([target], call);
   if (document?.textFile) {
-    return { content: await readLines(document.textFile, offset, limit, call) };
+    return { content: await readLines(readChunks(document.textFile, call), offset, limit, call) };
   }
   throw new Error(`The document has no text that can be read: ${document?.failure ?? 'moved'}`);
 }
@@ -127,17 +133,23 @@ async function readImage(file: string, size: number, { signal }: ToolCall): Prom
   return { content: [{ type: 'text', text }, block] };
 }
 
-/** Returns numbered lines, and reads no more of the file than it needs. */
+type TextChunks = AsyncIterable<string> | Iterable<string>;
+
+function readChunks(file: string, { signal }: ToolCall): AsyncIterable<string> {
+  return createReadStream(file, { encoding: 'utf8', signal });
+}
+
+/** Returns numbered lines, and reads no more of the text than it needs. */
 async function readLines(
-  file: string,
+  chunks: TextChunks,
   offset: number,
   limit: number,
-  { signal, resultLimit = maxResultLength }: ToolCall,
+  { resultLimit = maxResultLength }: ToolCall,
 ): Promise<string> {
   const shown: string[] = [];
   let number = 0;
   let length = 0;
-  for await (const line of splitLines(createReadStream(file, { encoding: 'utf8', signal }))) {
+  for await (const line of splitLines(chunks)) {
     number++;
     if (number < offset) continue;
     const isCut = line.length > lineLimit;
@@ -153,7 +165,7 @@ async function readLines(
 }
 
 /** Keeps no more of a line than is needed to see that it is too long. Some data files are one line of any size. */
-async function* splitLines(chunks: AsyncIterable<string>): AsyncGenerator<string, void> {
+async function* splitLines(chunks: TextChunks): AsyncGenerator<string, void> {
   let line = '';
   let endsWithReturn = false;
   for await (const chunk of chunks) {

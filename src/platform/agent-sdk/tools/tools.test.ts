@@ -190,7 +190,7 @@ test('does not damage text in another encoding, and replaces a link instead of f
   const { cwd, run } = await openFiles();
   const file = path.join(cwd, 'latin1.txt');
   writeFileSync(file, Buffer.from('caf\xe9 one', 'latin1'));
-  expect(await run('Read', { file_path: file })).toContain('not UTF-8');
+  expect(await run('Read', { file_path: file })).toMatch(/café one[^]*not UTF-8/);
   const change = { file_path: file, old_string: 'one', new_string: 'two' };
   await expect(run('Edit', change)).rejects.toThrow('not UTF-8');
 
