@@ -141,21 +141,8 @@ export function thinOutLabels(root: Element, { width, height }: Size): void {
   const values = series.map((each) =>
     descendants(child(each, 'c:val'), 'c:pt').map((point) => Number(point.textContent)),
   );
-  const count = Math.max(0, ...values.map(({ length }) => length));
-  if (!bars || count === 0) return;
-  const settings = child(series[0], 'c:dLbls');
-  const fontSize = Number(attribute(descendants(settings, 'a:defRPr')[0], 'sz')) / 100;
-  const format = attribute(child(settings, 'c:numFmt'), 'formatCode') ?? 'General';
-  const longest = Math.max(
-    ...values.flat().map((value) => formatNumber(format, value, { throws: false }).length),
-  );
-  const isUpright = attribute(child(bars, 'c:barDir'), 'val') === 'col';
-  const needed = isUpright ? (longest + 1) * fontSize * 0.52 : fontSize * 1.1;
-  // The rest is taken by the axis, the title and the legend. A gap of 60% follows the bars of each category.
-  const room = (isUpright ? width * 0.88 : height * 0.7) / count;
-  const step = series.length === 1 ? room : room / (series.length + 0.6);
-  if (needed <= step && count * series.length <= maxLabels) return;
-  const highest = Math.max(...values.flat());
+  if (!bars || values.flat().length === 0 || haveRoom(bars, values, { width, height })) return;
+  const highest = values.flat().reduce((a, b) => Math.max(a, b));
   const top = values.findIndex((each) => each.includes(highest));
   child(bars, 'c:dLbls', 'c:showVal')?.setAttribute('val', '0');
   for (const [index, each] of series.entries()) {
@@ -171,6 +158,21 @@ export function thinOutLabels(root: Element, { width, height }: Size): void {
     }
     child(labels, 'c:showVal')!.setAttribute('val', '0');
   }
+}
+
+/** Returns whether the numbers beside the bars fit next to each other. */
+function haveRoom(bars: Element, values: number[][], { width, height }: Size): boolean {
+  const numbers = values.flat();
+  if (numbers.length > maxLabels) return false;
+  const settings = child(children(bars, 'c:ser')[0], 'c:dLbls');
+  const fontSize = Number(attribute(descendants(settings, 'a:defRPr')[0], 'sz')) / 100;
+  const format = attribute(child(settings, 'c:numFmt'), 'formatCode') ?? 'General';
+  const lengths = numbers.map((value) => formatNumber(format, value, { throws: false }).length);
+  const isUpright = attribute(child(bars, 'c:barDir'), 'val') === 'col';
+  const needed = isUpright ? (Math.max(...lengths) + 1) * fontSize * 0.52 : fontSize * 1.1;
+  // The rest is taken by the axis, the title and the legend. A gap of 60% follows the bars of each category.
+  const perCategory = (isUpright ? width * 0.88 : height * 0.7) / values[0]!.length;
+  return needed <= (values.length === 1 ? perCategory : perCategory / (values.length + 0.6));
 }
 
 /** Returns a chart's title and its data as a table. */
