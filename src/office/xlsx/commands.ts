@@ -1,8 +1,8 @@
 import { type Command, createCommand, editCommand, parseJson } from '../common/command-line.ts';
 import { renderCommand } from '../common/render.ts';
-import { colors, parseAccent } from '../common/theme.ts';
+import { parseAccent } from '../common/theme.ts';
 import { OfficePackage } from '../ooxml/office-package.ts';
-import { calculateFormulas } from './calculate.ts';
+import { calculateCsvFormulas, calculateFormulas } from './calculate.ts';
 import { createWorkbook, workbookSchema } from './create.ts';
 import { editWorkbook, operationSchema } from './edit.ts';
 import { readCsvRows, readWorkbook } from './read.ts';
@@ -30,11 +30,9 @@ export const commands: Record<string, Command> = {
     usage: 'FILE [--sheet NAME] < formulas.txt',
     async run({ file, options, readInput }) {
       const formulas = await readInput();
-      if (!isCsv(file)) return calculateFormulas(openForReading(file), formulas, options.sheet);
-      const plan = workbookSchema.parse({ sheets: [{ name: 'CSV', csv: file }] });
-      const { content, notes = [] } = await createWorkbook(plan.sheets, colors.accent);
-      const workbook = new Workbook(new OfficePackage(Buffer.from(content)), { isReadOnly: true });
-      return [...notes, calculateFormulas(workbook, formulas)].join('\n');
+      return isCsv(file)
+        ? calculateCsvFormulas(file, formulas)
+        : calculateFormulas(openForReading(file), formulas, options.sheet);
     },
   },
   render: renderCommand(
