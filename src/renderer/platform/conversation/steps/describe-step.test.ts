@@ -51,6 +51,8 @@ it.each<[string, string, string?]>([
   ["edit letter.docx --to out/copy.docx <<'END'\n[]\nEND", 'Wrote', 'copy.docx'],
   ['render letter.docx --pages 1-3 2>&1', 'Read', 'letter.docx'],
   ['render letter.docx --to pages', 'Ran a command'],
+  ['render letter.docx --to "Offer 3.pdf"', 'Wrote', 'Offer 3.pdf'],
+  ["calculate letter.docx <<'END'\n=1+1\nEND", 'Read', 'letter.docx'],
   ["create letter.docx <<'END'\nDear Ann\nEND", 'Wrote', 'letter.docx'],
   ['read "out/My letter.docx"', 'Read', 'My letter.docx'],
   ["create letter.docx <<'END'\nDear Ann\nEND\nrm -r /", 'Ran a command'],
