@@ -12,6 +12,7 @@ test.each([
     'Sales rose[^a], costs too[^b].\n\n[^b]: Ledger\n[^a]: Sales system',
     ['Sales rose¹, costs too².', '² Ledger', '¹ Sales system'],
   ],
+  ['- [ ] Open\n- [x] Done', ['☐ Open', '☑ Done']],
   ['| A |\n|---|\n| 3 < 4 |\n\nif a < b', ['table', 'if a < b']],
 ])('%j has no HTML or marks in its text', (markdown, texts) => {
   expect(toTexts(markdown)).toEqual(texts);

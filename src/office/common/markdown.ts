@@ -113,9 +113,13 @@ function toItems(list: Mdast.List, level: number): Block[] {
     const blocks = item.children.flatMap((child) => toBlocks(child, level + 1));
     const [first] = blocks;
     if (first?.type !== 'paragraph') return blocks;
-    const box = typeof item.checked === 'boolean' ? [{ text: item.checked ? '☑ ' : '☐ ' }] : [];
+    if (typeof item.checked === 'boolean') {
+      // The box stands in place of the bullet.
+      const spans = [{ text: item.checked ? '☑ ' : '☐ ' }, ...first.spans];
+      return blocks.with(0, { type: 'paragraph', spans });
+    }
     const numbering = list.ordered ? { start, number: start + index } : undefined;
-    return blocks.with(0, { type: 'item', level, numbering, spans: [...box, ...first.spans] });
+    return blocks.with(0, { type: 'item', level, numbering, spans: first.spans });
   });
 }
 

@@ -38,13 +38,15 @@ interface Layout {
   paper: [number, number];
   isLandscape?: boolean;
   header?: string;
+  /** Sets the address, the date and the signature apart, and numbers the pages from the second one on. */
+  isLetter?: boolean;
 }
 
 /** Creates a document. A first-level heading is its title, and second-level ones begin its sections. */
 export async function createDocument(blocks: Block[], layout: Layout): Promise<OfficePackage> {
-  const { accent, paper, isLandscape, header } = layout;
+  const { accent, paper, isLandscape, header, isLetter } = layout;
   const textWidth = paper[isLandscape ? 1 : 0] - 2 * marginPoints;
-  const writer = new BodyWriter(accent, textWidth);
+  const writer = new BodyWriter(accent, textWidth, isLetter);
   const children = blocks.flatMap((block, index) =>
     writer.write(block, blocks[index - 1], blocks[index + 1]),
   );
@@ -76,8 +78,13 @@ export async function createDocument(blocks: Block[], layout: Layout): Promise<O
     numbering: { config: writer.lists },
     sections: [
       {
-        properties: { page },
-        headers: header ? { default: new docx.Header(inMargin(header)) } : undefined,
+        properties: { page, titlePage: isLetter },
+        headers: header
+          ? {
+              default: new docx.Header(inMargin(header)),
+              first: isLetter ? new docx.Header(inMargin(header)) : undefined,
+            }
+          : undefined,
         footers: { default: new docx.Footer(inMargin(docx.PageNumber.CURRENT)) },
         children,
       },
@@ -95,10 +102,12 @@ class BodyWriter {
   readonly #listByLevel = new Map<number, string>();
   readonly #accent: string;
   readonly #width: number;
+  readonly #isLetter: boolean;
 
-  constructor(accent: string, width: number) {
+  constructor(accent: string, width: number, isLetter = false) {
     this.#accent = accent;
     this.#width = width;
+    this.#isLetter = isLetter;
   }
 
   write(block: Block, previous?: Block, next?: Block): (docx.Paragraph | docx.Table)[] {
@@ -108,7 +117,7 @@ class BodyWriter {
       const endsGroup =
         previous?.type === 'table' || (previous?.type === 'item' && block.type !== 'item');
       const needsGap = endsGroup && block.type !== 'heading';
-      const before = needsGap ? 200 : undefined;
+      const before = this.#getLetterGap(block, previous) ?? (needsGap ? 200 : undefined);
       const after = block.type === 'item' && next?.type === 'table' ? 200 : undefined;
       const spacing = before || after ? { before, after } : undefined;
       const children = toRuns(block.spans);
@@ -128,6 +137,13 @@ class BodyWriter {
       return [...gap, ...this.#writePicture(block.picture, block.caption)];
     const id = `${chartBookmark}${this.charts.push(block.chart) - 1}`;
     return [...gap, new docx.Paragraph({ children: [new docx.Bookmark({ id, children: [] })] })];
+  }
+
+  /** Returns the space around the addresses of a letter, and above the printed name, where it is signed. */
+  #getLetterGap(block: Block, previous?: Block): number | undefined {
+    if (!this.#isLetter || !previous) return undefined;
+    if (hasLines(previous)) return 400;
+    return hasLines(block) ? 700 : undefined;
   }
 
   #getStyle(block: TextBlock): docx.IParagraphOptions {
@@ -210,6 +226,11 @@ class BodyWriter {
       ...(caption ? [new docx.Paragraph({ style: 'Caption', text: caption })] : []),
     ];
   }
+}
+
+/** Returns whether the text is made of lines, as an address is. */
+function hasLines(block: Block): boolean {
+  return isText(block) && plainText(block.spans).includes('\n');
 }
 
 function isVisual(block: Block): boolean {

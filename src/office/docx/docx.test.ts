@@ -283,6 +283,18 @@ test('a field whose text was replaced is text from then on, so that no update un
   expect(xml.match(/w:fldChar /g)).toHaveLength(6);
 });
 
+test('a letter has its page numbers from the second page on, and its header on all', async (context) => {
+  const { run, convert } = setUp(context);
+  const letter = 'Acme\nQuay 4\n\nDear Ann,\n\nHello\n\n---\n\nMore';
+  await run('create a.docx --header Offer', letter);
+  const pages = (await run(`read ${await convert('a.docx', 'pdf')}`)).split(/## Page .*/);
+  expect(pages.map((page) => page.trim().replaceAll(/\s+/g, ' '))).toEqual([
+    '2 pages',
+    'Offer Acme Quay 4 Dear Ann, Hello',
+    'Offer More 2',
+  ]);
+});
+
 test('a line for which a template has no text leaves no gap', async (context) => {
   const { run } = setUp(context);
   await run('create a.docx', 'Acme\n\n«Contact»\n\n«Street»\n\nDear «Contact»');
