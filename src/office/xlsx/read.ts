@@ -14,6 +14,7 @@ import { readString } from './stored-rows.ts';
 import type { Workbook } from './workbook.ts';
 
 const previewRows = 30;
+const maxLooks = 8;
 
 interface Selection {
   sheet?: string;
@@ -141,10 +142,26 @@ function describeExtras(workbook: Workbook, sheet: Sheet): string[] {
     .related(sheet.part, 'comments')
     .flatMap((part) => descendants(archive.xml(part), 'comment'));
   return [
+    ...describeLooks(workbook, sheet),
     ...(merged.length > 0 ? [`(merged) ${merged.join(' ')}`] : []),
     ...comments.map((comment) => `(comment ${attribute(comment, 'ref')}) ${readString(comment)}`),
     ...listCharts(workbook, sheet).map((chart) => describeChart(chart).split('\n')[0]!),
   ];
+}
+
+/** Names the first cells of each look, which new cells can take over. */
+function describeLooks({ styles }: Workbook, sheet: Sheet): string[] {
+  const looks = new Map<string, Area>();
+  const isSample = ({ row }: Cell) => row <= previewRows || row === sheet.lastRow;
+  for (const cell of sheet.listCells().filter(isSample)) {
+    const { row, column, value } = cell;
+    const look = value === null ? '' : styles.describe(cell);
+    const known = looks.get(look);
+    if (known?.top === row && known.right === column - 1) known.right = column;
+    if (look && !known && looks.size < maxLooks)
+      looks.set(look, { top: row, left: column, bottom: row, right: column });
+  }
+  return [...looks].map(([look, area]) => `(look of ${formatArea(area)}) ${look}`);
 }
 
 function quote(field: string): string {

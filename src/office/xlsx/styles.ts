@@ -10,6 +10,7 @@ import {
   child,
   children,
   clone,
+  descendants,
   escapeXml,
   insertInOrder,
   nextId,
@@ -47,8 +48,11 @@ export class Styles {
   readonly #root: Element | undefined;
   readonly #formats: Element[];
   readonly #derived = new Map<string, number>();
+  readonly #theme: Element | undefined;
 
   constructor(archive: OfficePackage, workbookPart: string) {
+    const [theme] = archive.related(workbookPart, 'theme');
+    this.#theme = theme ? archive.xml(theme) : undefined;
     const [part] = archive.related(workbookPart, 'styles');
     this.#root = part ? archive.xml(part) : undefined;
     this.#formats = children(child(this.#root, 'cellXfs'));
@@ -77,6 +81,39 @@ export class Styles {
   codeOf(cell: Cell): string {
     const { id, code } = this.#numberFormatOf(cell);
     return code ?? builtInNumberFormats.get(id) ?? 'General';
+  }
+
+  /** Returns what the cell looks like, in the words of `format`, or an empty text for plain cells. */
+  describe(cell: Cell): string {
+    const find = (list: string, key: string) =>
+      children(child(this.#root, list))[Number(attribute(this.#formatOf(cell), key) ?? 0)];
+    const [font, plain] = [find('fonts', 'fontId'), children(child(this.#root, 'fonts'))[0]];
+    const nameOf = (each: Element | undefined) =>
+      ['name', 'sz'].flatMap((part) => attribute(child(each, part), 'val') ?? []).join(' ');
+    const isBold = child(font, 'b') && attribute(child(font, 'b'), 'val') !== '0';
+    const color = this.#colorOf(child(font, 'color'));
+    const fill = this.#colorOf(child(find('fills', 'fillId'), 'patternFill', 'fgColor'));
+    const code = this.codeOf(cell);
+    return [
+      isBold ? 'bold' : '',
+      color && color !== this.#colorOf(child(plain, 'color')) ? `color ${color}` : '',
+      fill ? `fill ${fill}` : '',
+      !nameOf(font) || nameOf(font) === nameOf(plain) ? '' : `font ${nameOf(font)}`,
+      code === 'General' ? '' : `format ${code}`,
+    ]
+      .filter(Boolean)
+      .join(', ');
+  }
+
+  /** Returns a colour as RRGGBB. One of the theme is given without its tint. */
+  #colorOf(color: Element | undefined): string | undefined {
+    const scheme = children(descendants(this.#theme, 'a:clrScheme')[0]);
+    // The file counts light before dark, and the theme lists dark first.
+    const place = [1, 0, 3, 2][Number(attribute(color, 'theme'))] ?? attribute(color, 'theme');
+    const [named] = children(scheme[Number(place ?? -1)]);
+    return (
+      attribute(color, 'rgb')?.slice(-6) ?? attribute(named, 'lastClr') ?? attribute(named, 'val')
+    );
   }
 
   #numberFormatOf(cell: Cell): { id: string; code: string | undefined } {

@@ -459,6 +459,7 @@ test('a new sheet can look like its neighbour, and a chart stays on one printed 
   };
   costs.getCell('A1').style = header as ExcelJS.Style;
   await book.xlsx.writeFile(locate('a.xlsx'));
+  expect(await run('read a.xlsx')).toMatch(/\(look of A1:A1\) fill [\dA-F]{6}, font Arial 9/);
   const chart = { op: 'chart', type: 'column', categories: 'A2:A2', values: ['B2:B2'], at: 'A5' };
   await run('edit a.xlsx', [
     { op: 'addSheet', name: 'New' },
