@@ -8,7 +8,6 @@ import {
   addressMapFile,
   dropArgumentsOfLink,
   fail,
-  findProgram,
   mainProcessVariables,
   nodeOptions,
   root,
@@ -30,8 +29,6 @@ const environment = {
   ...mainProcessVariables,
   NUVIKWORK_ADDRESS_MAP: other ? other.addressMapFile : addressMapFile,
 };
-const browser = findProgram('chromium');
-if (browser) environment.CHROMIUM = browser;
 let application;
 let interruptedAt = 0;
 // Both start at the same time. The application's requests wait until the services listen.
@@ -87,7 +84,7 @@ function passSignalsOn() {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
     process.on(signal, () => {
       // One press of Ctrl+C can arrive twice, from the terminal and from npm.
-      if (Date.now() - interruptedAt > 500) application.kill(signal);
+      if (Date.now() - interruptedAt > 500) interrupt(signal);
       interruptedAt = Date.now();
     });
   }
@@ -97,8 +94,14 @@ function passSignalsOn() {
     if (process.ppid === parent) return;
     clearInterval(watch);
     // A terminal that closes ends npm too, and a second signal would interrupt the application while it saves.
-    if (!interruptedAt) application.kill();
+    if (!interruptedAt) interrupt('SIGTERM');
   }, 500);
+}
+
+/** Asks the application to quit. On Windows a signal would end it at once, but it also quits when it loses this script. */
+function interrupt(signal) {
+  if (process.platform === 'win32' && application.connected) application.disconnect();
+  else application.kill(signal);
 }
 
 /**

@@ -14,8 +14,9 @@ if (needsUpdate) {
   await failIfRunning();
   installPackages();
 }
-const hasDisplay = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
-if (hasDisplay && installPrograms(['chromium']).length > 0) {
+// The other systems have a browser, or the user gets one from its maker.
+const hasLinuxDesktop = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
+if (hasLinuxDesktop && installPrograms(['chromium']).length > 0) {
   say(`For windows of its own, ${howToInstall(['chromium'])}`);
 }
 if (needsUpdate) build();

@@ -30,6 +30,7 @@ import { PowerWatch } from './native/power-watch.ts';
 import { LockWatch } from './native/lock-watch.ts';
 import { SleepWatch } from './native/sleep-watch.ts';
 import { openKeyringEntry, SecretBox } from './native/secret-box.ts';
+import { nativeSystem } from './native/systems.ts';
 import { createCodec } from './page/codec.ts';
 import { translate } from './texts.ts';
 
@@ -42,7 +43,7 @@ export function createShell(
   const { id, dataDirectory, language, log } = options;
   const ownDirectory = path.join(dataDirectory, 'shell');
   const binary = findBrowser(environment);
-  const mode = options.mode ?? chooseMode(binary, environment);
+  const mode = options.mode ?? chooseMode(binary, environment, platform);
   const memory = new ShellState(path.join(ownDirectory, 'memory.json'));
   const origin = (): string => {
     return app.mode === 'any-browser' ? `${appOrigin}:${server.port}` : appOrigin;
@@ -193,10 +194,13 @@ export function createShell(
   };
 }
 
-function chooseMode(binary: string | undefined, environment: NodeJS.ProcessEnv): ShellMode {
+function chooseMode(
+  binary: string | undefined,
+  environment: NodeJS.ProcessEnv,
+  platform: NodeJS.Platform,
+): ShellMode {
   if (environment.SHELL_MODE === 'headless') return 'headless';
-  const hasDisplay = Boolean(environment.DISPLAY ?? environment.WAYLAND_DISPLAY);
-  return binary && hasDisplay ? 'window' : 'any-browser';
+  return binary && nativeSystem(platform).hasDisplay(environment) ? 'window' : 'any-browser';
 }
 
 /** Returns nothing at the first start of all, because the services have not said yet where they are. */

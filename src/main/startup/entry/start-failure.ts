@@ -97,9 +97,13 @@ function describeStartFailure(error: unknown): { title: string; message: string 
   }
   const directory = isPathInside(sdkRoot, found.path) ? sdkRoot : userData;
   const tempData = directory === userData ? detectTempData() : undefined;
+  const kill = process.platform === 'win32' ? 'taskkill /F /PID' : 'kill -9';
   const values = {
     ...found,
-    command: explanation === 'notWritable' ? buildFixCommand(directory, tempData?.path) : '',
+    command:
+      explanation === 'notWritable'
+        ? buildFixCommand(directory, tempData?.path)
+        : `${kill} ${found.pid}`,
     missingModules: found.missingModules || `  - ${found.reason}`,
     productName: getEntryProductName(),
     installPath: applicationDirectory(),

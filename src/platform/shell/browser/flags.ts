@@ -82,6 +82,9 @@ export function browserEnvironment({
     ...process.env,
     ...(!isUnicode && { LC_ALL: '', LC_CTYPE: 'C.UTF-8' }),
     TMPDIR: temporaryDirectory,
+    // Windows has these names for it.
+    TEMP: temporaryDirectory,
+    TMP: temporaryDirectory,
     // Keep crash reports out of the folder of the user's own browser.
     BREAKPAD_DUMP_LOCATION: profileDirectory,
   };
@@ -101,7 +104,9 @@ export function browserFlags(options: BrowserOptions): string[] {
     '--disable-quic',
     ...offlineFlags,
     `--disable-features=${disabledFeatures.join()}`,
+    // Otherwise the browser asks for access to the user's keyring: on Linux, and on macOS.
     '--password-store=basic',
+    '--use-mock-keychain',
     // Pages must keep running in the background.
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',

@@ -2,9 +2,10 @@ import { execFile } from 'node:child_process';
 import { Emitter } from '#shared/async/emitter.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { resolvePowerShellExecutable } from '#platform/system/powershell.ts';
 import type { Listen } from '../api.ts';
 import type { BusConnection } from './dbus/bus-connection.ts';
+import type { ScreenLockQuery } from './system.ts';
+import { nativeSystem } from './systems.ts';
 
 interface Deps {
   platform: string;
@@ -15,33 +16,9 @@ interface Deps {
   log: CategoryLogger;
 }
 
-interface Query {
-  command: readonly [file: string, ...args: string[]];
-  locked: RegExp;
-}
-
 const pollIntervalMs = 60_000;
 const queryTimeoutMs = 10_000;
 const screenSaver = /\.ScreenSaver$/;
-
-/** The other systems announce a lock only to programs that have a window of their own. */
-const queries: Readonly<Record<string, () => Query>> = {
-  win32: () => ({
-    command: [
-      resolvePowerShellExecutable(),
-      '-NoProfile',
-      '-NonInteractive',
-      '-Command',
-      // The program that shows the lock screen runs in each locked session.
-      '@(Get-Process LogonUI -ErrorAction Ignore).SessionId -contains (Get-Process -Id $PID).SessionId',
-    ],
-    locked: /true/i,
-  }),
-  darwin: () => ({
-    command: ['ioreg', '-n', 'Root', '-d1'],
-    locked: /"CGSSessionScreenIsLocked"\s*=\s*Yes/,
-  }),
-};
 
 /** Reports when the user locks the screen. Watching lasts as long as there are listeners. */
 export class LockWatch {
@@ -57,7 +34,8 @@ export class LockWatch {
 
   readonly onLocked: Listen = (listener) => {
     const remove = this.#locked.on(listener);
-    const createQuery = queries[this.#deps.platform];
+    // The other systems announce a lock only to programs that have a window of their own.
+    const createQuery = nativeSystem(this.#deps.platform).screenLock;
     if (createQuery) {
       this.#timer ??= setInterval(() => void this.#poll(createQuery()), pollIntervalMs).unref();
     } else if (this.#deps.platform === 'linux') {
@@ -71,7 +49,7 @@ export class LockWatch {
     };
   };
 
-  async #poll({ command: [file, ...args], locked }: Query): Promise<void> {
+  async #poll({ command: [file, ...args], locked }: ScreenLockQuery): Promise<void> {
     const { runProgram = readOutput, log } = this.#deps;
     try {
       this.#update(locked.test(await runProgram(file, args)));

@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import path from 'node:path';
-import { pathToFileURL } from 'node:url';
 import { delay } from '#shared/async/abort.ts';
 import type { AddressMap } from '#shared/address-map.ts';
 import { CodedError } from '#shared/errors.ts';
+import type { Command } from './system.ts';
+import { nativeSystem } from './systems.ts';
 
 /** Rewrites the URL of a hosted service to its local development address, which has no TLS. */
 export function toReachable(url: string, { hosts }: AddressMap): string {
@@ -14,36 +15,29 @@ export function toReachable(url: string, { hosts }: AddressMap): string {
 }
 
 /** Opens the URL or path with its default application. */
-export async function openOutside(target: string): Promise<void> {
-  await startProgram('xdg-open', [target]);
+export async function openOutside(target: string, system = nativeSystem()): Promise<void> {
+  await startProgram(system.open(target));
 }
 
 /** Reveals the file in the file manager, or opens its folder where that is not supported. */
-export async function showInFolder(file: string): Promise<void> {
-  // An apostrophe would end the quoted string in the command's argument syntax.
-  const url = pathToFileURL(file).href.replaceAll("'", '%27');
-  const call = ['call', '--session', '--timeout=3', '--dest=org.freedesktop.FileManager1'];
-  const method = [
-    '--object-path=/org/freedesktop/FileManager1',
-    '--method=org.freedesktop.FileManager1.ShowItems',
-  ];
+export async function showInFolder(file: string, system = nativeSystem()): Promise<void> {
   try {
-    await startProgram('gdbus', [...call, ...method, `['${url}']`, '']);
+    await startProgram(system.reveal(file), system.revealExitCode);
   } catch {
-    await openOutside(path.dirname(file));
+    await openOutside(path.dirname(file), system);
   }
 }
 
 /** Starts a program without waiting for it to exit. Rejects if it is missing or fails immediately. */
-async function startProgram(program: string, args: string[]): Promise<void> {
+async function startProgram([program, ...args]: Command, success = 0): Promise<void> {
   const child = spawn(program, args, { detached: true, stdio: 'ignore' });
   child.unref();
   const stop = new AbortController();
   const ended = once(child, 'exit', { signal: stop.signal });
   const exitCode = await Promise.race([
     ended.then(([code]) => code as number | null).catch(() => null),
-    delay(2000, stop.signal).then(() => 0),
+    delay(2000, stop.signal).then(() => success),
   ]).finally(() => stop.abort());
-  if (exitCode !== 0)
+  if (exitCode !== success)
     throw new CodedError('PROGRAM_FAILED', { details: { kind: 'shell', program } });
 }

@@ -64,8 +64,8 @@ export const entryTexts = {
     zh: '应用正在运行，但没有响应',
   },
   'entry.silent.message': {
-    en: 'Force it to quit with this command, then start it again. Your data is safe.\n\nkill -9 {pid}',
-    zh: '请使用以下命令将其结束，然后重新启动。您的数据是安全的。\n\nkill -9 {pid}',
+    en: 'Force it to quit with this command, then start it again. Your data is safe.\n\n{command}',
+    zh: '请使用以下命令将其结束，然后重新启动。您的数据是安全的。\n\n{command}',
   },
   'entry.notWritable.title': {
     en: 'The application can’t write to its data folder',

@@ -1,12 +1,23 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  lutimesSync,
+  mkdirSync,
+  readdirSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer } from 'node:net';
 import { hostname } from 'node:os';
 import path from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { acquireSingleInstanceLockWithRecovery, readLockOwner } from './instance-lock.ts';
+import {
+  acquireSingleInstanceLockWithRecovery,
+  cleanupStaleLocks,
+  readLockOwner,
+} from './instance-lock.ts';
 
 const host = hostname();
 const deadPid = spawnSync('true').pid;
@@ -60,6 +71,18 @@ it('leaves the lock to a process that runs', () => {
     false,
   );
   expect(readdirSync(directory)).toHaveLength(3);
+});
+
+it('tells on macOS the owner from a program that got its number after a power failure', () => {
+  const directory = temporaryDirectory();
+  const lock = path.join(directory, 'SingletonLock');
+  symlinkSync(`${host}-${process.pid}`, lock);
+  // The file of the socket outlives its owner.
+  symlinkSync(path.join(directory, 'socket'), path.join(directory, 'SingletonSocket'));
+  expect(cleanupStaleLocks(directory, 'darwin')).toBe(false);
+  lutimesSync(lock, 1, 1);
+  expect(cleanupStaleLocks(directory, 'darwin')).toBe(true);
+  expect(readdirSync(directory)).toEqual([]);
 });
 
 const mayUnshare = spawnSync('unshare', ['--net', 'true']).status === 0;

@@ -1,6 +1,9 @@
-import { existsSync, lstatSync, readFileSync, readlinkSync, rmSync, unlinkSync } from 'node:fs';
+import { spawnSync } from 'node:child_process';
+import { existsSync, lstatSync, readFileSync, rmSync, unlinkSync } from 'node:fs';
 import { hostname } from 'node:os';
 import path from 'node:path';
+import { readNote } from '#platform/shell/native/lock-notes.ts';
+import { nativeSystem } from '#platform/shell/native/systems.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 import { isHarmony } from '../entry-names.ts';
 import { sourceInstanceLease } from './source-instance-lease.ts';
@@ -83,6 +86,8 @@ export function cleanupStaleLocks(
   userDataPath: string,
   platform: string = process.platform,
 ): boolean {
+  // There, the lock of a dead process goes with it.
+  if (nativeSystem(platform).holdFile) return false;
   const lockFile = lockPath(userDataPath);
   const lock = readLockLink(lockFile);
   const companions = readCompanions(userDataPath);
@@ -90,7 +95,9 @@ export function cleanupStaleLocks(
   const temporaryDirectory = findTemporaryDirectory(socket, directory);
   const owner = ownerOf(lock, temporaryDirectory);
   if (!lock || !owner?.isLocal) return false;
-  const isOwned = isRunning(owner.pid, socket?.link?.target, platform);
+  const isOwned =
+    isRunning(owner.pid, socket?.link?.target, platform) &&
+    !(platform === 'darwin' && isYounger(owner.pid, lockFile));
   if (isOwned || !isSameLink(readLockLink(lockFile), lock)) return false;
   // The directory goes before the links, or a crash in between would leave nothing that names it.
   removeTemporaryDirectory(temporaryDirectory);
@@ -132,8 +139,7 @@ function removeTemporaryDirectory(directory = ''): void {
 function readLockLink(file: string): LockLink | null {
   const stat = lstatSync(file, { bigint: true, throwIfNoEntry: false });
   if (!stat) return null;
-  if (!stat.isSymbolicLink()) throw new Error('UNEXPECTED_SINGLETON_FILE');
-  return { target: readlinkSync(file), version: `${stat.dev}:${stat.ino}:${stat.ctimeNs}` };
+  return { target: readNote(file), version: `${stat.dev}:${stat.ino}:${stat.ctimeNs}` };
 }
 
 function ownerOf(lock: LockLink | null, temporaryDirectory = ''): LockOwner | null {
@@ -146,6 +152,17 @@ function ownerOf(lock: LockLink | null, temporaryDirectory = ''): LockOwner | nu
 
 function isSameLink(a: LockLink | null, b: LockLink | null): boolean {
   return a !== null && a.target === b?.target && a.version === b.version;
+}
+
+/** Returns whether the process has started after the lock was taken. It then only got the number of the owner. */
+function isYounger(pid: number, lockFile: string): boolean {
+  const env = { ...process.env, LC_ALL: 'C' };
+  const { stdout } = spawnSync('ps', ['-o', 'lstart=', '-p', String(pid)], {
+    env,
+    encoding: 'utf8',
+  });
+  // The time has no fractions of a second, so a process never seems younger than it is.
+  return Date.parse(stdout) > lstatSync(lockFile).mtimeMs;
 }
 
 function isRunning(pid: number, socket: string | undefined, platform: string): boolean {
