@@ -1,5 +1,5 @@
-import { cpSync, realpathSync, rmSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { realpathSync, rmSync } from 'node:fs';
+import { cp, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { build, type Plugin } from 'esbuild';
 import { officeSkills } from '../src/shared/office-skills.ts';
@@ -32,16 +32,17 @@ const isolatedPdfReader: Plugin = {
 export async function buildSkills(directory: string): Promise<void> {
   const pdfReader = realpathSync(path.join(root, 'node_modules/pdfjs-dist'));
   rmSync(directory, { recursive: true, force: true });
-  cpSync(path.join(root, 'resources/skills'), directory, { recursive: true });
+  // On Windows, `cpSync` ends the process if a path has letters outside ASCII.
+  await cp(path.join(root, 'resources/skills'), directory, { recursive: true });
   // What people read who write an application, and the declarations that it refers to.
   const applications = path.join(directory, 'create-app');
-  cpSync(path.join(root, 'docs/applications.md'), path.join(applications, 'reference.md'));
+  await cp(path.join(root, 'docs/applications.md'), path.join(applications, 'reference.md'));
   const sdk = 'src/platform/app-runtime/nuvikwork.d.ts';
-  cpSync(path.join(root, sdk), path.join(applications, 'nuvikwork.d.ts'));
+  await cp(path.join(root, sdk), path.join(applications, 'nuvikwork.d.ts'));
   // Chinese text in a PDF often cannot be decoded without these tables.
-  cpSync(path.join(pdfReader, 'cmaps'), path.join(directory, 'pdf/cmaps'), { recursive: true });
+  await cp(path.join(pdfReader, 'cmaps'), path.join(directory, 'pdf/cmaps'), { recursive: true });
   // A dependency of the font library reads this file from the folder of the bundle.
-  cpSync(
+  await cp(
     path.join(root, 'node_modules/unicode-properties/data.trie'),
     path.join(directory, 'pdf/scripts/data.trie'),
   );

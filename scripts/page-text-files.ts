@@ -4,7 +4,8 @@ import type { Plugin } from 'vite';
 import { pageTexts } from '../src/shared/locale/page-texts.ts';
 import { type TextLanguage, type Texts, toCatalog } from '../src/shared/locale/texts.ts';
 
-const source = path.resolve(import.meta.dirname, '../src');
+/** Paths are written with "/" here, as the bundler writes them on every system. */
+const source = toPosix(path.resolve(import.meta.dirname, '../src'));
 const texts: Texts = pageTexts;
 const keys = Object.keys(texts) as (keyof Texts)[];
 
@@ -20,10 +21,27 @@ interface Named {
   screens: Set<string>;
 }
 
+function toPosix(file: string): string {
+  return file.replaceAll(path.sep, '/');
+}
+
 function resolveSpecifier(importer: string, specifier: string): string {
   return specifier.startsWith('#')
-    ? path.join(source, specifier.slice(1))
-    : path.resolve(path.dirname(importer), specifier);
+    ? path.posix.join(source, specifier.slice(1))
+    : path.posix.join(path.posix.dirname(importer), specifier);
+}
+
+const codes = new Map<string, string>();
+
+/** Returns the code without types and comments, or nothing for a package or a table of texts. */
+function readCode(file: string): string {
+  let code = codes.get(file);
+  if (code === undefined) {
+    const isOurs = !isTable(file) && existsSync(file);
+    code = isOurs ? readFileSync(file, 'utf8').replaceAll(typesAndComments, '') : '';
+    codes.set(file, code);
+  }
+  return code;
 }
 
 /** Returns the texts that the files and all that they import name, apart from those of the screens. */
@@ -31,8 +49,7 @@ function findNamedTexts(start: readonly string[]): Named {
   const named: Named = { keys: new Set(), screens: new Set() };
   const files = new Set(start);
   for (const file of files) {
-    if (!existsSync(file) || isTable(file)) continue;
-    const code = readFileSync(file, 'utf8').replaceAll(typesAndComments, '');
+    const code = readCode(file);
     for (const [, , screen = ''] of code.matchAll(screenCall)) {
       named.screens.add(resolveSpecifier(file, screen));
     }
@@ -49,8 +66,8 @@ function findNamedTexts(start: readonly string[]): Named {
 
 /** Returns the keys of the texts that load with each page, and with each screen in addition. */
 export function assignTexts(): { page: (keyof Texts)[]; screens: Map<string, (keyof Texts)[]> } {
-  const windows = path.join(source, 'renderer/bootstrap');
-  const page = findNamedTexts(readdirSync(windows).map((file) => path.join(windows, file)));
+  const windows = path.posix.join(source, 'renderer/bootstrap');
+  const page = findNamedTexts(readdirSync(windows).map((file) => path.posix.join(windows, file)));
   const found = new Map<string, Named>();
   const screens = new Set(page.screens);
   for (const screen of screens) {

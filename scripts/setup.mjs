@@ -42,6 +42,12 @@ if (process.versions.node.startsWith('20.')) {
  */
 export const mainProcessVariables = { MALLOC_TRIM_THRESHOLD_: '131072' };
 
+/** The command that runs npm. Windows has it only as a command file, which needs a shell, so its own script runs there. */
+export const npm =
+  process.platform === 'win32'
+    ? [process.execPath, path.resolve(process.execPath, '../node_modules/npm/bin/npm-cli.js')]
+    : ['npm'];
+
 /** Installs the packages of the lock file, unless they are already installed. */
 export function installPackages() {
   const [major, minor] = process.versions.node.split('.').map(Number);
@@ -68,7 +74,7 @@ export function installPackages() {
 export function unpackPackages() {
   if (isInstalled(root) || hasStamp(root, unpackStamp)) return;
   refuseLinkedPackages(root);
-  if (!run('npm', [...cleanInstall, '--ignore-scripts', '--loglevel=error'])) {
+  if (runNpm([...cleanInstall, '--ignore-scripts', '--loglevel=error']).status !== 0) {
     fail('The packages could not be unpacked; the lines above say why.');
   }
   stamp(root, unpackStamp);
@@ -156,8 +162,10 @@ export function build() {
   }
   say('Building the application.');
   const started = new Date();
-  const options = { cwd: root, stdio: ['ignore', 'ignore', 'pipe'], encoding: 'utf8' };
-  const { status, stderr } = spawnSync('npm', ['run', '--silent', 'build'], options);
+  const { status, stderr } = runNpm(['run', '--silent', 'build'], {
+    stdio: ['ignore', 'ignore', 'pipe'],
+    encoding: 'utf8',
+  });
   if (status !== 0) fail(`${stderr}\nThe application could not be built; the lines above say why.`);
   writeFileSync(buildStamp, '');
   // Date the build from its start, because files changed since then may not be in it.
@@ -272,19 +280,13 @@ function install(folder, env) {
   refuseLinkedPackages(folder);
   // Checks may be using the links to programs.
   const command = hasStamp(folder, unpackStamp) ? ['rebuild', '--no-bin-links'] : cleanInstall;
-  if (!run('npm', [...command, '--loglevel=error'], { cwd: folder, env })) return false;
+  if (runNpm([...command, '--loglevel=error'], { cwd: folder, env }).status !== 0) return false;
   stamp(folder, installStamp);
   return true;
 }
 
 const otherNames = {
-  chromium: [
-    'chromium-browser',
-    'google-chrome',
-    'google-chrome-stable',
-    '/Applications/Chromium.app/Contents/MacOS/Chromium',
-    '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
-  ],
+  chromium: ['chromium-browser', 'google-chrome', 'google-chrome-stable'],
 };
 
 const packagesByProgram = {
@@ -306,8 +308,9 @@ function debianPackages(program) {
   return packagesByProgram[program] ?? [program.toLowerCase()];
 }
 
-function run(program, args, options) {
-  return spawnSync(program, args, { cwd: root, stdio: 'inherit', ...options }).status === 0;
+function runNpm(args, options) {
+  const [program, ...first] = npm;
+  return spawnSync(program, [...first, ...args], { cwd: root, stdio: 'inherit', ...options });
 }
 
 function newest(target) {

@@ -11,7 +11,13 @@ const lastEntries = ['data', 'agents.db'];
 export function copyWithoutOverwriting(source: string, target: string): string[] {
   const staging = mkdtempSync(`${target}.incoming-`);
   try {
-    cpSync(source, staging, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true });
+    cpSync(source, staging, {
+      recursive: true,
+      verbatimSymlinks: true,
+      preserveTimestamps: true,
+      // Without a filter, Node 22 ends on Windows if a path has letters outside ASCII.
+      filter: () => true,
+    });
     return moveEntries(staging, target).map((entry) => path.relative(target, entry));
   } finally {
     rmSync(staging, { recursive: true, force: true });
