@@ -3,6 +3,7 @@ import { type FileHandle, open, readlink, realpath, stat } from 'node:fs/promise
 import { homedir } from 'node:os';
 import path from 'node:path';
 import { CodedError, errorCode } from '#shared/errors.ts';
+import { toWindowsPath } from './shell-paths.ts';
 
 declare const judged: unique symbol;
 
@@ -16,7 +17,8 @@ const movedMessage = 'The path leads somewhere else by now, so nothing was done.
 
 /** Resolves all links of a path, whether or not the file exists. Do this once, before the path is judged. */
 export async function resolveJudgedPath(file: string, base = process.cwd()): Promise<JudgedPath> {
-  const expanded = file === '~' || file.startsWith('~/') ? homedir() + file.slice(1) : file;
+  const expanded =
+    file === '~' || file.startsWith('~/') ? homedir() + file.slice(1) : fromShell(file);
   const missing: string[] = [];
   for (let current = path.resolve(base, expanded); ; current = path.dirname(current)) {
     try {
@@ -26,6 +28,13 @@ export async function resolveJudgedPath(file: string, base = process.cwd()): Pro
       missing.unshift(path.basename(current));
     }
   }
+}
+
+/** Agents copy paths from the output of bash, which writes "/c/Users" on Windows. */
+function fromShell(file: string): string {
+  return process.platform === 'win32' && /^\/[a-z](?:\/|$)/i.test(file)
+    ? toWindowsPath(file)
+    : file;
 }
 
 /** Like `resolveJudgedPath`, but keeps a link at the end of the path, which a deletion removes in place of its target. */

@@ -46,11 +46,13 @@ export function skillTool(skills: SkillDefinition[], files: FileAccess): Tool {
       await allowUnlessLinked(directory);
       const { pluginRoot } = skill;
       if (pluginRoot) await allowUnlessLinked(pluginRoot);
+      // Agents copy the folder into commands, where bash drops backslashes and splits at spaces.
+      const folder = directory.replaceAll(path.sep, '/');
       const complete = text.replaceAll(/…(\/[\w./-]*)/g, (_match, file: string) =>
-        quoteIfNeeded(directory.replaceAll(path.sep, '/') + file),
+        quoteIfNeeded(folder + file),
       );
       const instructions = pluginRoot ? fillInPluginRoot(complete, pluginRoot) : complete;
-      return { content: `The files of this skill are in ${directory}\n\n${instructions}` };
+      return { content: `The files of this skill are in ${quoteIfNeeded(folder)}\n\n${instructions}` };
     },
   });
 }

@@ -10,7 +10,7 @@ import {
 } from 'node:fs';
 import path from 'node:path';
 import { shimName } from '#main/lib/host-tools/registry/relay-protocol.ts';
-import { toShellPath } from '#main/lib/host-tools/shell/shell-paths.ts';
+import { toShellPath } from '#platform/system/shell-paths.ts';
 import { quoteForBash } from '#main/lib/permissions/shell-commands/quote-for-bash.ts';
 import type { CliCommand } from './transports.ts';
 

@@ -5,7 +5,7 @@ import { relayHost } from '#main/lib/host-tools/registry/relay-protocol.ts';
 import { notGuests } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import { withHostRuntimePaths } from '#main/lib/host-tools/runtimes/runtime-path.ts';
 import type { OpenCommandRelay } from '#main/lib/host-tools/shell/shell-execution.ts';
-import { toShellPath } from '#main/lib/host-tools/shell/shell-paths.ts';
+import { toShellPath } from '#platform/system/shell-paths.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { McpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { untilAborted } from '#shared/async/abort.ts';

@@ -7,7 +7,7 @@ import { prepareCommandExecutionEnvironment } from './command-environment.ts';
 import { trimEnvironmentState } from './session-environment.ts';
 import type { ShellExecutionEnvironment } from './execution-environment.ts';
 import type { LaunchResult } from './shell-execution.ts';
-import { toWindowsPath } from './shell-paths.ts';
+import { toWindowsPath } from '#platform/system/shell-paths.ts';
 import {
   parseCapturedEnvironment,
   type StateCapturePaths,

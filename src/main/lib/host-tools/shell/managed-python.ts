@@ -1,5 +1,5 @@
 import { win32 } from 'node:path';
-import { toWindowsPath } from './shell-paths.ts';
+import { toWindowsPath } from '#platform/system/shell-paths.ts';
 
 interface PythonCommand {
   command: string;

@@ -1,5 +1,5 @@
 import { quoteForBash } from '#main/lib/permissions/shell-commands/quote-for-bash.ts';
-import { toShellPath } from './shell-paths.ts';
+import { toShellPath } from '#platform/system/shell-paths.ts';
 
 /** Names the files that receive the shell's state after a command. */
 export interface StateCapturePaths {

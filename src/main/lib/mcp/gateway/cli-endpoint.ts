@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { buffer } from 'node:stream/consumers';
 import * as z from 'zod';
-import { toWindowsPath } from '#main/lib/host-tools/shell/shell-paths.ts';
+import { toWindowsPath } from '#platform/system/shell-paths.ts';
 import { vzxCliRelayCapabilities } from '#main/lib/host-tools/registry/relay-capability.ts';
 import { firstText } from '#main/lib/host-tools/registry/tool-results.ts';
 import type { IdentityConnectorRuntimeService } from './identity-connector-runtime.ts';

@@ -2,7 +2,7 @@ import path from 'node:path';
 import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import { quoteForBash } from '#main/lib/permissions/shell-commands/quote-for-bash.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
-import { toShellPath, toWindowsPath } from '../../shell/shell-paths.ts';
+import { toShellPath, toWindowsPath } from '#platform/system/shell-paths.ts';
 
 interface BashPathInput {
   platform: NodeJS.Platform;

@@ -1,5 +1,5 @@
 import { win32 } from 'node:path';
-import { toWindowsPath } from '../../shell/shell-paths.ts';
+import { toWindowsPath } from '#platform/system/shell-paths.ts';
 import { type HostProgramEntry, type HostProgramPlatform, pathRules } from './preferences.ts';
 
 type Variables = Readonly<Record<string, string | undefined>>;

@@ -2,7 +2,7 @@ import path from 'node:path';
 import { quoteForBash } from '#main/lib/permissions/shell-commands/quote-for-bash.ts';
 import type { ExecutionEnvironmentStore } from '../../shell/execution-environment-store.ts';
 import type { LaunchResult, ShellLauncher } from '../../shell/shell-execution.ts';
-import { toShellPath } from '../../shell/shell-paths.ts';
+import { toShellPath } from '#platform/system/shell-paths.ts';
 import type { SandboxRequest } from '../../shell/sandbox-backend.ts';
 import { getPathAccess } from '../../shell/sandbox-policy.ts';
 import { getSandboxResourceDirectory } from '../sandbox-resources.ts';
