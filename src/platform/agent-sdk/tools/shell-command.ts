@@ -64,14 +64,13 @@ export function runPlainShellCommand(
   { command, ...request }: ShellRequest,
   shell = defaultShell,
 ): Promise<ProcessExit> {
-  // Windows shows command lines only to the same user.
-  if (process.platform === 'win32') return runProcess(shell, ['-c', command], request);
   return runProcess(shell, bashInputArguments(), request, command);
 }
 
 /**
  * Returns the arguments that make bash run the command on its standard input, after our own `preparation`. A command may
- * hold secrets, and other users can read the arguments of every process.
+ * hold secrets, and other users can read the arguments of every process. On Windows, arguments are also too short for
+ * long documents.
  */
 export function bashInputArguments(preparation = ''): string[] {
   const run = `IFS= read -r -d '' __command; exec </dev/null; eval "unset __command; $__command"`;

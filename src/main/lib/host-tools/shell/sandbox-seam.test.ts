@@ -1,6 +1,7 @@
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
+import { getManagedSkillsDir } from '#main/lib/data/paths/path-manager.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -51,6 +52,26 @@ test('commands outside the sandbox run in the bash that Windows had to look for'
   writeFileSync(shell, '#!/bin/sh\necho found', { mode: 0o755 });
   sandbox.register({ ...createTestBackend(launch), prepareHostShell: async () => shell });
   expect((await run({ environment: 'local' })).stdout).toBe('found\n');
+});
+
+test('scripts of skills run where no bash can be found, as on Windows without Git', async () => {
+  const { run, sandbox } = openSandbox(async () => ({ exitCode: 0 }));
+  sandbox.register({
+    ...createTestBackend(async () => ({ exitCode: 0 })),
+    prepareHostShell: () => Promise.reject(new Error('Commands need Git for Windows')),
+  });
+  const folder = path.join(getManagedSkillsDir(), 'echo');
+  mkdirSync(folder, { recursive: true });
+  const script = path.join(folder, 'echo.mjs');
+  writeFileSync(
+    script,
+    `for await (const text of process.stdin) console.log(process.argv[2], String(text), process.cwd())`,
+  );
+  const cwd = temporaryDirectory();
+  const command = `node "${script}" 'Our offer' <<'END'\nTen chairs\nEND`;
+  const { stdout, exitCode } = await run({ environment: 'local', command, cwd });
+  expect({ stdout, exitCode }).toEqual({ stdout: `Our offer Ten chairs\n ${cwd}\n`, exitCode: 0 });
+  await expect(run({ environment: 'local', command: 'ls' })).rejects.toThrow('Git for Windows');
 });
 
 test('a blocked preparation keeps the command from starting', async () => {
