@@ -197,7 +197,7 @@ test('somebody who writes through a chat platform gets none of the owner’s too
 
 test('Git Bash on Windows hands its paths over in the form that programs know', async () => {
   const { run } = await openShell('local');
-  const cygpath = '#!/bin/sh\nshift; echo "WINDOWS$1"';
+  const cygpath = '#!/bin/sh\n[ "$2" = "$PWD" ] || printf WINDOWS; echo "$2"';
   const words =
     "'/c/Ann/a b.png' --out=/tmp/x @/d/data -o=/c/x /tmp /c /open-apis/im 'see /c/x' ''";
   await run(`mkdir bin; echo '${cygpath}' > bin/cygpath; chmod +x bin/cygpath`);

@@ -12,6 +12,10 @@ export function wrapInTerminal(
   args: readonly string[],
   platform = process.platform,
 ): [file: string, args: string[]] {
-  if (platform === 'darwin') return ['/usr/bin/script', ['-q', '/dev/null', file, ...args]];
+  if (platform === 'darwin') {
+    // The program refuses a socket as its input, which Node gives its children in place of a pipe.
+    const command = 'cat | /usr/bin/script -q /dev/null "$@"';
+    return ['/bin/sh', ['-c', command, 'sh', file, ...args]];
+  }
   return ['script', ['-qec', [file, ...args].map(quoteForBash).join(' '), '/dev/null']];
 }
