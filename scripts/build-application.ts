@@ -38,7 +38,8 @@ interface CompiledModule {
 
 const root = path.resolve(import.meta.dirname, '..');
 const staticImport = /^(import|export)(\s+(?!type\b)[^;'"]*?\s*from)?\s*'([^']+)'/gm;
-const dynamicImport = /\bimport\(\s*'([^']+)'\s*,?\s*\)/g;
+/** In the scripts for macOS, `ObjC.import()` is a function of their own language. */
+const dynamicImport = /(?<![\w$.])import\(\s*'([^']+)'\s*,?\s*\)/g;
 /** A bundled package as the compiler loads it: at the first call of a function, or in place of a dynamic import. */
 const lazyPackage = /function ([\w$]+)\(\)\{const \w+=require\("([^"]+)"\)/g;
 const dynamicPackage =
