@@ -51,10 +51,15 @@ export class SleepWatch {
     setInterval(look, interval).unref();
   }
 
-  /** Detects sleep on every system: the wall clock keeps running while the monotonic clock stands still. */
+  /**
+   * Detects sleep on every system: the wall clock keeps running while the monotonic clock stands still. On macOS, Node's
+   * monotonic clock keeps running too, so there a timer that fires half a minute late counts as sleep.
+   */
   #readClocks(): { asleepSince: number; asleep: number } {
     const asleepSince = this.#wall;
-    const asleep = Date.now() - this.#wall - (performance.now() - this.#monotonic);
+    const longestAwake =
+      process.platform === 'darwin' ? 6 * interval : performance.now() - this.#monotonic;
+    const asleep = Date.now() - this.#wall - longestAwake;
     this.#wall = Date.now();
     this.#monotonic = performance.now();
     return { asleepSince, asleep };
