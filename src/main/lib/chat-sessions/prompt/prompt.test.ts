@@ -210,6 +210,15 @@ test.each([
   expect(buildMainSessionSystemPrompt({ ...session, ...mode })).toContain(expected);
 });
 
+test.each([
+  [{ platform: 'darwin' }, 'bash 3.2 with BSD tools'],
+  [{ platform: 'win32' }, 'Git Bash'],
+  // The commands run in the machine, which has Linux.
+  [{ platform: 'darwin', isVmMode: true }, 'Operating system: darwin'],
+] as const)('the agent of %j knows its shell: %s', (system, expected) => {
+  expect(buildMainSessionSystemPrompt({ ...session, ...system })).toContain(expected);
+});
+
 test('the search guidance ignores an invalid budget', () => {
   const guidance = (pageSize: number) =>
     generateLazyLoadSearchGuidance(undefined, {

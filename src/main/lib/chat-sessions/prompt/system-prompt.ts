@@ -34,9 +34,17 @@ interface SystemPromptRequest extends FileDeletionRequest {
 
 const directoryAccessRules: Partial<Record<NodeJS.Platform, string>> = {
   darwin:
-    'If macOS denies access to Desktop, Documents or Downloads, do not work around it. Ask the user to allow the folder under Privacy & Security in System Settings.',
+    'If macOS denies access to Desktop, Documents or Downloads, do not work around it. Ask the user to allow the folder in System Settings, Privacy & Security, Files & Folders, where this application may be called "Terminal" or "node".',
   win32:
     'Desktop and Documents may be redirected to another drive or a synchronised folder. Look up their real paths instead of assuming that they are in the home directory.',
+};
+
+/** A model knows Linux best, so it needs to hear what its commands meet elsewhere. */
+const systemDescriptions: Partial<Record<NodeJS.Platform, string>> = {
+  darwin:
+    'macOS. Commands run in bash 3.2 with BSD tools, so there are no associative arrays, `mapfile` or `${x^^}`, and `sed -i` needs a suffix.',
+  win32:
+    'Windows. Commands run in Git Bash, which writes C:\\Users as /c/Users; for PowerShell, call `powershell.exe`. Without Git for Windows, only the scripts of skills run.',
 };
 
 /** Returns the fields of a system prompt request that a turn's policy decides. */
@@ -106,11 +114,12 @@ function applyPlatformDirectoryAccessProtocol(
 }
 
 function buildRuntimeEnvironmentSection(request: SystemPromptRequest): string {
-  const { cwd, homeDirectory, platform, userName } = request;
+  const { cwd, homeDirectory, platform, isVmMode, userName } = request;
+  const system = (!isVmMode && systemDescriptions[platform]) || platform;
   return `<environment>
 Working directory: ${cwd}
 Home directory of the user: ${homeDirectory}
-Operating system: ${platform}${userName ? `\nName of the user: ${userName.replaceAll(/\s+/g, ' ')}` : ''}
+Operating system: ${system}${userName ? `\nName of the user: ${userName.replaceAll(/\s+/g, ' ')}` : ''}
 </environment>`;
 }
 
