@@ -39,11 +39,7 @@ export function writeOutputFile(
   const temporary = path.join(path.dirname(target), `.${randomUUID()}.tmp`);
   try {
     fs.writeFileSync(temporary, content, { mode: previous?.mode });
-    rename(temporary, target);
-  } catch (error) {
-    // Windows answers so while a program has the file open.
-    const isInUse = previous && /^(?:EPERM|EACCES|EBUSY)$/.test(errorCode(error) ?? '');
-    throw isInUse ? openElsewhereError(file) : error;
+    replaceFile(temporary, target, rename);
   } finally {
     fs.rmSync(temporary, { force: true });
   }
@@ -65,6 +61,20 @@ function openElsewhereError(file: string): InputError {
       'close it there, or save under a new name. If it is open nowhere, an Office program has left the lock file ' +
       '(~$… or .~lock…#) beside it, which the user can delete.',
   );
+}
+
+/** Replaces a file. Windows refuses this while a virus scanner has the file open, which is short, or Word. */
+function replaceFile(source: string, target: string, rename: typeof fs.renameSync): void {
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      return rename(source, target);
+    } catch (error) {
+      const isInUse = /^(?:EPERM|EACCES|EBUSY)$/.test(errorCode(error) ?? '');
+      if (!isInUse || !fs.existsSync(target)) throw error;
+      if (attempt === 5) throw openElsewhereError(target);
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 100);
+    }
+  }
 }
 
 /** Returns whether the user has attached the file, so that an approved script may read it in any folder. */

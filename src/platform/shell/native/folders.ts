@@ -2,8 +2,14 @@ import { mkdir, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import { findUserFolder } from '#platform/system/user-folder.ts';
+import { withDeadline } from '#shared/async/deadline.ts';
+import { errorCode } from '#shared/errors.ts';
 import type { FileRequest, FolderEntry, FolderListing } from '../page/file-dialog.ts';
 import { translate } from '../texts.ts';
+import { nativeSystem } from './systems.ts';
+
+/** A network drive that cannot be reached takes longer. */
+const longestLookMs = 1000;
 
 /** Lists a folder, or a file's folder with the file selected. Throws an error with a user-facing message. */
 export async function listFolder(target: string, language: string): Promise<FolderListing> {
@@ -21,7 +27,9 @@ export async function listFolder(target: string, language: string): Promise<Fold
       selected: isFolder ? undefined : path.basename(resolved),
     };
   } catch (cause) {
-    throw new Error(translate(language, 'shell.unreadable'), { cause });
+    const isBlocked = process.platform === 'darwin' && errorCode(cause) === 'EPERM';
+    const text = isBlocked ? 'shell.blockedByMacOs' : 'shell.unreadable';
+    throw new Error(translate(language, text), { cause });
   }
 }
 
@@ -38,16 +46,22 @@ export async function createFolder(folder: string): Promise<void> {
 }
 
 /** Returns the user's standard folders that exist. */
-export async function findPlaces(language: string): Promise<FileRequest['places']> {
+export async function findPlaces(
+  language: string,
+  system = nativeSystem(),
+): Promise<FileRequest['places']> {
   const home = homedir();
   const places = [
     { name: translate(language, 'shell.home'), path: home },
     { name: translate(language, 'shell.desktop'), path: findUserFolder('DESKTOP') },
     { name: translate(language, 'shell.documents'), path: findUserFolder('DOCUMENTS') },
     { name: translate(language, 'shell.downloads'), path: findUserFolder('DOWNLOAD') },
-    { name: translate(language, 'shell.computer'), path: path.parse(home).root },
+    ...(system.drives?.map((drive) => ({ name: drive, path: drive })) ?? [
+      { name: translate(language, 'shell.computer'), path: path.parse(home).root },
+    ]),
   ];
-  const found = await Promise.all(places.map((place) => stat(place.path).catch(() => undefined)));
+  const look = (place: { path: string }) => withDeadline(longestLookMs, () => stat(place.path));
+  const found = await Promise.all(places.map((place) => look(place).catch(() => undefined)));
   // The system replaces a standard folder that the user has deleted by the home folder.
   const isHome = (folder: string): boolean => path.relative(home, folder) === '';
   return places.filter(

@@ -16,6 +16,8 @@ export interface NativeSystem {
   hasDisplay: (environment: NodeJS.ProcessEnv) => boolean;
   /** Returns where Chromium-based browsers may be installed, the preferred one first. */
   browsers: (environment: NodeJS.ProcessEnv) => string[];
+  /** The drives that may exist. Left out where all are below one root. */
+  drives?: readonly string[];
   /** Opens a URL or path with its default application. */
   open: (target: string) => Command;
   /** Reveals a file in the file manager. If the command fails, the shell opens the file's folder. */

@@ -29,8 +29,8 @@ export const desktopTexts = {
   'desktop.copyLabel': { en: 'Copy', zh: '副本' },
   'desktop.windowOpen': { en: 'The window is open.', zh: '窗口已打开。' },
   'desktop.openAddress': {
-    en: 'Open this address in a browser: {address}',
-    zh: '请在浏览器中打开此地址：{address}',
+    en: 'Open this address in Chrome, Edge or Firefox: {address}',
+    zh: '请用 Chrome、Edge 或 Firefox 打开此地址：{address}',
   },
   'workbench.closeUnknown': {
     en: 'It is not clear whether the tab was closed. Check it before you go on.',

@@ -35,6 +35,10 @@ export const shellTexts = {
   'shell.documents': { en: 'Documents', zh: '文档' },
   'shell.downloads': { en: 'Downloads', zh: '下载' },
   'shell.computer': { en: 'Computer', zh: '电脑' },
+  'shell.blockedByMacOs': {
+    en: 'macOS doesn’t let the application open this folder. Allow it in System Settings, Privacy & Security, Files & Folders, where it may be called “Terminal”.',
+    zh: 'macOS 不允许本应用打开此文件夹。请在“系统设置”的“隐私与安全性”>“文件与文件夹”中允许访问，本应用在那里可能显示为“终端”。',
+  },
   'shell.unreadable': {
     en: 'Can’t open this folder. It may not exist, or you may not have permission.',
     zh: '无法打开此文件夹。它可能不存在，或您没有访问权限。',

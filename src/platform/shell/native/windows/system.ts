@@ -25,6 +25,7 @@ export const windows: NativeSystem = {
     const folders = programFolders.flatMap((name) => environment[name] ?? []);
     return browsers.flatMap((name) => folders.map((folder) => path.join(folder, name)));
   },
+  drives: Array.from('CDEFGHIJKLMNOPQRSTUVWXYZ', (letter) => `${letter}:\\`),
   // Unlike "start", it takes the target as it is, whatever characters a file's name has.
   open: (target) => ['rundll32.exe', 'url.dll,FileProtocolHandler', target],
   reveal: (file) => ['explorer.exe', '/select,', file],

@@ -1,0 +1,18 @@
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { expect, it } from 'vitest';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { writeOutputFile } from './files.ts';
+
+it('waits for a virus scanner, which keeps Windows from replacing a file', () => {
+  const target = path.join(temporaryDirectory(), 'report.docx');
+  writeFileSync(target, 'old');
+  let attempts = 0;
+  const rename: typeof renameSync = (from, to) => {
+    attempts += 1;
+    if (attempts > 2) return renameSync(from, to);
+    throw Object.assign(new Error('operation not permitted'), { code: 'EPERM' });
+  };
+  writeOutputFile(target, Buffer.from('new'), rename);
+  expect(readFileSync(target, 'utf8')).toBe('new');
+});
