@@ -51,9 +51,10 @@ const thriftyNodeOptions = ['--no-opt', '--single-threaded-gc'];
  */
 export class Device {
   readonly #root = mkdtempSync(path.join(realpathSync(tmpdir()), 'device-'));
-  readonly home = path.join(this.#root, 'home');
+  readonly home: string;
   readonly temporary = path.join(this.#root, 'tmp');
-  readonly userData = path.join(this.home, '.config/ZevudAzevUD');
+  /** The folder in the home folder where programs of this system keep their data. */
+  dataFolder = '.config';
   /** Collects the programs' standard error output. */
   readonly #complaints = path.join(this.#root, 'complaints.log');
   readonly #thriftyBrowser = createBrowserProgram(
@@ -61,8 +62,6 @@ export class Device {
     thriftyBrowserOptions,
   );
   servicesFolder = path.join(this.#root, 'services');
-  /** The file that holds the port through which tests drive the browser. */
-  readonly debuggingPortFile = path.join(this.userData, 'shell/browser/DevToolsActivePort');
   /** Set it to false to meet the tour that greets a new user. */
   hasSeenTour = true;
   /**
@@ -82,9 +81,19 @@ export class Device {
   #page: Page | undefined;
   #lastCall = 0;
 
-  constructor() {
+  constructor({ homeName = 'home' } = {}) {
+    this.home = path.join(this.#root, homeName);
     mkdirSync(this.home);
     mkdirSync(this.temporary);
+  }
+
+  get userData(): string {
+    return path.join(this.home, this.dataFolder, 'ZevudAzevUD');
+  }
+
+  /** The file that holds the port through which tests drive the browser. */
+  get debuggingPortFile(): string {
+    return path.join(this.userData, 'shell/browser/DevToolsActivePort');
   }
 
   /** Calls the application's RPC procedures through its page. */

@@ -22,7 +22,11 @@ async function beginAnew({ device, page, composer }: Person): Promise<void> {
 }
 
 /** Starts an application for all tests of a file, unless they share one. When a test fails, it saves a screenshot and the logs. */
-export function meetPerson({ isSignedIn = true, hasTestAccounts = true } = {}): Person {
+export function meetPerson({
+  isSignedIn = true,
+  hasTestAccounts = true,
+  homeName = 'home',
+} = {}): Person {
   if (shared) {
     const person = shared;
     beforeAll(async () => {
@@ -31,7 +35,7 @@ export function meetPerson({ isSignedIn = true, hasTestAccounts = true } = {}): 
     }, longestStart);
     return person;
   }
-  const person = new Person();
+  const person = new Person({ homeName });
   const { device } = person;
   beforeAll(async () => {
     await device.startServices({ hasTestAccounts });

@@ -4,7 +4,11 @@ import { Device } from './device.ts';
 
 /** Drives the main window as a user would, using only what it shows. */
 export class Person {
-  readonly device = new Device();
+  readonly device: Device;
+
+  constructor(options?: ConstructorParameters<typeof Device>[0]) {
+    this.device = new Device(options);
+  }
 
   get page(): Page {
     return this.device.page;
