@@ -61,8 +61,8 @@ export const securityCenterTexts = {
   'hostRuntimes.preparing': { en: 'Setting up…', zh: '正在准备…' },
   'hostRuntimes.ready': { en: 'Ready for the agent to use.', zh: '已就绪，可供助手使用。' },
   'hostRuntimes.failed': {
-    en: 'They could not be set up, so some skills may not work. Check your connection, or install them yourself.',
-    zh: '准备失败，部分技能可能无法使用。请检查网络连接，或自行安装。',
+    en: 'One of them is missing, so some skills may not work. Install Python from python.org and Node.js from nodejs.org, then try again.',
+    zh: '缺少其中一项，部分技能可能无法使用。请从 python.org 安装 Python，从 nodejs.org 安装 Node.js，然后重试。',
   },
   'hostRuntimes.retry': { en: 'Try again', zh: '重试' },
   'vm.title': { en: 'Run commands in a virtual machine', zh: '在虚拟机中运行命令' },

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { mkdtemp, readdir, rm } from 'node:fs/promises';
 import path from 'node:path';
+import { runProgram } from '#main/lib/system/run-program.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -62,7 +63,7 @@ export abstract class HostRuntimeProvider {
       if (
         !path.isAbsolute(file) ||
         isPathInside(this.deps.binRoot, file) ||
-        this.isPlaceholder(file)
+        (await this.isPlaceholder(file))
       )
         continue;
       const found = existsSync(file) && (await probeHostRuntime(kind, file).catch(() => undefined));
@@ -99,7 +100,7 @@ export abstract class HostRuntimeProvider {
   }
 
   /** Returns whether the file only opens the system's installer when it is run. */
-  protected abstract isPlaceholder(file: string): boolean;
+  protected abstract isPlaceholder(file: string): boolean | Promise<boolean>;
 
   protected async reuse(_kind: RuntimeKind, _release: RuntimeRelease): Promise<boolean> {
     return false;
@@ -134,8 +135,10 @@ export class MacHostRuntimeProvider extends HostRuntimeProvider {
   protected readonly executables = { python: 'bin/python3', node: 'bin/node' };
   protected validate = validateLayout;
 
-  protected isPlaceholder(file: string): boolean {
-    return file === '/usr/bin/python3';
+  protected async isPlaceholder(file: string): Promise<boolean> {
+    if (file !== '/usr/bin/python3') return false;
+    // It starts the Python of Apple's developer tools, once they are installed.
+    return (await runProgram('xcode-select', ['-p'])).exitCode !== 0;
   }
 }
 

@@ -1,4 +1,5 @@
 import {
+  chmodSync,
   createWriteStream,
   existsSync,
   linkSync,
@@ -10,7 +11,7 @@ import {
 } from 'node:fs';
 import { pipeline } from 'node:stream/promises';
 import * as tar from 'tar';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { ZipFile } from 'yazl';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
@@ -184,6 +185,20 @@ test("without a download, the user's own Python or an unlinked older copy is use
     '缺少当前平台的宿主运行时资源',
   );
 });
+
+test.runIf(existsSync('/usr/bin/python3'))(
+  'the Python of macOS counts only with the developer tools, which it would offer to install',
+  async () => {
+    const { at, create } = setUp('darwin', { sha256: undefined });
+    const prepare = () => create().prepareHostRuntimes('/usr/bin');
+    vi.stubEnv('PATH', at('tools'));
+    onTestFinished(() => void vi.unstubAllEnvs());
+    await expect(prepare()).rejects.toThrow('no pinned digest');
+    writeFiles(at('tools'), { 'xcode-select': '#!/bin/sh\necho /Library/Developer' });
+    chmodSync(at('tools/xcode-select'), 0o755);
+    expect(await prepare()).toContain('/usr/bin');
+  },
+);
 
 test('archives with a link are refused, and never overwrite a file', async () => {
   const at = writeFiles(temporaryDirectory(), { 'root/a': 'a', 'root/c': 'c' });
