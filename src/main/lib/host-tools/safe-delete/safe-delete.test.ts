@@ -260,6 +260,9 @@ test('files move to the macOS Trash and the Windows Recycle Bin', async () => {
   expect(command).toContain('SendToRecycleBin');
   expect(command).not.toContain('rm b');
   await expect(recycle(1)).rejects.toThrow('Failed to move the item');
+  write('kept.txt');
+  const pretend = createRecycleBin(async () => ({ ...answer, exitCode: 0 }));
+  await expect(pretend(path.join(folder, 'kept.txt'))).rejects.toThrow('Failed to move the item');
 });
 
 test.skipIf(process.platform !== 'linux')('files of another drive stay on it', async () => {

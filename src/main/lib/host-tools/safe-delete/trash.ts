@@ -53,7 +53,8 @@ export function createRecycleBin(run: RunProgram): MoveToTrash {
       ['-NoProfile', '-NonInteractive', '-EncodedCommand', command],
       { env: { ...process.env, DELETE_TARGET: target } },
     );
-    if (exitCode !== 0)
+    // PowerShell also reports success when the user's policy keeps it from doing anything.
+    if (exitCode !== 0 || (await isTaken(target)))
       throw new Error(stderr.trim() || 'Failed to move the item to the Recycle Bin');
   };
 }
