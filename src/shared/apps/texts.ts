@@ -25,8 +25,8 @@ export const pageTexts = {
   'apps.loading': { en: 'Loading the apps', zh: '正在加载应用' },
   'apps.unavailable': { en: 'Apps are not available here', zh: '应用功能当前不可用' },
   'apps.unavailable.text': {
-    en: 'They are switched off for your account, or this computer cannot run them safely. On Linux, that needs the package “bubblewrap”.',
-    zh: '您的账号未开放此功能，或此电脑无法安全运行应用。在 Linux 上需要安装“bubblewrap”软件包。',
+    en: 'They are switched off for your account, or this computer cannot run them safely. That needs Linux with the package “bubblewrap”.',
+    zh: '您的账号未开放此功能，或此电脑无法安全运行应用。该功能需要安装了“bubblewrap”软件包的 Linux 系统。',
   },
 
   'apps.detail.whatsNew': { en: 'What’s new in {version}', zh: '{version} 版的新内容' },

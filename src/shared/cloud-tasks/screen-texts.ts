@@ -53,8 +53,8 @@ export const pageTexts = {
     zh: '您的模型尚未允许用于后台任务。',
   },
   'taskEnvironment.obstacle.no-sandbox': {
-    en: 'This computer has no sandbox in which a task could run on its own.',
-    zh: '此电脑没有可供任务独立运行的沙盒。',
+    en: 'This computer has no sandbox in which a task could run on its own. That needs Linux with the package “bubblewrap”.',
+    zh: '此电脑没有可供任务独立运行的沙盒。该功能需要安装了“bubblewrap”软件包的 Linux 系统。',
   },
   'taskEnvironment.obstacle.not-offered': {
     en: 'Your edition or your organisation does not offer tasks in the background.',

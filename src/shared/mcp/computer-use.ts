@@ -4,7 +4,9 @@ export const computerUseConnectorId = `provider:${computerUseConnectorName}`;
 export type ComputerUseUnsupportedReason =
   | 'platform_unsupported'
   | 'architecture_unsupported'
-  | 'macos_version_unsupported';
+  | 'macos_version_unsupported'
+  /** This build of the application has no release of the runtime. */
+  | 'runtime_not_released';
 
 export interface ComputerUseStatus {
   isSupported: boolean;

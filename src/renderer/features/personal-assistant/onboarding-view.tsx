@@ -2,8 +2,10 @@ import { useQueryClient } from '@tanstack/react-query';
 import { CircleAlert, Sparkles } from 'lucide-react';
 import { type ReactNode, useState, useSyncExternalStore } from 'react';
 import * as z from 'zod/mini';
+import { useCloudCapabilities } from '#renderer/platform/cloud-tasks/use-cloud-tasks.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { TextField } from '#renderer/platform/design/field.tsx';
+import { Notice } from '#renderer/platform/design/notice.tsx';
 import { Spinner } from '#renderer/platform/design/spinner.tsx';
 import { useIdentityReading, usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -26,6 +28,7 @@ const maxNameLength = 40;
 /** Explains the assistant to a new user, and creates it under the name that they choose. */
 export function OnboardingView({ profile }: { profile: AssistantProfile }) {
   const { onboarding, form, setForm } = useOnboarding();
+  const { value: background } = useCloudCapabilities();
   const { step, isBusy, error, hasRetryForm } = useSyncExternalStore(
     onboarding.subscribe,
     onboarding.getState,
@@ -55,6 +58,10 @@ export function OnboardingView({ profile }: { profile: AssistantProfile }) {
           </Button>
         </Failure>
       );
+    }
+    // It could be created, but never work.
+    if (background?.obstacle === 'no-sandbox') {
+      return <Notice tone="warning">{t('taskEnvironment.obstacle.no-sandbox')}</Notice>;
     }
     return (
       <form

@@ -103,6 +103,22 @@ it('creates the assistant under a name, and greets the user', async () => {
   expect(initialize).toHaveBeenCalledWith({ name: 'Robin', userTitle: 'Ann' });
 });
 
+it('says where the assistant cannot work before it is created', async () => {
+  const capabilities = {
+    ready: true,
+    scope: { runtimeId: 'r', generation: 1 },
+    place: { kind: 'this-computer' },
+    obstacle: 'no-sandbox',
+    admission: { userId: 'ann', orgId: null, passed: true, contextKey: 'ann' },
+  };
+  await open({
+    'cloudTasks.contextChanges': () => [capabilities],
+    'personalAssistant.request': () => reply({ status: 'NONE' }),
+  });
+  await screen.findByText(/That needs Linux/);
+  expect(screen.queryByRole('button', { name: 'Get started' })).toBeNull();
+});
+
 it('waits for an assistant that is being prepared', async () => {
   const request = vi.fn<(operation: string) => void>();
   await open({

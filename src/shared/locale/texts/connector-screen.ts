@@ -37,6 +37,10 @@ export const connectorScreenTexts = {
     en: 'It needs macOS 14 or later.',
     zh: '需要 macOS 14 或更高版本。',
   },
+  'computerUse.runtime_not_released': {
+    en: 'This version of the application does not include it.',
+    zh: '此版本的应用不包含该功能。',
+  },
   'connectors.text': {
     en: 'Connectors let the agent work with your other apps and services, such as your notes, calendar or files.',
     zh: '连接器让助手可以使用您的其他应用和服务，例如笔记、日历或文件。',

@@ -42,7 +42,7 @@ async function arrange(machine: Machine, { env = {}, isIdentityMode = true } = {
   const call = (operation: Operation, scope = mcp.scope) =>
     runWithChatIdentityScope(scope, (): Promise<unknown> => connector[operation]());
   const status = (scope = mcp.scope) => call('getComputerUseConnectorStatus', scope);
-  return { mcp, server: installer.server, notices, call, status };
+  return { mcp, installer, server: installer.server, notices, call, status };
 }
 
 test.each([
@@ -57,6 +57,19 @@ test.each([
   expect(await status()).toMatchObject({ isSupported: false, registered: false });
   expect(server.requests).toEqual([]);
 });
+
+test.each([mac, windows])(
+  '$platform is offered no runtime that cannot be verified',
+  async (machine) => {
+    const { installer, status } = await arrange(machine);
+    expect(await status()).toMatchObject({ isSupported: true });
+    installer.pinned.sha256 = '';
+    expect(await status()).toMatchObject({
+      isSupported: false,
+      unsupportedReason: 'runtime_not_released',
+    });
+  },
+);
 
 test.each([true, false])(
   'agents have its tools from the install to the disable, also after a restart (identity mode: %s)',

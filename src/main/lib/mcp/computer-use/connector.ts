@@ -60,7 +60,11 @@ export class ComputerUseConnector {
 
   async getComputerUseConnectorStatus(): Promise<ComputerUseStatus> {
     const { machine, runtime, entry } = this.#deps;
-    const { isSupported, unsupportedReason } = getComputerUsePlatformSupport(machine);
+    const platform = getComputerUsePlatformSupport(machine);
+    const isSupported = platform.isSupported && runtime.isOffered();
+    const unsupportedReason = isSupported
+      ? undefined
+      : (platform.unsupportedReason ?? 'runtime_not_released');
     const runtimeReady = isSupported && runtime.isPresent();
     const runtimeVersion = runtimeReady ? await runtime.getLocalComputerUseVersion() : undefined;
     const scope = requireChatIdentityScope();

@@ -62,6 +62,17 @@ export class ComputerUseRuntime {
     return existsSync(this.#chooseBinary());
   }
 
+  /** Returns whether the runtime is installed, or this build knows a release of it that can be verified. */
+  isOffered(): boolean {
+    const { paths } = this.#deps;
+    if (this.isPresent()) return true;
+    try {
+      return paths.archKey !== undefined && paths.getTargetArtifact(paths.archKey) !== undefined;
+    } catch {
+      return false;
+    }
+  }
+
   async getLocalComputerUseVersion(): Promise<string | undefined> {
     if (!this.#isMac) return this.#windows.getVersion();
     return readMacPluginJson(this.#deps.paths.pluginDir).catch(() => undefined);

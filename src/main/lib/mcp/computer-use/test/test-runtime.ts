@@ -67,5 +67,5 @@ export async function createTestRuntime(platform: string, arch = 'x64', env = {}
   const mac = new MacPlugin({ runProgram, teamIdentifier: 'OURS', log });
   const runtime = new ComputerUseRuntime({ paths, archives, mac, log });
   const observed = { signatures, toolCalls, failures, waits };
-  return { runtime, paths, resourcesDirectory, server, release, ...observed };
+  return { runtime, paths, resourcesDirectory, server, release, pinned, ...observed };
 }
