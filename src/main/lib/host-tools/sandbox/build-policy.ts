@@ -9,6 +9,8 @@ export const VZX_PROTECTED_WORKSPACE_METADATA_NAMES = ['.git'];
 
 /** Besides these, every hidden entry of the home directory is sensitive. */
 const sensitiveInHome = ['snap', 'Library', 'AppData'];
+/** macOS keeps the folders of OneDrive, Dropbox and iCloud Drive here, which hold the user's documents. */
+const documentsInLibrary = ['Library/CloudStorage', 'Library/Mobile Documents'];
 const sensitiveOnLinux = [
   '/boot',
   '/root',
@@ -100,7 +102,7 @@ export function buildSandboxPolicy(input: PolicyInput): SandboxPolicy {
         ...(isLinux ? programsOnLinux : []),
         ...programsInHome.map(inHome),
         ...input.readableRoots,
-        ...(strictReadControl ? [] : [home]),
+        ...(strictReadControl ? [] : [home, ...documentsInLibrary.map(inHome)]),
       ]),
       ...roots.filter(containsHome),
       ...granted('readonly').filter((entry) => !writable.some((root) => isPathInside(root, entry))),

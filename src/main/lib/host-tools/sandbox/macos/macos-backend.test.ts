@@ -64,7 +64,7 @@ test('a command runs under a profile that opens its folder inside the hidden app
 
 test.each([
   ['#!/bin/sh\necho broken >&2; exit 65', 'macOS rejects the sandbox profile: broken'],
-  ['#!/bin/sh\nkill -9 $$', '沙箱兼容性探测无法执行'],
+  ['#!/bin/sh\nkill -9 $$', 'The test of the sandbox could not run'],
 ])('nothing runs after a failed probe', async (program, reason) => {
   const { backend, createRequest } = setUp(program);
   expect(await backend.getHostPreparationStatus()).toMatchObject({

@@ -166,8 +166,8 @@ export class VzxMacosBackend implements SandboxBackend {
         timeout: probeTimeoutMs,
       },
     );
-    if (timedOut) throw new Error(`沙箱兼容性探测超时（${probeTimeoutMs} 毫秒）`);
-    if (exitCode === null) throw new Error(`沙箱兼容性探测无法执行：${stderr.trim()}`);
+    if (timedOut) throw new Error(`The test of the sandbox took longer than ${probeTimeoutMs} ms`);
+    if (exitCode === null) throw new Error(`The test of the sandbox could not run: ${stderr.trim()}`);
     return { exitCode, stderr };
   }
 }
