@@ -54,7 +54,6 @@ export function createQuitSequence(log: CategoryLogger): QuitSequence {
   const closePolicy = new ClosePolicy({
     windows,
     dialogs,
-    platform: process.platform,
     isQuitting: () => quit.isQuitting,
     readAction: () => getSetting(closeWindowActionSetting),
     countRunningTasks,

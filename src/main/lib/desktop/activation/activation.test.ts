@@ -98,7 +98,6 @@ const noBackgroundWork = { find: async () => undefined, stopTasks: async () => {
 
 it.each<{
   name: string;
-  platform?: NodeJS.Platform;
   hasTray?: boolean;
   action?: CloseWindowAction;
   answer?: keyof typeof askedFor;
@@ -123,15 +122,8 @@ it.each<{
     expected: [false, true],
   },
   { name: 'beside another window', hasTray: true, others: ['preview'], expected: [true, false] },
-  { name: 'on macOS', platform: 'darwin', others: ['preview'], expected: [false, true] },
-  {
-    name: 'on macOS beside another',
-    platform: 'darwin',
-    others: ['workspace'],
-    expected: [true, false],
-  },
 ])('closes the main window $name', async (options) => {
-  const { platform = 'linux', hasTray = false, action = 'ask', answer, others = [] } = options;
+  const { hasTray = false, action = 'ask', answer, others = [] } = options;
   const { window, calls, mayClose } = createWindow();
   const windows = [window, ...others.map((role) => createWindow(role).window)];
   const policy = new ClosePolicy({
@@ -142,7 +134,6 @@ it.each<{
         return askedFor[answer];
       },
     },
-    platform,
     isQuitting: () => options.isQuitting ?? false,
     readAction: () => action,
     countRunningTasks: async () => options.running ?? 0,
@@ -173,7 +164,6 @@ it.each([
         return row.answer;
       },
     },
-    platform: 'linux',
     isQuitting: () => true,
     readAction: () => 'ask',
     countRunningTasks: async () => row.running,
@@ -196,13 +186,13 @@ it.each([
   const policy = new ClosePolicy({
     windows: { all: () => [window], onOpened: () => () => {} },
     dialogs: { message: async () => expect.fail('Nothing was to be asked') },
-    platform: 'darwin',
     isQuitting: () => false,
-    readAction: () => 'ask',
+    readAction: () => 'minimize',
     countRunningTasks: async () => 0,
     background: noBackgroundWork,
     log,
   });
+  policy.isTrayShown = () => true;
   policy.watch();
   state.setState = async (next) => {
     calls.push(next);

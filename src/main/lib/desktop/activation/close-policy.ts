@@ -32,7 +32,6 @@ interface BackgroundWork {
 interface Deps {
   windows: Pick<Windows, 'all' | 'onOpened'>;
   dialogs: Pick<Dialogs, 'message'>;
-  platform: NodeJS.Platform;
   isQuitting: () => boolean;
   readAction: () => CloseWindowAction;
   countRunningTasks: () => Promise<number>;
@@ -69,7 +68,6 @@ export class ClosePolicy {
   async #mayClose(window: ShellWindow): Promise<boolean> {
     const { windows, isQuitting, log } = this.#deps;
     try {
-      if (await this.#handleMacWorkspaceWindowClose(window)) return false;
       const others = windows.all().filter((other) => other !== window && !isAuxiliary(other));
       if (others.length > 0) return true;
       if (window.role === 'workspace' && !isQuitting() && this.isTrayShown())
@@ -82,15 +80,6 @@ export class ClosePolicy {
       });
       return true;
     }
-  }
-
-  /** Hides the last workspace window on macOS, where the application goes on without one. Returns whether it did. */
-  async #handleMacWorkspaceWindowClose(window: ShellWindow): Promise<boolean> {
-    const { windows, platform, isQuitting } = this.#deps;
-    const workspaces = windows.all().filter(({ role }) => role === 'workspace');
-    const isLast = workspaces.length === 1 && workspaces[0] === window;
-    if (platform !== 'darwin' || !isLast || isQuitting()) return false;
-    return !(await this.#hide(window));
   }
 
   async #closeToTray(window: ShellWindow): Promise<boolean> {
