@@ -3,21 +3,27 @@ import { readScriptCall } from './script-call.ts';
 
 const skills = '/home/ann/Jörg Müller/skills';
 const script = `${skills}/docx/scripts/docx.mjs`;
+/** Runs in place of the skill's copy once the user has approved a document. */
+const ownScript = '/opt/application/skills/docx/scripts/docx.mjs';
 const read = (command: string) => readScriptCall(command, skills);
 
 it.each([
   [`node "${script}" read Offer.docx 2>&1`, { args: ['read', 'Offer.docx'], input: '' }],
   [
-    `ONLY='a b' '${process.execPath}' '${script}' create 'Our offer.docx' <<'END'\n# $5 \\ \`x\`\nEND`,
+    `ONLY='a b' '${process.execPath}' '${ownScript}' create 'Our offer.docx' <<'END'\n# $5 \\ \`x\`\nEND`,
     {
+      script: ownScript,
       args: ['create', 'Our offer.docx'],
       input: '# $5 \\ `x`\n',
       environment: { ONLY: 'a b' },
     },
   ],
-])('reads a call of a script that needs no shell: %s', (command, { args, ...expected }) => {
-  expect(read(command)).toEqual({ environment: {}, ...expected, args: [script, ...args] });
-});
+])(
+  'reads a call of a script that needs no shell: %s',
+  (command, { script: file = script, args, ...expected }) => {
+    expect(read(command)).toEqual({ environment: {}, ...expected, args: [file, ...args] });
+  },
+);
 
 it.each([
   `cd x && node "${script}" read Offer.docx`,

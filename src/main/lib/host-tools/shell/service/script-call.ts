@@ -13,7 +13,8 @@ interface ScriptCall {
 }
 
 /**
- * Reads a command that only runs one script of a skill with fixed words, as every call of an office script does. Such a
+ * Reads a command that only runs one script of a skill, or of the application itself, with fixed words. So does every call
+ * of an office script. Such a
  * command needs no shell, which Windows does not have. Returns undefined for any other command.
  */
 export function readScriptCall(
@@ -25,10 +26,10 @@ export function readScriptCall(
   if (!call || others.length > 0) return undefined;
   const [program, file = '', ...args] = readLiteralWords(call.words) ?? [];
   const assignments = readLiteralWords(call.assignments);
+  const isInSkill = path.isAbsolute(file) && isPathInside(skillsDirectory, path.normalize(file));
   // Another script may need the user's own version of Node.
-  const isOurs = program === process.execPath || program === 'node';
-  if (!isOurs || !isPathInside(skillsDirectory, path.normalize(file)) || !assignments)
-    return undefined;
+  const isOurs = program === process.execPath || (program === 'node' && isInSkill);
+  if (!isOurs || !file || !assignments) return undefined;
   // All output goes to the same place anyway.
   const [redirection, ...more] = call.redirections.filter(
     ({ operator, descriptor, target }) => `${descriptor}${operator}${target.value}` !== '2>&1',
