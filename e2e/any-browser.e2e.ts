@@ -18,7 +18,7 @@ beforeAll(async () => {
   let output = '';
   const application = device.launch([], { SHELL_MODE: undefined });
   application.stdout!.on('data', (text: Buffer) => (output += text.toString()));
-  const readAddress = () => /Open this address in a browser: (\S+)/.exec(output)?.[1];
+  const readAddress = () => /Open this address in .*: (\S+)/.exec(output)?.[1];
   const address = await vi.waitUntil(readAddress, { timeout: 90_000 });
   browser = await chromium.launch({ executablePath: findBrowser(process.env) });
   context = await browser.newContext();

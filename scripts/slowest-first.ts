@@ -3,6 +3,7 @@ import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
 /** The files that run for minutes. */
 const slowest = [
+  'e2e/windows.e2e.ts',
   'e2e/updates.e2e.ts',
   'e2e/torture.e2e.ts',
   'e2e/agent-journeys.e2e.ts',

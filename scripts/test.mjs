@@ -22,7 +22,8 @@ if (missing.length > 0) fail(`To run the tests, ${howToInstall(missing)}`);
 // Tests that need one of these say so themselves when it is missing.
 const testDesktop = ['dbus-daemon', 'openbox', 'dunst', 'xfce4-panel', 'xdotool', 'wmctrl', 'xev'];
 const testSpeech = ['flite', 'sox', 'pocketsphinx_continuous'];
-installPrograms(['bwrap', 'socat', 'microsocks', 'soffice', 'zstd', ...testDesktop, ...testSpeech]);
+const testServices = ['bwrap', 'socat', 'microsocks', 'soffice', 'zstd', 'wine'];
+installPrograms([...testServices, ...testDesktop, ...testSpeech]);
 if (needsOnlyPrograms) process.exit(0);
 build();
 const vitest = path.join(root, 'node_modules/vitest/vitest.mjs');

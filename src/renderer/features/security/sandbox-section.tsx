@@ -59,6 +59,7 @@ export default function SandboxSection() {
           {t('securityCenter.sandbox.elevation')}
         </Notice>
       )}
+      {!status.isTried && <Notice tone="info">{t('securityCenter.sandbox.untried')}</Notice>}
       <SandboxToggleCard
         checked={isOn}
         disabled={setEnabled.isPending || (!isOn && !supported)}

@@ -21,6 +21,10 @@ export const securityTexts = {
     en: 'The agent’s commands can change only the task’s folders, and cannot see your keys or this app’s data. The agent has to ask for anything more.',
     zh: '助手的命令只能修改任务的文件夹，无法看到您的密钥或本应用的数据。如需更多权限，助手必须先提出请求。',
   },
+  'securityCenter.sandbox.untried': {
+    en: 'On this system, nothing confines the agent’s commands by default: they run with all your rights, so read them before you approve them. The sandbox has not been tried here yet.',
+    zh: '在此系统上，助手的命令默认不受限制，会以您的全部权限运行，请在批准前仔细阅读。沙箱尚未在此系统上经过测试。',
+  },
   'securityCenter.sandbox.switchedOn': { en: 'The sandbox is on.', zh: '沙箱已开启。' },
   'securityCenter.sandbox.switchedOn.text': {
     en: 'The agent’s commands can change only the folders of their task. You can switch this off in the settings.',

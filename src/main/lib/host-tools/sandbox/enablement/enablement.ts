@@ -55,6 +55,8 @@ export function readSandboxStatus() {
   const status = shellEnvironmentChoice.getShellExecutionEnvironmentStatus();
   return {
     ...status,
+    /** False where no real computer has run it yet. */
+    isTried: process.platform === 'linux',
     remedy: status.sandbox.available ? undefined : vzxService.backend.getRemedy?.(),
     strictReadControl: {
       enabled: isVzxStrictReadControlEnabled(),

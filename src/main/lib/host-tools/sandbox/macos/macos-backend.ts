@@ -167,7 +167,8 @@ export class VzxMacosBackend implements SandboxBackend {
       },
     );
     if (timedOut) throw new Error(`The test of the sandbox took longer than ${probeTimeoutMs} ms`);
-    if (exitCode === null) throw new Error(`The test of the sandbox could not run: ${stderr.trim()}`);
+    if (exitCode === null)
+      throw new Error(`The test of the sandbox could not run: ${stderr.trim()}`);
     return { exitCode, stderr };
   }
 }
