@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
@@ -53,16 +53,14 @@ function findMovedFolder(
 
 /** Returns the values of a key, or nothing if it cannot be read. */
 function queryRegistry(key: string): string {
-  try {
-    // The program writes in the code page of its console, and the usual one lacks many letters.
-    const command = `chcp 65001 >nul & reg query "${key}"`;
-    return execFileSync('cmd.exe', ['/d', '/s', '/c', `"${command}"`], {
-      encoding: 'utf8',
-      windowsHide: true,
-      windowsVerbatimArguments: true,
-      timeout: 5000,
-    });
-  } catch {
-    return '';
-  }
+  // The program writes in the code page of its console, and the usual one lacks many letters.
+  const command = `chcp 65001 >nul & reg query "${key}"`;
+  const { stdout } = spawnSync('cmd.exe', ['/d', '/s', '/c', `"${command}"`], {
+    encoding: 'utf8',
+    windowsHide: true,
+    windowsVerbatimArguments: true,
+    timeout: 5000,
+  });
+  // It is missing if the program could not start.
+  return stdout ?? '';
 }

@@ -110,9 +110,11 @@ it('says where the assistant cannot work before it is created', async () => {
     place: { kind: 'this-computer' },
     obstacle: 'no-sandbox',
     admission: { userId: 'ann', orgId: null, passed: true, contextKey: 'ann' },
-  };
+  } as const;
   await open({
-    'cloudTasks.contextChanges': () => [capabilities],
+    'cloudTasks.contextChanges': async function* () {
+      yield capabilities;
+    },
     'personalAssistant.request': () => reply({ status: 'NONE' }),
   });
   await screen.findByText(/That needs Linux/);

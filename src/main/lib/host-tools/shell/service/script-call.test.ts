@@ -8,22 +8,21 @@ const ownScript = '/opt/application/skills/docx/scripts/docx.mjs';
 const read = (command: string) => readScriptCall(command, skills);
 
 it.each([
-  [`node "${script}" read Offer.docx 2>&1`, { args: ['read', 'Offer.docx'], input: '' }],
+  [
+    `node "${script}" read Offer.docx 2>&1`,
+    { args: [script, 'read', 'Offer.docx'], input: '', environment: {} },
+  ],
   [
     `ONLY='a b' '${process.execPath}' '${ownScript}' create 'Our offer.docx' <<'END'\n# $5 \\ \`x\`\nEND`,
     {
-      script: ownScript,
-      args: ['create', 'Our offer.docx'],
+      args: [ownScript, 'create', 'Our offer.docx'],
       input: '# $5 \\ `x`\n',
       environment: { ONLY: 'a b' },
     },
   ],
-])(
-  'reads a call of a script that needs no shell: %s',
-  (command, { script: file = script, args, ...expected }) => {
-    expect(read(command)).toEqual({ environment: {}, ...expected, args: [file, ...args] });
-  },
-);
+])('reads a call of a script that needs no shell: %s', (command, expected) => {
+  expect(read(command)).toEqual(expected);
+});
 
 it.each([
   `cd x && node "${script}" read Offer.docx`,
