@@ -1,0 +1,46 @@
+import { existsSync } from 'node:fs';
+import { userInfo } from 'node:os';
+import { chromium } from 'playwright-core';
+import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
+import { findBrowser } from '#platform/shell/browser/find.ts';
+import { WindowsComputer } from './windows-computer.ts';
+
+// The official Node.js for Windows runs the application under Wine, and a browser on Linux shows it. There is no Git Bash,
+// PowerShell or browser for Windows, so commands, the trash and windows are not checked.
+
+const hasWine = existsSync('/usr/bin/wine');
+const computer = new WindowsComputer();
+
+beforeAll(() => hasWine && computer.prepare(), 120_000);
+afterAll(() => computer.stop());
+
+it.runIf(hasWine)('builds the main process on Windows', async () => {
+  const code = await computer.run('node', '--import', 'tsx', 'scripts/build-main.ts');
+  expect({ code, output: computer.output }).toEqual({ code: 0, output: '' });
+});
+
+it.runIf(hasWine)('makes a Word document on Windows, without bash', async () => {
+  const npm = String.raw`C:\nodejs\node_modules\npm\bin\npm-cli.js`;
+  computer.start('node', npm, 'start');
+  const readAddress = () => /Open this address in .*: (\S+)/.exec(computer.output)?.[1];
+  await expect.poll(readAddress, { timeout: 90_000 }).toBeDefined();
+
+  const browser = await chromium.launch({ executablePath: findBrowser(process.env) });
+  onTestFinished(() => browser.close());
+  const context = await browser.newContext();
+  const page = await context.newPage();
+  await page.goto(readAddress()!);
+  const [popup] = await Promise.all([
+    context.waitForEvent('page'),
+    page.getByRole('button', { name: 'Sign in' }).click(),
+  ]);
+  await popup.getByRole('button', { name: /^Continue as/ }).click();
+  await page.getByRole('button', { name: 'Skip', exact: true }).click();
+
+  const script = `C:/users/${userInfo().username}/.zevudazevud/skills/docx/scripts/docx.mjs`;
+  const request = `Run node "${script}" create Offer.docx <<'END'\n# Ten chairs\nEND`;
+  await page.getByRole('textbox', { name: 'Message' }).fill(request);
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: /^Approve$/ }).click();
+  await page.getByText('Saved Offer.docx').waitFor();
+});
