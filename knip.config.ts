@@ -55,6 +55,10 @@ export default {
     '{e2e,bench,scripts}/**/*.{ts,mjs}',
   ],
   // Only the VM’s terminal on macOS loads it. It is not installed, because no VM ships yet.
-  ignoreDependencies: ['node-pty'],
+  ignoreDependencies: [
+    'node-pty',
+    // The version of Node decides which of two packages with SQLite is loaded.
+    'better-sqlite3-current',
+  ],
   ignoreExportsUsedInFile: true,
 } satisfies KnipConfig;

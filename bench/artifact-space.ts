@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import type { Device } from '../e2e/device.ts';
 import { report } from './figures.ts';
 import { withPerson, workOf } from './person.ts';

@@ -1,4 +1,4 @@
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { closeDatabase, getDatabase, writeTransaction } from '#main/lib/data/db/database.ts';
 import { listMessagePage } from '#main/lib/data/messages/history-pages.ts';

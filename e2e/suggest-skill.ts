@@ -1,5 +1,5 @@
 import path from 'node:path';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import type { Device } from './device.ts';
 
 /** Files a skill suggestion as a review does, which would take a model that judges the conversation. */

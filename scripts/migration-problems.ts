@@ -1,4 +1,4 @@
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import type { MigrationMeta } from 'drizzle-orm/migrator';
 import { applyMigrations } from '#main/lib/data/db/migrations.ts';
 import { tableContract } from '#main/lib/data/db/table-contract.ts';

@@ -55,8 +55,7 @@ export function installPackages() {
     fail(`This needs Node.js 20.19 or newer, and this is ${process.version}. Install a newer one.`);
   }
   if (isInstalled(root)) return;
-  // The SQLite binding may have to be compiled.
-  const missing = installPrograms(['python3', 'make', 'g++']);
+  const missing = isCompiling ? installPrograms(['python3', 'make', 'g++']) : [];
   say('Installing packages. The first time this takes a minute or two.');
   // A lower optimisation level halves the compile time.
   const env = { ...process.env, CFLAGS: '-O1', CXXFLAGS: '-O1' };
@@ -72,12 +71,8 @@ export function installPackages() {
 
 /** Unpacks the packages, which is enough for the checks. `installPackages` then only compiles what has to be. */
 export function unpackPackages() {
-  if (isInstalled(root) || hasStamp(root, unpackStamp)) return;
-  refuseLinkedPackages(root);
-  if (runNpm([...cleanInstall, '--ignore-scripts', '--loglevel=error']).status !== 0) {
-    fail('The packages could not be unpacked; the lines above say why.');
-  }
-  stamp(root, unpackStamp);
+  if (isInstalled(root) || unpack(root)) return;
+  fail('The packages could not be unpacked; the lines above say why.');
 }
 
 /** Installs the published programs that tests use as peers. Tests that find one missing say so themselves. */
@@ -241,6 +236,8 @@ function dataHome() {
   return process.env.XDG_DATA_HOME || path.join(homedir(), '.local', 'share');
 }
 
+/** Newer versions of Node use a version of SQLite that comes with its binaries; see `sqlite-package.ts`. */
+const isCompiling = process.versions.node.startsWith('20.');
 const buildStamp = path.join(root, 'dist/built');
 const installStamp = 'node_modules/.cache/installed-lock';
 const unpackStamp = 'node_modules/.cache/unpacked-lock';
@@ -275,12 +272,22 @@ function refuseLinkedPackages(folder) {
   }
 }
 
-/** Runs `npm ci` in the folder and records which lock file it installed. Returns false on failure. */
-function install(folder, env) {
+/** Runs `npm ci` without the packages' own scripts, unless that has been done. Returns false on failure. */
+function unpack(folder) {
+  if (hasStamp(folder, unpackStamp)) return true;
   refuseLinkedPackages(folder);
-  // Checks may be using the links to programs.
-  const command = hasStamp(folder, unpackStamp) ? ['rebuild', '--no-bin-links'] : cleanInstall;
-  if (runNpm([...command, '--loglevel=error'], { cwd: folder, env }).status !== 0) return false;
+  const command = [...cleanInstall, '--ignore-scripts', '--loglevel=error'];
+  if (runNpm(command, { cwd: folder }).status !== 0) return false;
+  stamp(folder, unpackStamp);
+  return true;
+}
+
+/** Installs the packages of a folder and records which lock file that was. Returns false on failure. */
+function install(folder, env) {
+  if (!unpack(folder)) return false;
+  // The other packages work without their scripts. Checks may be using the links to programs.
+  const command = ['rebuild', 'better-sqlite3', '--no-bin-links', '--loglevel=error'];
+  if (isCompiling && folder === root && runNpm(command, { env }).status !== 0) return false;
   stamp(folder, installStamp);
   return true;
 }

@@ -1,7 +1,7 @@
 import { copyFileSync, existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { partsSql } from '#main/lib/data/messages/message-content.ts';
 import { VISIBLE_QUEUE_STATES } from '#main/lib/data/turn-inputs/turn-input.ts';
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import path from 'node:path';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { expect, it } from 'vitest';
 import { readFormPackage } from '#main/lib/embedded/presentations/test/form-package.ts';
 import { meetPerson } from '../meet-person.ts';

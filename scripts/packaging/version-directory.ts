@@ -11,6 +11,7 @@ import {
 } from 'node:fs';
 import path from 'node:path';
 import packageFile from '../../package.json' with { type: 'json' };
+import { sqlitePackage } from '#platform/system/sqlite-package.ts';
 import { parseVersion } from '#shared/profile/release-version.ts';
 
 const root = path.resolve(import.meta.dirname, '../..');
@@ -32,7 +33,9 @@ const externalPackages = [
   '@napi-rs/keyring',
   '@silurus/ooxml',
   '@vscode/ripgrep',
+  // The query builder loads it too, whichever of the two the application uses.
   'better-sqlite3',
+  sqlitePackage,
   'mime-types',
   'pdfjs-dist',
   'sharp',
@@ -40,7 +43,7 @@ const externalPackages = [
 ];
 /** What only the compilation or the debugging of a package needs. */
 const unusedFiles =
-  /\.(map|d\.[cm]?ts|md)$|better-sqlite3\/(deps|src|build\/(?!Release$|Release\/better_sqlite3\.node$))|pdfjs-dist\/(web|image_decoders)\/|pdfium\/dist\/(worker|index\.(?!esm\.js$)|.*base64)/;
+  /\.(map|d\.[cm]?ts|md)$|better-sqlite3(-current)?\/(deps|src|build\/(?!Release$|Release\/better_sqlite3\.node$))|pdfjs-dist\/(web|image_decoders)\/|pdfium\/dist\/(worker|index\.(?!esm\.js$)|.*base64)/;
 
 export interface VersionOptions {
   version: string;

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import type { Passage, Section, SourceFailure } from '#shared/knowledge-bases/records.ts';
 import { splitIntoPassages } from './passages.ts';
 import { toIndexedText, toIndexQuery } from './search-terms.ts';

@@ -11,6 +11,7 @@ import path from 'node:path';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { appendEntryDiagnostic } from '#main/lib/observability/start-log.ts';
 import { getExpectedEntryUserDataDirName } from '#main/lib/system/entry-names.ts';
+import { sqlitePackage } from '#platform/system/sqlite-package.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { entryText, getEntryLanguage } from './entry-text.ts';
 import { applyHarmonyEntryPatches, applyHarmonyUserDirPaths } from './harmony.ts';
@@ -75,7 +76,7 @@ it.each([
 });
 
 it('names the native modules that an installation lacks', () => {
-  const installPath = createTree({ 'node_modules/better-sqlite3/package.json': '{}' });
+  const installPath = createTree({ [`node_modules/${sqlitePackage}/package.json`]: '{}' });
   const trpcDetails = { kind: 'start', missingModules: '  - @napi-rs/keyring' };
   expect(() => assertNativeModulesPresent(installPath)).toThrow(
     expect.objectContaining({ trpcDetails }),

@@ -1,6 +1,6 @@
 import { realpathSync } from 'node:fs';
 import path from 'node:path';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { errorCode, errorName } from '#shared/errors.ts';

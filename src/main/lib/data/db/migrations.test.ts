@@ -1,6 +1,6 @@
 import { cpSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { createTestConversation } from '#test/conversation.ts';
 import { migrationsFolder, openTestDatabase } from '#test/database.ts';

@@ -1,5 +1,5 @@
 import { constants, copyFileSync, renameSync, rmSync, statSync } from 'node:fs';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 import { clearDamageMark, isDatabaseDamage, isMarkedDamaged } from './damage.ts';

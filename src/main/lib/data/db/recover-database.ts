@@ -8,7 +8,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { rebuildInteriorPages } from './interior-pages.ts';
 import { damagedCopy, incompleteCopy } from './kept-copies.ts';
 import { restoreLostParents } from './lost-parents.ts';

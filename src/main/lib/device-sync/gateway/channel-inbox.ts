@@ -1,4 +1,4 @@
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { backoffDelay } from '#shared/async/backoff.ts';
 import { waitAtMost } from '#shared/async/deadline.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';

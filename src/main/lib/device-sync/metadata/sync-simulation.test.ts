@@ -1,4 +1,4 @@
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { eq } from 'drizzle-orm';
 import { drizzle } from 'drizzle-orm/better-sqlite3';
 import { expect, onTestFinished, test } from 'vitest';

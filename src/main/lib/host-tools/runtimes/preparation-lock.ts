@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { delay } from '#shared/async/abort.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { errorCode } from '#shared/errors.ts';

@@ -1,5 +1,5 @@
 import { existsSync, rmSync } from 'node:fs';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 
 /** Reads something small from a database of the old data, and leaves no trace beside it. */
 export function readDatabase<Result>(

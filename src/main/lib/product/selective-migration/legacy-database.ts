@@ -1,4 +1,4 @@
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import type { AppDatabase } from '#main/lib/data/db/database.ts';
 import { initializeDatabaseSchema } from '#main/lib/data/db/initialize-schema.ts';
 import { PathManager } from '#main/lib/data/paths/path-manager.ts';

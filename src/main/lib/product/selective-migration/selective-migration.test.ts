@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { describe, expect, it } from 'vitest';
 import { bindSourceRoots } from '#main/lib/system/identity-startup/bind-source-roots.ts';
 import { createSelectiveDurability } from '#main/lib/system/identity-startup/durability.ts';

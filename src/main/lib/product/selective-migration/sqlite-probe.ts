@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { errorCode } from '#shared/errors.ts';
 
 /** The size of SQLite's file header. A shorter file is not a database. */

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, renameSync } from 'node:fs';
 import path from 'node:path';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getDeviceUserDataDir } from '#main/lib/data/paths/path-manager.ts';
 import { readIdentityStartupRoots } from '#main/lib/data/paths/startup-roots.ts';

@@ -1,6 +1,6 @@
 import { readdirSync } from 'node:fs';
 import path from 'node:path';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { expect, onTestFinished, test } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { openSecurityDatabase } from './security-database.ts';

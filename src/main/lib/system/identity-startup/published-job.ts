@@ -1,5 +1,5 @@
 import { existsSync, readdirSync } from 'node:fs';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { PathManager } from '#main/lib/data/paths/path-manager.ts';
 import type { SelectiveRoots } from '#main/lib/data/paths/startup-roots.ts';
 import { isSelectiveJobId } from '#shared/selective-job-id.ts';

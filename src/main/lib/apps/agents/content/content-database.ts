@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import path from 'node:path';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import type { AgentContent } from '#shared/messages/agent-content-records.ts';
 import { AppDatabaseSchemaMismatchError } from '../database/agent-database.ts';
 

@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { expect, onTestFinished, test } from 'vitest';
 import { createTestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';

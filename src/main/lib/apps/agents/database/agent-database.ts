@@ -1,4 +1,4 @@
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { CREATE_SCHEMA_SQL, QUEUE_PAUSES_SCHEMA_SQL, RESPONSE_FORKS_SCHEMA_SQL } from './schema.ts';
 import { isSqliteOpenSchemaCompatible, type SchemaObject } from './schema-objects.ts';

@@ -1,4 +1,4 @@
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { describe, expect, it } from 'vitest';
 import { AGENT_HOOKS_PERMISSION } from '#shared/apps/permissions.ts';
 import { initializeSchema } from '../database/agent-database.ts';

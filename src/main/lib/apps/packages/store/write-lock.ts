@@ -1,4 +1,4 @@
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { delay } from '#shared/async/abort.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorCode } from '#shared/errors.ts';

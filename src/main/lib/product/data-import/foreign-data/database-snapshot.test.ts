@@ -13,7 +13,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { expect, onTestFinished, test } from 'vitest';
 import { removeUnfinishedWrites } from '#main/lib/data/paths/unfinished-writes.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';

@@ -3,7 +3,7 @@ import { chmod, mkdir, open, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { DataImportDomainError } from '#main/lib/data/imports/import-lock.ts';
 import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import { pathExists } from '#main/lib/system/path-exists.ts';

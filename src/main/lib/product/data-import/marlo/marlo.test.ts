@@ -8,7 +8,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { expect, test } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createMarloData, MarloData } from '../test/marlo-data.ts';

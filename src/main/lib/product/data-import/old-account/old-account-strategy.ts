@@ -1,5 +1,5 @@
 import path from 'node:path';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import type { VerifiedAccount } from '#main/auth/auth-manager.ts';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getDatabase, prepared } from '#main/lib/data/db/database.ts';

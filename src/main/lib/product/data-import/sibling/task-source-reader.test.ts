@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { beforeEach, expect, test } from 'vitest';
 import { getChatWithDetails } from '#main/lib/data/chats/read-chats.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';

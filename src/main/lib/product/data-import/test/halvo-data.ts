@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import {
   AUTOMATION_IMPORT_COLUMNS,
   AUTOMATION_RUN_IMPORT_COLUMNS,

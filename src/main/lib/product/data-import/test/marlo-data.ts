@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { marloUserFiles, marloUserPrefix, marloUsersFolder } from '../marlo/marlo-format.ts';
 import { type FixtureOptions, seeded, topics } from './fixture-texts.ts';
 

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { createReadStream, lstatSync, statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { pipeline } from 'node:stream/promises';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import type { AppDatabase } from '#main/lib/data/db/database.ts';
 import { PathManager } from '#main/lib/data/paths/path-manager.ts';
 import { IdentityClaimError } from '#main/lib/system/claim-files/identity-claim-error.ts';

@@ -1,4 +1,4 @@
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { initializeSchema } from '../../database/agent-database.ts';
 import type { AgentResponseContext } from '../response-service.ts';

@@ -1,5 +1,5 @@
 import type Database from 'better-sqlite3';
-import DatabaseConnection from 'better-sqlite3';
+import DatabaseConnection from '#platform/system/sqlite.ts';
 import { IdentityClaimError } from '#main/lib/system/claim-files/identity-claim-error.ts';
 import { jsonDigest } from '#main/lib/system/json-digest.ts';
 import {

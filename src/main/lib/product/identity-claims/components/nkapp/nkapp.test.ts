@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import Database from 'better-sqlite3';
+import Database from '#platform/system/sqlite.ts';
 import { expect, it } from 'vitest';
 import { openDatabase } from '#main/lib/apps/agents/database/agent-database.ts';
 import { PathManager } from '#main/lib/data/paths/path-manager.ts';
