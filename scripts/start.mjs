@@ -2,6 +2,7 @@
 import {
   build,
   failIfRunning,
+  findProgram,
   howToInstall,
   installPackages,
   installPrograms,
@@ -18,6 +19,9 @@ if (needsUpdate) {
 const hasLinuxDesktop = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
 if (hasLinuxDesktop && installPrograms(['chromium']).length > 0) {
   say(`For windows of its own, ${howToInstall(['chromium'])}`);
+}
+if (needsUpdate && process.platform === 'win32' && !findProgram('git.exe')) {
+  say('Install Git from https://git-scm.com as well: the agent needs it for most commands.');
 }
 if (needsUpdate) build();
 await import('./run.mjs');

@@ -2,7 +2,7 @@ import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { writeOutputFile } from './files.ts';
+import { assertOpensInExcel, writeOutputFile } from './files.ts';
 
 it('waits for a virus scanner, which keeps Windows from replacing a file', () => {
   const target = path.join(temporaryDirectory(), 'report.docx');
@@ -15,4 +15,13 @@ it('waits for a virus scanner, which keeps Windows from replacing a file', () =>
   };
   writeOutputFile(target, Buffer.from('new'), rename);
   expect(readFileSync(target, 'utf8')).toBe('new');
+});
+
+it('refuses a path that is too long for Excel on Windows', () => {
+  const check = (length: number, type = 'xlsx', platform = 'win32') =>
+    assertOpensInExcel(`${'a'.repeat(length - 1 - type.length)}.${type}`, platform);
+  expect(() => check(221)).toThrow('3 characters shorter');
+  check(218);
+  check(221, 'docx');
+  check(221, 'xlsx', 'linux');
 });

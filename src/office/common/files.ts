@@ -6,6 +6,7 @@ import { InputError } from './input-error.ts';
 
 export const megabyte = 1024 * 1024;
 const maxFileBytes = 100 * megabyte;
+const longestExcelPath = 218;
 
 /** Returns the content of a regular file. Throws if it is missing or too large. */
 export function readInputFile(file: string): Buffer {
@@ -28,6 +29,7 @@ export function writeOutputFile(
   rename: typeof fs.renameSync = fs.renameSync,
 ): void {
   assertAllowed(file);
+  assertOpensInExcel(path.resolve(file));
   const previous = fs.statSync(file, { throwIfNoEntry: false });
   const target = previous ? fs.realpathSync(file) : file;
   if (previous) {
@@ -60,6 +62,15 @@ function openElsewhereError(file: string): InputError {
     `${file} is open in another program, maybe on another computer, so it was left as it is. Ask the user to save and ` +
       'close it there, or save under a new name. If it is open nowhere, an Office program has left the lock file ' +
       '(~$… or .~lock…#) beside it, which the user can delete.',
+  );
+}
+
+/** Throws if the path is too long for Excel on Windows, which the folder of a task can nearly be. */
+export function assertOpensInExcel(file: string, platform: string = process.platform): void {
+  if (platform !== 'win32' || !/\.xlsx$/i.test(file) || file.length <= longestExcelPath) return;
+  const excess = file.length - longestExcelPath;
+  throw new InputError(
+    `Excel cannot open a file whose path is this long. Choose a name that is ${excess} characters shorter, or another folder.`,
   );
 }
 

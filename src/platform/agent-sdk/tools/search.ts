@@ -173,7 +173,7 @@ async function search(
   const text = String(output).trimEnd();
   // Exit code 1 means no match. Code 2 means an error, which may concern only one of many files.
   if (exitCode === 2 && text.startsWith('rg: ')) throw new Error(text);
-  return text.replaceAll(/^(?:\.\/)?(?=.)(?!--$)/gm, () => cwd + path.sep);
+  return text.replaceAll(/^(?:\.[\\/])?(?=.)(?!--$)/gm, () => cwd + path.sep);
 }
 
 /** Their raw bytes may match by chance. */

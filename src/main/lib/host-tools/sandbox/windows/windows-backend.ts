@@ -103,7 +103,7 @@ export class VzxWindowsBackend implements SandboxBackend {
       return this.#hostShell;
     } catch (cause) {
       const reason = errorMessage(cause);
-      const message = `Commands need Git for Windows, which could not be installed (${reason}). Ask the user to install it.`;
+      const message = `Commands need Git for Windows. Ask the user to install it from git-scm.com. Only the scripts of skills run without it, one call at a time. (The application could not install it: ${reason})`;
       throw new Error(message, { cause });
     }
   }
