@@ -2,23 +2,34 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
+import { wrapCommandForStateCapture } from '#main/lib/host-tools/shell/state-capture.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
+import { bashInputArguments } from '#platform/agent-sdk/tools/shell-command.ts';
 import { startServer } from '#test/http-servers.ts';
+import { findLaterBash } from '#test/old-bash.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { runCli } from './run-cli.ts';
 
 const shim = path.join(applicationDirectory(), 'resources/cli-connectors/cli-shim');
 
-test('bash 3.2, the only one that macOS has, can read the shim', () => {
-  // Until bash 4.1, a pattern such as "@(a|b)" is a syntax error unless the shell has switched on "extglob" before.
-  const code = readFileSync(shim, 'utf8').replaceAll(/^\s*#.*$/gm, '');
-  const pattern = code.search(/[=!]=\s*[^\s\]]*[@?+*!]\(/);
-  expect(pattern).toBeGreaterThan(0);
-  expect(code.slice(0, pattern)).toMatch(/^shopt -s .*\bextglob\b/m);
-  // These came with bash 4 and later.
-  const laterSyntax =
-    /\b(?:mapfile|readarray|coproc|globstar|lastpipe)\b|(?:declare|local) -[aA-Z]*[An]|\|&|&>>|;;?&|\$\{\w+(?:\^|,|@[A-Z])|\[\[ -v\b|\[-\d+\]|wait -n|exec \{/;
-  expect(code).not.toMatch(laterSyntax);
+test('bash 3.2, the only one that macOS has, can read every script that runs there', () => {
+  const directory = temporaryDirectory();
+  const paths = {
+    commandStatusPath: `${directory}/status`,
+    cwdCapturePath: `${directory}/cwd`,
+    environmentBeforePath: `${directory}/before`,
+    environmentAfterPath: `${directory}/after`,
+  };
+  const wrapper = { ...paths, command: 'ls', unsetEnvironmentNames: ['HOME'] };
+  const scripts = [
+    readFileSync(shim, 'utf8'),
+    wrapCommandForStateCapture(wrapper, 'darwin'),
+    ...bashInputArguments(),
+  ];
+  expect(scripts.flatMap(findLaterBash)).toEqual([]);
+  // The shim needs such a pattern.
+  const withoutOption = readFileSync(shim, 'utf8').replace(' extglob', '');
+  expect(findLaterBash(`${withoutOption}\ndeclare -A names`)).toHaveLength(2);
 });
 
 test('a command in the temporary folder of Git Bash starts its tool there', async () => {
