@@ -4,7 +4,11 @@ import { resolvePowerShellExecutable } from '#platform/system/powershell.ts';
 import { errorCode } from '#shared/errors.ts';
 import type { Command, NativeSystem } from '../system.ts';
 
-const browsers = ['Google/Chrome/Application/chrome.exe', 'Microsoft/Edge/Application/msedge.exe'];
+const browsers = [
+  'Google/Chrome/Application/chrome.exe',
+  'Microsoft/Edge/Application/msedge.exe',
+  'Chromium/Application/chrome.exe',
+];
 const programFolders = ['LOCALAPPDATA', 'ProgramFiles', 'ProgramFiles(x86)'];
 
 /** Node hands this flag on to libuv, which calls it UV_FS_O_EXLOCK. */
