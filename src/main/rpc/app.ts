@@ -58,6 +58,12 @@ export const appProcedures = router({
   })),
   /** Returns where the key of stored passwords is. The first call may have the system ask the user to unlock the keyring. */
   getKeyLocation: publicProcedure.query(() => getShell().secrets.strength),
+  /** Lets the system ask once more whether the application may use the keyring. */
+  retryKeyring: publicProcedure.mutation(() => {
+    const { secrets } = getShell();
+    secrets.retryKeyring();
+    return secrets.strength;
+  }),
   /** Returns the key with which earlier versions encrypted the drafts in the browser. */
   getStorageKey: publicProcedure.query(() =>
     loadPageStorageKey(path.join(folders.data(), 'page-storage.key'), getShell().secrets),

@@ -481,6 +481,8 @@ export interface Secrets {
   encrypt(text: string): Uint8Array;
   /** Decrypts the bytes. Throws if they were modified or their key is unavailable. */
   decrypt(bytes: Uint8Array): string;
+  /** Asks a keyring again that has refused or was missing. */
+  retryKeyring(): void;
 }
 
 export interface Power {

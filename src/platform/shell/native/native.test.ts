@@ -86,6 +86,19 @@ describe('stored secrets', () => {
     expect(createBox(keyring, keyFile).box.decrypt(weaker)).toBe('päss');
   });
 
+  it('become readable again when the user allows what they have denied', () => {
+    const keyring = createKeyring();
+    const sealed = createBox(keyring).box.encrypt('päss');
+    let isDenied = true;
+    const { box } = createBox(() => (isDenied ? noKeyring() : keyring()));
+    expect(() => box.decrypt(sealed)).toThrow('SECRET_KEY_UNAVAILABLE');
+    isDenied = false;
+    // macOS would otherwise ask at each use.
+    expect(() => box.decrypt(sealed)).toThrow('SECRET_KEY_UNAVAILABLE');
+    box.retryKeyring();
+    expect(box.decrypt(sealed)).toBe('päss');
+  });
+
   it('stay readable when the keyring shows no key for a while', () => {
     let stored: string | null = null;
     let isHidden = false;

@@ -72,6 +72,10 @@ export class SecretBox implements Secrets {
     return decipher.update(bytes.subarray(bodyStart), undefined, 'utf8') + decipher.final('utf8');
   }
 
+  retryKeyring(): void {
+    if (this.#keyringKey === null) this.#keyringKey = undefined;
+  }
+
   #keyOf(strength: 'keyring' | 'file'): Buffer {
     const key = strength === 'keyring' ? this.#readKeyring() : this.#readKeyFile();
     if (key?.length === keyLength) return key;

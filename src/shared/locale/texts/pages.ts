@@ -60,8 +60,8 @@ export const pagesTexts = {
     zh: '磁盘空间已满。请释放一些空间后重试。',
   },
   'secrets.inFile': {
-    en: 'This computer has no keyring. The key to your stored passwords is in a file that only you can read.',
-    zh: '此电脑没有系统密钥环。用于加密已存密码的密钥保存在只有您能读取的文件中。',
+    en: 'The application cannot use this system’s keyring. It encrypts your passwords with a key in a file that only you can read. Those that it has encrypted with the keyring wait until it may use that again.',
+    zh: '本应用无法使用系统密钥环，因此使用保存在文件中的密钥加密您的密码，该文件只有您能读取。此前用密钥环加密的密码需待密钥环可用后才能使用。',
   },
   'failure.folderForbidden': {
     en: 'The application has no permission for the folder {folder}. Change the folder’s permissions, then try again.',

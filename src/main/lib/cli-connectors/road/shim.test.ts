@@ -38,9 +38,11 @@ test('a command in the temporary folder of Git Bash starts its tool there', asyn
   const cygpath = '#!/bin/bash\nprintf "C:/Users/Ann/Temp%s" "${2#/tmp}"\n';
   writeFileSync(path.join(bin, 'cygpath'), cygpath, { mode: 0o755 });
   let directory = '';
-  const port = await startServer(async (incoming, outgoing) => {
-    [directory = ''] = (await buffer(incoming)).toString().split('\0');
-    outgoing.writeHead(200, { 'x-exit-code': 0, 'x-error-length': 0 }).end();
+  const port = await startServer((incoming, outgoing) => {
+    void buffer(incoming).then((request) => {
+      [directory = ''] = request.toString().split('\0');
+      outgoing.writeHead(200, { 'x-exit-code': 0, 'x-error-length': 0 }).end();
+    });
   });
   const env = {
     PATH: `${bin}:${process.env.PATH}`,

@@ -24,6 +24,7 @@ it('replaces a legacy secret with its encrypted form when it is read', () => {
     strength: 'file',
     encrypt: (text) => Buffer.from(text).toReversed(),
     decrypt: (bytes) => Buffer.from(bytes.toReversed()).toString(),
+    retryKeyring() {},
   };
   const schema = z.string().optional();
   const setting = defineSetting({ key: 'botKey', schema, default: undefined, scope: 'device' });

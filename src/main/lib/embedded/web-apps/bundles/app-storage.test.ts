@@ -13,6 +13,7 @@ const secrets: Secrets = {
   strength: 'file',
   encrypt: (text) => Buffer.from(text).reverse(),
   decrypt: (bytes) => Buffer.from(bytes).reverse().toString(),
+  retryKeyring() {},
 };
 
 test('keeps the values of each identity apart', () => {
