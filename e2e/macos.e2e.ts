@@ -3,6 +3,7 @@ import path from 'node:path';
 import { expect, it } from 'vitest';
 import linuxPrograms from '../scripts/linux-programs.json' with { type: 'json' };
 import { createBrowserProgram, thriftyBrowserOptions } from './browser-program.ts';
+import { exitCode } from './device.ts';
 import { meetPerson } from './meet-person.ts';
 
 // The built application takes its system for macOS, and finds no program that only Linux has. What a real Mac adds, such
@@ -59,6 +60,7 @@ it('makes a report, and opens a folder in the Finder', async () => {
   expect(readFileSync(calls, 'utf8')).toContain(`open ${device.userData}\n`);
 });
 
-it('quits in order', async () => {
-  expect(await device.quit()).toBe(0);
+it('quits in order with its last window', async () => {
+  await device.page.close({ runBeforeUnload: true });
+  expect(await exitCode(device.application)).toBe(0);
 });

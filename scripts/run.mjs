@@ -57,6 +57,8 @@ async function runApplication(args) {
       env: environment,
       // A separate process group makes sure that it receives Ctrl+C only once, forwarded by this script.
       detached: true,
+      // Windows would give it a console window of its own.
+      windowsHide: true,
       // The IPC channel lets the application notice when this script is killed.
       stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
     },
@@ -114,6 +116,7 @@ async function startLocalServices(folder) {
   const child = spawn(process.execPath, [...nodeOptions, program, '--folder', folder], {
     // A separate process group keeps Ctrl+C from stopping the services while the application is still saving.
     detached: true,
+    windowsHide: true,
     // The IPC channel lets the services notice when this script is killed.
     stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
   });
