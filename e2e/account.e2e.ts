@@ -14,7 +14,7 @@ async function openFromMenu(name: string, role: 'menuitem' | 'menuitemcheckbox' 
   await person.page.getByRole(role, { name }).click();
 }
 
-const workAs = (name: string) => openFromMenu(name, 'menuitemcheckbox');
+const workAs = (name: string) => person.workAs(name);
 
 async function openSettingsPage(name: string): Promise<void> {
   await openFromMenu('Settings');

@@ -39,9 +39,8 @@ it.skipIf(obstacle)(
     ];
     const requests = await connectModel(person, answers);
 
-    await person.button(/^Where the task runs/).click();
+    await person.choose('Where the task runs', /^In the background/);
     await check('background-choice');
-    await person.page.getByRole('menuitemcheckbox', { name: /^In the background/ }).click();
     const map = randomBytes(100_000);
     await person.page.locator('form input[type="file"]').setInputFiles([
       { name: 'invitation.txt', mimeType: 'text/plain', buffer: Buffer.from('Ann') },
@@ -127,22 +126,17 @@ it.skipIf(obstacle)(
     await connectModel(person, [run('sleep 600')]);
     const sidebar = person.page.getByRole('navigation', { name: 'Sidebar' });
     const task = sidebar.getByRole('button', { name: /^Count the guests/ });
-    const switchTo = async (name: string): Promise<void> => {
-      await person.button(/^Account/).click();
-      await person.page.getByRole('menuitemcheckbox', { name }).click();
-    };
     await person.button('New task').click();
-    await person.button(/^Where the task runs/).click();
-    await person.page.getByRole('menuitemcheckbox', { name: /^In the background/ }).click();
+    await person.choose('Where the task runs', /^In the background/);
     await person.say('Count the guests');
     await person.sees('Running a command');
 
-    await switchTo('Harbour Studio');
+    await person.workAs('Harbour Studio');
     await person.sees('Your tasks will appear here.');
     await person.sees(/^What can I do for you/);
     expect(await task.count()).toBe(0);
 
-    await switchTo('Personal');
+    await person.workAs('Personal');
     await task.click();
     await person.sees('Running a command');
     await person.button('Stop').click();
@@ -161,6 +155,7 @@ it.skipIf(obstacle)('shows which runs were missed while the computer was off', a
   await person.button('New scheduled task').click();
   await person.page.getByLabel('Name', { exact: true }).fill('Morning news');
   await person.page.getByLabel('Instructions', { exact: true }).fill('Sum up the news');
+  await person.page.getByText('More options').click();
   await person.page.getByRole('combobox', { name: 'Runs' }).click();
   await person.page.getByRole('option', { name: 'Also while the application is closed' }).click();
   await person.button('Save').click();

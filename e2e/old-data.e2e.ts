@@ -63,7 +63,7 @@ it('goes on with the copied tasks, skills and settings', async () => {
   await device.control('answers', [{ text: 'Here is more.' }]);
   await person.say('Go on');
   await person.sees('Here is more.');
-  await person.openView('Skills and plugins');
+  await person.openView('Skills');
   await person.sees('minutes');
   const { awarenessEnabled } = await device.rpc.awareness.getSettings.query();
   expect(awarenessEnabled).toBe(false);

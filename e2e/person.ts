@@ -45,13 +45,22 @@ export class Person {
 
   /** Opens an entry of the account menu, such as "Settings". */
   async openFromAccountMenu(name: string): Promise<void> {
-    await this.page.getByRole('button', { name: /^Account/ }).click();
+    await this.page.getByRole('button', { name: /^Account:/ }).click();
     await this.page.getByRole('menuitem', { name }).click();
+  }
+
+  /** Switches to another identity of the user. */
+  async workAs(name: string | RegExp): Promise<void> {
+    await this.openFromAccountMenu('Work as');
+    await this.page.getByRole('menuitemcheckbox', { name }).click();
   }
 
   /** Opens a page of the settings, such as "Models". */
   async openSettings(name: string): Promise<void> {
     await this.openFromAccountMenu('Settings');
+    const advanced = this.button('Advanced');
+    await this.button(name).or(advanced).first().waitFor();
+    if (!(await this.button(name).isVisible())) await advanced.click();
     await this.button(name).click();
   }
 
@@ -60,6 +69,13 @@ export class Person {
    * the two until the feature flags have loaded, so a click that fails is repeated.
    */
   async openView(name: string): Promise<void> {
+    if (['Connectors', 'Apps', 'Skills', 'Plugins'].includes(name)) {
+      await this.openView('Add-ons');
+      await this.page.getByLabel('Kind of add-on').getByText(name, { exact: true }).click();
+      // Most journeys are about what is there, and not about the market, which comes first.
+      if (name === 'Connectors') await this.page.getByRole('tab', { name: /^Installed/ }).click();
+      return;
+    }
     const attempt = { timeout: 2000 };
     const open = async (): Promise<void> => {
       if (await this.button(name).isVisible()) return this.button(name).click(attempt);
@@ -67,6 +83,24 @@ export class Person {
       return this.page.getByRole('menuitem', { name, exact: true }).click(attempt);
     };
     await vi.waitFor(open, { timeout: 60_000 });
+  }
+
+  /** Chooses a setting of the message box. Its menu is in "+" while it has its usual value. */
+  async choose(menu: string, entry: string | RegExp): Promise<void> {
+    const shown = this.button(new RegExp(`^${menu}: `));
+    if (await shown.isVisible()) await shown.click();
+    else {
+      await this.button('Attach files and more').click();
+      await this.page.getByRole('menuitem', { name: menu, exact: true }).click();
+    }
+    await this.page.getByRole('menuitemcheckbox', { name: entry }).click();
+  }
+
+  /** Opens the list of editions. Only another edition than the usual one is in the sidebar. */
+  async openEditions(): Promise<void> {
+    const shown = this.button(/^Edition: /);
+    if (!(await shown.isVisible())) await this.openSettings('General');
+    await shown.first().click();
   }
 
   /** Sends the traffic of the application through a proxy. */

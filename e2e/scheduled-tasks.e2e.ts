@@ -145,6 +145,7 @@ it.skipIf(await findConfinementObstacle())(
     await person.button('New scheduled task').click();
     await field('Name').fill('News');
     await field('Instructions').fill('Sum up the news');
+    await person.page.getByText('More options').click();
     await choose('Runs', 'Also while the application is closed');
     await check('background-schedule-dialog');
     await person.button('Save').click();

@@ -238,7 +238,7 @@ describe('every screen is accessible', () => {
     const { page } = person;
     const openMenu = () =>
       page.getByRole('article').getByRole('button', { name: /^More options for/ });
-    await person.openView('Skills and plugins');
+    await person.openView('Skills');
     await person.button('Install Weekly report').click();
     await person.sees('“Weekly report” is installed');
     await expectScreen('skill-market');

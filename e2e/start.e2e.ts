@@ -156,7 +156,7 @@ it('opens the profile of an earlier version with its tasks, settings, connectors
   await person.button(/Full access/).waitFor();
   expect(await person.page.evaluate(() => document.documentElement.dataset.theme)).toBe('dark');
 
-  await person.openView('Skills and plugins');
+  await person.openView('Skills');
   await person.page.getByRole('tab', { name: 'Installed' }).click();
   await person.sees('Writes offers');
 

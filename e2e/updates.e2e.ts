@@ -115,8 +115,7 @@ it.skipIf(obstacle)(
     await device.rpc.settings.refreshModels.mutate();
     await device.page.reload();
     await person.button('New task').first().click();
-    await person.button(/^Where the task runs/).click();
-    await device.page.getByRole('menuitemcheckbox', { name: /^In the background/ }).click();
+    await person.choose('Where the task runs', /^In the background/);
     await person.say('Count the guests again');
     await person.sees('Running a command');
     await copy.publish(source, '1.0.2');

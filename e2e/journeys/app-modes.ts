@@ -13,9 +13,12 @@ function configure(namespace: string, key: string, value: unknown) {
   return person.device.control('configuration', { namespace, key, value });
 }
 
-async function chooseEdition(name: string): Promise<void> {
-  await editionButton().click();
+async function chooseEdition(name: string, role?: string): Promise<void> {
+  await person.openEditions();
   await person.page.getByRole('menu').getByText(name, { exact: true }).click();
+  if (role) await person.page.getByRole('menu').getByText(role).click();
+  if (name !== 'Daily Work') await editionButton(name).first().waitFor();
+  await person.button('New task').first().click();
 }
 
 async function finishTask(words: string): Promise<void> {
@@ -33,7 +36,7 @@ it('enters the e-commerce mode, keeps it across a restart and leaves it, each wi
   await finishTask('Plan the week');
   await sidebar().getByText('Plan the week').waitFor();
 
-  await editionButton('Daily Work').click();
+  await person.openEditions();
   await expectAccessible(person.page, 'edition menu');
   await person.page.keyboard.press('Escape');
   await chooseEdition('E-commerce');
@@ -80,8 +83,7 @@ it('offers an edition that the server defines, with its roles and wording', asyn
   await configure('industry-editions', 'editions', [
     { industryCode: 'legal', name: inEveryScript('Legal'), identities },
   ]);
-  await chooseEdition('Legal');
-  await person.page.getByRole('menu').getByText('Counsel').click();
+  await chooseEdition('Legal', 'Counsel');
   await person.sees(prompt);
   const item = { id: 1, display_type: 'prompt', title: 'Check a contract', prompt: 'Check ' };
   const tags = [{ id: 1, name: 'Contracts', items: [item] }];
@@ -98,7 +100,8 @@ it('offers an edition that the server defines, with its roles and wording', asyn
 it('changes a shortcut, and refuses keys that are taken', async () => {
   const { keyboard } = person.page;
   await keyboard.press('Control+,');
-  await person.page.getByText('Keyboard shortcuts', { exact: true }).first().click();
+  await person.button('Advanced').click();
+  await person.button('Keyboard shortcuts').click();
   await person.button('Edit the shortcut for New task').click();
   await person.page.getByRole('menuitem', { name: 'Change shortcut' }).click();
   const keys = person.page.getByRole('textbox', { name: 'Press the new keys' });
@@ -132,11 +135,7 @@ it('shows a campaign on its model, and warns when the counted tokens near the li
 
 it('follows an organisation that closes the mode and opens it again', async () => {
   await person.sees('The monthly limit is used up.');
-  await person.button(/^Account:/).click();
-  await person.page
-    .getByRole('menu')
-    .getByText(/Harbour Studio/)
-    .click();
+  await person.workAs('Harbour Studio');
   await person
     .button(/^Account:/)
     .getByText(/Harbour Studio/)

@@ -68,6 +68,7 @@ it('adds the pages of the organisation to the sidebar, and hides what it does no
   await person.page.keyboard.press('Escape');
   await person.openFromAccountMenu('Settings');
   await person.button('Models').waitFor();
+  await person.button('Advanced').click();
   expect(await person.button('Network').count()).toBe(0);
   await setModule('profile', {});
   await person.button('Network').waitFor();

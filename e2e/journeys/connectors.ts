@@ -119,8 +119,7 @@ it("lets the page of the organisation's market add a program only if the user ag
     path.join(device.servicesFolder, 'organisation-markets.json'),
     JSON.stringify({ 'org-harbour': { configuration } }),
   );
-  await person.button(/^Account:/).click();
-  await person.page.getByRole('menuitemcheckbox', { name: 'Harbour Studio' }).click();
+  await person.workAs('Harbour Studio');
   await person.button(/^Account:.*Harbour Studio/).waitFor();
   await person.openView('Connectors');
   await person.page.getByRole('tab', { name: 'Your organisation' }).click();

@@ -31,8 +31,7 @@ async function connectProgram(configuration: string) {
 it('another program runs a task and operates the window, until the user switches it off', async () => {
   const { page, device } = person;
   await page.setViewportSize({ width: 1280, height: 900 });
-  await person.openFromAccountMenu('Settings');
-  await page.getByRole('button', { name: 'Permissions', exact: true }).click();
+  await person.openSettings('For developers');
   const control = page.getByRole('switch', { name: 'Control by other programs' });
   expect(await control.isChecked()).toBe(false);
   await control.click();

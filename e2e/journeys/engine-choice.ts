@@ -46,7 +46,7 @@ it("offers OpenCode once it is installed, and runs the user's own model on it wi
   });
   await page.reload();
 
-  await person.openSettings('Models');
+  await person.openSettings('For developers');
   const row = page
     .getByRole('list', { name: 'Agent programs' })
     .getByRole('listitem')
@@ -58,6 +58,7 @@ it("offers OpenCode once it is installed, and runs the user's own model on it wi
   await person.button('Check again').click();
   await row.getByText('Ready').waitFor();
 
+  await person.button('Models').click();
   const choice = page.getByRole('combobox', { name: 'Agent program' });
   await choice.click();
   await page.getByRole('option', { name: 'OpenCode' }).click();

@@ -56,8 +56,7 @@ it('answers a question about an uploaded PDF from the right page', async () => {
 }, 120_000);
 
 it('shows nothing of it to another identity', async () => {
-  await person.button(/^Account:/).click();
-  await person.page.getByRole('menuitemcheckbox', { name: 'Harbour Studio' }).click();
+  await person.workAs('Harbour Studio');
   await person.button(/^Account:.*Harbour Studio/).waitFor();
   await person.openView('Knowledge bases');
   await person.sees('No knowledge bases yet');

@@ -128,8 +128,7 @@ it('writes a suggested skill in a copy of the task that it comes from', async ()
 });
 
 it('tells another identity nothing of it', async () => {
-  await person.button(/^Account:/).click();
-  await person.page.getByRole('menuitemcheckbox', { name: 'Harbour Studio' }).click();
+  await person.workAs('Harbour Studio');
   await person.button(/^Account:.*Harbour Studio/).waitFor();
   await device.control('answers', [{ text: 'I do not know yet.' }]);
   await person.startTask('What do I drink?');

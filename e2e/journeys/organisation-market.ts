@@ -9,8 +9,7 @@ const kit = 'project-kickoff';
 const locked = 'MANAGED_RESOURCE_LOCKED';
 
 const switchTo = async (account: RegExp): Promise<void> => {
-  await person.button(/^Account:/).click();
-  await person.page.getByRole('menu').getByText(account).click();
+  await person.workAs(account);
 };
 
 const listSkills = async (): Promise<string[]> =>

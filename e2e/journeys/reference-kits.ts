@@ -29,9 +29,12 @@ async function hasKitsEntry(): Promise<boolean> {
 }
 
 async function chooseEdition(name: string): Promise<void> {
-  await person.button(/^Edition: /).click();
+  await person.openEditions();
   await person.page.getByRole('menu').getByText(name, { exact: true }).click();
-  await person.button(new RegExp(`^Edition: ${name}`)).waitFor();
+  await person
+    .button(new RegExp(`^Edition: ${name}`))
+    .first()
+    .waitFor();
 }
 
 interface ModelRequest {

@@ -26,9 +26,12 @@ async function confirmShop(shop: string): Promise<void> {
 }
 
 async function chooseEdition(): Promise<void> {
-  await person.button(/^Edition: /).click();
+  await person.openEditions();
   await person.page.getByRole('menu').getByText('E-commerce', { exact: true }).click();
-  await person.button(/^Edition: E-commerce/).waitFor();
+  await person
+    .button(/^Edition: E-commerce/)
+    .first()
+    .waitFor();
 }
 
 it('registers a shop that its platform confirms, only in the e-commerce edition', async () => {

@@ -89,7 +89,7 @@ async function followUp(customer: string): Promise<string> {
 it('installs a plugin from the market, uses its command, updates and removes it', async () => {
   const { page } = person;
   const openPlugins = async (): Promise<void> => {
-    await person.openView('Skills and plugins');
+    await person.openView('Skills');
     await person.button('Plugins').click();
   };
   publishPlugin('1.0.0');

@@ -181,8 +181,13 @@ it('shows what the organisation announces and features, until the user closes it
 });
 
 it('has other suggestions and templates in the e-commerce edition', async () => {
-  await person.page.getByRole('button', { name: /Daily Work/ }).click();
+  await person.openEditions();
   await person.page.getByRole('menu').getByText('E-commerce', { exact: true }).click();
+  await person
+    .button(/^Edition: E-commerce/)
+    .first()
+    .waitFor();
+  await person.button('New task').first().click();
   await person.sees('What e-commerce work would you like to move forward today?');
   await person.button('Listings').click();
   await person.button('Improve a listing').waitFor();

@@ -57,7 +57,7 @@ it('gives a task the tools and the page of an installed workbench', async () => 
   await view().getByRole('button', { name: 'Add' }).click();
   await view().getByText('Cho').waitFor();
   await view().getByLabel('Name').fill('Dan');
-  await person.openView('Apps');
+  await person.openView('Add-ons');
   await page.goBack();
   expect(await view().getByLabel('Name').inputValue()).toBe('Dan');
   const again = {
@@ -69,17 +69,13 @@ it('gives a task the tools and the page of an installed workbench', async () => 
   expect(await readLastRequest()).toContain('Cho');
   if (pictures) await page.screenshot({ path: `${pictures}/workbench.png` });
 
-  const choose = async (from: string, to: string) => {
-    await person.button(`Workbench: ${from}`).click();
-    await page.getByRole('menuitemcheckbox', { name: to }).click();
-  };
-  await choose('Meeting times', 'No workbench');
+  await person.choose('Workbench', 'No workbench');
   await view().locator('#people').waitFor({ state: 'detached' });
   await device.control('answers', [{ text: 'Without the list' }]);
   await person.say('And without the workbench?');
   await person.sees('Without the list');
   expect(await readLastTools()).not.toContain(tool('save_people'));
-  await choose('No workbench', 'Meeting times');
+  await person.choose('Workbench', 'Meeting times');
   await view().getByText('Cho').waitFor();
 });
 

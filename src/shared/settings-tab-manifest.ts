@@ -120,6 +120,7 @@ export type SettingsTabId = keyof typeof settingsTabManifest;
 export const settingsPageIds: readonly string[] = [
   ...Object.keys(settingsTabManifest),
   'data-import',
+  'developer',
   'im-channels',
   'phone',
   'quick-pick',

@@ -1,7 +1,8 @@
 import { useMutation } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
-import { BriefcaseBusiness, ChevronsUpDown } from 'lucide-react';
+import { BriefcaseBusiness, ChevronDown, ChevronsUpDown } from 'lucide-react';
 import { useProfileOverride } from '#renderer/platform/configuration/profile-override.ts';
+import { Button } from '#renderer/platform/design/button.tsx';
 import { Menu, type MenuItem } from '#renderer/platform/design/menu.tsx';
 import { Spinner } from '#renderer/platform/design/spinner.tsx';
 import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
@@ -9,6 +10,7 @@ import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { SettingsGroup, SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
 import { SidebarItem } from '#renderer/platform/workbench/sidebar-item.tsx';
 import { readContextPreferences } from '#shared/industry-editions/preferences.ts';
 import type { EditionChoice, IndustryEdition } from '#shared/industry-editions/records.ts';
@@ -16,13 +18,28 @@ import { resolveIndustryEditionIdentity } from '#shared/industry-editions/select
 import type { ModeSnapshot } from '#shared/profile/override-payload.ts';
 import { resolveLocaleString } from '#shared/profile/product.ts';
 
-/** Shows the edition in use and switches to another. It is hidden while there is no choice. */
+/** Shows in the sidebar that the user works in another edition than the usual one, and switches to another. */
 export function EditionMenu() {
   const snapshot = useProfileOverride()?.snapshot;
-  return snapshot?.industryEditionSelection.entryVisible ? <Editions snapshot={snapshot} /> : null;
+  if (!snapshot?.industryEditionSelection.entryVisible) return null;
+  const { selectedIndustryCode } = snapshot.industryEditionSelection;
+  return selectedIndustryCode !== snapshot.defaultIndustryCode && <Editions snapshot={snapshot} />;
 }
 
-function Editions({ snapshot }: { snapshot: ModeSnapshot }) {
+/** Offers the editions among the settings. It is hidden while there is no choice. */
+export function EditionRow() {
+  const snapshot = useProfileOverride()?.snapshot;
+  if (!snapshot?.industryEditionSelection.entryVisible) return null;
+  return (
+    <SettingsGroup>
+      <SettingsRow title={t('modes.title')} text={t('modes.heading')}>
+        <Editions snapshot={snapshot} isSetting />
+      </SettingsRow>
+    </SettingsGroup>
+  );
+}
+
+function Editions({ snapshot, isSetting }: { snapshot: ModeSnapshot; isSetting?: boolean }) {
   const language = useAtomValue(languageAtom);
   const choice = useEditionChoice(snapshot);
   const { options, selectedIndustryCode } = snapshot.industryEditionSelection;
@@ -46,6 +63,16 @@ function Editions({ snapshot }: { snapshot: ModeSnapshot }) {
   };
   const selected = options.find(({ industryCode }) => industryCode === selectedIndustryCode);
   const name = selected ? resolveLocaleString(selected.name, language) : '';
+  if (isSetting) {
+    return (
+      <Menu align="end" entries={options.map(toEntry)}>
+        <Button isBusy={choice.isPending} aria-label={t('modes.current', { name })}>
+          {name}
+          <ChevronDown size={16} aria-hidden />
+        </Button>
+      </Menu>
+    );
+  }
   return (
     <Menu
       side="top"

@@ -1,7 +1,7 @@
 import { Blocks } from 'lucide-react';
 import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
-import { appsInSidebarFlag } from '#shared/apps/flags.ts';
+import { appsFlag } from '#shared/apps/flags.ts';
 
 export const appsContribution: WorkbenchContribution = {
   id: 'workbench.contrib.apps',
@@ -11,7 +11,8 @@ export const appsContribution: WorkbenchContribution = {
       profileId: 'officeApps',
       title: 'apps.title',
       icon: Blocks,
-      flag: appsInSidebarFlag,
+      isPart: true,
+      flag: appsFlag,
     },
   ],
   views: { 'office-apps': lazyWithTexts(() => import('./apps-view.tsx')) },

@@ -1,5 +1,5 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
-import { Building2, UserRound } from 'lucide-react';
+import { ArrowLeftRight, Building2, UserRound } from 'lucide-react';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import type { FailureTexts } from '#renderer/platform/design/failure-text.ts';
 import type { MenuEntry } from '#renderer/platform/design/menu.tsx';
@@ -37,7 +37,16 @@ export function useIdentityEntries(): { entries: MenuEntry[]; reload: () => void
     };
   });
   return {
-    entries: items.length > 1 ? [{ heading: t('auth.switch.title') }, ...items, 'separator'] : [],
+    entries:
+      items.length > 1
+        ? [
+            {
+              label: t('auth.switch.row'),
+              icon: ArrowLeftRight,
+              entries: [{ heading: t('auth.switch.title') }, ...items],
+            },
+          ]
+        : [],
     reload: () => void refetch(),
   };
 }

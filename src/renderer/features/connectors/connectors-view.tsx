@@ -19,9 +19,9 @@ import {
   useSettledRef,
 } from '#renderer/platform/market/enterprise-tab.ts';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
-import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { Slot } from '#renderer/platform/workbench/slot.tsx';
 import { ExtensionIntro } from '#renderer/platform/market/extension-intro.tsx';
+import { ExtensionScreen } from '#renderer/platform/market/extension-screen.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
 import {
@@ -104,7 +104,7 @@ export default function ConnectorsView({ view }: { view: MainView<'connectors'> 
     settledRef: useSettledRef(view.detail !== undefined || view.tab !== undefined),
     setActiveTab: goTo,
   });
-  const current = tabs.find(({ id }) => id === view.tab)?.id ?? 'installed';
+  const current = tabs.find(({ id }) => id === view.tab)?.id ?? tabs[0]?.id ?? 'installed';
   const contents = {
     enterprise: <EnterpriseTab label={enterprise.label ?? t('connector.subTabs.enterprise')} />,
     market: <MarketTab />,
@@ -132,17 +132,14 @@ export default function ConnectorsView({ view }: { view: MainView<'connectors'> 
   };
   return (
     <>
-      <MainHeader title={t('connectors.title')} />
-      <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
+      <ExtensionScreen kind="connectors">
         {page && (
-          <div className="mx-auto w-full max-w-4xl px-6 pt-2 pb-8">
-            <Suspense fallback={<SkeletonLines label={t('design.loading')} />}>
-              <page.component onBack={closeDetail} />
-            </Suspense>
-          </div>
+          <Suspense fallback={<SkeletonLines label={t('design.loading')} />}>
+            <page.component onBack={closeDetail} />
+          </Suspense>
         )}
         {/* The lists stay mounted behind a connector's page, so that they keep their search. */}
-        <div className="mx-auto w-full max-w-4xl px-6 pt-2 pb-8" hidden={page !== undefined}>
+        <div hidden={page !== undefined}>
           <Slot name="extension-page-banner" page="connectors" />
           <ExtensionIntro page="connectors" text={t('connectors.text')}>
             {isAllowed('custom') && enterprise.canUpload && <AddButtons onOpen={setDialog} />}
@@ -157,7 +154,7 @@ export default function ConnectorsView({ view }: { view: MainView<'connectors'> 
             }))}
           />
         </div>
-      </div>
+      </ExtensionScreen>
       {dialog?.kind === 'form' && <ConnectorDialog onClose={close} onSaved={showAdded} />}
       {dialog?.kind === 'import' && <ImportDialog onClose={close} onSaved={showAdded} />}
       {dialog?.kind === 'tool' && <AddToolDialog onClose={close} onAdded={showAdded} />}

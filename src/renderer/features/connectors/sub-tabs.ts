@@ -25,10 +25,12 @@ export function buildConnectorSubTabs(options: SubTabOptions) {
     {
       id: 'installed' as const,
       label: t('connector.subTabs.installed'),
-      badge: {
-        count: installedCount,
-        label: t('connector.installedCountAria', { count: installedCount }),
-      },
+      ...(installedCount > 0 && {
+        badge: {
+          count: installedCount,
+          label: t('connector.installedCountAria', { count: installedCount }),
+        },
+      }),
     },
   ] satisfies { id: ConnectorSubTab; label: string; badge?: { count: number; label: string } }[];
 }

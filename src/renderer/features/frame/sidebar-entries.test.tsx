@@ -42,6 +42,21 @@ it('links to contributed views, and moves those that do not fit into a menu', as
   expect(screen.getByRole('button', { current: 'page' }).textContent).toBe('More');
 });
 
+it.each([
+  ['keeps a secondary link in the menu', [], 'More'],
+  ['shows a secondary link to which the profile gives a place', ['trash'], 'Trash'],
+])('%s', async (_what, order, button) => {
+  const entry: SidebarEntry = { ...sidebarEntries.at(-1)!, isSecondary: true };
+  onTestFinished(
+    contributionRegistry.register({ id: 'workbench.contrib.test', sidebarEntries: [entry] }),
+  );
+  await renderScreen(<SidebarEntries />, {
+    'industryEditions.getWindowLayout': () => ({ order }),
+  });
+  await screen.findByRole('button', { name: button });
+  expect(screen.getAllByRole('button')).toHaveLength(1);
+});
+
 it('opens the page with which the organisation replaces the skills, and still leads to the plugins', async () => {
   onTestFinished(
     contributionRegistry.register({
@@ -72,7 +87,7 @@ it('opens the page with which the organisation replaces the skills, and still le
     },
   );
   await screen.findByRole('button', { name: 'Our skills' });
-  const entry = screen.getByRole('button', { name: 'Skills and plugins' });
+  const entry = screen.getByRole('button', { name: 'Add-ons' });
   await user.click(entry);
   const page = { type: 'embedded-app', route: 'own', replacedView: 'skills' };
   expect(mainNavigation.getCurrent()).toEqual(page);

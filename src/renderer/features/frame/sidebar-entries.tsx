@@ -11,12 +11,13 @@ import { useSidebarEntries } from '#renderer/platform/workbench/use-sidebar-entr
 /** More rows than this would squeeze the task list. */
 const maxRows = 6;
 
-/** Renders the contributed links to main views. Those that do not fit go into a "More" menu. */
+/** Renders the contributed links to main views. Secondary ones, and those that do not fit, go into a "More" menu. */
 export function SidebarEntries() {
-  const entries = useSidebarEntries();
+  const entries = useSidebarEntries().filter(({ isPart }) => !isPart);
   const current = useMainView(mainNavigation);
-  const visible = entries.length > maxRows ? entries.slice(0, maxRows - 1) : entries;
-  const overflow = entries.slice(visible.length);
+  const main = entries.filter(({ isSecondary }) => !isSecondary);
+  const visible = main.length > maxRows ? main.slice(0, maxRows - 1) : main;
+  const overflow = entries.filter((entry) => !visible.includes(entry));
   const links = (useWindowLayout()?.links ?? []).filter(({ embeddedAppId }) => !embeddedAppId);
   const groups = new Set(links.map(({ group }) => group));
   return (

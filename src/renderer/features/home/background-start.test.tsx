@@ -52,7 +52,12 @@ async function open(procedures: TestProcedures, capabilities: Partial<CloudCapab
   );
   const { user } = page;
   const choosePlace = async (): Promise<void> => {
-    await user.click(await screen.findByRole('button', { name: /^Where the task runs/ }));
+    // The menu joins those in "+" once the service has answered.
+    await waitFor(async () => {
+      await user.click(screen.getByRole('button', { name: 'Attach files and more' }));
+      screen.getByRole('menuitem', { name: 'Where the task runs' }).focus();
+    });
+    await user.keyboard('{ArrowRight}');
   };
   const box = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
   return { ...page, choosePlace, box };

@@ -103,7 +103,23 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
             onSend={isInBackground ? startInBackground : start}
             hasOneMode={isInBackground}
             onUpload={saveUpload}
-            startMenus={!isInBackground && <PermissionMenu />}
+            startMenus={
+              <>
+                {!isInBackground && <PermissionMenu />}
+                {!isInBackground && <Slot name="new-task-menus" />}
+                {background && hasPlaceMenu && (
+                  <PlaceMenu
+                    capabilities={background}
+                    isInBackground={isInBackground}
+                    onChange={(next) => {
+                      setWorkplace(next);
+                      // The models differ too.
+                      setDraft((now) => ({ ...now, modelLevel: undefined }));
+                    }}
+                  />
+                )}
+              </>
+            }
             endMenus={
               !isInBackground ? (
                 <ModelMenu modelKey={modelLevel} onChange={chooseModel} />
@@ -125,18 +141,6 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
                 folders={folders}
                 workplace={workplace}
                 onChange={setWorkplace}
-              />
-            )}
-            {!isInBackground && <Slot name="new-task-menus" />}
-            {background && hasPlaceMenu && (
-              <PlaceMenu
-                capabilities={background}
-                isInBackground={isInBackground}
-                onChange={(next) => {
-                  setWorkplace(next);
-                  // The models differ too.
-                  setDraft((now) => ({ ...now, modelLevel: undefined }));
-                }}
               />
             )}
           </div>

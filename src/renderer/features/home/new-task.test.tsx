@@ -144,7 +144,10 @@ it('begins the next task with its own text, mode and model, even if the first is
     await user.click(await screen.findByRole('menuitemcheckbox', { name: entry }));
   };
   await choose(/^Model/, /private/);
-  await choose(/^Mode:/, /^Plan/);
+  await user.click(screen.getByRole('button', { name: 'Attach files and more' }));
+  screen.getByRole('menuitem', { name: 'Mode' }).focus();
+  await user.keyboard('{ArrowRight}{ArrowDown}{Enter}');
+  await screen.findByRole('button', { name: 'Mode: Plan' });
   await user.click(screen.getByRole('button', { name: /^Task folder/ }));
   await user.click(await screen.findByRole('menuitem', { name: /^Choose/ }));
   await screen.findByRole('button', { name: /Bills/ });

@@ -51,6 +51,7 @@ export function PlaceMenu({ capabilities, isInBackground, onChange }: PlaceMenuP
   const shortName = isServer ? name : t('taskEnvironment.background.short');
   return (
     <QuietMenu
+      isUsual={!isInBackground}
       label={t('taskEnvironment.place')}
       value={isInBackground ? shortName : t('taskEnvironment.local')}
       icon={isInBackground ? MonitorCog : Monitor}

@@ -11,6 +11,7 @@ export const knowledgeBasesContribution: WorkbenchContribution = {
       profileId: 'knowledgeBase',
       title: 'knowledgeBase.title',
       icon: BookMarked,
+      isSecondary: true,
       flag: 'knowledgeBaseEnabled',
     },
   ],

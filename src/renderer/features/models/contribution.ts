@@ -27,7 +27,8 @@ export const modelsContribution: WorkbenchContribution = {
   settingsSections: [
     {
       id: 'engines',
-      page: 'models',
+      page: 'developer',
+      settings: ['engines.title'],
       component: lazyWithTexts(() => import('./engine-list.tsx')),
     },
   ],

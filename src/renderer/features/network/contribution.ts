@@ -9,7 +9,7 @@ export const networkContribution: WorkbenchContribution = {
   settingsPages: [
     {
       id: 'network',
-      group: 'system',
+      group: 'advanced',
       title: 'settings.network',
       icon: Network,
       settings: ['settings.proxy'],

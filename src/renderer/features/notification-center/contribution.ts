@@ -12,6 +12,7 @@ export const notificationCenterContribution: WorkbenchContribution = {
       view: { type: 'notifications' },
       title: 'notificationCenter.title',
       icon: Bell,
+      isSecondary: true,
       flag: notificationCenterFlag,
     },
   ],

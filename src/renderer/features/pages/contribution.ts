@@ -5,7 +5,15 @@ import { pagesFlag } from '#shared/pages/flag.ts';
 
 export const pagesContribution: WorkbenchContribution = {
   id: 'workbench.contrib.pages',
-  sidebarEntries: [{ view: { type: 'pages' }, title: 'pages.title', icon: Globe, flag: pagesFlag }],
+  sidebarEntries: [
+    {
+      view: { type: 'pages' },
+      title: 'pages.title',
+      icon: Globe,
+      isSecondary: true,
+      flag: pagesFlag,
+    },
+  ],
   views: { pages: lazyWithTexts(() => import('./pages-view.tsx')) },
   confirmationCards: [
     {

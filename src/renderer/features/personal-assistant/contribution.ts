@@ -19,6 +19,7 @@ export const personalAssistantContribution: WorkbenchContribution = {
       profileId: 'personalAssistant',
       title: 'personalAssistant.title',
       icon: Sparkles,
+      isSecondary: true,
       flag: personalAssistantFlag,
     },
   ],

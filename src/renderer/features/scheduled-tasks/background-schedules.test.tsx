@@ -52,6 +52,7 @@ test('a new task can also run while the application is closed', async () => {
   const dialog = within(await screen.findByRole('dialog'));
   await user.type(dialog.getByLabelText('Name'), 'Report');
   await user.type(dialog.getByLabelText('Instructions'), 'Write it');
+  await user.click(dialog.getByText('More options'));
   await user.click(dialog.getByLabelText('Runs'));
   await user.click(await screen.findByRole('option', { name: /while the application is closed/ }));
   expect(dialog.queryByLabelText('Approvals')).toBeNull();

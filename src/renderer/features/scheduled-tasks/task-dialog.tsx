@@ -1,5 +1,5 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { usePermissionMode } from '#renderer/platform/composer/use-permission-mode.ts';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
@@ -69,6 +69,7 @@ export function TaskDialog({ task, edited, cloud, onClose }: TaskDialogProps) {
   const { models, current } = useCurrentModel(undefined);
   const model = chosenModel ?? current?.key;
   const [access, setAccess] = useState<Access>(task ? (task.agreedAccess ?? 'ask') : 'folder');
+  const accessText = useAccessText(access);
   const save = useMutation({
     meta: { showsFailure: true },
     mutationFn: (definition: UserTaskDefinition) =>
@@ -140,15 +141,6 @@ export function TaskDialog({ task, edited, cloud, onClose }: TaskDialogProps) {
         error={isChecked && !message.trim() ? t('cron.form.instructions.missing') : undefined}
         onChange={({ target }) => setMessage(target.value)}
       />
-      {isNew && cloud.scope && (
-        <PlaceSelect
-          isBackground={isBackground}
-          obstacle={cloud.obstacle}
-          onChange={setIsBackground}
-        />
-      )}
-      {/* Whoever saves the task agrees to this, so it is in sight before the rest. */}
-      {!isBackground && <AccessSelect access={access} onChange={setAccess} />}
       <ScheduleFields form={scheduleForm} onChange={setScheduleForm} />
       {isBackground && cloud.scope && (
         <BackgroundFields
@@ -159,13 +151,30 @@ export function TaskDialog({ task, edited, cloud, onClose }: TaskDialogProps) {
         />
       )}
       {!isBackground && (
-        <div className="grid gap-4 sm:grid-cols-2">
-          <WorkplaceSelect
-            workplace={workplace}
-            isNeeded={template?.needsFolder === true && message === template.prompt}
-            onChange={setWorkplace}
-          />
-          {model && (
+        <WorkplaceSelect
+          workplace={workplace}
+          isNeeded={template?.needsFolder === true && message === template.prompt}
+          onChange={setWorkplace}
+        />
+      )}
+      {/* Whoever saves the task agrees to the access, so the summary says it also while the fields are folded. */}
+      {(isNew || !isBackground) && (
+        <FoldedFields
+          title={t('cron.form.more')}
+          summary={[
+            t(`cron.form.place.${isBackground ? 'closed' : 'open'}`),
+            ...(isBackground ? [] : [accessText]),
+          ].join(' · ')}
+        >
+          {isNew && cloud.scope && (
+            <PlaceSelect
+              isBackground={isBackground}
+              obstacle={cloud.obstacle}
+              onChange={setIsBackground}
+            />
+          )}
+          {!isBackground && <AccessSelect access={access} onChange={setAccess} />}
+          {!isBackground && model && (
             <Select
               label={t('cron.form.model')}
               value={model}
@@ -173,9 +182,32 @@ export function TaskDialog({ task, edited, cloud, onClose }: TaskDialogProps) {
               onChange={setModel}
             />
           )}
-        </div>
+        </FoldedFields>
       )}
     </FormDialog>
+  );
+}
+
+interface FoldedFieldsProps {
+  title: string;
+  /** The values of the fields, in words. */
+  summary: string;
+  children: ReactNode;
+}
+
+function FoldedFields({ title, summary, children }: FoldedFieldsProps) {
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <details
+      className="rounded-card border border-line"
+      onToggle={({ currentTarget }) => setIsOpen(currentTarget.open)}
+    >
+      <summary className="rounded-card px-3 py-2 hover:bg-hover">
+        <span className="font-medium">{title}</span>
+        {!isOpen && <span className="block pl-4 text-small text-muted">{summary}</span>}
+      </summary>
+      {isOpen && <div className="flex flex-col gap-4 px-3 pt-2 pb-3">{children}</div>}
+    </details>
   );
 }
 
@@ -188,17 +220,23 @@ function describeFailure(local: Error | null, background: Error | null): string 
   return background ? failureText(background, cloudFailureTexts) : undefined;
 }
 
-/** Lets the user agree once to what would otherwise wait for an approval during each run. */
-function AccessSelect({ access, onChange }: { access: Access; onChange: (next: Access) => void }) {
+/** Says what the agent does without asking. */
+function useAccessText(access: Access): string {
   const status = useQuery(useRpc().sandbox.getStatus.queryOptions()).data;
   const isSandboxed = status?.environment === 'vzx' && status.sandbox.available;
+  const isUnconfined = access === 'folder' && !isSandboxed;
+  return t(isUnconfined ? 'cron.access.folder.unconfined' : `cron.access.${access}.text`);
+}
+
+/** Lets the user agree once to what would otherwise wait for an approval during each run. */
+function AccessSelect({ access, onChange }: { access: Access; onChange: (next: Access) => void }) {
+  const text = useAccessText(access);
   const isFullOffered = usePermissionMode()?.offered.includes('full_access');
   const offered = accesses.filter((each) => each !== 'full' || isFullOffered || access === each);
-  const isUnconfined = access === 'folder' && !isSandboxed;
   return (
     <Select
       label={t('cron.form.access')}
-      hint={t(isUnconfined ? 'cron.access.folder.unconfined' : `cron.access.${access}.text`)}
+      hint={text}
       value={access}
       options={offered.map((value) => ({ value, label: t(`cron.access.${value}`) }))}
       onChange={onChange}

@@ -8,6 +8,7 @@ import {
   Shield,
   Zap,
   SlidersHorizontal,
+  SquareTerminal,
 } from 'lucide-react';
 import { lazy } from 'react';
 import { isMac } from '#renderer/platform/design/key-hint.tsx';
@@ -17,6 +18,7 @@ import type { WorkbenchContribution } from '#renderer/platform/workbench/contrib
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { DiskImageWarning } from './disk-image-warning.tsx';
 import {
+  DeveloperSettingsPage,
   ExperimentalSettingsPage,
   QuickPickSettingsPage,
   VoiceInputSettingsPage,
@@ -42,7 +44,15 @@ export const settingsContribution: WorkbenchContribution = {
   },
   render: { 'global-dialogs': DiskImageWarning },
   views: { settings: lazyWithTexts(() => import('./settings-view.tsx')) },
-  ...(isMac && { settingsSections: macSections }),
+  settingsSections: [
+    {
+      id: 'user-hooks',
+      page: 'developer',
+      settings: ['settings.permissions.hooks'],
+      component: lazyWithTexts(() => import('./user-hooks-row.tsx')),
+    },
+    ...(isMac ? macSections : []),
+  ],
   settingsPages: [
     {
       id: 'preferences',
@@ -66,7 +76,7 @@ export const settingsContribution: WorkbenchContribution = {
     },
     {
       id: 'keyboard',
-      group: 'personal',
+      group: 'advanced',
       title: 'settings.keyboard',
       icon: Keyboard,
       component: lazyWithTexts(() => import('./keyboard-page.tsx')),
@@ -118,6 +128,14 @@ export const settingsContribution: WorkbenchContribution = {
       title: 'experimental.title',
       icon: FlaskConical,
       component: ExperimentalSettingsPage,
+      needsSections: true,
+    },
+    {
+      id: 'developer',
+      group: 'advanced',
+      title: 'settings.developer',
+      icon: SquareTerminal,
+      component: DeveloperSettingsPage,
       needsSections: true,
     },
     {

@@ -18,3 +18,7 @@ export function ZuvadezSettingsPage() {
 export function ExperimentalSettingsPage() {
   return <PageIntro text={t('experimental.description')} />;
 }
+
+export function DeveloperSettingsPage() {
+  return <PageIntro text={t('settings.developer.text')} />;
+}

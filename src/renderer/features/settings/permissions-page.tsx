@@ -1,6 +1,6 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { usePermissionMode } from '#renderer/platform/composer/use-permission-mode.ts';
-import { UserHooksNotice, useUserHooks } from '#renderer/platform/composer/user-hooks.tsx';
+import { UserHooksNotice } from '#renderer/platform/composer/user-hooks.tsx';
 import { Notice } from '#renderer/platform/design/notice.tsx';
 import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
 import { RadioList } from '#renderer/platform/design/radio-list.tsx';
@@ -27,23 +27,6 @@ function QuestionAutoSelectRow() {
           isOn={change.isPending ? change.variables.enabled : isOn === true}
           onChange={(enabled) => change.mutate({ enabled })}
         />
-      </SettingsRow>
-    </SettingsGroup>
-  );
-}
-
-function UserHooksRow() {
-  const hooks = useUserHooks();
-  if (!hooks) return null;
-  return (
-    <SettingsGroup>
-      <SettingsRow
-        title={t('settings.permissions.hooks')}
-        text={t('settings.permissions.hooks.text', { file: hooks.file })}
-      >
-        <span className="whitespace-nowrap text-muted">
-          {t('settings.permissions.hooks.count', { count: hooks.count })}
-        </span>
       </SettingsRow>
     </SettingsGroup>
   );
@@ -76,7 +59,6 @@ export default function PermissionsPage() {
       )}
       <div className="mt-8">
         <QuestionAutoSelectRow />
-        <UserHooksRow />
         <UserHooksNotice />
       </div>
     </>

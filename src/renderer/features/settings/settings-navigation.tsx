@@ -1,4 +1,5 @@
-import type { ReactNode } from 'react';
+import { ChevronRight } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
 import { t } from '#renderer/platform/locale/t.ts';
 import { settingsGroups, type SettingsPage } from '#renderer/platform/workbench/contributions.ts';
 import { SidebarItem } from '#renderer/platform/workbench/sidebar-item.tsx';
@@ -12,6 +13,7 @@ interface SettingsNavigationProps {
 
 /** Lists the settings pages by group. It scrolls by itself when there are more than fit. */
 export function SettingsNavigation({ pages, currentId, onOpen }: SettingsNavigationProps) {
+  const [isUnfolded, setIsUnfolded] = useState(false);
   return (
     <nav
       aria-label={t('settings.title')}
@@ -20,6 +22,17 @@ export function SettingsNavigation({ pages, currentId, onOpen }: SettingsNavigat
       {settingsGroups.map((group) => {
         const members = pages.filter((page) => page.group === group);
         if (members.length === 0) return null;
+        if (group === 'advanced' && !isUnfolded && members.every(({ id }) => id !== currentId)) {
+          return (
+            <SidebarItem
+              key={group}
+              icon={ChevronRight}
+              label={t('settings.group.advanced')}
+              aria-expanded={false}
+              onClick={() => setIsUnfolded(true)}
+            />
+          );
+        }
         return (
           <AgentsSettingsNavSection key={group} titleKey={`settings.group.${group}`}>
             {members.map(({ id, title, icon }) => (

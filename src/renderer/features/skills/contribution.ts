@@ -1,4 +1,4 @@
-import { BookOpenText, Puzzle, SquareSlash } from 'lucide-react';
+import { BookOpenText, SquareSlash } from 'lucide-react';
 import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { useSkillItems } from '#renderer/platform/skills/use-skill-items.ts';
@@ -8,12 +8,7 @@ import { useCommandItems } from './use-command-items.ts';
 export const skillsContribution: WorkbenchContribution = {
   id: 'workbench.contrib.skills',
   sidebarEntries: [
-    {
-      view: { type: 'skills' },
-      title: 'extensions.title',
-      icon: Puzzle,
-      relatedViews: ['plugins'],
-    },
+    { view: { type: 'skills' }, title: 'skills.title', icon: BookOpenText, isPart: true },
   ],
   render: { 'global-dialogs': OrganisationChanges },
   views: { skills: lazyWithTexts(() => import('./skills-view.tsx')) },

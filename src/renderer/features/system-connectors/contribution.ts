@@ -15,7 +15,8 @@ export const systemConnectorsContribution: WorkbenchContribution = {
   settingsSections: [
     {
       id: 'desktop-control',
-      page: 'permissions',
+      page: 'developer',
+      settings: ['desktopControl.title'],
       component: lazyWithTexts(() => import('./desktop-control-section.tsx')),
     },
   ],

@@ -9,7 +9,7 @@ export const turnRecordingsContribution: WorkbenchContribution = {
   settingsPages: [
     {
       id: 'recordings',
-      group: 'system',
+      group: 'advanced',
       title: 'recordings.title',
       icon: Bug,
       component: lazyWithTexts(() => import('./recordings-page.tsx')),

@@ -26,12 +26,12 @@ export const updatesContribution: WorkbenchContribution = {
     },
     {
       id: 'debug-tools',
-      page: 'recordings',
+      page: 'developer',
       component: lazyWithTexts(() => import('./debug-tools.tsx')),
     },
     {
       id: 'update-tools',
-      page: 'recordings',
+      page: 'developer',
       component: lazyWithTexts(() => import('./update-tools.tsx')),
     },
   ],

@@ -45,6 +45,7 @@ export function InstalledWorkbenches({ value, isShort, onChange }: InstalledWork
       value={chosen ? localized(chosen.name, chosen.nameZh) : t('home.noWorkbench')}
       icon={PanelsTopLeft}
       isShort={isShort}
+      isUsual={!chosen}
       entries={[
         { label: t('home.noWorkbench'), isChecked: !chosen, onSelect: () => onChange(undefined) },
         ...usable.map(({ manifest: { id, name, nameZh, description, descriptionZh } }) => ({

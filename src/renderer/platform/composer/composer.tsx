@@ -5,6 +5,7 @@ import {
   useImperativeHandle,
   useLayoutEffect,
   useRef,
+  useState,
   type ClipboardEvent,
   type KeyboardEvent,
   type ReactNode,
@@ -32,7 +33,7 @@ import { MessageBox } from './message-box.tsx';
 import { pastedText, withOwnLabel, type OutgoingMessage } from './message-parts.ts';
 import { ModeMenu } from './mode-menu.tsx';
 import { PlusMenu } from './plus-menu.tsx';
-import { MessageBoxContext } from './quiet-menu.tsx';
+import { MessageBoxContext, type RestingMenus, RestingMenusContext } from './quiet-menu.tsx';
 import { type EarlyText, replaceStartScreen } from '../desktop/start-screen.ts';
 import { useUncoverConversation } from '../workbench/panel/uncover-conversation.ts';
 import { useIncomingFiles } from './incoming-files.ts';
@@ -102,6 +103,7 @@ export function Composer(props: ComposerProps) {
   const box = useRef<HTMLTextAreaElement>(null);
   useImperativeHandle(props.ref, () => box.current!);
   const picker = useRef<HTMLInputElement>(null);
+  const [restingMenus] = useState<RestingMenus>(() => new Map());
 
   const takeOver = useEffectEvent((typed: EarlyText | undefined) => {
     if (typed) composed.receive(typed);
@@ -225,7 +227,7 @@ export function Composer(props: ComposerProps) {
         />
       </div>
       <DictationProblem dictation={dictation} />
-      <div className="flex items-center gap-1 p-2">
+      <div className="group/toolbar flex items-center gap-1 p-2">
         <input
           ref={picker}
           type="file"
@@ -239,7 +241,7 @@ export function Composer(props: ComposerProps) {
         {dictation.isActive ? (
           <DictationBar dictation={dictation} />
         ) : (
-          <>
+          <RestingMenusContext value={restingMenus}>
             <PlusMenu
               conversation={conversation}
               directory={props.directory}
@@ -257,7 +259,7 @@ export function Composer(props: ComposerProps) {
               {props.endMenus}
             </MessageBoxContext>
             <DictationButton dictation={dictation} />
-          </>
+          </RestingMenusContext>
         )}
         {/* While the user speaks, the square would seem to end the recording. */}
         {onStop && !dictation.isActive && (

@@ -65,7 +65,7 @@ it('offers contributed items in the slash, mention and plus menus', async () => 
 
   await user.keyboard('Look in');
   await user.click(screen.getByRole('button', { name: 'Attach files and more' }));
-  await user.keyboard('{End}{ArrowRight}{Enter}');
+  await user.keyboard('{End}{ArrowUp}{ArrowRight}{Enter}');
   expect(box.value).toBe('Look in @diary ');
 
   // The skill that comes with an item is not offered beside it.

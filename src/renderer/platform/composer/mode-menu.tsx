@@ -13,6 +13,7 @@ export function ModeMenu(props: {
   return (
     <QuietMenu
       isShort
+      isUsual={mode === 'agent'}
       label={t('composer.mode')}
       value={t(`composer.mode.${mode}`)}
       icon={icons[mode]}

@@ -1,10 +1,11 @@
 import { FolderPlus, Paperclip, Plus } from 'lucide-react';
-import { useState, type RefObject } from 'react';
+import { useContext, useState, type RefObject } from 'react';
 import { IconButton } from '../design/icon-button.tsx';
 import { Menu } from '../design/menu.tsx';
 import { t } from '../locale/t.ts';
 import { useComposerSections } from '../workbench/use-composer-sections.ts';
 import type { Mention } from './draft.ts';
+import { RestingMenusContext } from './quiet-menu.tsx';
 
 interface PlusMenuProps {
   /** The key of the message's draft. */
@@ -17,7 +18,10 @@ interface PlusMenuProps {
   onMention: (mention: Mention) => void;
 }
 
-/** Offers what can be added to a message or its task: files, folders, and one submenu per contributed section. */
+/**
+ * Offers what can be added to a message or its task: files, folders, one submenu per contributed section, and the
+ * settings that have their usual value.
+ */
 export function PlusMenu({
   conversation,
   directory,
@@ -28,6 +32,8 @@ export function PlusMenu({
 }: PlusMenuProps) {
   const [isOpen, setIsOpen] = useState(false);
   const sections = useComposerSections('plus', { isOpen, directory, conversation });
+  const restingMenus = useContext(RestingMenusContext);
+  const settings = isOpen && restingMenus ? [...restingMenus.values()] : [];
   return (
     <Menu
       focusAfter={box}
@@ -46,6 +52,7 @@ export function PlusMenu({
             onSelect: () => ('run' in item ? item.run() : onMention(item.mention)),
           })),
         })),
+        ...(settings.length > 0 ? (['separator', ...settings] as const) : []),
       ]}
     >
       <IconButton icon={Plus} label={t('workbench.addToMessage')} tooltipSide="top" />

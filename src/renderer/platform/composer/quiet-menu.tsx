@@ -1,8 +1,8 @@
 import { ChevronDown, type LucideIcon } from 'lucide-react';
-import { createContext, useContext, type ComponentProps, type RefObject } from 'react';
+import { createContext, useContext, useEffect, type ComponentProps, type RefObject } from 'react';
 import { Button } from '../design/button.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
-import { Menu, type MenuEntry } from '../design/menu.tsx';
+import { Menu, type MenuEntry, type MenuItem } from '../design/menu.tsx';
 import { withLabel } from '../locale/format.ts';
 
 /** Provides the message box, which gets the focus back when a toolbar menu closes. */
@@ -10,19 +10,31 @@ export const MessageBoxContext = createContext<RefObject<HTMLElement | null> | u
   undefined,
 );
 
+/** The menus that wait in the "+" menu, by their labels. It reads them when it opens. */
+export type RestingMenus = Map<string, MenuItem>;
+
+/** Provided by a message box with a "+" menu. */
+export const RestingMenusContext = createContext<RestingMenus | undefined>(undefined);
+
 interface QuietMenuProps {
   /** The name of the setting. */
   label: string;
   /** The label of the current value. */
   value: string;
   icon?: LucideIcon;
-  /** Shows only the icon when the composer is narrow. */
+  /** Shows only the icon where the composer has no room for all labels. */
   isShort?: boolean;
+  /** True while the setting has its usual value. The menu then waits in the "+" menu. */
+  isUsual?: boolean;
   /** Shows the current value in the warning colour, at every width. */
   isWarning?: boolean;
   entries: readonly MenuEntry[];
   align?: ComponentProps<typeof Menu>['align'];
 }
+
+/** A label is there whole or not at all. Two or more of them need a wider toolbar than one. */
+const shortLabel =
+  'max-w-32 @max-md:hidden @max-2xl:group-has-[[data-short]~[data-short]]/toolbar:hidden';
 
 /** A low-emphasis menu in the composer's toolbar. */
 export function QuietMenu({
@@ -30,24 +42,33 @@ export function QuietMenu({
   value,
   icon,
   isShort,
+  isUsual,
   isWarning,
   entries,
   align,
 }: QuietMenuProps) {
+  const messageBox = useContext(MessageBoxContext);
+  const restingMenus = useContext(RestingMenusContext);
+  const isResting = isUsual && restingMenus !== undefined;
+  useEffect(() => {
+    if (!isResting) return;
+    restingMenus.set(label, { label, icon, entries });
+    return () => void restingMenus.delete(label);
+  });
+  if (isResting) return null;
   return (
-    <Menu entries={entries} align={align} focusAfter={useContext(MessageBoxContext)}>
+    <Menu entries={entries} align={align} focusAfter={messageBox}>
       <Button
         kind="quiet"
         icon={icon}
         aria-label={withLabel(label, value)}
+        data-short={isShort}
         className={classNames(
           'max-w-64 min-w-0 px-2',
           isWarning ? 'bg-warning-soft! text-warning!' : 'shrink!',
         )}
       >
-        <span className={isShort && !isWarning ? 'truncate @max-lg:hidden' : 'truncate'}>
-          {value}
-        </span>
+        <span className={classNames('truncate', isShort && !isWarning && shortLabel)}>{value}</span>
         <ChevronDown size={14} aria-hidden className="-mx-0.5" />
       </Button>
     </Menu>

@@ -1,18 +1,20 @@
 import type { ReactNode } from 'react';
-import { appsFlag, appsInSidebarFlag } from '#shared/apps/flags.ts';
+import { appsFlag } from '#shared/apps/flags.ts';
 import { readFeatureFlag } from '#shared/feature-flags.ts';
 import { workbenchesFlag } from '#shared/workbenches/flag.ts';
 import { useFeatureFlags } from '../configuration/feature-flags.ts';
 import { t } from '../locale/t.ts';
 import { MainHeader } from '../workbench/main-header.tsx';
 import { mainNavigation } from '../workbench/main-navigation.ts';
-import { useSystemViews } from '../workbench/window-layout.ts';
+import { useHiddenSidebarIds } from '../workbench/use-sidebar-entries.ts';
+import { useSystemViews, useWindowLayout } from '../workbench/window-layout.ts';
 import { MarketIconGradient } from './stacked-icon.tsx';
 
 const kinds = [
+  { type: 'connectors', title: 'connectors.title' },
+  { type: 'office-apps', title: 'apps.title' },
   { type: 'skills', title: 'skills.title' },
   { type: 'plugins', title: 'plugins.title' },
-  { type: 'office-apps', title: 'apps.title' },
   { type: 'workbench-market', title: 'workbenchMarket.title' },
 ] as const;
 
@@ -21,21 +23,17 @@ interface ExtensionScreenProps {
   children: ReactNode;
 }
 
-/** The frame of the screens for skills, plugins and applications, with the switch between them. */
+/** The frame of the screens for everything that can be added, with the switch between them. */
 export function ExtensionScreen({ kind, children }: ExtensionScreenProps) {
-  const hasOwnEntry = readFeatureFlag(useFeatureFlags(), appsInSidebarFlag) === true;
-  const isSeparate = kind === 'office-apps' && hasOwnEntry;
   return (
     <>
-      <MainHeader title={t(isSeparate ? 'apps.title' : 'extensions.title')} />
+      <MainHeader title={t('extensions.title')} />
       <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
         <div className="mx-auto w-full max-w-4xl px-6 pt-2 pb-8">
           <MarketIconGradient />
-          {!isSeparate && (
-            <div className="mb-4 flex">
-              <ExtensionSwitch kind={kind} />
-            </div>
-          )}
+          <div className="mb-4 flex">
+            <ExtensionSwitch kind={kind} />
+          </div>
           {children}
         </div>
       </div>
@@ -48,15 +46,19 @@ export function ExtensionSwitch({ kind }: { kind: string | undefined }) {
   const flags = useFeatureFlags();
   const resolveView = useSystemViews();
   if (kinds.every(({ type }) => type !== kind)) return null;
-  const hasOwnEntry = readFeatureFlag(flags, appsInSidebarFlag) === true;
-  const listsApps = readFeatureFlag(flags, appsFlag) === true && !hasOwnEntry;
+  const hiddenIds = useHiddenSidebarIds();
+  const names = useWindowLayout()?.names ?? {};
   // Beside other applications, the workbenches are on their page.
   const hasApps = readFeatureFlag(flags, appsFlag) === true;
   const listsWorkbenches = readFeatureFlag(flags, workbenchesFlag) === true && !hasApps;
-  const isShown = { 'office-apps': listsApps, 'workbench-market': listsWorkbenches };
-  const shown = kinds.filter(
-    ({ type }) => !(type in isShown) || isShown[type as keyof typeof isShown],
-  );
+  const isShown = {
+    connectors: !hiddenIds.includes('connectors'),
+    'office-apps': hasApps && !hiddenIds.includes('officeApps'),
+    skills: !hiddenIds.includes('skills'),
+    plugins: !hiddenIds.includes('skills'),
+    'workbench-market': listsWorkbenches,
+  };
+  const shown = kinds.filter(({ type }) => isShown[type]);
   return (
     <nav
       aria-label={t('extensions.kind')}
@@ -70,7 +72,7 @@ export function ExtensionSwitch({ kind }: { kind: string | undefined }) {
           className="h-7 rounded-[6px] px-3 text-muted transition-colors hover:text-ink aria-[current=page]:bg-raised aria-[current=page]:font-medium aria-[current=page]:text-ink aria-[current=page]:shadow-[0_0_0_1px_var(--line)]"
           onClick={() => mainNavigation.navigate(resolveView({ type }))}
         >
-          {t(title)}
+          {names[type === 'office-apps' ? 'officeApps' : type] ?? t(title)}
         </button>
       ))}
     </nav>

@@ -61,6 +61,10 @@ export interface SidebarEntry {
   relatedViews?: readonly MainViewType[];
   /** Shown at the right end, for example a count of unread results. */
   badge?: ComponentType;
+  /** Lists the entry only in the search, because another entry leads to its view. */
+  isPart?: boolean;
+  /** Keeps the entry in the "More" menu, unless the profile gives it a place. */
+  isSecondary?: boolean;
   /** Hides the entry while this feature flag is off. */
   flag?: keyof FeatureFlags | FeatureFlag;
   /** The only app mode that has the entry. */
@@ -68,7 +72,7 @@ export interface SidebarEntry {
 }
 
 /** The groups of the settings navigation, from top to bottom. */
-export const settingsGroups = ['personal', 'agent', 'extensions', 'system'] as const;
+export const settingsGroups = ['personal', 'agent', 'extensions', 'system', 'advanced'] as const;
 
 export interface SettingsPage {
   id: string;

@@ -28,6 +28,7 @@ export function useSidebarEntries(): ShownEntry[] {
     .map((entry) => ({
       ...entry,
       view: resolveView(entry.view),
+      isSecondary: entry.isSecondary && !order.includes(entry.profileId ?? entry.view.type),
       label: names[entry.profileId ?? entry.view.type] ?? t(entry.title),
     }));
   const apps = links.flatMap(({ name, embeddedAppId: route }): ShownEntry[] =>

@@ -67,7 +67,8 @@ export const authTexts = {
     zh: '暂时无法获取额度重置时间。',
   },
 
-  'auth.switch.title': { en: 'Work as (each has its own tasks)', zh: '当前身份（任务相互独立）' },
+  'auth.switch.row': { en: 'Work as', zh: '当前身份' },
+  'auth.switch.title': { en: 'Each has its own tasks', zh: '任务相互独立' },
   'auth.switch.personal': { en: 'Personal', zh: '个人' },
   'auth.switch.confirm.title': { en: 'Switch to {name}?', zh: '切换到{name}？' },
   'auth.switch.confirm.text': {

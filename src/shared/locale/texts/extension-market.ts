@@ -2,13 +2,13 @@ import type { Texts } from '../texts.ts';
 
 /** Texts that the skill and plugin screens share. Some `extensions.submission.*` are built at run time. */
 export const extensionMarketTexts = {
-  'extensions.title': { en: 'Skills and plugins', zh: '技能和插件' },
+  'extensions.title': { en: 'Add-ons', zh: '扩展' },
   'extensions.organisationInstalled': {
     en: 'Your organisation has installed: {names}',
     zh: '组织已安装：{names}',
   },
 
-  'extensions.kind': { en: 'Skills or plugins', zh: '技能或插件' },
+  'extensions.kind': { en: 'Kind of add-on', zh: '扩展类型' },
   'extensions.showMore': { en: 'Show more', zh: '显示更多' },
   'extensions.markets': { en: 'Markets', zh: '市场' },
   'extensions.otherMarkets': { en: 'More', zh: '更多' },

@@ -6,6 +6,7 @@ export const preferenceTexts = {
     en: 'Each line of work has its own tasks, except those in the background',
     zh: '不同工作场景的任务相互独立，后台任务除外',
   },
+  'modes.title': { en: 'Edition', zh: '版本' },
   'modes.current': { en: 'Edition: {name}', zh: '版本：{name}' },
   'modes.closed': {
     en: 'This edition is not available to your account.',

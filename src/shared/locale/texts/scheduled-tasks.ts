@@ -71,6 +71,7 @@ export const scheduledTasksTexts = {
   'cron.form.folder.new': { en: 'New for each run', zh: '每次运行新建' },
   'cron.form.model': { en: 'Model', zh: '模型' },
   'cron.form.model.gone': { en: 'No longer available', zh: '已不可用' },
+  'cron.form.more': { en: 'More options', zh: '更多选项' },
   'cron.form.access': { en: 'Approvals', zh: '审批' },
   'cron.access.ask': { en: 'As in other tasks', zh: '与其他任务相同' },
   'cron.access.ask.text': {

@@ -129,8 +129,14 @@ export const settingsTexts = {
   'sidebar.export.keywords': { en: 'save download', zh: '保存 下载' },
   'settings.group.personal': { en: 'Personal', zh: '个人' },
   'settings.group.agent': { en: 'Agent', zh: '助手' },
-  'settings.group.extensions': { en: 'Extensions', zh: '扩展' },
+  'settings.group.extensions': { en: 'Connections', zh: '连接' },
   'settings.group.system': { en: 'System', zh: '系统' },
+  'settings.developer': { en: 'For developers', zh: '开发者' },
+  'settings.developer.text': {
+    en: 'For those who write software or manage computers. Nobody needs these settings for office work.',
+    zh: '面向开发者和 IT 管理员。日常办公无需使用这些设置。',
+  },
+  'settings.group.advanced': { en: 'Advanced', zh: '高级' },
 
   'settings.font': { en: 'Font', zh: '字体' },
   'settings.font.keywords': {

@@ -69,7 +69,7 @@ export const updateTexts = {
     en: 'New versions are loaded in the background. You decide when to restart.',
     zh: '在后台下载新版本，由您决定何时重启。',
   },
-  'debugTools.title': { en: 'For developers', zh: '开发者工具' },
+  'debugTools.title': { en: 'Test tools', zh: '测试工具' },
   'debugDeepLink.title': { en: 'Open a link of the application', zh: '打开应用链接' },
   'debugDeepLink.open': { en: 'Enter link', zh: '输入链接' },
   'debugDeepLink.link': { en: 'Link', zh: '链接' },

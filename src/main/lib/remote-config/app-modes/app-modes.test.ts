@@ -166,9 +166,9 @@ describe('the layout of the window', () => {
       officeApps: 'Tools',
     });
     const dashboards = 'ecommerceBusinessDashboard';
-    const order = ['cron', 'skills', 'connectors', dashboards, 'reference-kits', 'pages'];
+    const order = ['cron', 'extensions', dashboards, 'reference-kits', 'pages'];
     expect(layout.order).toEqual(order);
-    expect(layout.hiddenIds).toEqual(['skills', 'connectors']);
+    expect(layout.hiddenIds).toEqual(['extensions']);
     const link = { name: 'Wiki', url: 'https://wiki.test/' };
     expect(layout.links).toEqual([link, { ...link, group: 'Wiki' }]);
     expect(layout.markets).toEqual({

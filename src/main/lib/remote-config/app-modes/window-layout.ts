@@ -89,7 +89,6 @@ function readEntryNames(profile: AppProfileFacade, language: string): Record<str
 
 /** What profiles arrange as one, and the sidebar shows as several entries. */
 const entriesOfGroups: Partial<Record<string, string[]>> = {
-  extensions: ['skills', 'connectors'],
   ecommerceApps: [BUSINESS_DASHBOARD_ID, 'reference-kits'],
 };
 

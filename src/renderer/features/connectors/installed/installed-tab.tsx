@@ -95,7 +95,6 @@ export function InstalledTab(props: InstalledTabProps) {
         ))}
       </ul>
       <HostedConnectors query={query} />
-      <CommandLineSection tools={tools} />
       <PellumSection installedNames={connectors.map(({ name }) => name)} />
       {contributionRegistry.list('connectorSections').map(({ id, component: Section }) => (
         <Suspense key={id} fallback={null}>
@@ -103,6 +102,7 @@ export function InstalledTab(props: InstalledTabProps) {
         </Suspense>
       ))}
       <BuiltinSection onOpen={onOpenBuiltin} />
+      <CommandLineSection tools={tools} />
       <ComputerUseSection />
       {opened?.kind === 'edit' && <ConnectorDialog connector={opened.connector} onClose={close} />}
       {opened?.kind === 'parameters' && (
