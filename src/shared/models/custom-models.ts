@@ -53,6 +53,11 @@ export interface ModelValidationFailure {
   workingFormat?: ModelApiFormat;
 }
 
+/** The models that a server offers. The list is empty if it has none, as some servers do. */
+export interface ServerModels {
+  names: string[];
+}
+
 /** A model server that was found on this computer. */
 export interface LocalModelServer {
   address: string;

@@ -101,10 +101,12 @@ export async function startModelServer(
 }
 
 function answerOtherPath(
-  { url = '' }: IncomingMessage,
+  { url = '', headers }: IncomingMessage,
   response: ServerResponse,
-  { loadedContext: n_ctx }: ModelServerOptions,
+  { loadedContext: n_ctx, apiKey }: ModelServerOptions,
 ): void {
+  const key = headers['x-api-key'] ?? headers.authorization?.replace('Bearer ', '');
+  if (apiKey && key !== apiKey) return void response.writeHead(401).end();
   const pages: Record<string, object | undefined> = {
     '/v1/models': { data: [{ id: 'served' }] },
     '/props': n_ctx === undefined ? undefined : { default_generation_settings: { n_ctx } },

@@ -25,7 +25,9 @@ async function openDialog(results: SaveCustomModelResult[]) {
     'customModels.findLocalServers': () => [{ address, models: ['nomic-embed-text', 'qwen3'] }],
     'customModels.listServerModels': ({ address: asked, apiKey }: CustomModelServer) => {
       if (apiKey) keyHolders.add(asked);
-      return asked === 'https://one.example/v1' ? ['served'] : [];
+      if (asked === 'https://one.example/v1') return { names: ['served'] };
+      if (asked === 'https://typo.example') return { code: 'ENDPOINT_UNREACHABLE' };
+      return apiKey === 'mistyped' ? { code: 'API_KEY_INVALID' } : { code: 'API_KEY_REQUIRED' };
     },
     'customModels.listForBackgroundTasks': () => [],
     'customModels.setForBackgroundTasks': (input) => void background.push(input),
@@ -77,6 +79,27 @@ it('fills in the only model of a server, but replaces no name', async () => {
   await waitFor(() => expect(model).toHaveProperty('value', 'served'));
   // The user may be about to type a name, which then replaces this one.
   expect(model).toMatchObject({ selectionStart: 0, selectionEnd: 'served'.length });
+});
+
+it('says why a server lists no models, and not that the model has no name', async () => {
+  const { inputs, choose, press } = await openDialog([]);
+  await choose('Provider', 'OpenAI');
+  screen.getByRole('button', { name: 'Get a key from OpenAI' });
+  // Nobody has had a chance to enter the key yet.
+  expect(screen.queryByRole('alert')).toBeNull();
+  press('Save');
+  await screen.findByText('This server needs an API key.');
+  const key = screen.getByLabelText('API key');
+  fireEvent.change(key, { target: { value: 'mistyped' } });
+  fireEvent.blur(key);
+  await screen.findByText('The API key was not accepted.');
+  expect(screen.getAllByRole('alert')).toHaveLength(1);
+
+  await choose('Provider', 'Another server');
+  fireEvent.change(screen.getByLabelText('Address'), { target: { value: 'https://typo.example' } });
+  fireEvent.blur(screen.getByLabelText('Address'));
+  await screen.findByText(/^No model server answers at this address/);
+  expect(inputs).toEqual([]);
 });
 
 it('offers the format that works', async () => {

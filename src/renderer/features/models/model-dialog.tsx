@@ -1,8 +1,10 @@
+import { ExternalLink } from 'lucide-react';
 import { useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
+import { openExternal } from '#renderer/platform/design/open-external.ts';
 import { Select } from '#renderer/platform/design/select.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { joinSentences } from '#renderer/platform/locale/format.ts';
@@ -11,8 +13,10 @@ import { type ModelApiFormat, modelApiFormats } from '#shared/model-api/model-ap
 import {
   contextWindowRange,
   type CustomModelInput,
+  type ModelValidationFailure,
   type SaveCustomModelResult,
   type SavedCustomModel,
+  type ServerModels,
 } from '#shared/models/custom-models.ts';
 import { Capability, ModelDetails } from './model-details.tsx';
 import { ModelNameField } from './model-name-field.tsx';
@@ -51,18 +55,32 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
   const [isForBackground = wasForBackground, setIsForBackground] = useState<boolean>();
   const errors = findFormErrors(form);
   const shownErrors = isChecked ? errors : {};
+  const { name: providerName = '', keyPage } =
+    providers.find(({ address }) => address === form.address) ?? {};
+  const answer = save.data ?? serverModels.data;
+  const failure = answer && 'code' in answer ? answer : undefined;
+  const failureWords = failure && describeFailure(failure, keyPage && providerName);
+  const isKeyRefused = failure?.code.startsWith('API_KEY') === true;
+  // The provider is asked for its models before the user has entered a key.
+  const isKeyAwaited = failure?.code === 'API_KEY_REQUIRED' && !isChecked;
 
   const change = (fields: Partial<ModelForm>): void => {
     // What the server said of the earlier values no longer holds.
     if (!save.isPending) save.reset();
+    if ('address' in fields || 'apiKey' in fields || 'format' in fields) serverModels.reset();
     setForm((old) => ({ ...old, ...fields }));
   };
   const loadServerModels = ({ key, address, apiKey, format } = form): void => {
-    const fillIn = ([name = '', ...others]: readonly string[]): void => {
-      if (others.length > 0) return;
+    const fillIn = (listed: ServerModels | ModelValidationFailure): void => {
+      if ('code' in listed || listed.names.length !== 1) return;
+      const [name = ''] = listed.names;
       setForm((old) => (old.model || old.address !== address ? old : { ...old, model: name }));
     };
     serverModels.mutate({ key, address, apiKey, format }, { onSuccess: fillIn });
+  };
+  /** Asks the server for its models, unless it has listed them and one is chosen. */
+  const askAgain = (): void => {
+    if (form.address.trim() && (serverModels.isIdle || !form.model.trim())) loadServerModels();
   };
   const chooseProvider = (chosen: string): void => {
     setProvider(chosen);
@@ -86,6 +104,8 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
   };
   const submit = (): void => {
     setIsChecked(true);
+    // The server says which models there are, or why there are none.
+    if (form.address.trim() && !form.model.trim()) loadServerModels();
     if (save.isPending || !provider || Object.values(errors).some(Boolean)) return;
     trySaving(form);
   };
@@ -94,7 +114,7 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
       { ...fields, contextWindow: Number(fields.contextWindow), detects: !isMoreOpen },
       { onSuccess: finish },
     );
-  const workingFormat = save.data && 'code' in save.data ? save.data.workingFormat : undefined;
+  const workingFormat = failure?.workingFormat;
   const useWorkingFormat = (format: ModelApiFormat): void => {
     change({ format });
     trySaving({ ...form, format });
@@ -104,7 +124,7 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
       title={saved ? t('customModels.edit', { modelName: saved.model }) : t('customModels.add')}
       description={t('customModels.form.description')}
       action={t('customModels.save')}
-      error={save.isError ? failureText(save.error) : describeFailure(save.data)}
+      error={save.isError ? failureText(save.error) : isKeyRefused ? undefined : failureWords}
       isBusy={save.isPending}
       otherWay={
         workingFormat && (
@@ -137,6 +157,7 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
               value={form.address}
               error={shownErrors.address}
               onChange={({ target }) => change({ address: target.value })}
+              onBlur={askAgain}
             />
           )}
           {(!isLocal || isMoreOpen) && (
@@ -150,14 +171,31 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
                   : 'customModels.form.apiKey.hint',
               )}
               value={form.apiKey}
+              error={isKeyRefused && !isKeyAwaited ? failureWords : undefined}
               onChange={({ target }) => change({ apiKey: target.value })}
+              onBlur={askAgain}
             />
+          )}
+          {keyPage && (
+            <Button
+              kind="quiet"
+              size="small"
+              icon={ExternalLink}
+              className="-mt-2 self-start"
+              onClick={() => void openExternal(keyPage)}
+            >
+              {t('customModels.form.apiKey.get', { name: providerName })}
+            </Button>
           )}
           <ModelNameField
             value={form.model}
-            error={shownErrors.model}
-            offered={serverModels.data ?? []}
-            onFocus={() => loadServerModels()}
+            error={failure || serverModels.isPending ? undefined : shownErrors.model}
+            offered={
+              serverModels.data && 'names' in serverModels.data
+                ? serverModels.data.names
+                : undefined
+            }
+            onFocus={askAgain}
             onChange={(model) => change({ model })}
           />
           {isMoreOpen ? (
@@ -199,8 +237,14 @@ function findFormErrors(form: ModelForm): Partial<Record<keyof ModelForm, string
   };
 }
 
-function describeFailure(result: SaveCustomModelResult | undefined): string | undefined {
-  if (!result || !('code' in result)) return undefined;
-  const name = mapModelValidationError(result.code);
-  return name && joinSentences([t(`customModels.${name}`), result.detail ?? '']);
+/** Says why the server cannot be used. The address of a well-known provider is right, so the connection must fail. */
+function describeFailure(
+  { code, detail = '' }: ModelValidationFailure,
+  knownProvider: string | undefined,
+): string | undefined {
+  if (code === 'ENDPOINT_UNREACHABLE' && knownProvider) {
+    return t('customModels.errorNoConnection', { name: knownProvider });
+  }
+  const name = mapModelValidationError(code);
+  return name && joinSentences([t(`customModels.${name}`), detail]);
 }

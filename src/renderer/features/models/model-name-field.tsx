@@ -5,8 +5,8 @@ import { t } from '#renderer/platform/locale/t.ts';
 interface ModelNameFieldProps {
   value: string;
   error: string | undefined;
-  /** The models that the server lists, if it has a list. */
-  offered: readonly string[];
+  /** The models that the server lists. It is absent until the server has been asked. */
+  offered: readonly string[] | undefined;
   onFocus: () => void;
   onChange: (name: string) => void;
 }
@@ -29,21 +29,24 @@ export function ModelNameField({ offered, onChange, ...field }: ModelNameFieldPr
         list={listId}
         autoComplete="off"
         spellCheck={false}
-        hint={
-          offered.length > 0
-            ? t('customModels.form.model.offered', { count: offered.length })
-            : t('customModels.form.model.hint')
-        }
+        hint={describeOffer(offered?.length)}
         onChange={({ target }) => {
           typed.current = target.value;
           onChange(target.value);
         }}
       />
       <datalist id={listId}>
-        {offered.map((name) => (
+        {offered?.map((name) => (
           <option key={name}>{name}</option>
         ))}
       </datalist>
     </>
   );
+}
+
+function describeOffer(count: number | undefined): string {
+  if (count === undefined) return t('customModels.form.model.hint');
+  return count === 0
+    ? t('customModels.form.model.unlisted')
+    : t('customModels.form.model.offered', { count });
 }

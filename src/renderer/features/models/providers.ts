@@ -6,33 +6,83 @@ interface Provider {
   name: string;
   address: string;
   format: ModelApiFormat;
+  /** The page on which the provider issues API keys. */
+  keyPage?: string;
 }
 
 /** A provider with two sites has two entries, because a key is valid only on the site that issued it. */
 const wellKnown: readonly Provider[] = [
-  { name: 'Anthropic', address: 'https://api.anthropic.com/v1', format: 'anthropic' },
-  { name: 'DeepSeek', address: 'https://api.deepseek.com/v1', format: 'openai' },
-  { name: 'GLM (bigmodel.cn)', address: 'https://open.bigmodel.cn/api/paas/v4', format: 'openai' },
-  { name: 'GLM (z.ai)', address: 'https://api.z.ai/api/paas/v4', format: 'openai' },
+  {
+    name: 'Anthropic',
+    address: 'https://api.anthropic.com/v1',
+    format: 'anthropic',
+    keyPage: 'https://console.anthropic.com/settings/keys',
+  },
+  {
+    name: 'DeepSeek',
+    address: 'https://api.deepseek.com/v1',
+    format: 'openai',
+    keyPage: 'https://platform.deepseek.com/api_keys',
+  },
+  {
+    name: 'GLM (bigmodel.cn)',
+    address: 'https://open.bigmodel.cn/api/paas/v4',
+    format: 'openai',
+    keyPage: 'https://open.bigmodel.cn/usercenter/apikeys',
+  },
+  {
+    name: 'GLM (z.ai)',
+    address: 'https://api.z.ai/api/paas/v4',
+    format: 'openai',
+    keyPage: 'https://z.ai/manage-apikey/apikey-list',
+  },
   {
     name: 'Google Gemini',
     address: 'https://generativelanguage.googleapis.com/v1beta/openai',
     format: 'openai',
+    keyPage: 'https://aistudio.google.com/apikey',
   },
-  { name: 'Kimi (moonshot.ai)', address: 'https://api.moonshot.ai/v1', format: 'openai' },
-  { name: 'Kimi (moonshot.cn)', address: 'https://api.moonshot.cn/v1', format: 'openai' },
-  { name: 'Mistral', address: 'https://api.mistral.ai/v1', format: 'openai' },
-  { name: 'OpenAI', address: 'https://api.openai.com/v1', format: 'openai_responses' },
-  { name: 'OpenRouter', address: 'https://openrouter.ai/api/v1', format: 'openai' },
+  {
+    name: 'Kimi (moonshot.ai)',
+    address: 'https://api.moonshot.ai/v1',
+    format: 'openai',
+    keyPage: 'https://platform.moonshot.ai/console/api-keys',
+  },
+  {
+    name: 'Kimi (moonshot.cn)',
+    address: 'https://api.moonshot.cn/v1',
+    format: 'openai',
+    keyPage: 'https://platform.moonshot.cn/console/api-keys',
+  },
+  {
+    name: 'Mistral',
+    address: 'https://api.mistral.ai/v1',
+    format: 'openai',
+    keyPage: 'https://console.mistral.ai/api-keys',
+  },
+  {
+    name: 'OpenAI',
+    address: 'https://api.openai.com/v1',
+    format: 'openai_responses',
+    keyPage: 'https://platform.openai.com/api-keys',
+  },
+  {
+    name: 'OpenRouter',
+    address: 'https://openrouter.ai/api/v1',
+    format: 'openai',
+    keyPage: 'https://openrouter.ai/settings/keys',
+  },
   {
     name: 'Qwen (alibabacloud.com)',
     address: 'https://dashscope-intl.aliyuncs.com/compatible-mode/v1',
     format: 'openai',
+    keyPage: 'https://modelstudio.console.alibabacloud.com/',
   },
   {
     name: 'Qwen (aliyun.com)',
     address: 'https://dashscope.aliyuncs.com/compatible-mode/v1',
     format: 'openai',
+    keyPage: 'https://bailian.console.aliyun.com/',
   },
 ];
 

@@ -40,9 +40,10 @@ export const customModelTexts = {
   },
   'customModels.form.apiKey': { en: 'API key', zh: 'API 密钥' },
   'customModels.form.apiKey.hint': {
-    en: 'Stored encrypted. Not needed for a server on this computer.',
-    zh: '加密保存。本机上的服务器无需填写。',
+    en: 'Like a password for this service. It is stored encrypted.',
+    zh: '相当于此服务的密码，加密保存。',
   },
+  'customModels.form.apiKey.get': { en: 'Get a key from {name}', zh: '前往 {name} 获取密钥' },
   'customModels.form.apiKey.kept': {
     en: 'Leave empty to keep the saved key for this server.',
     zh: '留空则继续使用为此服务器保存的密钥。',
@@ -58,6 +59,10 @@ export const customModelTexts = {
       other: 'The server offers {count} models. Choose one or type a name.',
     },
     zh: '服务器提供 {count} 个模型。请选择或输入名称。',
+  },
+  'customModels.form.model.unlisted': {
+    en: 'The server has no list of its models. Its website names them.',
+    zh: '服务器未提供模型列表。请在其网站上查看模型名称。',
   },
   'customModels.form.format': { en: 'Format', zh: '格式' },
   'customModels.form.format.hint': {
@@ -81,8 +86,8 @@ export const customModelTexts = {
   },
   'customModels.form.background': { en: 'Also for tasks in the background', zh: '也用于后台任务' },
   'customModels.form.background.hint': {
-    en: 'So that they go on while the application is closed, a file that only you can read keeps the address and the API key.',
-    zh: '为了在应用关闭时继续执行任务，地址和 API 密钥会保存在仅您可读的文件中。',
+    en: 'They go on while the application is closed. For this, the API key is also kept in a file that only you can read.',
+    zh: '应用关闭时任务也会继续。为此，API 密钥还会保存在仅您可读的文件中。',
   },
   'customModels.form.reasoning': { en: 'Reasoning', zh: '推理' },
 
@@ -96,8 +101,12 @@ export const customModelTexts = {
     zh: '服务器暂时无法响应，请稍后重试。',
   },
   'customModels.errorEndpointUnreachable': {
-    en: 'Can’t reach a model server at this address.',
-    zh: '无法通过此地址连接模型服务器。',
+    en: 'No model server answers at this address. Check the address and your connection.',
+    zh: '此地址没有模型服务器响应。请检查地址和网络连接。',
+  },
+  'customModels.errorNoConnection': {
+    en: 'There is no connection to {name}. Check your internet connection.',
+    zh: '无法连接到 {name}。请检查网络连接。',
   },
   'customModels.errorApiKeyInvalid': { en: 'The API key was not accepted.', zh: 'API 密钥无效。' },
   'customModels.errorModelInvalid': {

@@ -16,6 +16,7 @@ import type {
   ModelValidationFailure,
   SaveCustomModelResult,
   SavedCustomModel,
+  ServerModels,
 } from '#shared/models/custom-models.ts';
 import { createOwnKeyModelKey } from '../models/custom-model-source.ts';
 import { checkModel } from './check-model.ts';
@@ -29,7 +30,7 @@ import {
 } from './custom-model-store.ts';
 import type { CustomModelRow } from './schema.ts';
 import { findLocalServers, usualPorts } from './local-servers.ts';
-import { fetchServerModels, normalizeServerAddress, type ServerAccess } from './server-checks.ts';
+import { normalizeServerAddress, requestServerModels, type ServerAccess } from './server-checks.ts';
 
 /** Adds, edits and removes the signed-in user's own-key models. No method returns an API key. */
 export class CustomModelService {
@@ -52,10 +53,12 @@ export class CustomModelService {
     }));
   }
 
-  /** Returns the names of the models that a server offers, or an empty list if it does not say. */
-  async listServerModels(input: CustomModelServer): Promise<string[]> {
+  /** Returns the names of the models that a server offers, or why it cannot be used. */
+  async listServerModels(input: CustomModelServer): Promise<ServerModels | ModelValidationFailure> {
     const server = this.#resolveServer(input);
-    return 'code' in server ? [] : (await fetchServerModels(server)).map(({ id }) => id);
+    if ('code' in server) return server;
+    const listed = await requestServerModels(server);
+    return 'code' in listed ? listed : { names: listed.map(({ id }) => id) };
   }
 
   /** Returns the model servers that run on this computer. */

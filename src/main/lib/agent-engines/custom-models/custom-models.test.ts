@@ -63,6 +63,16 @@ test.each<[string, Partial<CustomModelInput>, Answer, string]>([
   expect(service.list()).toEqual([]);
 });
 
+test.each<[Partial<CustomModelInput>, unknown]>([
+  [{}, { names: ['served'] }],
+  [{ apiKey: 'another-key' }, { code: 'API_KEY_INVALID' }],
+  [{ apiKey: '' }, { code: 'API_KEY_REQUIRED' }],
+  [{ address: '127.0.0.1:2' }, { code: 'ENDPOINT_UNREACHABLE' }],
+])('says at once why a server lists no models: %j', async (change, answer) => {
+  const { service, input } = await setUp([]);
+  expect(await service.listServerModels({ ...input, ...change })).toEqual(answer);
+});
+
 test('hands a model over for tasks in the background, and takes it back when it is removed', async () => {
   const { account, asUser, add, service, customModelDeps } = await setUp([ok]);
   const models = new ConfiguredModels(customModelDeps);
@@ -135,8 +145,7 @@ test('stores nothing without encryption, and contacts no forbidden server', asyn
 });
 
 test('the first model is the default until it is removed, and no record shows the key', async () => {
-  const { add, service, catalog, server, input } = await setUp([ok, ok]);
-  expect(await service.listServerModels(input)).toEqual(['served']);
+  const { add, service, catalog, server } = await setUp([ok, ok]);
   const first = await add({ address: `${server.baseUrl}/v1/chat/completions` });
   const second = await add({ format: 'anthropic' });
   expect(getSetting(modelLevelSetting)).toBe(first);

@@ -1,7 +1,8 @@
 import * as z from 'zod';
 import { withDeadline } from '#shared/async/deadline.ts';
+import { parseJson } from '#shared/json.ts';
 import type { LocalModelServer } from '#shared/models/custom-models.ts';
-import { fetchServerModels, readList, type ServerAccess } from './server-checks.ts';
+import { fetchServerModels, readText, type ServerAccess } from './server-checks.ts';
 
 /** The ports on which programs that run models usually listen. */
 export const usualPorts = [11434, 1234, 8080, 8000, 1337, 5000, 5001, 4891];
@@ -64,7 +65,7 @@ export async function readLoadedContextWindow(
         signal: deadline,
         redirect: 'manual',
       });
-      const loaded = schema.parse(await readList(response));
+      const loaded = schema.parse(parseJson(await readText(response)));
       return loaded.find(({ id }) => id === undefined || id === model)?.size;
     };
     return withDeadline(timeoutMs, ask, { signal }).catch(() => undefined);

@@ -53,39 +53,64 @@ export function normalizeServerAddress(address: string): string | undefined {
   return text;
 }
 
-/** Returns the server's models. Many servers have no list, so any failure gives an empty one. */
+/** Returns the server's models, or an empty list after any failure. */
 export async function fetchServerModels(
   server: ServerAccess,
   signal?: AbortSignal,
-  timeoutMs = listTimeoutMs,
+  timeoutMs?: number,
 ): Promise<ListedModel[]> {
+  const listed = await requestServerModels(server, signal, timeoutMs);
+  return 'code' in listed ? [] : listed;
+}
+
+/** Returns the server's models, or why it gave none. A server that works but has no list gives an empty one. */
+export async function requestServerModels(
+  server: ServerAccess,
+  signal?: AbortSignal,
+  timeoutMs = listTimeoutMs,
+): Promise<ListedModel[] | ModelValidationFailure> {
   const { url, format, apiKey, fetch } = server;
   const isMessages = format === 'anthropic';
   const headers = {
     ...(isMessages && { 'anthropic-version': '2023-06-01' }),
     ...(apiKey && (isMessages ? { 'x-api-key': apiKey } : { authorization: `Bearer ${apiKey}` })),
   };
-  const ask = async (deadline: AbortSignal): Promise<ListedModel[]> => {
+  const ask = async (deadline: AbortSignal): Promise<ListedModel[] | ModelValidationFailure> => {
     // A redirect would carry the key to another host.
     const response = await fetch(modelApiUrl(url, 'models'), {
       headers,
       signal: deadline,
       redirect: 'manual',
     });
-    const { data } = modelListSchema.parse(await readList(response));
+    const text = await readText(response);
+    if (refusesKey(response.status, text)) return explainRefusedKey(server);
+    if (response.status === 429 || response.status >= 500)
+      return { code: 'VALIDATION_UNAVAILABLE' };
+    if (response.ok && text.trimStart().startsWith('<')) return { code: 'ENDPOINT_UNREACHABLE' };
+    const { data = [] } = modelListSchema.safeParse(parseJson(text)).data ?? {};
     const listed = new Map(data.map((model) => [model.id, toListedModel(model)]));
     return [...listed.values()].toSorted((a, b) => (a.id < b.id ? -1 : 1));
   };
   try {
     return await withDeadline(timeoutMs, ask, { signal });
   } catch {
-    return [];
+    signal?.throwIfAborted();
+    return { code: 'ENDPOINT_UNREACHABLE' };
   }
 }
 
 /** Reads the answer of a program that may be anything, because it only listens on a usual port. */
-export async function readList(response: Response): Promise<unknown> {
-  return parseJson(new TextDecoder().decode(await readBoundedBody(response, maxListBytes)));
+export async function readText(response: Response): Promise<string> {
+  return new TextDecoder().decode(await readBoundedBody(response, maxListBytes));
+}
+
+/** Some servers answer a wrong key like any other bad request, and only their words tell. */
+function refusesKey(status: number, words: string): boolean {
+  return status === 401 || status === 403 || (status === 400 && /\bAPI key\b/i.test(words));
+}
+
+function explainRefusedKey({ apiKey }: ServerAccess, detail?: string): ModelValidationFailure {
+  return { code: apiKey ? 'API_KEY_INVALID' : 'API_KEY_REQUIRED', detail };
 }
 
 function toListedModel(model: z.infer<typeof listedModelSchema>): ListedModel {
@@ -158,9 +183,7 @@ async function explainFailure(
   if (kind === 'network' || kind === 'timeout') {
     return { failure: { code: 'ENDPOINT_UNREACHABLE', detail } };
   }
-  if (status === 401 || status === 403) {
-    return { failure: { code: server.apiKey ? 'API_KEY_INVALID' : 'API_KEY_REQUIRED', detail } };
-  }
+  if (refusesKey(status, detail)) return { failure: explainRefusedKey(server, detail) };
   if (isTransient) return { failure: { code: 'VALIDATION_UNAVAILABLE', detail } };
   // A wrong model name and a wrong format give the same statuses. The server's list tells them apart.
   const mayNeedOtherFormat = formatStatuses.has(status);
