@@ -121,6 +121,7 @@ const cronPromptTemplates = {
     },
     schedulePreset: { frequency, time, weekdays },
     needsFolder: prompt.en.includes('this folder'),
+    needsWeb: prompt.en.includes('Search the web'),
   })),
 };
 

@@ -273,6 +273,29 @@ it('offers the suggestions of the active mode in place of the standard ones', as
   expect(screen.queryByText('Tidy up a folder')).toBeNull();
 });
 
+it('offers research with sources only where the agent can search the web', async () => {
+  localStorage.clear();
+  let search: object | null = null;
+  const { user } = await renderScreen(
+    <Provider>
+      <NewTaskView view={{ type: 'new-chat' }} />
+    </Provider>,
+    {
+      'agent.listModels': () => ({ models: [{ key: 'standard', displayName: 'Standard' }] }),
+      'agentTools.getServices': () => ({ search }),
+    },
+  );
+  const box = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
+  const research = await screen.findByRole('button', { name: 'Research a topic' });
+  await user.click(research);
+  await screen.findByRole('button', { name: 'Set up web search' });
+  await user.click(screen.getByRole('button', { name: 'Cancel' }));
+  expect(box.value).toBe('');
+  search = { provider: 'searxng' };
+  await user.click(research);
+  await waitFor(() => expect(box.value).toMatch(/with sources/));
+});
+
 it('starts a task with a question from elsewhere, and leaves the draft alone', async () => {
   localStorage.clear();
   const begin = vi.fn<(input: object) => never>(() => {

@@ -15,6 +15,7 @@ import {
 import { useIsDue } from '#renderer/platform/cloud-tasks/use-is-due.ts';
 import type { SaveUpload } from '#renderer/platform/composer/attach-files.ts';
 import { useFeatureFlag } from '#renderer/platform/configuration/feature-flags.ts';
+import { useWebSearchCheck } from '#renderer/platform/configuration/use-web-search-check.ts';
 import { ActionCard, CardGrid } from '#renderer/platform/design/card.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
@@ -29,12 +30,15 @@ interface Starter {
   icon: LucideIcon;
   /** Its prompt refers to "this folder". */
   needsFolder: boolean;
+  needsWeb?: boolean;
 }
+
+type Offer = Omit<Starter, 'id'> & { title: string; prompt: string };
 
 const starters: readonly Starter[] = [
   { id: 'report', icon: FileChartColumn, needsFolder: true },
   { id: 'tidy', icon: FolderTree, needsFolder: true },
-  { id: 'research', icon: Globe, needsFolder: false },
+  { id: 'research', icon: Globe, needsFolder: false, needsWeb: true },
   { id: 'letter', icon: Mail, needsFolder: false },
 ];
 
@@ -66,6 +70,7 @@ export function Starters({ modelKey, onChoose, onUpload }: StartersProps) {
   const served = useQuery(useRpc().industryEditions.listHomePrompts.queryOptions({ language }));
   const home = useQuery(useRpc().industryEditions.getHome.queryOptions()).data;
   const { homeContent } = useRpc();
+  const ensureWebSearch = useWebSearchCheck();
   // The start screen does without them, so that nothing loads for them before it is drawn.
   const late = { enabled: useIsDue(false) };
   const groups = useQuery({ ...homeContent.listSuggestions.queryOptions(), ...late }).data ?? [];
@@ -87,7 +92,11 @@ export function Starters({ modelKey, onChoose, onUpload }: StartersProps) {
   const isFeatured = offersGroups && featured.length > 0 && chosenGroup === featuredGroup;
   const group = offersGroups ? groups.find(({ id }) => id === chosenGroup) : undefined;
   const suggested = group?.items.map((item) => ({ ...item, icon: Lightbulb })) ?? forRealWork;
-  const offered = current && (isPractice ? practiceStarters.map(localize) : suggested);
+  const offered: Offer[] | undefined =
+    current && (isPractice ? practiceStarters.map(localize) : suggested);
+  const choose = async ({ prompt, needsFolder, needsWeb }: Offer): Promise<void> => {
+    if (!needsWeb || (await ensureWebSearch())) onChoose(prompt, { needsFolder });
+  };
   const cards = isFeatured ? (
     <Suspense>
       <FeaturedItems items={featured} />
@@ -101,12 +110,12 @@ export function Starters({ modelKey, onChoose, onUpload }: StartersProps) {
           onClick={() => void commandRegistry.execute(RENDERER_COMMANDS.MODEL_ADD)}
         />
       )}
-      {offered?.map(({ title, prompt, icon, needsFolder }) => (
+      {offered?.map((offer) => (
         <ActionCard
-          key={title + prompt}
-          icon={icon}
-          title={title}
-          onClick={() => onChoose(prompt, { needsFolder })}
+          key={offer.title + offer.prompt}
+          icon={offer.icon}
+          title={offer.title}
+          onClick={() => void choose(offer)}
         />
       ))}
     </CardGrid>

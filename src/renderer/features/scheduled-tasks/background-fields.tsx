@@ -59,7 +59,7 @@ export function BackgroundFields({ draft, edited, modeId, onModeChange }: Backgr
 interface PlaceSelectProps {
   isBackground: boolean;
   /** Why no task can run while the application is closed. */
-  obstacle: CloudSchedules['obstacle'];
+  obstacle: CloudSchedules['obstacle'] | 'needs-folder';
   onChange: (isBackground: boolean) => void;
 }
 

@@ -68,6 +68,30 @@ test('a new task can also run while the application is closed', async () => {
   });
 });
 
+test('a task whose instructions speak of a folder is saved only with one', async () => {
+  const created: unknown[] = [];
+  const { user } = await renderScreen(<ScheduledTasksView view={{ type: 'cron' }} />, {
+    ...procedures,
+    'cron.create': ({ payload }) => void created.push(payload),
+    'files.selectFilesAndFolders': () => ({ paths: [{ path: '/home/mira/Reports' }] }),
+  });
+  await user.click(await screen.findByRole('button', { name: 'New scheduled task' }));
+  const dialog = within(await screen.findByRole('dialog'));
+  await user.type(dialog.getByLabelText('Name'), 'Report');
+  await user.type(dialog.getByLabelText('Instructions'), 'Sum up the files in this folder');
+  await user.click(dialog.getByText('More options'));
+  dialog.getByText(/^It reads a folder of yours/);
+  await user.click(dialog.getByRole('button', { name: 'Save' }));
+  expect((await dialog.findByRole('alert')).textContent).toMatch(/Choose which one/);
+  expect(created).toEqual([]);
+
+  await user.click(dialog.getByLabelText('Folder'));
+  await user.click(await screen.findByRole('option', { name: 'Choose a folder' }));
+  await eventually(() => expect(dialog.getByLabelText('Folder').textContent).toBe('Reports'));
+  await user.click(dialog.getByRole('button', { name: 'Save' }));
+  await eventually(() => expect(created).toMatchObject([{ cwd: '/home/mira/Reports' }]));
+});
+
 test('the runs of such a task stand in the log, with the reason of a failure', async () => {
   const run = { taskId: 'stored', taskName: 'Digest', scheduledTimeNs: '0', durationMs: '5' };
   const { user } = await renderScreen(

@@ -8,6 +8,7 @@ import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
 import { Select } from '#renderer/platform/design/select.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useWebSearchCheck } from '#renderer/platform/configuration/use-web-search-check.ts';
 import { useCurrentModel } from '#renderer/platform/models/use-current-model.ts';
 import { useSidebarContent } from '#renderer/platform/tasks/use-sidebar.ts';
 import type { CloudScheduledTask } from '#shared/cloud-schedules/records.ts';
@@ -36,6 +37,9 @@ interface Workplace {
   cwd?: string;
 }
 
+/** Instructions with these words make no sense in the new folder that a run gets otherwise. */
+const speaksOfFolder = /\bthis folder\b|[此该]文件夹|这个文件夹/i;
+
 const accesses = ['ask', 'folder', 'full'] as const;
 type Access = (typeof accesses)[number];
 
@@ -54,7 +58,7 @@ export function TaskDialog({ task, edited, cloud, onClose }: TaskDialogProps) {
   const storedSchedule = edited ? toStoredSchedule(edited.task) : task?.schedule;
   const [name, setName] = useState((edited?.task ?? task)?.name ?? '');
   const [message, setMessage] = useState(edited?.task.prompt ?? task?.payload.message ?? '');
-  const [isBackground, setIsBackground] = useState(edited !== undefined);
+  const [wantsBackground, setWantsBackground] = useState(edited !== undefined);
   const [modeId, setModeId] = useState(edited?.task.modeId);
   const [draftId] = useState(() => crypto.randomUUID());
   const [storedForm] = useState(() => toScheduleForm(storedSchedule));
@@ -66,6 +70,13 @@ export function TaskDialog({ task, edited, cloud, onClose }: TaskDialogProps) {
   const [chosenModel, setModel] = useState(task?.payload.model);
   const [isChecked, setIsChecked] = useState(false);
   const [template, setTemplate] = useState<ScheduleTemplate>();
+  const needsFolder =
+    speaksOfFolder.test(message) || (template?.needsFolder === true && message === template.prompt);
+  // In the background, a task works in a folder of its own.
+  const isBackground = edited !== undefined || (wantsBackground && !needsFolder);
+  const isFolderMissing =
+    needsFolder && !isBackground && !workplace.cwd && !workplace.localProjectId;
+  const ensureWebSearch = useWebSearchCheck();
   const { models, current } = useCurrentModel(undefined);
   const model = chosenModel ?? current?.key;
   const [access, setAccess] = useState<Access>(task ? (task.agreedAccess ?? 'ask') : 'folder');
@@ -85,7 +96,7 @@ export function TaskDialog({ task, edited, cloud, onClose }: TaskDialogProps) {
     const kept = scheduleForm === storedForm ? storedSchedule : undefined;
     const schedule =
       kept ?? (describeScheduleProblem(scheduleForm) ? undefined : readForm(scheduleForm));
-    if (isSaving || !schedule || !name.trim() || !message.trim()) return;
+    if (isSaving || !schedule || !name.trim() || !message.trim() || isFolderMissing) return;
     if (isBackground) {
       const zone = { now: new Date(), ownZone: getOwnTimeZone() };
       const trigger = (kept && edited?.task.trigger) || toSchedulerTrigger(schedule, zone);
@@ -106,6 +117,7 @@ export function TaskDialog({ task, edited, cloud, onClose }: TaskDialogProps) {
     };
     const isWritten = isOwn(name, template?.title) || isOwn(message, template?.prompt);
     if (isWritten && !(await confirm(question))) return;
+    if (chosen.needsWeb && !(await ensureWebSearch())) return;
     setTemplate(chosen);
     setName(chosen.title);
     setMessage(chosen.prompt);
@@ -153,7 +165,8 @@ export function TaskDialog({ task, edited, cloud, onClose }: TaskDialogProps) {
       {!isBackground && (
         <WorkplaceSelect
           workplace={workplace}
-          isNeeded={template?.needsFolder === true && message === template.prompt}
+          isMissing={isFolderMissing}
+          isChecked={isChecked}
           onChange={setWorkplace}
         />
       )}
@@ -169,8 +182,8 @@ export function TaskDialog({ task, edited, cloud, onClose }: TaskDialogProps) {
           {isNew && cloud.scope && (
             <PlaceSelect
               isBackground={isBackground}
-              obstacle={cloud.obstacle}
-              onChange={setIsBackground}
+              obstacle={needsFolder ? 'needs-folder' : cloud.obstacle}
+              onChange={setWantsBackground}
             />
           )}
           {!isBackground && <AccessSelect access={access} onChange={setAccess} />}
@@ -246,12 +259,14 @@ function AccessSelect({ access, onChange }: { access: Access; onChange: (next: A
 
 function WorkplaceSelect({
   workplace,
-  isNeeded,
+  isMissing,
+  isChecked,
   onChange,
 }: {
   workplace: Workplace;
-  /** True if the instructions speak of the folder. */
-  isNeeded: boolean;
+  /** True if the instructions speak of a folder, and none is chosen. */
+  isMissing: boolean;
+  isChecked: boolean;
   onChange: (next: Workplace) => void;
 }) {
   const { localProjectId, cwd } = workplace;
@@ -269,7 +284,8 @@ function WorkplaceSelect({
   return (
     <Select
       label={t('cron.form.folder')}
-      hint={isNeeded && !cwd && !localProjectId ? t('cron.templates.chooseFolder') : undefined}
+      hint={isMissing ? t('cron.templates.chooseFolder') : undefined}
+      error={isMissing && isChecked ? t('cron.templates.chooseFolder') : undefined}
       value={cwd ? 'folder' : (localProjectId ?? 'new')}
       options={[
         { value: 'new', label: t('cron.form.folder.new') },

@@ -44,6 +44,8 @@ export const cronPromptTemplatesSchema = z.object({
       schedulePreset: schedulePresetSchema,
       /** True if the prompt speaks of "this folder". */
       needsFolder: z.boolean().optional(),
+      /** True if the prompt asks for what only the web has. */
+      needsWeb: z.boolean().optional(),
       iconUrl: z.string().optional(),
       videoUrl: z.string().optional(),
     }),
@@ -60,6 +62,7 @@ export interface ScheduleTemplate {
   scheduleLabel: string;
   schedulePreset: z.infer<typeof schedulePresetSchema>;
   needsFolder?: boolean;
+  needsWeb?: boolean;
   /** A public https address. */
   iconUrl?: string;
 }

@@ -4,8 +4,8 @@ export const pageTexts = {
   'cron.templates': { en: 'Start from a template', zh: '从模板开始' },
   'cron.templates.more': { en: 'More templates', zh: '更多模板' },
   'cron.templates.chooseFolder': {
-    en: 'This template reads your files. Choose the folder that they are in.',
-    zh: '此模板会读取您的文件，请选择它们所在的文件夹。',
+    en: 'The instructions speak of a folder. Choose which one.',
+    zh: '任务说明提到了文件夹，请选择是哪一个。',
   },
   'cron.templates.replace': {
     en: 'Replace what you have written?',

@@ -36,6 +36,12 @@ export const homeTexts = {
     en: 'Research the following topic and write a two-page summary with sources: ',
     zh: '调研以下主题，用两页篇幅总结并附上来源：',
   },
+  'home.webSearch.title': { en: 'Set up web search first', zh: '请先设置网页搜索' },
+  'home.webSearch.text': {
+    en: 'This task needs sources from the web. The agent cannot search it yet.',
+    zh: '此任务需要网上的资料来源，而助手目前还不能搜索网页。',
+  },
+  'home.webSearch.setUp': { en: 'Set up web search', zh: '设置网页搜索' },
   'home.starter.letter': { en: 'Draft a difficult email', zh: '起草一封棘手的邮件' },
   'home.starter.letter.prompt': {
     en: 'Draft a friendly but clear email about the following: ',

@@ -245,6 +245,10 @@ export const scheduledTasksTexts = {
     en: 'It runs in the background on this computer, in a folder of its own, as long as the computer is awake.',
     zh: '只要电脑未休眠，任务就会在这台电脑的后台运行，并使用自己的文件夹。',
   },
+  'cron.form.place.needs-folder': {
+    en: 'It reads a folder of yours, so it can only run while the application is open.',
+    zh: '任务需要读取您的文件夹，因此只能在应用打开时运行。',
+  },
   'cron.form.place.no-model': {
     en: 'To let tasks run while the application is closed, connect a model for them in the settings.',
     zh: '要让任务在应用关闭时运行，请先在设置中为其连接模型。',

@@ -138,11 +138,12 @@ export async function listScheduleTemplates(language: string): Promise<ScheduleT
     (templates?.items ?? [])
       .filter(({ enabled }) => enabled)
       .toSorted((a, b) => a.order - b.order)
-      .map(({ id, content, schedulePreset, needsFolder, iconUrl }) => ({
+      .map(({ id, content, schedulePreset, needsFolder, needsWeb, iconUrl }) => ({
         id: `${index}:${id}`,
         ...pickLanguage(content, language)!,
         schedulePreset,
         needsFolder,
+        needsWeb,
         ...(isPublicHttpsUrl(iconUrl) && { iconUrl }),
       })),
   );
