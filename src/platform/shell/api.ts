@@ -418,6 +418,8 @@ export interface Dialogs {
       start?: string;
     },
   ): Promise<string[]>;
+  /** The folder in which the user last saved a file, if any. The next dialog for saving opens there. */
+  readonly saveFolder?: string;
   save(
     window: ShellWindow | null,
     options: { name?: string; title?: string; filters?: FileFilter[]; start?: string },

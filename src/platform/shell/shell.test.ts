@@ -355,6 +355,11 @@ it('lets the person choose files and answer questions', async () => {
   await page.keyboard.type('-new.HTML\n');
   expect(await saved).toBe(path.join(folder, '.hidden-new.HTML'));
 
+  const next = dialogs.save(window, { name: 'next.html', start: path.join(folder, 'Reports') });
+  await eventually(() => page.getByRole('textbox', { name: 'Path' }).inputValue()).toBe(folder);
+  await page.keyboard.press('Escape');
+  expect(await next).toBeNull();
+
   const gone = path.join(folder, 'gone/deeper');
   const cancelled = dialogs.open(window, { kind: 'file', start: gone });
   await eventually(() => page.getByRole('textbox', { name: 'Path' }).inputValue()).toBe(folder);

@@ -88,7 +88,7 @@ export function createShell(
   const tools = new PageTools({ ipc, windows });
   const pageNotifications = new PageNotifications({ tools, ipc });
   const lock = new InstanceLock({ directory: dataDirectory, log });
-  const dialogs = new PageDialogs({ tools, windows, ipc, language });
+  const dialogs = new PageDialogs({ tools, windows, ipc, memory, language });
   const guests = new ShellGuests({
     binary,
     directory: ownDirectory,

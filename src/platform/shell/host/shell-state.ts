@@ -11,9 +11,11 @@ interface Remembered {
   schemeSecret: string;
   /** The last proxy, with which the next browser starts before the settings can be read. */
   proxy?: BrowserProxy;
+  /** Where the user last saved a file. */
+  saveFolder?: string;
 }
 
-/** Persists what keeps page addresses stable across restarts, and the browser's proxy. */
+/** Persists what keeps page addresses stable across restarts, the browser's proxy, and the last place of a saved file. */
 export class ShellState {
   readonly #file: string;
   #remembered: Remembered | undefined;
@@ -38,13 +40,22 @@ export class ShellState {
     if (JSON.stringify(proxy) !== JSON.stringify(known)) this.#write({ ...this.read(), proxy });
   }
 
+  rememberSaveFolder(saveFolder: string): void {
+    if (saveFolder !== this.read().saveFolder) this.#write({ ...this.read(), saveFolder });
+  }
+
   #load(): Remembered | undefined {
     try {
       const stored = parseJson(readFileSync(this.#file, 'utf8'));
       if (!isRecord(stored)) return undefined;
-      const { port, schemeSecret } = stored;
+      const { port, schemeSecret, saveFolder } = stored;
       if (typeof port !== 'number' || typeof schemeSecret !== 'string') return undefined;
-      return { port, schemeSecret, proxy: toProxy(stored.proxy) };
+      return {
+        port,
+        schemeSecret,
+        proxy: toProxy(stored.proxy),
+        ...(typeof saveFolder === 'string' && { saveFolder }),
+      };
     } catch (error) {
       if (errorCode(error) === 'ENOENT') return undefined;
       throw error;

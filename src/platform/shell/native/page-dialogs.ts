@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { homedir } from 'node:os';
+import path from 'node:path';
 import { errorCode } from '#shared/errors.ts';
 import type { Dialogs, FileFilter, ShellWindow, WindowOptions } from '../api.ts';
 import { dialogAddress } from '../host/app-site.ts';
 import type { IpcHub } from '../host/ipc.ts';
 import type { PageTools } from '../host/page-tools.ts';
+import type { ShellState } from '../host/shell-state.ts';
 import { dialogRole, type WindowRegistry } from '../host/window-registry.ts';
 import type { FileRequest } from '../page/file-dialog.ts';
 import type { MessageRequest } from '../page/message-dialog.ts';
@@ -15,6 +17,7 @@ interface Deps {
   tools: PageTools;
   windows: WindowRegistry;
   ipc: IpcHub;
+  memory: Pick<ShellState, 'read' | 'rememberSaveFolder'>;
   language: () => string;
 }
 
@@ -33,6 +36,10 @@ export class PageDialogs implements Dialogs {
     this.#deps = deps;
   }
 
+  get saveFolder(): string | undefined {
+    return this.#deps.memory.read().saveFolder;
+  }
+
   open: Dialogs['open'] = (window, { kind, many = false, title, filters = [], start }) => {
     const isFolder = kind === 'folder';
     const texts = {
@@ -47,8 +54,10 @@ export class PageDialogs implements Dialogs {
       title: title ?? this.#text('shell.save'),
       choose: this.#text('shell.saveButton'),
     };
-    const request = { kind: 'save' as const, many: false, name, start, filters };
+    const folder = this.saveFolder ?? start;
+    const request = { kind: 'save' as const, many: false, name, start: folder, filters };
     const [file = null] = await this.#choose(window, texts, request);
+    if (file) this.#deps.memory.rememberSaveFolder(path.dirname(file));
     return file;
   };
 

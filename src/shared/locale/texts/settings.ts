@@ -27,8 +27,8 @@ export const settingsTexts = {
   'settings.preventSleep.open': { en: 'Keep awake…', zh: '防止休眠…' },
   'settings.taskFolder': { en: 'Default task folder', zh: '默认任务文件夹' },
   'settings.taskFolder.own': {
-    en: 'Tasks for which you choose no folder save their files in the application’s data folder.',
-    zh: '未选择文件夹的任务会将文件保存在应用的数据文件夹中。',
+    en: 'Tasks for which you choose no folder save their files under “NuvikWork” in your documents.',
+    zh: '未选择文件夹的任务会将文件保存在“文档”中的“NuvikWork”下。',
   },
   'settings.taskFolder.chosen': {
     en: 'Tasks for which you choose no folder save their files in {folder}',

@@ -2,6 +2,8 @@ import { constants, existsSync } from 'node:fs';
 import { cp, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { findUserFolder } from '#platform/system/user-folder.ts';
+import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { getChatWorkspacePath, getDevizovevDir } from '../paths/path-manager.ts';
 import {
@@ -21,6 +23,7 @@ import {
   resolveReadableChatUploadSource,
   uploadsDirectoryOf,
 } from './managed-uploads.ts';
+import { linkResults } from './results-link.ts';
 import { copyToUploads, prepareUploadsDirectory, removeUpload, saveUpload } from './uploads.ts';
 import {
   allocateProjectlessTaskDirectory,
@@ -33,6 +36,8 @@ interface Deps {
   getRoot: () => string;
   /** Returns the folder that the user chose for tasks without a project, if any. */
   getTaskFolder: () => string | null;
+  /** Returns the folder of the user's documents, from which a link leads to the results of tasks. */
+  getDocuments?: () => string;
   /** Returns the application's data directory, which must not contain the task folder. */
   getApplicationData: () => string;
   log: CategoryLogger;
@@ -117,7 +122,16 @@ export class ChatWorkspaces {
     const { getRoot, getTaskFolder, getApplicationData } = this.#deps;
     const folder = getTaskFolder();
     if (folder !== null) await validateConfiguredTaskFolder(folder, getApplicationData());
+    else await this.#linkFromDocuments();
     return allocateProjectlessTaskDirectory(folder ?? getRoot(), request, today);
+  }
+
+  async #linkFromDocuments(): Promise<void> {
+    const { getRoot, getDocuments, log } = this.#deps;
+    if (!getDocuments) return;
+    await linkResults(getDocuments(), getRoot()).catch((error: unknown) =>
+      log.warn('Failed to link the results from the documents', { error: errorMessage(error) }),
+    );
   }
 
   /** Removes the chat's managed directories, except those that another chat or project still uses. */
@@ -143,6 +157,7 @@ export class ChatWorkspaces {
 export const chatWorkspaces = new ChatWorkspaces({
   getRoot: getChatWorkspacePath,
   getTaskFolder,
+  getDocuments: () => findUserFolder('DOCUMENTS'),
   getApplicationData: getDevizovevDir,
   log: createCategoryLogger('ChatWorkspaces'),
 });

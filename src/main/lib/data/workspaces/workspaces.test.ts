@@ -1,8 +1,11 @@
 import {
   existsSync,
+  lstatSync,
   mkdirSync,
+  readlinkSync,
   realpathSync,
   renameSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -22,6 +25,7 @@ import { resolveWorkspaceMemberPath } from './authorize-path.ts';
 import { ChatWorkspaces } from './chat-workspaces.ts';
 import { authorizeConversationFile, removeUnusedUpload } from '../chats/conversation-files.ts';
 import { normalizeRecord } from '../chats/file-context.ts';
+import { linkResults } from './results-link.ts';
 import { isManagedChatWorkspacePath } from './private-workspaces.ts';
 
 function createWorkspaces(taskFolder: string | null = null, givenRoot?: string) {
@@ -233,6 +237,25 @@ describe('task directories', () => {
       });
     }
   });
+});
+
+it('links the results of the current identity from the documents, and replaces nothing of the user', async () => {
+  const home = temporaryDirectory();
+  const documents = path.join(home, 'Documents');
+  const link = path.join(documents, 'NuvikWork');
+  const [first, second] = ['one', 'two'].map((name) => path.join(home, 'data', name, 'workspace'));
+  for (const results of [first!, first!, second!]) {
+    await linkResults(documents, results);
+    expect(readlinkSync(link)).toBe(results);
+  }
+  rmSync(link);
+  symlinkSync(home, link);
+  await linkResults(documents, first!);
+  expect(readlinkSync(link)).toBe(home);
+  rmSync(link);
+  mkdirSync(link);
+  await linkResults(documents, first!);
+  expect(lstatSync(link).isDirectory()).toBe(true);
 });
 
 it('stores attachments with the longest names that file systems allow', async () => {

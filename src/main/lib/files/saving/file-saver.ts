@@ -20,7 +20,7 @@ import { validatePngIntegrity } from '../images/png-integrity.ts';
 import { suggestTextDocumentCopyPath } from './text-documents.ts';
 
 interface Deps {
-  dialogs: Pick<Dialogs, 'save'>;
+  dialogs: Pick<Dialogs, 'save' | 'saveFolder'>;
   downloadsDirectory: string;
 }
 
@@ -43,7 +43,8 @@ export class FileSaver {
   ): Promise<SaveResult> {
     const source = await resolveSource();
     if (!(await stat(source)).isFile()) throw new CodedError('FILE_NOT_REGULAR');
-    const usual = path.join(this.#deps.downloadsDirectory, path.basename(source));
+    const { dialogs, downloadsDirectory } = this.#deps;
+    const usual = path.join(dialogs.saveFolder ?? downloadsDirectory, path.basename(source));
     const proposed = existsSync(usual)
       ? await suggestTextDocumentCopyPath(usual, t('desktop.copyLabel'), true)
       : usual;
