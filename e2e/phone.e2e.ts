@@ -93,6 +93,10 @@ test('a phone runs a task in the background', async () => {
   await show('approval');
   await page.getByRole('button', { name: 'Approve', exact: true }).tap();
   await page.getByText('Ihavefoundthreeoffers.').waitFor();
+  await write('run host Never.');
+  await page.getByRole('button', { name: 'Deny', exact: true }).tap();
+  await page.getByText(/^Denied: .*host/).waitFor();
+  await eventually(() => page.getByRole('button', { name: 'Stop' }).isVisible()).toBe(false);
   await write('**Good**');
   await page.locator('strong', { hasText: /^Good$/ }).waitFor();
   await write('ask');

@@ -26,6 +26,7 @@ export interface PageTexts {
   ownAnswer: string;
   onComputer: string;
   useTool: string;
+  denied: string;
   /** By the name of the tool. */
   steps: Record<string, StepTexts>;
   pair: string;
@@ -84,6 +85,8 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     dovri?: {
       signal?: string;
       confirmationId?: string;
+      /** How the user has answered the request with `confirmationId`. */
+      permission?: { toolCallId?: string; outcome?: string };
       /** What the command does that waits for approval. */
       permissionIntent?: { toolCallId?: string; text?: string };
       answerSupported?: boolean;
@@ -133,6 +136,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     tool?: unknown;
     subject: string;
     isDone: boolean;
+    isDenied?: boolean;
   }
   interface Params {
     prompt?: Block[];
@@ -437,8 +441,15 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
       const { toolCallId: call, text } = dovri.permissionIntent;
       for (const card of questions.values())
         if (card.dataset.call === call) card.querySelector('pre')?.before(make('p', {}, text));
-    } else if (dovri?.confirmationId) close(dovri.confirmationId);
-    else if (dovri?.queue) queue = dovri.queue;
+    } else if (dovri?.confirmationId) {
+      close(dovri.confirmationId);
+      const { toolCallId: call = '', outcome: decision } = dovri.permission ?? {};
+      const step = steps.get(call);
+      if (step && decision === 'rejected') {
+        step.isDenied = true;
+        nameStep(step, 'request');
+      }
+    } else if (dovri?.queue) queue = dovri.queue;
     else if (dovri?.remoteFeedback) showFeedback(dovri.remoteFeedback);
   }
 
@@ -504,11 +515,13 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     return words.charAt(0).toUpperCase() + words.slice(1);
   }
 
-  function nameStep({ element, title, tool, subject }: Step, tense: keyof StepTexts): void {
+  function nameStep(
+    { element, title, tool, subject, isDenied }: Step,
+    tense: keyof StepTexts,
+  ): void {
     const words = wordsOf(title, tool) || texts.useTool;
-    element.textContent = [texts.steps[title]?.[tense] ?? words, subject]
-      .filter(Boolean)
-      .join(': ');
+    const name = texts.steps[title]?.[isDenied ? 'request' : tense] ?? words;
+    element.textContent = [isDenied && texts.denied, name, subject].filter(Boolean).join(': ');
   }
 
   function mine(text: string): HTMLElement {

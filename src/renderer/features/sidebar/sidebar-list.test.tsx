@@ -1,4 +1,4 @@
-import { fireEvent, render, screen, waitFor, within } from '@testing-library/react';
+import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { t } from '#renderer/platform/locale/t.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
@@ -74,6 +74,20 @@ it('renames a task in its place', async () => {
   await user.keyboard('{ArrowDown}{F2}Something else{Escape}');
   expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Invoice' }));
   expect(calls).toHaveLength(1);
+});
+
+it('scrolls to the task that is shown', async () => {
+  const views = { 'new-chat': () => null, chat: () => null };
+  onTestFinished(contributionRegistry.register({ id: 'workbench.contrib.test', views }));
+  onTestFinished(() => history.replaceState(null, '', '#'));
+  const tasks = Array.from({ length: 60 }, (_, index) => testTask(`Task ${index}`, index));
+  await openSidebar(tasks);
+  await screen.findByRole('list', { name: 'Tasks' });
+  const scroll = vi.spyOn(HTMLElement.prototype, 'scrollTo');
+  const hidden = tasks.filter(({ name }) => !screen.queryByRole('button', { name: name! }));
+  expect(hidden.length).toBeGreaterThan(10);
+  act(() => void mainNavigation.navigate({ type: 'chat', chatId: hidden.at(-1)!.id }));
+  await waitFor(() => expect(scroll).toHaveBeenCalled());
 });
 
 it('opens the trash beside the list of tasks', async () => {

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { VirtualListHandle } from '#renderer/platform/design/virtual-list.tsx';
 import type { SidebarRow } from './sidebar-rows.ts';
 
@@ -19,6 +19,15 @@ export function useListFocus(rows: readonly SidebarRow[], activeKey: string | un
     const row = document.querySelector(`[data-key="${CSS.escape(wanted.key)}"]`);
     row?.querySelector<HTMLElement>('button, input')?.focus({ preventScroll: true });
   }, [wanted]);
+
+  // A task that has just begun is at the top, and the list may be scrolled to others.
+  const isActiveListed = isThere(activeKey);
+  const revealActive = useEffectEvent(() =>
+    list.current?.revealIndex(rows.findIndex(({ key }) => key === activeKey)),
+  );
+  useEffect(() => {
+    if (isActiveListed) revealActive();
+  }, [activeKey, isActiveListed]);
 
   return {
     list,
