@@ -5,7 +5,7 @@ import { findConfinementObstacle } from '#platform/confined-worker/confined-work
 import { meetPerson } from './meet-person.ts';
 import { expectScreenOf } from './screen-check.ts';
 
-const person = meetPerson({ hasTestAccounts: false });
+const person = meetPerson();
 const { device } = person;
 const expectScreen = expectScreenOf(person);
 
@@ -39,13 +39,13 @@ it("asks before a switch stops a task, and shows nothing of the other identity's
   await history.getByText('Holiday').waitFor();
   await expectScreen('usage');
 
-  await workAs('My organisation');
+  await workAs('Harbour Studio');
   await person.sees('1 task is still running');
   await person.button('Cancel').click();
   expect(await device.rpc.agent.getRunningTaskIds.query()).toHaveLength(1);
-  await workAs('My organisation');
+  await workAs('Harbour Studio');
   await person.button('Stop and switch').click();
-  await person.button(/^Account:.*My organisation/).waitFor();
+  await person.button(/^Account:.*Harbour Studio/).waitFor();
   await openFromMenu('Usage');
   await person.sees('Nothing used yet');
   expect(await person.page.getByText('Holiday').count()).toBe(0);
@@ -78,8 +78,8 @@ it.skipIf(await findConfinementObstacle())(
     await cloudTasks.createTask.mutate({ scope, attemptId: 'a', ...draft, ...nothing });
     await expect.poll(readTasks).toEqual(['running']);
 
-    await workAs('My organisation');
-    await person.button(/^Account:.*My organisation/).waitFor();
+    await workAs('Harbour Studio');
+    await person.button(/^Account:.*Harbour Studio/).waitFor();
     expect(await readTasks()).toEqual([]);
     await workAs('Personal');
     await expect.poll(readTasks).toEqual(['running']);
@@ -91,7 +91,7 @@ it('leaves the open task at a switch, and waits until the device is approved', a
   await device.control('account-settings', { identity, change: { trustedDevices: 'approved' } });
   await person.page.getByText('Holiday').click();
   await person.sees('Packing');
-  await workAs('My organisation');
+  await workAs('Harbour Studio');
   await person.button('Ask for approval').click();
   await person.sees('Your request is waiting');
   await person.page.keyboard.press('Escape');

@@ -23,6 +23,8 @@ const stateSchema = z.object({
   /** The names that users have chosen, by user id. */
   names: z.record(z.string(), z.string()).default({}),
   localUserId: z.string().default('user-local'),
+  /** Whether this computer's user also has an organisation. Only earlier versions gave everybody one. */
+  hasOrganization: z.boolean().default(true),
 });
 
 const claimsSchema = z.object({
@@ -79,6 +81,7 @@ export class Accounts {
         sessions: {},
         names: {},
         localUserId: 'user-local',
+        hasOrganization: false,
       }),
     });
     this.signer = new TokenSigner(this.#state.read().signingKey);
@@ -108,7 +111,11 @@ export class Accounts {
 
   /** Returns the identities of the same user that the session can switch to, and its own. */
   identitiesOf(current: Identity): Identity[] {
-    return this.identities.filter(({ userId }) => userId === current.userId);
+    const hasOrganization = this.#options.hasTestAccounts || this.#state.read().hasOrganization;
+    return this.identities.filter(
+      ({ userId, organization }) =>
+        userId === current.userId && (hasOrganization || !organization || current.organization),
+    );
   }
 
   /** Returns the ids of the sessions in which the user is signed in. */

@@ -12,7 +12,7 @@ const exchange = '/auth/oauth/session';
 
 describe('switching the identity', () => {
   it('lasts through a refresh and a restart, and can be reversed', async ({ onTestFinished }) => {
-    const backend = await startTestBackend({ hasTestAccounts: false });
+    const backend = await startTestBackend();
     onTestFinished(() => backend.close());
     const directory = temporaryDirectory();
     const manager = createTestAuthManager({ backend, directory, browser: chooseIdentity(backend) });

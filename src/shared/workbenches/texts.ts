@@ -45,7 +45,6 @@ export const pageTexts = {
     zh: '目前无法连接市场。',
   },
   'workbenchMarket.version': { en: 'Version {version}', zh: '{version} 版' },
-  'workbenchMarket.fromApp': { en: 'Part of an app', zh: '来自应用' },
   'workbenchMarket.progress': {
     en: 'Installing {name}: {percent} %',
     zh: '正在安装 {name}：{percent}%',

@@ -11,6 +11,7 @@ import { Tabs } from '#renderer/platform/design/tabs.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { pathOfFile } from '#renderer/platform/desktop/local-file.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useAddOnSearch } from '#renderer/platform/market/add-on-search.ts';
 import { ExtensionScreen } from '#renderer/platform/market/extension-screen.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
@@ -108,7 +109,7 @@ interface AppListsProps {
 }
 
 function AppLists({ tab: wantedTab, items, isLoading }: AppListsProps) {
-  const [search, setSearch] = useState('');
+  const [search, setSearch] = useAddOnSearch();
   const hasWorkbenches = useFeatureFlag(workbenchesFlag);
   const tab = hasWorkbenches || wantedTab !== 'workbenches' ? wantedTab : 'market';
   const areWorkbenches = tab === 'workbenches';

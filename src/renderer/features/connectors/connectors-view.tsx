@@ -13,6 +13,7 @@ import { connectorFailureText } from '#renderer/platform/connectors/connector-te
 import { useConnectors } from '#renderer/platform/connectors/use-connectors.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useAddOnSearch } from '#renderer/platform/market/add-on-search.ts';
 import {
   useEnterpriseEntry,
   useEnterpriseTabFirst,
@@ -49,7 +50,7 @@ type AddDialog = { kind: 'form' | 'import' | 'tool' } | { kind: 'apiKey'; chosen
 /** Lets the user find connectors, and manages those that they have. */
 export default function ConnectorsView({ view }: { view: MainView<'connectors'> }) {
   const [dialog, setDialog] = useState<AddDialog>();
-  const [search, setSearch] = useState('');
+  const [search, setSearch] = useAddOnSearch();
   const [addedName, setAddedName] = useState<string>();
   const { connectors: all, error } = useConnectors();
   const enterprise = useEnterpriseEntry('connector');

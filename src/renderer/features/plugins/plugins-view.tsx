@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { SearchField } from '#renderer/platform/design/search-field.tsx';
 import { Tabs } from '#renderer/platform/design/tabs.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useAddOnSearch } from '#renderer/platform/market/add-on-search.ts';
 import { Slot } from '#renderer/platform/workbench/slot.tsx';
 import {
   type EnterpriseEntry,
@@ -94,7 +95,7 @@ interface PluginListsProps {
 }
 
 function PluginLists({ tab: wantedTab, organisation, onShared }: PluginListsProps) {
-  const [search, setSearch] = useState('');
+  const [search, setSearch] = useAddOnSearch();
   const [lastTab, setLastTab] = useState(wantedTab);
   // The page of a plugin names no tab, and the lists behind it do not change.
   if (wantedTab && wantedTab !== lastTab) setLastTab(wantedTab);

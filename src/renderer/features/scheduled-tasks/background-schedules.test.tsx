@@ -72,7 +72,10 @@ test('a task whose instructions speak of a folder is saved only with one', async
   const created: unknown[] = [];
   const { user } = await renderScreen(<ScheduledTasksView view={{ type: 'cron' }} />, {
     ...procedures,
-    'cron.create': ({ payload }) => void created.push(payload),
+    'cron.create': ({ payload }) => {
+      created.push(payload);
+      return {};
+    },
     'files.selectFilesAndFolders': () => ({ paths: [{ path: '/home/mira/Reports' }] }),
   });
   await user.click(await screen.findByRole('button', { name: 'New scheduled task' }));

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { SearchField } from '#renderer/platform/design/search-field.tsx';
 import { Tabs } from '#renderer/platform/design/tabs.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useAddOnSearch } from '#renderer/platform/market/add-on-search.ts';
 import {
   type EnterpriseEntry,
   useEnterpriseEntry,
@@ -108,7 +109,7 @@ interface SkillListsProps {
 }
 
 function SkillLists({ tab: wantedTab, organisation, market, ...share }: SkillListsProps) {
-  const [search, setSearch] = useState('');
+  const [search, setSearch] = useAddOnSearch();
   const [lastTab, setLastTab] = useState(wantedTab);
   const count = useListedSkills().length + usePluginSkills().length;
   // The page of a skill names no tab, and the lists behind it do not change.

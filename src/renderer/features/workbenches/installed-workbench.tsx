@@ -1,5 +1,5 @@
 import { useMutation } from '@tanstack/react-query';
-import { Blocks, Download, PanelsTopLeft, Trash2 } from 'lucide-react';
+import { Download, PanelsTopLeft, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { workbenchFailures } from '#renderer/platform/app-targets/workbench-failures.ts';
 import { newTaskDraft, useDraft } from '#renderer/platform/composer/draft.ts';
@@ -13,64 +13,53 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { MarketIcon } from '#renderer/platform/market/market-icon.tsx';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
-import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
-import type { InstalledEntry, MarketRow } from './market-rows.ts';
+import type { InstalledWorkbench } from '#shared/workbenches/records.ts';
+import type { MarketRow } from './market-rows.ts';
 import { OfferButton } from './offer-button.tsx';
 
 interface InstalledWorkbenchRowProps {
-  entry: InstalledEntry;
+  workbench: InstalledWorkbench;
+  /** In the user's language, like the description. */
+  name: string;
+  description: string;
   /** What the market offers under the same id. */
   offer: MarketRow | undefined;
 }
 
-/** Shows something that stands beside tasks, and lets the user begin one with it. */
-export function InstalledWorkbenchRow({ entry, offer }: InstalledWorkbenchRowProps) {
-  const { kind, name, description, version, enabled, available } = entry;
-  const use = useEntry(entry);
-  const remark =
-    kind === 'desk-component'
-      ? t('workbenchMarket.fromApp')
-      : version && t('workbenchMarket.version', { version });
+/** Shows an installed workbench, and lets the user begin a task with it. */
+export function InstalledWorkbenchRow(props: InstalledWorkbenchRowProps) {
+  const { workbench, name, description, offer } = props;
+  const { id, version } = workbench.manifest;
+  const [, setDraft] = useDraft(newTaskDraft);
+  const use = (): void => {
+    setDraft((now) => ({ ...now, workbenchId: id }));
+    commandRegistry.execute(RENDERER_COMMANDS.TASK_NEW).catch(showErrorToast);
+  };
   return (
     <ListRow
-      picture={
-        <MarketIcon
-          url={offer?.remote.iconUrl}
-          fallback={kind === 'desk-component' ? Blocks : PanelsTopLeft}
-        />
-      }
+      picture={<MarketIcon url={offer?.remote.iconUrl} fallback={PanelsTopLeft} />}
       title={name}
-      text={[remark, description].filter(Boolean).join(' · ')}
+      text={[version && t('workbenchMarket.version', { version }), description]
+        .filter(Boolean)
+        .join(' · ')}
     >
       {offer && offer.state !== 'installed' && <OfferButton row={offer} name={name} />}
-      {enabled && available && (
+      {workbench.enabled && (
         <Button size="small" aria-label={t('workbenchMarket.useNamed', { name })} onClick={use}>
           {t('workbenchMarket.useShort')}
         </Button>
       )}
-      {kind === 'vadavor' && <PackageControls entry={entry} />}
+      <PackageControls workbench={workbench} name={name} />
     </ListRow>
   );
 }
 
-/** Returns a function that begins a task with the entry. */
-function useEntry({ kind, id }: InstalledEntry): () => void {
-  const [, setDraft] = useDraft(newTaskDraft);
-  return () => {
-    if (kind === 'desk-component') {
-      mainNavigation.navigate({ type: 'office-apps', id, use: '' });
-    } else {
-      setDraft((now) => ({ ...now, workbenchId: id }));
-      commandRegistry.execute(RENDERER_COMMANDS.TASK_NEW).catch(showErrorToast);
-    }
-  };
-}
-
-function PackageControls({ entry }: { entry: Extract<InstalledEntry, { kind: 'vadavor' }> }) {
-  const { id, name, enabled, source } = entry;
+function PackageControls({ workbench, name }: { workbench: InstalledWorkbench; name: string }) {
+  const { enabled, source } = workbench;
+  const { id } = workbench.manifest;
   const { workbenches } = useRpc();
   const [isAsking, setIsAsking] = useState(false);
-  const canUninstall = source.source === 'discovered';
+  const canUninstall = source === 'discovered';
   const options = {
     meta: { showsFailure: true },
     onError: (error: unknown) => showErrorToast(error, workbenchFailures),

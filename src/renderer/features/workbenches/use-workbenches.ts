@@ -18,7 +18,7 @@ const showFailure = (error: unknown): void => {
 
 /** Loads what is installed and what is on offer, and follows both. */
 export function useWorkbenches() {
-  const { workbenches, nkapp } = useRpc();
+  const { workbenches } = useRpc();
   const queryClient = useQueryClient();
   const [operations, setOperations] = useState<ReadonlyMap<string, WorkbenchInstallProgress>>(
     new Map(),
@@ -45,7 +45,6 @@ export function useWorkbenches() {
     installed: useQuery(workbenches.getAll.queryOptions({ waitForDiscovery: true })),
     offers: useQuery(workbenches.queryMarket.queryOptions({})),
     updates: useQuery(workbenches.getUpdates.queryOptions()),
-    catalog: useQuery(nkapp.getInstalledDeskComponents.queryOptions()),
     operations,
   };
 }

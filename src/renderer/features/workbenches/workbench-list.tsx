@@ -8,17 +8,15 @@ import { Notice } from '#renderer/platform/design/notice.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
-import { useAppName } from '#renderer/platform/locale/use-app-name.ts';
 import { useLocalized } from '#renderer/platform/market/localized.ts';
 import { MarketCard } from '#renderer/platform/market/market-card.tsx';
 import { InstalledWorkbenchRow } from './installed-workbench.tsx';
-import { deriveMarketRows, listInstalledEntries } from './market-rows.ts';
+import { deriveMarketRows } from './market-rows.ts';
 import { OfferButton } from './offer-button.tsx';
 import { usePagingSentinel } from './paging.ts';
 import { useWorkbenches } from './use-workbenches.ts';
 
 const pageSize = 24;
-const noCatalog = { status: 'unsupported', entries: [] } as const;
 
 interface WorkbenchListProps {
   search: string;
@@ -28,8 +26,7 @@ interface WorkbenchListProps {
 /** Shows the installed workbenches and those of the market. */
 export default function WorkbenchList({ search, searchField }: WorkbenchListProps) {
   const localized = useLocalized();
-  const nameOfApp = useAppName();
-  const { installed, offers, updates, catalog, operations } = useWorkbenches();
+  const { installed, offers, updates, operations } = useWorkbenches();
   const [limit, setLimit] = useState(pageSize);
   const query = search.trim().toLocaleLowerCase();
   const matches = (...texts: string[]): boolean =>
@@ -41,10 +38,16 @@ export default function WorkbenchList({ search, searchField }: WorkbenchListProp
     updates: updates.data ?? [],
     operations,
   });
-  const entries = listInstalledEntries(packages, catalog.data ?? noCatalog, {
-    localized,
-    nameOfApp,
-  }).filter(({ name, description }) => matches(name, description));
+  const entries = packages
+    .map((workbench) => {
+      const { name, nameZh, description, descriptionZh } = workbench.manifest;
+      return {
+        workbench,
+        name: localized(name, nameZh),
+        description: localized(description, descriptionZh),
+      };
+    })
+    .filter(({ name, description }) => matches(name, description));
   const offered = rows
     .filter((row) => !row.installed)
     .map((row) => {
@@ -88,9 +91,9 @@ export default function WorkbenchList({ search, searchField }: WorkbenchListProp
         <List label={t('workbenchMarket.installed')}>
           {entries.map((entry) => (
             <InstalledWorkbenchRow
-              key={entry.key}
-              entry={entry}
-              offer={entry.kind === 'vadavor' ? rows.find(({ id }) => id === entry.id) : undefined}
+              key={entry.workbench.manifest.id}
+              {...entry}
+              offer={rows.find(({ id }) => id === entry.workbench.manifest.id)}
             />
           ))}
         </List>

@@ -10,7 +10,6 @@ import { usePanelLayout } from '#renderer/platform/workbench/panel/panel-state.t
 import { createRpcApi } from '#renderer/platform/rpc/rpc-api.ts';
 import { connectTestProcedures, type TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
-import type { InstalledAppEntry } from '#shared/apps/views.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { workbenchesFlag } from '#shared/workbenches/flag.ts';
@@ -20,7 +19,7 @@ import type {
   WorkbenchFile,
   WorkbenchInstallProgress,
 } from '#shared/workbenches/records.ts';
-import { deriveMarketRows, listInstalledEntries } from './market-rows.ts';
+import { deriveMarketRows } from './market-rows.ts';
 import { usePagingSentinel } from './paging.ts';
 import WorkbenchList from './workbench-list.tsx';
 import TaskWorkbenchMenu from './task-workbench-menu.tsx';
@@ -95,28 +94,6 @@ test.each([
     canUpdate: action === 'update',
     canUse: packages.length > 0,
   });
-});
-
-test('lists what applications place beside tasks after the workbenches', () => {
-  const app: InstalledAppEntry = {
-    appId: 'com.example.list',
-    installationId: 'first',
-    installationRevision: 'r1',
-    name: 'List',
-    version: '1.0.0',
-    enabled: true,
-    available: true,
-    sidebarViewIds: [],
-    views: [],
-    workbench: { contributionId: 'main' },
-  };
-  const { workbench: _none, ...plain } = { ...app, appId: 'plain' };
-  const entries = listInstalledEntries(
-    [installed],
-    { status: 'ready', entries: [plain, { ...app, appId: 'own', hostIntegration: true }, app] },
-    { localized: (english) => english ?? '', nameOfApp: ({ name }) => name },
-  );
-  expect(entries.map(({ key }) => key)).toEqual(['vadavor:quotes', 'nkapp:com.example.list:main']);
 });
 
 async function download(
@@ -254,7 +231,6 @@ function createProcedures(packages: InstalledWorkbench[], offered = file) {
   const progress = new Emitter<WorkbenchInstallProgress>();
   const procedures: TestProcedures = {
     'settings.getFeatureFlags': () => ({ [workbenchesFlag.name]: true }),
-    'nkapp.getInstalledDeskComponents': () => ({ status: 'unsupported', entries: [] }),
     'workbenches.onChanged': () => eventStream(changed.on),
     'workbenches.onUpdatesChanged': () => [],
     'workbenches.onVadavorInstallProgress': () => eventStream(progress.on),

@@ -8,6 +8,7 @@ import { MainHeader } from '../workbench/main-header.tsx';
 import { mainNavigation } from '../workbench/main-navigation.ts';
 import { useHiddenSidebarIds } from '../workbench/use-sidebar-entries.ts';
 import { useSystemViews, useWindowLayout } from '../workbench/window-layout.ts';
+import { useMatchCounts } from './add-on-search.ts';
 import { MarketIconGradient } from './stacked-icon.tsx';
 
 const kinds = [
@@ -45,9 +46,10 @@ export function ExtensionScreen({ kind, children }: ExtensionScreenProps) {
 export function ExtensionSwitch({ kind }: { kind: string | undefined }) {
   const flags = useFeatureFlags();
   const resolveView = useSystemViews();
-  if (kinds.every(({ type }) => type !== kind)) return null;
   const hiddenIds = useHiddenSidebarIds();
   const names = useWindowLayout()?.names ?? {};
+  const matches: Partial<Record<string, string>> = useMatchCounts(kind);
+  if (kinds.every(({ type }) => type !== kind)) return null;
   // Beside other applications, the workbenches are on their page.
   const hasApps = readFeatureFlag(flags, appsFlag) === true;
   const listsWorkbenches = readFeatureFlag(flags, workbenchesFlag) === true && !hasApps;
@@ -73,6 +75,7 @@ export function ExtensionSwitch({ kind }: { kind: string | undefined }) {
           onClick={() => mainNavigation.navigate(resolveView({ type }))}
         >
           {names[type === 'office-apps' ? 'officeApps' : type] ?? t(title)}
+          {matches[type] && <span className="ml-1.5 text-small text-muted">{matches[type]}</span>}
         </button>
       ))}
     </nav>

@@ -7,6 +7,7 @@ import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { useConnectors } from '#renderer/platform/connectors/use-connectors.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useAddOnSearch } from '#renderer/platform/market/add-on-search.ts';
 import { useLocalized } from '#renderer/platform/market/localized.ts';
 import { MarketCard } from '#renderer/platform/market/market-card.tsx';
 import { ConnectorMarketFrame } from '#renderer/platform/market-frames/connector-market-frame.tsx';
@@ -38,7 +39,7 @@ function EnterpriseList() {
   const { mcp } = useRpc();
   const localized = useLocalized();
   const { connectors } = useConnectors();
-  const [search, setSearch] = useState('');
+  const [search, setSearch] = useAddOnSearch();
   const [opened, setOpened] = useState<MarketServer>();
   const keyword = useDeferredValue(search.trim()) || undefined;
   const market = useQuery({

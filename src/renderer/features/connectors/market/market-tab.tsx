@@ -9,6 +9,7 @@ import { useConnectors } from '#renderer/platform/connectors/use-connectors.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { useAddOnSearch } from '#renderer/platform/market/add-on-search.ts';
 import { allCategories, CategoryFilter } from '#renderer/platform/market/category-filter.tsx';
 import { useLocalized } from '#renderer/platform/market/localized.ts';
 import { MarketCard } from '#renderer/platform/market/market-card.tsx';
@@ -16,7 +17,7 @@ import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts'
 import { ConnectorListSkeleton } from '../installed/connector-status.tsx';
 import { findConnectorMark } from './connector-marks.ts';
 import { InstalledMark } from './installed-mark.tsx';
-import { useMarketPages } from './market-pages.ts';
+import { useConnectorPages } from '#renderer/platform/market/connector-pages.ts';
 import { type MarketTabItem, useHostedOffers } from './hosted-offers.ts';
 import { ListedServerDialog, MarketDetailDialog } from './market-detail-dialog.tsx';
 import {
@@ -31,12 +32,12 @@ export default function MarketTab() {
   const language = useAtomValue(languageAtom);
   const localized = useLocalized();
   const { connectors } = useConnectors();
-  const [search, setSearch] = useState('');
+  const [search, setSearch] = useAddOnSearch();
   const [category, setCategory] = useState(allCategories);
   const [opened, setOpened] = useState<MarketTabItem>();
   const keyword = useDeferredValue(search.trim()) || undefined;
   const query = { keyword, category: category || undefined };
-  const pages = useMarketPages(keyword);
+  const pages = useConnectorPages(keyword);
   const categories = useQuery(mcp.listConnectorCategories.queryOptions());
   const catalog = useQuery({
     ...mcp.listPublicConnectorCatalog.queryOptions({ query }),

@@ -4,7 +4,7 @@ import {
 } from '#renderer/platform/workbench/contributions.ts';
 
 /** Returns the application's own connectors that match every word of a search. */
-export function useMarketPages(keyword = ''): (ConnectorMarketEntry & { id: string })[] {
+export function useConnectorPages(keyword = ''): (ConnectorMarketEntry & { id: string })[] {
   const words = keyword.toLowerCase().split(/\s+/).filter(Boolean);
   return contributionRegistry.list('connectorPages').flatMap(({ id, useMarketEntry }) => {
     const entry = useMarketEntry?.();
