@@ -1,4 +1,6 @@
 import { randomBytes } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import path from 'node:path';
 import { translate, type TextKey } from '#shared/locale/translate.ts';
 import type { Reply } from '../core/call.ts';
 import type { Identity } from './identities.ts';
@@ -56,6 +58,7 @@ export function page(language: string, title: string, content: string, returnOri
       'content-security-policy': [
         "default-src 'none'",
         `style-src 'nonce-${nonce}'`,
+        'font-src data:',
         `form-action 'self' ${returnOrigin}`,
         "frame-ancestors 'none'",
         "base-uri 'none'",
@@ -67,7 +70,7 @@ export function page(language: string, title: string, content: string, returnOri
     <meta charset="utf-8" />
     <meta name="viewport" content="width=device-width, initial-scale=1" />
     <title>${title}</title>
-    <style nonce="${nonce}">${style}</style>
+    <style nonce="${nonce}">${fontRule()}${style}</style>
   </head>
   <body><main>${content}</main></body>
 </html>`,
@@ -80,6 +83,16 @@ function initial(name: string): string {
 
 export function escapeHtml(text: string): string {
   return text.replaceAll(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
+}
+
+/** The build puts the application's font beside the program. */
+function fontRule(): string {
+  try {
+    const font = readFileSync(path.join(import.meta.dirname, 'inter-latin.woff2'), 'base64');
+    return `@font-face { font-family: Inter; font-weight: 100 900; src: url(data:font/woff2;base64,${font}); }`;
+  } catch {
+    return '';
+  }
 }
 
 /** Matches the colours of the application. */

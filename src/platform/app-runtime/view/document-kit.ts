@@ -56,8 +56,14 @@ export function installViewKit(frame: Window, { methods, ...names }: Protocol): 
       post({ id: lastId, method, params });
     });
 
-  const follow = ({ theme, locale }: Record<string, unknown> = {}): void => {
+  const follow = ({ theme, locale, styles }: Record<string, unknown> = {}): void => {
     const root = frame.document.documentElement;
+    const { fonts } = (styles as { css?: { fonts?: string } } | undefined)?.css ?? {};
+    if (fonts) {
+      const rule = frame.document.createElement('style');
+      rule.textContent = fonts;
+      frame.document.head.append(rule);
+    }
     if (typeof theme === 'string') root.style.colorScheme = theme;
     if (typeof locale === 'string') root.lang = locale;
   };

@@ -13,6 +13,7 @@ import { MCP_APP_READY_MESSAGE } from '#shared/embedded-apps/mcp-app-frames.ts';
 import { PAGE_CLIENT_NAMESPACE } from '#shared/embedded-apps/page-client.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
+import { readOwnFontRule } from '#renderer/platform/design/fonts/own-font.ts';
 import type { SaveUpload } from '../composer/attach-files.ts';
 import { draftInTask } from '../composer/draft.ts';
 import type { ViewDrafts } from '../composer/view-references.ts';
@@ -204,6 +205,7 @@ export class ViewSession {
     const { opening, procedures, prepare } = this.#options;
     await this.#endDocument();
     await prepare?.();
+    const fonts = await readOwnFontRule();
     const conversation = this.#conversation;
     const grant = await procedures.openView.mutate({
       input: undefined,
@@ -215,13 +217,13 @@ export class ViewSession {
       await procedures.sendViewMessage.mutate({ documentId, message: { kind: 'release' } });
       return;
     }
-    this.#document = this.#createDocument(grant);
+    this.#document = this.#createDocument(grant, fonts);
     this.frame.src = toPageAddress(grant.address);
     // The user may have gone on to another conversation while the view was being registered.
     if (conversation !== this.#conversation) await this.#rebind();
   }
 
-  #createDocument(grant: AppViewDocument): OpenDocument {
+  #createDocument(grant: AppViewDocument, fonts: string): OpenDocument {
     const { procedures, drafts, saveUpload, focusComposer, showFeedback } = this.#options;
     const { documentId } = grant;
     const isCurrent = (): boolean => this.#document === opened && !this.#isReleased;
@@ -238,7 +240,7 @@ export class ViewSession {
     const broker: StandardAppPortBroker = new StandardAppPortBroker({
       grant,
       binding: toBinding(grant),
-      hostContext: { ...this.#environment, platform: 'desktop' },
+      hostContext: { ...this.#environment, platform: 'desktop', styles: { css: { fonts } } },
       ...(grant.authorization && {
         authorization: {
           registration: grant.authorization,

@@ -7,3 +7,15 @@ export function readOwnFont(): Promise<Blob> {
   font ??= fetch(address).then((answer) => answer.blob());
   return font;
 }
+
+/** Returns the style rule that brings the font "Inter" into a frame, or an empty one without the file. */
+export async function readOwnFontRule(): Promise<string> {
+  const file = await readOwnFont().catch(() => undefined);
+  if (!file) return '';
+  const reader = new FileReader();
+  const data = new Promise((resolve) =>
+    reader.addEventListener('loadend', () => resolve(reader.result)),
+  );
+  reader.readAsDataURL(file);
+  return `@font-face { font-family: Inter; font-weight: 100 900; src: url(${String(await data)}); }`;
+}
