@@ -16,6 +16,7 @@ import { featureAnnouncementsContribution } from './feature-announcements/contri
 import { feedbackContribution } from './feedback/contribution.ts';
 import { fileActionsContribution } from './file-actions/contribution.ts';
 import { frameContribution } from './frame/contribution.ts';
+import { guideContribution } from './guide/contribution.ts';
 import { homeContribution } from './home/contribution.ts';
 import { imChannelsContribution } from './im-channels/contribution.ts';
 import { inAppBrowserContribution } from './in-app-browser/contribution.ts';
@@ -114,6 +115,7 @@ const contributions = [
   turnRecordingsContribution,
   memoryContribution,
   settingsContribution,
+  guideContribution,
   sleepContribution,
   desktopPresenceContribution,
   taskManagerContribution,

@@ -3,6 +3,7 @@ import {
   AppWindow,
   Archive,
   ChevronsUpDown,
+  CircleQuestionMark,
   ExternalLink,
   Gauge,
   LogOut,
@@ -70,6 +71,11 @@ export function AccountMenu() {
             else void openExternal(url);
           },
         })),
+        {
+          label: t('guide.title'),
+          icon: CircleQuestionMark,
+          onSelect: () => void mainNavigation.navigate({ type: 'guide' }),
+        },
         'separator',
         toEntry(ARCHIVE_OPEN, Archive, 'putAway.archive'),
         toEntry(TRASH_OPEN, Trash2, 'putAway.trash'),

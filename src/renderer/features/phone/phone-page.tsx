@@ -9,6 +9,7 @@ import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { ForItLink } from '#renderer/platform/workbench/for-it-link.tsx';
 import { SettingsGroup, SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
 import { phoneAddressSchema } from '#shared/phone/access.ts';
 import { completeWebAddress } from '#shared/web-address.ts';
@@ -40,6 +41,7 @@ export default function PhonePage() {
           {t(`phone.unavailable.${unavailableReason}`)}
         </Notice>
       )}
+      {!access?.address && <ForItLink />}
       <SettingsGroup>
         <SettingsRow title={t('phone.access')} text={t('phone.access.text')}>
           <Switch

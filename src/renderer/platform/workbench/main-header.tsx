@@ -1,5 +1,5 @@
 import { useAtomValue } from 'jotai';
-import { ArrowLeft, PanelLeft } from 'lucide-react';
+import { ArrowLeft, CircleQuestionMark, PanelLeft } from 'lucide-react';
 import { useEffect, type ReactNode } from 'react';
 import { getLocalizedDisplayName } from '#shared/profile/product.ts';
 import { Button } from '../design/button.tsx';
@@ -8,6 +8,9 @@ import { useCaptionButtons } from './caption-buttons.ts';
 import { languageAtom } from '../locale/language.ts';
 import { t } from '../locale/t.ts';
 import { commandRegistry, RENDERER_COMMANDS } from './commands.ts';
+import { findGuidePage } from './guide-pages.ts';
+import { mainNavigation } from './main-navigation.ts';
+import { useMainView } from './navigation.ts';
 import { isSidebarShownAtom, useIsNarrow } from './sidebar-state.ts';
 import { useShortcutOf } from './shortcut-settings.ts';
 
@@ -39,10 +42,24 @@ export function MainHeader({ title, back, menu, children }: MainHeaderProps) {
       {menu}
       <div className="flex-1" />
       {children}
+      <HelpButton />
       {captionButtons.width > 0 && (
         <div className="shrink-0" style={{ width: captionButtons.width }} />
       )}
     </header>
+  );
+}
+
+/** Opens the guide at the page that explains the current view, if there is one. */
+function HelpButton() {
+  const page = findGuidePage(useMainView(mainNavigation));
+  if (!page) return null;
+  return (
+    <IconButton
+      icon={CircleQuestionMark}
+      label={t('guide.title')}
+      onClick={() => void mainNavigation.navigate({ type: 'guide', page })}
+    />
   );
 }
 

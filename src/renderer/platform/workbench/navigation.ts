@@ -33,6 +33,8 @@ export interface MainViews {
   'task-center': object;
   /** Shows the conversation with the user's assistant. */
   'personal-assistant': object;
+  /** Shows a page of the guide, such as "models", or the list of its pages. */
+  guide: { page?: string };
   /** Lists the published pages. */
   pages: object;
   /** Lists the user's artifacts, or shows the one that is named. */

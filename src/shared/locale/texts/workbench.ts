@@ -12,6 +12,13 @@ export const workbenchTexts = {
   'workbench.toggleSidebar': { en: 'Show or hide the sidebar', zh: '显示或隐藏侧边栏' },
   'workbench.more': { en: 'More', zh: '更多' },
   'workbench.addToMessage': { en: 'Attach files and more', zh: '添加文件等内容' },
+  'guide.title': { en: 'Help', zh: '帮助' },
+  'guide.copy': { en: 'Copy this page', zh: '复制此页' },
+  'guide.forIt.question': {
+    en: 'Does somebody else look after your computer?',
+    zh: '您的电脑由他人管理？',
+  },
+  'guide.forIt.open': { en: 'Send them this page', zh: '将此页发给对方' },
   'workbench.newTask': { en: 'New task', zh: '新任务' },
   'workbench.closed.title': { en: 'The application has closed', zh: '应用已关闭' },
   'workbench.closed.text': {

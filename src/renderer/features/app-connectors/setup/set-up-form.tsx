@@ -4,6 +4,7 @@ import { Button } from '#renderer/platform/design/button.tsx';
 import { Card } from '#renderer/platform/design/card.tsx';
 import { Step, Steps } from '#renderer/platform/design/steps.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
+import { ForItLink } from '#renderer/platform/workbench/for-it-link.tsx';
 
 interface SetUpFormProps {
   /** The last one holds the fields. */
@@ -25,6 +26,7 @@ export function SetUpForm({ steps, isBusy, onSubmit, onCancel }: SetUpFormProps)
         event.currentTarget.querySelector<HTMLElement>('[aria-invalid=true]')?.focus();
       }}
     >
+      <ForItLink />
       <Card className="px-4 py-4">
         <Steps>
           {steps.map((step) => (
