@@ -93,10 +93,6 @@ test('a phone runs a task in the background', async () => {
   await show('approval');
   await page.getByRole('button', { name: 'Approve', exact: true }).tap();
   await page.getByText('Ihavefoundthreeoffers.').waitFor();
-  await write('run host Never.');
-  await page.getByRole('button', { name: 'Deny', exact: true }).tap();
-  await page.getByText(/^Denied: .*host/).waitFor();
-  await eventually(() => page.getByRole('button', { name: 'Stop' }).isVisible()).toBe(false);
   await write('**Good**');
   await page.locator('strong', { hasText: /^Good$/ }).waitFor();
   await write('ask');
@@ -169,6 +165,12 @@ test('a phone follows and continues the tasks of a computer, whatever happens to
     { text: words, pause: 50 },
     { toolCalls: [{ name: 'Write', input: { file_path: 'report.txt', content: 'Done' } }] },
     { text: 'Goodbye' },
+    {
+      toolCalls: [
+        { name: 'Bash', input: { command: 'touch denied', description: 'Move the old files' } },
+      ],
+    },
+    { text: 'As you wish' },
     { text: 'Dear neighbours' },
     { text: ['Half', ' an answer'], end: 'hang' },
   ]);
@@ -195,6 +197,10 @@ test('a phone follows and continues the tasks of a computer, whatever happens to
   expect(conversation.match(/word\d+/g)).toEqual(words.split(' '));
   expect(conversation.match(/Thank you/g)).toHaveLength(1);
   expect((await person.reads()).match(/Thank you/g)).toHaveLength(1);
+  await write('Tidy up');
+  await page.getByRole('button', { name: 'Deny', exact: true }).tap();
+  await page.getByText(/^Denied: .*Move the old files/).waitFor();
+  await page.getByText('As you wish').waitFor();
   const download = page.waitForEvent('download');
   await page.getByRole('button', { name: 'File: report.txt' }).tap();
   expect(readFileSync(await (await download).path(), 'utf8')).toBe('Done');

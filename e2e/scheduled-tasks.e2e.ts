@@ -32,8 +32,8 @@ it('creates a task in plain words, runs it by hand and finds the answer from the
   await person.button('New scheduled task').click();
   await field('Name').fill('Weekly report');
   await field('Instructions').fill('Sum up the week');
-  await choose('Repeat', 'Custom (cron)');
-  await field('Cron expression').fill('0 9 30 2 *');
+  await choose('Repeat', 'Other times');
+  await field('Times (cron expression)').fill('0 9 30 2 *');
   await person.sees('This time has passed or never comes');
   await choose('Repeat', 'Every week');
   await person.sees(/Next runs: .* · .* · /);

@@ -26,7 +26,7 @@ it('explains what is missing without a speech server, and opens no microphone', 
     };
   });
   await person.button('Speak instead of typing').click();
-  await person.sees('Connect a speech server first');
+  await person.sees('Set up speech recognition first');
   await expectAccessible(page, 'dictation without a server');
   expect(await page.title()).not.toContain('microphone');
   await person.button('Open settings').click();

@@ -37,7 +37,7 @@ it('adds a tool from a file, signs in to it, and lets the agent use it', async (
 
   await person.openView('Connectors');
   await person.button('More ways to add').click();
-  await page.getByRole('menuitem', { name: /^Add a command-line tool/ }).click();
+  await page.getByRole('menuitem', { name: /^Add a program/ }).click();
   await person.button('Add').click();
   await person.sees('Enter the address, or choose a file.');
   await expectScreen('command-line-tool-add');

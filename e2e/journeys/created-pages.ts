@@ -27,7 +27,7 @@ it('shows the application that the agent has created, once', async () => {
   writeFileSync(path.join(folder, 'tool.zip'), await buildZip(files));
   await person.openView('Connectors');
   await person.button('More ways to add').click();
-  await page.getByRole('menuitem', { name: /^Add a command-line tool/ }).click();
+  await page.getByRole('menuitem', { name: /^Add a program/ }).click();
   await person.button('Choose a file instead').click();
   const place = page.getByRole('textbox', { name: 'Path' });
   // The dialog writes the first folder here once it is listed.

@@ -40,7 +40,7 @@ it('offers image generation once a server is connected, and shows the picture', 
   expect(await readModelRequests()).not.toContain('nuvikwork_image_generate');
 
   await person.openSettings('Models');
-  await person.button('Connect a media server').click();
+  await person.button('Connect a media service').click();
   await field('Address').fill(await startImageServer());
   await field('Image model').fill('painter');
   await person.button('Save').click();

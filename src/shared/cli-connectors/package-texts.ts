@@ -39,8 +39,8 @@ export const mainTexts = {
     zh: '此工具已被移除。',
   },
   'cliTools.package.invalid': {
-    en: 'This ZIP file holds no command-line tool. Ask its maker for the right file.',
-    zh: '此 ZIP 文件中没有命令行工具，请向提供方索取正确的文件。',
+    en: 'This ZIP file holds no program for the agent. Ask its maker for the right file.',
+    zh: '此 ZIP 文件中没有程序，请向提供方索取正确的文件。',
   },
   'cliTools.package.noProgram': {
     en: 'The program is missing from this ZIP file. It may hold only the source code. Ask its maker for the finished tool.',
@@ -54,8 +54,8 @@ export const mainTexts = {
 
 /** The section of the connectors screen that shows every command-line tool. */
 export const pageTexts = {
-  'commandTools.title': { en: 'Command-line tools', zh: '命令行工具' },
-  'commandTools.add': { en: 'Add a command-line tool', zh: '添加命令行工具' },
+  'commandTools.title': { en: 'Programs', zh: '程序' },
+  'commandTools.add': { en: 'Add a program', zh: '添加程序' },
   'commandTools.add.short': {
     en: 'From a ZIP file, which its maker gives you',
     zh: '使用提供方给您的 ZIP 文件',

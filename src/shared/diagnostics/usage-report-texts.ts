@@ -13,7 +13,7 @@ export const pageTexts = {
   },
   'usageReports.address': { en: 'Collector', zh: '收集服务器' },
   'usageReports.address.hint': {
-    en: 'An OpenTelemetry collector, such as your company’s. Without an address, nothing leaves this computer.',
+    en: 'Where your company collects such data (an OpenTelemetry collector). Without an address, nothing leaves this computer.',
     zh: 'OpenTelemetry 收集服务器，例如贵公司的服务器。未填写地址时，任何数据都不会离开此电脑。',
   },
   'usageReports.address.preset': {

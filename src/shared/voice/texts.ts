@@ -9,20 +9,20 @@ export const pageTexts = {
   'voice.phase.finishing': { en: 'Writing it down…', zh: '正在转成文字…' },
   'voice.openSettings': { en: 'Open settings', zh: '打开设置' },
   'voice.problem.noServer': {
-    en: 'Connect a speech server first. Nothing was recorded.',
-    zh: '请先连接语音服务器。没有录制任何声音。',
+    en: 'Set up speech recognition first. Nothing was recorded.',
+    zh: '请先连接语音服务。没有录制任何声音。',
   },
   'voice.problem.unreachable': {
-    en: 'The speech server cannot be reached. Check whether it is running.',
-    zh: '无法连接语音服务器。请检查它是否在运行。',
+    en: 'The speech service cannot be reached. Check whether it is running.',
+    zh: '无法连接语音服务。请检查它是否在运行。',
   },
   'voice.problem.refused': {
-    en: 'The speech server does not accept the API key.',
-    zh: '语音服务器不接受该 API 密钥。',
+    en: 'The speech service does not accept the API key.',
+    zh: '语音服务不接受该 API 密钥。',
   },
   'voice.problem.failed': {
-    en: 'The speech server could not write down everything that you said.',
-    zh: '语音服务器未能写下您所说的全部内容。',
+    en: 'The speech service could not write down everything that you said.',
+    zh: '语音服务未能写下您所说的全部内容。',
   },
   'voice.problem.kept': {
     en: 'Nothing is lost: you can try again.',
@@ -62,7 +62,7 @@ export const pageTexts = {
     zh: '未找到麦克风。请连接后重试。',
   },
 
-  'voice.server': { en: 'Speech server', zh: '语音服务器' },
+  'voice.server': { en: 'Speech recognition', zh: '语音服务' },
   'voice.server.none': {
     en: 'Turns what you say into text. Not connected yet.',
     zh: '将您说的话转成文字。尚未连接。',
@@ -70,13 +70,13 @@ export const pageTexts = {
   'voice.server.connect': { en: 'Connect', zh: '连接' },
   'voice.server.change': { en: 'Change', zh: '更改' },
   'voice.server.disconnect': { en: 'Disconnect', zh: '断开' },
-  'voice.server.disconnect.title': { en: 'Disconnect the speech server?', zh: '断开语音服务器？' },
+  'voice.server.disconnect.title': { en: 'Disconnect the speech service?', zh: '断开语音服务？' },
   'voice.server.disconnect.text': {
     en: 'The application forgets its address and API key. Until you connect a server again, you cannot dictate.',
     zh: '应用将删除其地址和 API 密钥。重新连接服务器之前无法使用语音输入。',
   },
   'voice.server.test': { en: 'Test', zh: '测试' },
-  'voice.server.works': { en: 'The speech server works', zh: '语音服务器工作正常' },
+  'voice.server.works': { en: 'The speech service works', zh: '语音服务工作正常' },
   'voice.server.description': {
     en: 'Name a server with an OpenAI-compatible transcription API. Your speech goes only there.',
     zh: '请填写提供 OpenAI 兼容转写接口的服务器。您的语音只会发送到那里。',
@@ -139,8 +139,8 @@ export const pageTexts = {
   },
   'voice.settings.hotwordsEnabled': { en: 'Words and names', zh: '词语和名称' },
   'voice.settings.hotwordsEnabled.text': {
-    en: 'Tells the speech server which terms to expect.',
-    zh: '告诉语音服务器可能出现哪些用语。',
+    en: 'Tells the speech service which terms to expect.',
+    zh: '告诉语音服务可能出现哪些用语。',
   },
   'voice.settings.learningEnabled': { en: 'Learn from corrections', zh: '从更正中学习' },
   'voice.settings.learningEnabled.text': {
@@ -176,8 +176,8 @@ export const pageTexts = {
   'voice.words.open': { en: 'Edit', zh: '编辑' },
   'voice.words.title': { en: 'Words and names', zh: '词语和名称' },
   'voice.words.description': {
-    en: 'Names, products and terms that the speech server would not know.',
-    zh: '语音服务器可能不认识的人名、产品和术语。',
+    en: 'Names, products and terms that the speech service would not know.',
+    zh: '语音服务可能不认识的人名、产品和术语。',
   },
   'voice.words.new': { en: 'New word or name', zh: '新词语或名称' },
   'voice.words.add': { en: 'Add', zh: '添加' },

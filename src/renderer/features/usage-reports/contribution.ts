@@ -10,7 +10,7 @@ export const usageReportsContribution: WorkbenchContribution = {
   settingsPages: [
     {
       id: 'usage-data',
-      group: 'system',
+      group: 'advanced',
       title: 'usageReports.title',
       icon: EyeOff,
       settings: ['usageReports.switch', 'usageReports.address', 'usageReports.logs'],

@@ -13,6 +13,9 @@ export function Toaster({ onReady }: { onReady: () => void }) {
     <SonnerToaster
       theme={useAtomValue(resolvedThemeAtom)}
       position="top-center"
+      // A line fits into the header of a view, so it covers neither headings nor tabs.
+      offset={{ top: 2 }}
+      mobileOffset={{ top: 2 }}
       style={{ fontFamily: 'inherit' }}
       containerAriaLabel={t('notification.toastRegionLabel')}
       toastOptions={{

@@ -2,15 +2,15 @@ import type { Texts } from '../texts.ts';
 
 export const mediaTexts = {
   'media.title': { en: 'Images, speech and video', zh: '图片、语音和视频' },
-  'media.server': { en: 'Media server', zh: '媒体服务器' },
+  'media.server': { en: 'Media service', zh: '媒体服务' },
   'media.server.none': {
     en: 'Connect a server, and the agent can make images, read texts aloud and make videos.',
     zh: '连接服务器后，助手即可生成图片、朗读文本和制作视频。',
   },
-  'media.connect': { en: 'Connect a media server', zh: '连接媒体服务器' },
+  'media.connect': { en: 'Connect a media service', zh: '连接媒体服务' },
   'media.change': { en: 'Change', zh: '更改' },
   'media.disconnect': { en: 'Disconnect', zh: '断开连接' },
-  'media.disconnect.title': { en: 'Disconnect the media server?', zh: '断开媒体服务器？' },
+  'media.disconnect.title': { en: 'Disconnect the media service?', zh: '断开媒体服务？' },
   'media.disconnect.text': {
     en: 'The application forgets its address, model names and API key.',
     zh: '应用将删除其地址、模型名称和 API 密钥。',

@@ -59,7 +59,7 @@ export const scheduledTasksTexts = {
   'cron.form.lastDay': { en: 'Last day of the month', zh: '每月最后一天' },
   'cron.form.count': { en: 'Every', zh: '每隔' },
   'cron.form.unit': { en: 'Unit', zh: '单位' },
-  'cron.form.expr': { en: 'Cron expression', zh: 'Cron 表达式' },
+  'cron.form.expr': { en: 'Times (cron expression)', zh: '时间（Cron 表达式）' },
   'cron.form.expr.hint': { en: 'Minute, hour, day, month, weekday', zh: '分、时、日、月、星期' },
   'cron.form.tz': { en: 'Time zone', zh: '时区' },
   'cron.form.nextRuns': {
@@ -116,7 +116,7 @@ export const scheduledTasksTexts = {
   'cron.repeat.weekly': { en: 'Every week', zh: '每周' },
   'cron.repeat.monthly': { en: 'Every month', zh: '每月' },
   'cron.repeat.interval': { en: 'At an interval', zh: '按间隔' },
-  'cron.repeat.cron': { en: 'Custom (cron)', zh: '自定义（Cron）' },
+  'cron.repeat.cron': { en: 'Other times', zh: '其他时间' },
   'cron.unit.minute': { en: 'Minutes', zh: '分钟' },
   'cron.unit.hour': { en: 'Hours', zh: '小时' },
   'cron.unit.day': { en: 'Days', zh: '天' },
