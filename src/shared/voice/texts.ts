@@ -62,7 +62,7 @@ export const pageTexts = {
     zh: '未找到麦克风。请连接后重试。',
   },
 
-  'voice.server': { en: 'Speech recognition', zh: '语音服务' },
+  'voice.server': { en: 'Speech recognition', zh: '语音识别' },
   'voice.server.none': {
     en: 'Turns what you say into text. Not connected yet.',
     zh: '将您说的话转成文字。尚未连接。',

@@ -18,8 +18,10 @@ const start = 'README';
 
 const links = {
   shortPath: () => undefined,
-  show: (path: string) =>
-    void mainNavigation.navigate({ type: 'guide', page: path.replace(/\.md$/, '') }),
+  show: (path: string) => {
+    const [, page] = /([\w-]+)\.md$/.exec(path) ?? [];
+    mainNavigation.navigate({ type: 'guide', page });
+  },
 };
 
 /** Shows a page of the guide, or its list of pages. */

@@ -21,12 +21,6 @@ it('leads from one page to another', async () => {
 });
 
 it('has every page to which the application and other pages lead', () => {
-  const pages = readdirSync(docs).filter((name) => name.endsWith('.md'));
-  const links = pages.flatMap((name) =>
-    [...readFileSync(path.join(docs, name), 'utf8').matchAll(/\]\(([\w-]+\.md)\)/g)].map(
-      ([, target]) => target,
-    ),
-  );
   const ofViews = [
     { type: 'connectors', detail: 'google' },
     { type: 'connectors' },
@@ -35,6 +29,12 @@ it('has every page to which the application and other pages lead', () => {
     { type: 'settings', page: 'phone' },
     { type: 'settings' },
   ] as const;
-  const wanted = [...links, ...ofViews.map((view) => `${findGuidePage(view)}.md`), 'for-it.md'];
-  expect(wanted.filter((name) => !pages.includes(name!))).toEqual([]);
+  const wanted = [...ofViews.map((view) => `${findGuidePage(view)}.md`), 'for-it.md'];
+  const pages = readdirSync(docs, { recursive: true, encoding: 'utf8' });
+  for (const page of pages.filter((name) => name.endsWith('.md'))) {
+    const text = readFileSync(path.join(docs, page), 'utf8');
+    for (const [, target] of text.matchAll(/\]\(((?:\.\.\/)?[\w-]+\.md)\)/g))
+      wanted.push(path.join(path.dirname(page), target!));
+  }
+  expect(wanted.filter((name) => !pages.includes(name))).toEqual([]);
 });
