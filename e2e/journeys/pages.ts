@@ -37,13 +37,13 @@ it('publishes a page that answers at its address and holds no secret file', asyn
   await arrangeCall('publish', { path: site, name: 'Party' }, 'It is published.');
   await person.say('Try again');
   await person.sees(/works on this computer only/);
-  await person.page.getByRole('radio', { name: 'Anyone with the address' }).click();
+  await person.page.getByRole('radio', { name: 'Anyone, without signing in' }).click();
   await expectAccessible(person.page, 'publish card');
   await person.button('Publish').click();
   await person.sees('It is published.');
 
   await person.openView('Published pages');
-  await person.sees(/Anyone with the address/);
+  await person.sees(/Anyone, without signing in/);
   await expectAccessible(person.page, 'published pages');
   const [url = ''] =
     /http:\/\/party-\S+/.exec(await person.page.getByRole('main').innerText()) ?? [];

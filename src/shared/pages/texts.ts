@@ -79,7 +79,7 @@ export const pageTexts = {
   'pages.access.organization': { en: 'Everyone in my organisation', zh: '组织内所有人' },
   'pages.access.tamblo_user': { en: 'Anyone signed in to Tamblo', zh: '已登录 Tamblo 的用户' },
   'pages.access.tamblo_organization': { en: 'My Tamblo organisation', zh: '我的 Tamblo 组织' },
-  'pages.access.anyone': { en: 'Anyone with the address', zh: '知道地址的任何人' },
+  'pages.access.anyone': { en: 'Anyone, without signing in', zh: '任何人，无需登录' },
   'pages.hostnames': { en: 'Your host names', zh: '自定义域名' },
   'pages.hostnames.add': { en: 'Add a host name', zh: '添加域名' },
   'pages.hostnames.addFor': { en: 'Add a host name to “{name}”', zh: '为“{name}”添加域名' },

@@ -1,5 +1,5 @@
 import { entryTexts } from '#shared/locale/texts/entry.ts';
-import { normalizeLocale, PRODUCT_DISPLAY_NAMES } from '#shared/profile/product.ts';
+import { getLocalizedDisplayName, normalizeLocale } from '#shared/profile/product.ts';
 
 type EntryLanguage = 'zh-HK' | 'zh-TW' | 'zh' | 'ja' | 'pt-BR' | 'en';
 type TextTable = Readonly<Record<string, Partial<Record<EntryLanguage, string>>>>;
@@ -26,9 +26,7 @@ export function getEntryLanguage(
 }
 
 export function getEntryProductName(language = getEntryLanguage()): string {
-  const { zhHans, zhHant, default: defaultName } = PRODUCT_DISPLAY_NAMES;
-  if (language === 'zh') return zhHans;
-  return language.startsWith('zh-') ? zhHant || zhHans : defaultName;
+  return getLocalizedDisplayName([language]);
 }
 
 /** Returns a start-up text in the closest available language, or the key if no language has it. */

@@ -1,8 +1,9 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { useAtom } from 'jotai';
-import { ChevronDown, FileJson, KeyRound, Plus, SquareTerminal } from 'lucide-react';
+import { Ellipsis, FileJson, KeyRound, Plus, SquareTerminal } from 'lucide-react';
 import { Suspense, useEffect, useEffectEvent, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Menu } from '#renderer/platform/design/menu.tsx';
 import { SearchField } from '#renderer/platform/design/search-field.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
@@ -202,12 +203,12 @@ function AddButtons({ onOpen }: { onOpen: (dialog: AddDialog) => void }) {
   ];
   return (
     <div className="flex gap-2">
-      <Menu align="end" entries={entries}>
-        <Button icon={ChevronDown}>{t('connectors.otherWays')}</Button>
-      </Menu>
-      <Button icon={Plus} kind="primary" onClick={() => onOpen({ kind: 'form' })}>
+      <Button icon={Plus} onClick={() => onOpen({ kind: 'form' })}>
         {t('connectors.addOwn')}
       </Button>
+      <Menu align="end" entries={entries}>
+        <IconButton icon={Ellipsis} label={t('connectors.otherWays')} />
+      </Menu>
     </div>
   );
 }
