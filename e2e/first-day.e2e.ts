@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { readSystemUserName } from '#services/local-backend/sign-in/system-user.ts';
@@ -26,6 +26,17 @@ it('changes their name', async () => {
   await person.button('Save').click();
   await person.sees(', Mira?');
   expect(await person.button('Account: Mira').count()).toBe(1);
+});
+
+it('gets a Word document from the practice model', async () => {
+  await person.button('Create a sample report').click();
+  await person.composer.press('Enter');
+  await person.approveUntil('The report is ready');
+  await person.button('Show sample-report.docx').waitFor();
+  const results = path.join(person.device.home, 'Documents/NuvikWork');
+  const files = readdirSync(results, { recursive: true, encoding: 'utf8' });
+  expect(files.map((file) => path.basename(file))).toContain('sample-report.docx');
+  await person.button('New task').first().click();
 });
 
 it('gets work done in a folder of their own', async () => {

@@ -86,8 +86,7 @@ describe('every screen is accessible', () => {
   });
 
   it('a conversation', async () => {
-    await person.button('Create a sample report').click();
-    await person.page.keyboard.press('Enter');
+    await person.say('Write a report about this folder');
     await person.button('Approve').waitFor();
     await expectScreen('approval');
     await person.button('Approve').click();

@@ -35,6 +35,20 @@ export const exercises: Exercise[] = [
     },
   },
   {
+    pattern: /\bin Word\b|用 ?Word/i,
+    answer: ({ text, resultFolder, outcomes: [skill, written] }) => {
+      if (!skill) return callTool('Skill', { skill: 'docx' });
+      const file = `${resultFolder}sample-report.docx`;
+      if (written) return { text: text('practiceModel.reportWritten', { file }) };
+      const [, folder = ''] = /The files of this skill are in (.+)/.exec(skill.text) ?? [];
+      const content = text('practiceModel.sampleReport');
+      return callTool('Bash', {
+        command: `node '${folder}/scripts/docx.mjs' create ${file} --overwrite <<'END'\n${content}\nEND`,
+        description: text('practiceModel.sampleReport.step'),
+      });
+    },
+  },
+  {
     pattern: /\breport\b|报告/i,
     answer: ({ text, question, resultFolder, outcomes: [listing, written] }) => {
       const folder = folderIn(question) || resultFolder;

@@ -46,7 +46,7 @@ const starters: readonly Starter[] = [
 const practiceStarters: readonly Starter[] = [
   { id: 'tour', icon: GraduationCap, needsFolder: false },
   { id: 'listFiles', icon: FolderSearch, needsFolder: true },
-  { id: 'sampleReport', icon: FileChartColumn, needsFolder: true },
+  { id: 'sampleReport', icon: FileChartColumn, needsFolder: false },
 ];
 
 /** The subject of the suggestions that need no service. */

@@ -58,7 +58,7 @@ export const homeTexts = {
   },
   'home.starter.sampleReport': { en: 'Create a sample report', zh: '生成示例报告' },
   'home.starter.sampleReport.prompt': {
-    en: 'Write a report about this folder',
-    zh: '写一份关于这个文件夹的报告',
+    en: 'Write a sample report in Word',
+    zh: '用 Word 写一份示例报告',
   },
 } satisfies Texts;

@@ -146,6 +146,51 @@ Good first steps:
     en: 'The report is ready: `{file}`',
     zh: '报告已写好：`{file}`',
   },
+  'practiceModel.sampleReport.step': { en: 'Write the sample report', zh: '写示例报告' },
+  'practiceModel.sampleReport': {
+    en: `# Online orders carry the second quarter
+
+This is a sample with invented figures. Revenue rose by **10%** to €643,000, and online orders account for most of it.
+
+## Online orders grew by more than half
+
+| Region | Q1 (k€) | Q2 (k€) | Change |
+|---|--:|--:|--:|
+| North | 190 | 206 | +8% |
+| South | 138 | 146 | +6% |
+| West | 181 | 170 | −6% |
+| Online | 77 | 121 | +57% |
+
+\`\`\`chart
+{"type": "column", "title": "Revenue in k€", "categories": ["North", "South", "West", "Online"], "series": [{"name": "Q1", "values": [190, 138, 181, 77]}, {"name": "Q2", "values": [206, 146, 170, 121]}]}
+\`\`\`
+
+## Next steps
+
+- Find out why the west has more returns.
+- Decide on two hires for online orders.`,
+    zh: `# 线上订单带动第二季度增长
+
+这是一份使用虚构数据的示例。收入增长 **10%**，达到 643 万元，主要来自线上订单。
+
+## 线上订单增长超过一半
+
+| 区域 | 一季度（万元） | 二季度（万元） | 变化 |
+|---|--:|--:|--:|
+| 北区 | 190 | 206 | +8% |
+| 南区 | 138 | 146 | +6% |
+| 西区 | 181 | 170 | −6% |
+| 线上 | 77 | 121 | +57% |
+
+\`\`\`chart
+{"type": "column", "title": "收入（万元）", "categories": ["北区", "南区", "西区", "线上"], "series": [{"name": "一季度", "values": [190, 138, 181, 77]}, {"name": "二季度", "values": [206, 146, 170, 121]}]}
+\`\`\`
+
+## 下一步
+
+- 查明西区退货增加的原因。
+- 决定是否为线上订单增加两名员工。`,
+  },
   'practiceModel.question': { en: 'What shall we try next?', zh: '接下来试什么？' },
   'practiceModel.questionHeader': { en: 'Next step', zh: '下一步' },
   'practiceModel.optionReport': { en: 'A report', zh: '写报告' },
