@@ -13,7 +13,11 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsGroup, SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
 import { SidebarItem } from '#renderer/platform/workbench/sidebar-item.tsx';
 import { readContextPreferences } from '#shared/industry-editions/preferences.ts';
-import type { EditionChoice, IndustryEdition } from '#shared/industry-editions/records.ts';
+import {
+  type EditionChoice,
+  type IndustryEdition,
+  STANDARD_INDUSTRY_CODE,
+} from '#shared/industry-editions/records.ts';
 import { resolveIndustryEditionIdentity } from '#shared/industry-editions/selection.ts';
 import type { ModeSnapshot } from '#shared/profile/override-payload.ts';
 import { resolveLocaleString } from '#shared/profile/product.ts';
@@ -23,7 +27,7 @@ export function EditionMenu() {
   const snapshot = useProfileOverride()?.snapshot;
   if (!snapshot?.industryEditionSelection.entryVisible) return null;
   const { selectedIndustryCode } = snapshot.industryEditionSelection;
-  return selectedIndustryCode !== snapshot.defaultIndustryCode && <Editions snapshot={snapshot} />;
+  return selectedIndustryCode !== STANDARD_INDUSTRY_CODE && <Editions snapshot={snapshot} />;
 }
 
 /** Offers the editions among the settings. It is hidden while there is no choice. */
