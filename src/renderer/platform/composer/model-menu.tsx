@@ -1,3 +1,4 @@
+import { Cpu } from 'lucide-react';
 import { useCurrentModel, useWatchModels } from '../models/use-current-model.ts';
 import { useModelOffers } from '../models/use-model-offers.ts';
 import { useFeatureFlag } from '../configuration/feature-flags.ts';
@@ -38,6 +39,7 @@ export function ModelMenu({ modelKey, onChange }: ModelMenuProps) {
     <QuietMenu
       align="end"
       label={t('composer.model')}
+      narrowIcon={Cpu}
       value={isRemoved ? t('errorAction.switch-model') : current.displayName}
       entries={[
         ...models.map((model): MenuEntry => ({

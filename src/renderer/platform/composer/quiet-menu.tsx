@@ -22,6 +22,8 @@ interface QuietMenuProps {
   /** The label of the current value. */
   value: string;
   icon?: LucideIcon;
+  /** Takes the place of the label in a narrow composer. */
+  narrowIcon?: LucideIcon;
   /** Shows only the icon where the composer has no room for all labels. */
   isShort?: boolean;
   /** True while the setting has its usual value. The menu then waits in the "+" menu. */
@@ -41,6 +43,7 @@ export function QuietMenu({
   label,
   value,
   icon,
+  narrowIcon: NarrowIcon,
   isShort,
   isUsual,
   isWarning,
@@ -68,7 +71,16 @@ export function QuietMenu({
           isWarning ? 'bg-warning-soft! text-warning!' : 'shrink!',
         )}
       >
-        <span className={classNames('truncate', isShort && !isWarning && shortLabel)}>{value}</span>
+        {NarrowIcon && <NarrowIcon size={16} aria-hidden className="hidden @max-md:block" />}
+        <span
+          className={classNames(
+            'truncate',
+            isShort && !isWarning && shortLabel,
+            NarrowIcon && '@max-md:hidden',
+          )}
+        >
+          {value}
+        </span>
         <ChevronDown size={14} aria-hidden className="-mx-0.5" />
       </Button>
     </Menu>
