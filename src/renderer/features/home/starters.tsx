@@ -15,7 +15,7 @@ import {
 import { useIsDue } from '#renderer/platform/cloud-tasks/use-is-due.ts';
 import type { SaveUpload } from '#renderer/platform/composer/attach-files.ts';
 import { useFeatureFlag } from '#renderer/platform/configuration/feature-flags.ts';
-import { useWebSearchCheck } from '#renderer/platform/configuration/use-web-search-check.ts';
+import { useWebSearchCheck } from '#renderer/platform/workbench/use-web-search-check.ts';
 import { ActionCard, CardGrid } from '#renderer/platform/design/card.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';

@@ -8,7 +8,7 @@ import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
 import { Select } from '#renderer/platform/design/select.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import { useWebSearchCheck } from '#renderer/platform/configuration/use-web-search-check.ts';
+import { useWebSearchCheck } from '#renderer/platform/workbench/use-web-search-check.ts';
 import { useCurrentModel } from '#renderer/platform/models/use-current-model.ts';
 import { useSidebarContent } from '#renderer/platform/tasks/use-sidebar.ts';
 import type { CloudScheduledTask } from '#shared/cloud-schedules/records.ts';

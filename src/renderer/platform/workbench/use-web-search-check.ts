@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { confirm } from '../design/confirm.tsx';
 import { useRpc } from '../identity/page-context.ts';
 import { t } from '../locale/t.ts';
-import { commandRegistry, RENDERER_COMMANDS } from '../workbench/commands.ts';
+import { commandRegistry, RENDERER_COMMANDS } from './commands.ts';
 
 /**
  * Returns a function that resolves to whether the agent can search the web. If it cannot, the user is told so first,
