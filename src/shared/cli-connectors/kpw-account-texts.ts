@@ -8,7 +8,7 @@ export const mainTexts = {
   },
   'kpw.organization': { en: 'Your organisation', zh: '您的组织' },
   'kpw.notInstalled': {
-    en: 'The tool is not installed. Install it under Connectors > Programs first.',
+    en: 'The tool is not installed. Install it under Add-ons > Connectors first.',
     zh: 'KPW 未安装，请先启用坦博连接器',
   },
   'kpw.accountChanged': {
@@ -26,8 +26,8 @@ export const mainTexts = {
     zh: '登录未完成，请重新登录。',
   },
   'connectorMessage.kpw.receiptCommandBlocked': {
-    en: 'The application manages the account of this tool, so commands cannot show or change it. The user can, under Connectors > Programs.',
-    zh: '此工具的账号由应用管理，命令不能查看或更改。用户可在“连接器 > 程序”中操作。',
+    en: 'The application manages the account of this tool, so commands cannot show or change it. The user can, under Add-ons > Connectors.',
+    zh: '此工具的账号由应用管理，命令不能查看或更改。用户可在“扩展 > 连接器”中操作。',
   },
   'kpw.pat.title': { en: 'Permission', zh: '权限' },
   'kpw.pat.question': {

@@ -32,8 +32,8 @@ export const mainTexts = {
     zh: '登录未在规定时间内完成，请重新开始。',
   },
   'cliTools.signInInSettings': {
-    en: 'The user must sign in first, under Connectors > Programs. Tell them so.',
-    zh: '用户需要先在“连接器 > 程序”中登录，请告知用户。',
+    en: 'The user must sign in first, under Add-ons > Connectors. Tell them so.',
+    zh: '用户需要先在“扩展 > 连接器”中登录，请告知用户。',
   },
   'cliTools.wecom.notice': {
     en: 'With each request, WeCom’s tool tells WeCom the names of the programs that have started it.',
