@@ -103,6 +103,18 @@ export class Person {
     await shown.first().click();
   }
 
+  /** Switches to another edition. The standard one is not named in the sidebar. */
+  async chooseEdition(name: string, role?: string): Promise<void> {
+    await this.openEditions();
+    const menu = this.page.getByRole('menu');
+    await menu.getByText(name, { exact: true }).click();
+    if (role) await menu.getByText(role).click();
+    const sidebar = this.page.getByRole('navigation', { name: 'Sidebar' });
+    const shown = sidebar.getByRole('button', { name: /^Edition: / });
+    if (name === 'Daily Work') await shown.waitFor({ state: 'detached' });
+    else await shown.and(this.button(new RegExp(`^Edition: ${name}`))).waitFor();
+  }
+
   /** Sends the traffic of the application through a proxy. */
   async chooseProxy(url: string): Promise<void> {
     await this.openSettings('Network');

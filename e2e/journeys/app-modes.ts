@@ -14,10 +14,7 @@ function configure(namespace: string, key: string, value: unknown) {
 }
 
 async function chooseEdition(name: string, role?: string): Promise<void> {
-  await person.openEditions();
-  await person.page.getByRole('menu').getByText(name, { exact: true }).click();
-  if (role) await person.page.getByRole('menu').getByText(role).click();
-  if (name !== 'Daily Work') await editionButton(name).first().waitFor();
+  await person.chooseEdition(name, role);
   await person.button('New task').first().click();
 }
 
@@ -93,7 +90,7 @@ it('offers an edition that the server defines, with its roles and wording', asyn
   expect(await readHome()).toMatchObject({ tags: [{ items: [{ title: 'Check a contract' }] }] });
 
   await configure('industry-editions', 'editions', []);
-  await editionButton('Daily Work').waitFor();
+  await editionButton().waitFor({ state: 'detached' });
   await expect.poll(() => person.page.getByText(prompt).count()).toBe(0);
 });
 

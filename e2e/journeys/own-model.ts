@@ -68,11 +68,13 @@ it('connects a Chat Completions server in the window and works with it, also aft
   await field('Address').fill(server.baseUrl);
   await field('API key').fill('not-the-key');
   await field('Model').fill('served');
-  await person.sees('The server offers 1 model');
+  await person.sees('The API key was not accepted.');
   await person.button('Save').click();
   await person.sees(/The API key was not accepted.*Incorrect API key/);
   await expectScreen('model-dialog');
   await field('API key').fill(apiKey);
+  await field('Model').focus();
+  await person.sees('The server offers 1 model');
   await person.button('Save').click();
   await person.button(/^Model.*served/).waitFor();
   await askWithTool('Which tables are here?', 'There are no tables.', 'Fruit inventory');

@@ -28,15 +28,6 @@ async function hasKitsEntry(): Promise<boolean> {
   return entries.includes('Reference kits');
 }
 
-async function chooseEdition(name: string): Promise<void> {
-  await person.openEditions();
-  await person.page.getByRole('menu').getByText(name, { exact: true }).click();
-  await person
-    .button(new RegExp(`^Edition: ${name}`))
-    .first()
-    .waitFor();
-}
-
 interface ModelRequest {
   body: { messages: unknown[]; tools?: { name: string }[] };
 }
@@ -76,7 +67,7 @@ it('shows nothing of kits outside the e-commerce edition', async () => {
   await person.sees('Hello.');
   expect(JSON.stringify(await readLastRequest())).not.toMatch(/reference.kit/i);
   expect(await hasKitsEntry()).toBe(false);
-  await chooseEdition('E-commerce');
+  await person.chooseEdition('E-commerce');
   await expect.poll(hasKitsEntry).toBe(true);
   await person.openView('Reference kits');
   await person.sees('No reference kits yet');
@@ -261,6 +252,6 @@ it('adds a kit that the operator offers, and deletes it again', async () => {
   await kitButton('Beach look').waitFor();
   expect(await kitButton('Tea house').count()).toBe(0);
 
-  await chooseEdition('Daily Work');
+  await person.chooseEdition('Daily Work');
   await expect.poll(hasKitsEntry).toBe(false);
 });

@@ -1,4 +1,4 @@
-import { copyFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { meetPerson } from '../meet-person.ts';
@@ -26,6 +26,11 @@ it('fills the form of a scheduled task from a template', async () => {
   await person.button('Sales figures').click();
   await person.button('Replace').click();
   await expect.poll(() => field('Instructions').inputValue()).toContain('Read the sales sheets');
+  mkdirSync(path.join(device.home, 'Sales'));
+  await field('Folder').click();
+  await person.page.getByRole('option', { name: 'Choose a folder' }).click();
+  await person.page.getByRole('option', { name: 'Sales' }).click();
+  await person.button('Choose').click();
   await person.button('Save').click();
   await person.sees(/Every Monday at 8:00/);
 });
