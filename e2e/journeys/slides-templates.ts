@@ -199,6 +199,6 @@ it('has other suggestions and templates in the e-commerce edition', async () => 
   await person.openView('Scheduled tasks');
   await person.button('New scheduled task').click();
   await person.button('Stock check').click();
-  await person.sees('Choose the folder that they are in.');
+  await person.sees('Choose which one.');
   expect(await person.button('Weekly report').count()).toBe(0);
 });

@@ -32,7 +32,7 @@ it('links to contributed views, and moves those that do not fit into a menu', as
   );
   onTestFinished(() => history.replaceState(null, '', '#'));
   const { user } = await renderScreen(<SidebarEntries />);
-  await user.click(screen.getByRole('button', { name: /^Archive/ }));
+  await user.click(await screen.findByRole('button', { name: /^Archive/ }));
   expect(screen.getByRole('button', { current: 'page' }).textContent).toBe('Archive 3');
 
   expect(screen.queryByText('Trash')).toBeNull();

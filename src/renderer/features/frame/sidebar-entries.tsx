@@ -1,5 +1,5 @@
 import { Ellipsis, ExternalLink } from 'lucide-react';
-import { useWindowLayout } from '#renderer/platform/workbench/window-layout.ts';
+import { useIsLayoutSettled, useWindowLayout } from '#renderer/platform/workbench/window-layout.ts';
 import { Menu } from '#renderer/platform/design/menu.tsx';
 import { openExternal } from '#renderer/platform/design/open-external.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -20,6 +20,8 @@ export function SidebarEntries() {
   const overflow = entries.filter((entry) => !visible.includes(entry));
   const links = (useWindowLayout()?.links ?? []).filter(({ embeddedAppId }) => !embeddedAppId);
   const groups = new Set(links.map(({ group }) => group));
+  // Entries that move would be missed by whoever clicks early.
+  if (!useIsLayoutSettled()) return null;
   return (
     <>
       {visible.map(({ view, label, icon, relatedViews = [], badge: Badge }) => (

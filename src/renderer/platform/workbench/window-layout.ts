@@ -12,6 +12,11 @@ export function useWindowLayout() {
   return useQuery(useRpc().industryEditions.getWindowLayout.queryOptions()).data;
 }
 
+/** Returns false until it is known, or known to be missing, how the window is arranged. */
+export function useIsLayoutSettled(): boolean {
+  return !useQuery(useRpc().industryEditions.getWindowLayout.queryOptions()).isPending;
+}
+
 /** Returns a function that resolves a view to the organisation's page that replaces it, or else to itself. */
 export function useSystemViews(): (view: MainView) => MainView {
   const apps: Partial<Record<string, string>> = useWindowLayout()?.systemViewApps ?? {};
