@@ -41,7 +41,15 @@ export const exercises: Exercise[] = [
       const file = `${resultFolder}sample-report.docx`;
       if (written) return { text: text('practiceModel.reportWritten', { file }) };
       const [, folder = ''] = /The files of this skill are in (.+)/.exec(skill.text) ?? [];
-      const content = text('practiceModel.sampleReport');
+      const [title, first, second, ...categories] = text('practiceModel.sampleReport.chart').split(
+        '|',
+      );
+      const series = [
+        { name: first, values: [190, 138, 181, 77] },
+        { name: second, values: [206, 146, 170, 121] },
+      ];
+      const chart = JSON.stringify({ type: 'column', title, categories, series });
+      const content = text('practiceModel.sampleReport', { chart });
       return callTool('Bash', {
         command: `node '${folder}/scripts/docx.mjs' create ${file} --overwrite <<'END'\n${content}\nEND`,
         description: text('practiceModel.sampleReport.step'),

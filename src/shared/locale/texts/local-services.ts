@@ -147,6 +147,10 @@ Good first steps:
     zh: '报告已写好：`{file}`',
   },
   'practiceModel.sampleReport.step': { en: 'Write the sample report', zh: '写示例报告' },
+  'practiceModel.sampleReport.chart': {
+    en: 'Revenue in k€|Q1|Q2|North|South|West|Online',
+    zh: '收入（万元）|一季度|二季度|北区|南区|西区|线上',
+  },
   'practiceModel.sampleReport': {
     en: `# Online orders carry the second quarter
 
@@ -162,7 +166,7 @@ This is a sample with invented figures. Revenue rose by **10%** to €643,000, a
 | Online | 77 | 121 | +57% |
 
 \`\`\`chart
-{"type": "column", "title": "Revenue in k€", "categories": ["North", "South", "West", "Online"], "series": [{"name": "Q1", "values": [190, 138, 181, 77]}, {"name": "Q2", "values": [206, 146, 170, 121]}]}
+{chart}
 \`\`\`
 
 ## Next steps
@@ -183,7 +187,7 @@ This is a sample with invented figures. Revenue rose by **10%** to €643,000, a
 | 线上 | 77 | 121 | +57% |
 
 \`\`\`chart
-{"type": "column", "title": "收入（万元）", "categories": ["北区", "南区", "西区", "线上"], "series": [{"name": "一季度", "values": [190, 138, 181, 77]}, {"name": "二季度", "values": [206, 146, 170, 121]}]}
+{chart}
 \`\`\`
 
 ## 下一步
