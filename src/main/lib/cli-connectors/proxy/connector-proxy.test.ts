@@ -55,17 +55,18 @@ async function openProxy(config: CliServerConfig, entry: object) {
   });
   const resumed = new Emitter();
   onTestFinished(disposeCliIdentityTicketOwner);
+  const traces = new Map<string, { traceId: string; traceparent: string }>();
   const proxy = new CliConnectorProxyService({
     store,
     authorizations,
     bindings: service.cliBindings,
     tickets: openCliIdentityTicketOwner({ onResumed: resumed.on }),
     getDisabledTools: (owner) => service.disabledTools.getDisabledConnectorTools(owner),
+    findTrace: ({ conversationId, turnId }) => traces.get(`${conversationId}/${turnId}`),
     fetch,
     log: silentLogger,
   });
-  const openLease = (trace?: { traceId: string; traceparent: string }) =>
-    proxy.openLease(config, scope, { subChatId: 'sub', turnId: 'turn-1', trace });
+  const openLease = () => proxy.openLease(config, scope, { subChatId: 'sub', turnId: 'turn-1' });
   const lease = await openLease();
   const { NKWORK_CONNECTOR_URL: url = '', NKWORK_CONNECTOR_CAPABILITY: ticket = '' } = lease.env;
   /** Sends a request as the tool does. */
@@ -87,7 +88,7 @@ async function openProxy(config: CliServerConfig, entry: object) {
     });
     return { status: response.statusCode, body: JSON.parse((await text(response)) || 'null') };
   };
-  return { ...mcp, proxy, scope, store, openLease, lease, url, sent, send, resumed };
+  return { ...mcp, proxy, traces, scope, store, openLease, lease, url, sent, send, resumed };
 }
 
 test('a port that could not be opened is asked for again with the next tool', async () => {
@@ -200,7 +201,7 @@ test('a tool of an HTTP service is limited to what the market has published', as
 
 test('a gateway learns the target of a request and the turn that it belongs to', async () => {
   const url = 'https://gateway.example/crm';
-  const { send, sent, runtime, openLease } = await openProxy(mcpTool, {
+  const { send, sent, runtime, traces } = await openProxy(mcpTool, {
     url,
     authType: 'gateway-oauth',
   });
@@ -222,9 +223,8 @@ test('a gateway learns the target of a request and the turn that it belongs to',
   const traceId = 'a'.repeat(32);
   const sendTraced = async (parentId: string): Promise<Headers> => {
     const traceparent = `00-${traceId}-${parentId}-01`;
-    const { env } = await openLease({ traceId, traceparent });
-    const own = { 'x-nkwork-capability': env.NKWORK_CONNECTOR_CAPABILITY! };
-    await send(echoCall, own, env.NKWORK_CONNECTOR_URL!);
+    traces.set('sub/turn-1', { traceId, traceparent });
+    await send(echoCall);
     return sent.at(-1)!.headers;
   };
   const traced = await sendTraced('b'.repeat(16));

@@ -18,6 +18,8 @@ import type { IdentityConnectorConfigStore } from '#main/lib/mcp/connectors/conn
 import type { CliIdentityTicketOwner } from '#main/lib/mcp/oauth/cli-identity-tickets.ts';
 import type { ConnectorAuthorizations } from '#main/lib/mcp/oauth/connector-authorizations.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
+import type { TurnReference } from '#main/lib/observability/traces/agent-trace-service.ts';
+import type { AgentTurnTrace } from '#main/lib/observability/traces/trace-runtime.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import { isSameSecret } from '#platform/system/same-secret.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
@@ -45,18 +47,13 @@ interface Deps {
   tickets: Pick<CliIdentityTicketOwner, 'issue' | 'resolve' | 'revoke'>;
   /** Returns the tools that the user has switched off, by connector. */
   getDisabledTools: (scope: LocalIdentityScope) => ReadonlyMap<string, readonly string[]>;
+  /** Returns the trace of a running turn, if it is recorded. */
+  findTrace: (turn: TurnReference) => Pick<AgentTurnTrace, 'traceId' | 'traceparent'> | undefined;
   fetch: NetworkFetch;
   log: CategoryLogger;
 }
 
-/** The trace of the turn, if it is recorded. */
-interface TurnTrace {
-  traceId: string;
-  /** The turn's root in the format of W3C Trace Context. */
-  traceparent: string;
-}
-
-type Caller = Pick<HostToolCall, 'subChatId' | 'turnId'> & { trace?: TurnTrace };
+type Caller = Pick<HostToolCall, 'subChatId' | 'turnId'>;
 
 /** Lets one run of a tool reach the server of its connector. */
 export interface ServerLease {
@@ -273,8 +270,10 @@ export class CliConnectorProxyService {
     if (new URL(address).origin !== new URL(server.url).origin) {
       throw new HttpProxyError(403, 'target_url_not_allowed');
     }
-    if (isGateway) addTurnHeaders(headers, caller);
-    else {
+    if (isGateway) {
+      const { subChatId: conversationId, turnId } = caller;
+      addTurnHeaders(headers, turnId, this.#deps.findTrace({ conversationId, turnId }));
+    } else {
       headers.delete(targetUrlHeader);
       headers.delete(sourceIdentityHeader);
     }
@@ -332,7 +331,11 @@ export class CliConnectorProxyService {
 }
 
 /** Tells the gateway which turn a request belongs to, in the formats of W3C Baggage and Trace Context. */
-function addTurnHeaders(headers: Headers, { turnId, trace }: Caller): void {
+function addTurnHeaders(
+  headers: Headers,
+  turnId: string,
+  trace: ReturnType<Deps['findTrace']>,
+): void {
   const baggage = [`nuvikwork.request_id=${randomUUID()}`];
   if (/^[\w.:-]{1,256}$/.test(turnId)) baggage.unshift(`nuvikwork.turn_id=${turnId}`);
   const [, traceId] =

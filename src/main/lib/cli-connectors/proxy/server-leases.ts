@@ -6,6 +6,7 @@ import type { CliServerConfig } from '#main/lib/mcp/connector-service/cli/cli-co
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { openCliIdentityTicketOwner } from '#main/lib/mcp/oauth/cli-identity-tickets.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
+import { agentTraceService } from '#main/lib/observability/traces/agent-trace-service.ts';
 import { CliConnectorProxyService, type ServerLease } from './connector-proxy.ts';
 
 let proxy: CliConnectorProxyService | undefined;
@@ -32,6 +33,7 @@ function createProxy(): CliConnectorProxyService {
     bindings: service.cliBindings,
     tickets: openCliIdentityTicketOwner({ onResumed: (listener) => power.onResumed(listener) }),
     getDisabledTools: (scope) => service.disabledTools.getDisabledConnectorTools(scope),
+    findTrace: (turn) => agentTraceService.findTrace(turn),
     fetch: getNetworkRuntime().getFetch(),
     log: createCategoryLogger('CliConnectors'),
   });
