@@ -75,3 +75,5 @@ export const environmentPackageSchema = z.object({
   downloadUrlExpiresAt: z.iso.datetime({ offset: true }).optional(),
 });
 export type EnvironmentPackage = z.infer<typeof environmentPackageSchema>;
+
+export const packageAnswerSchema = z.object({ package: environmentPackageSchema.nullable() });

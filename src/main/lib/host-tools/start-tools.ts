@@ -10,6 +10,7 @@ import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { canSearchWeb, getAgentServices } from './agent-services/agent-services.ts';
 import { PackageCache } from './environment-packages/package-cache.ts';
+import { createPackageSource } from './environment-packages/package-source.ts';
 import { createEnvironmentPackageTool } from './environment-packages/package-tool.ts';
 import { historyEvidenceOffered } from './history/history-evidence.ts';
 import { buildHistoryToolDefinitions } from './history/history-read-tool.ts';
@@ -76,8 +77,11 @@ function createTools(files: UserSkillFiles): BuiltinTool[] {
       search: (request, context) => services.search(request, context),
     }),
     createEnvironmentPackageTool({
-      isEnabled: async () => (await services.getOffer()).hasPackages,
-      findPackage: (query, signal) => services.findPackage(query, signal),
+      ...createPackageSource({
+        services,
+        getMirrorUrl: () => AppProfile.bizSource('environmentPackages', 'mirrorBaseUrl'),
+        fetch: (input, init) => getNetworkRuntime().getFetch()(input, init),
+      }),
       cache: new PackageCache({
         getDirectory: () => getDevizovevPath('environment-packages'),
         fetch: (input, init) => getNetworkRuntime().getFetch()(input, init),

@@ -6,7 +6,7 @@ import {
   type AgentServiceStatus,
   agentServiceStatusSchema,
   type EnvironmentPackage,
-  environmentPackageSchema,
+  packageAnswerSchema,
   scriptSignatureSchema,
   type SearchFailure,
   searchFailureSchema,
@@ -40,7 +40,6 @@ const searchAnswerSchema = z.object({
   results: z.unknown().optional(),
   failure: searchFailureSchema.optional(),
 });
-const packageAnswerSchema = z.object({ package: environmentPackageSchema.nullable() });
 
 const failureMessages: Record<SearchFailure, string> = {
   unreachable: 'The search server cannot be reached.',

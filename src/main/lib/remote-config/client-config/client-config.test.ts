@@ -87,6 +87,7 @@ describe('the primary source', () => {
           },
         },
         tracking: { sources: { reportBaseUrl: 'https://collector.example' } },
+        environmentPackages: { sources: { mirrorBaseUrl: 'https://mirror.example' } },
         sidebar: { order: ['skills'] },
       });
       expect(await service.refreshNow()).toBe('applied');
@@ -97,7 +98,14 @@ describe('the primary source', () => {
       expect(profile.agent.globalProtection().fileDeleteProtection).toBe(
         isAllowed ? false : undefined,
       );
-      expect(profile.bizSource('tracking', 'reportBaseUrl') !== undefined).toBe(isAllowed);
+      expect([
+        profile.bizSource('tracking', 'reportBaseUrl'),
+        profile.bizSource('environmentPackages', 'mirrorBaseUrl'),
+      ]).toEqual(
+        isAllowed
+          ? ['https://collector.example', 'https://mirror.example']
+          : [undefined, undefined],
+      );
       // Neither of the two may replace the rules that say when the agent has to ask.
       expect(profile.agent.securityPolicy().request_approval.rules).not.toBe(allowAll.rules);
     },

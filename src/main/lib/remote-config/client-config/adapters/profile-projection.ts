@@ -83,9 +83,12 @@ function withoutApprovalRules(override: ProfileRuntime): ProfileRuntime {
   };
 }
 
-/** Removes what only an organisation may set for its members: who receives their data, and what protects it. */
+/**
+ * Removes what only an organisation may set for its members: who receives their data, what protects it, and where their
+ * agents get programs.
+ */
 export function withoutOrganizationSettings(override: ProfileRuntime): ProfileRuntime {
-  const { agent, connectors, imChannels, memory, rum, tracking } = override;
+  const { agent, connectors, environmentPackages, imChannels, memory, rum, tracking } = override;
   const policy = agent?.policy && {
     ...agent.policy,
     globalProtection: undefined,
@@ -95,6 +98,7 @@ export function withoutOrganizationSettings(override: ProfileRuntime): ProfileRu
     ...override,
     agent: agent && { ...agent, policy, hooks: undefined, modelGateway: undefined },
     connectors: connectors && { ...connectors, sources: undefined },
+    environmentPackages: environmentPackages && { ...environmentPackages, sources: undefined },
     imChannels: imChannels && { ...imChannels, sources: undefined },
     memory: memory && { ...memory, sources: undefined },
     rum: rum && { ...rum, sources: undefined },
