@@ -228,8 +228,13 @@ export function getRegionCachePath(): string {
 
 export function getRegionEndpoints(): RegionEndpoints {
   regionEndpoints ??= new RegionEndpoints({
+    endpoints: getServiceEndpoints(),
     network: getNetworkRuntime(),
     getCacheFile: getRegionCachePath,
+    onEndpointChanged: () => {
+      if (!getAuthManagerV2().isAuthenticated()) return;
+      getModelCatalogService().refreshDevizOvevModelsInBackground({ reason: 'region-changed' });
+    },
     log: createCategoryLogger('RegionEndpoints'),
   });
   return regionEndpoints;

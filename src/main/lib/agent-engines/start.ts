@@ -37,6 +37,7 @@ export function startEngines(): () => Promise<void> {
       getModelCatalogService().refreshDevizOvevModelsInBackground({ reason: 'language-changed' });
     }),
     followOpenCodeRollout(createCategoryLogger('Engine')),
+    getRegionEndpoints().follow(),
     getProxyController().registerAgentRuntimes({
       // Only child processes keep a proxy; the built-in engine asks the network runtime for each request.
       disposeAgentRuntimesAfterProxyChange: async () =>
@@ -51,7 +52,6 @@ export function startEngines(): () => Promise<void> {
       if (!getAuthManagerV2().isAuthenticated()) void getCredentialCache().clear();
     }),
   ];
-  void getRegionEndpoints().restore();
   return async () => {
     disposeAll(disposals);
     await auxiliaryWork.shutdown();

@@ -4,7 +4,6 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import { silentLogger } from '#shared/logger.ts';
-import { temporaryDirectory } from '#test/temporary.ts';
 import { MaasCredentialCache } from '../model-gateway/credential-cache.ts';
 import { GatewayCredentials } from '../model-gateway/gateway-credentials.ts';
 import { createTestEngines } from '../test/engines.ts';
@@ -21,7 +20,6 @@ import {
   createLocalInferenceProductModelBridge,
   registerLocalInferenceProductModelBridge,
 } from './local-inference.ts';
-import { RegionEndpoints } from './region-endpoints.ts';
 import { ensureMaasTokenHelperWrapper } from '../model-gateway/token-helper.ts';
 
 const route: EngineRouteInput = {
@@ -141,23 +139,3 @@ test.each([
 ])('refuses the local endpoint %s', (endpoint) =>
   expect(() => checkedLoopbackBaseUrl(endpoint)).toThrow('endpoint'),
 );
-
-test('the region endpoint must use HTTPS, and is restored at the next start', async () => {
-  const file = path.join(temporaryDirectory(), 'network', 'region.json');
-  const network = {
-    updateEndpoint: vi.fn<() => void>(),
-    configureFallbackIPs: vi.fn<() => void>(),
-  };
-  const open = () => new RegionEndpoints({ network, getCacheFile: () => file, log: silentLogger });
-  const first = open();
-  for (const url of ['https://us.example', 'https://us.example', 'http://evil.example']) {
-    await first.updateRegionEndpoints(url, {});
-  }
-  const second = open();
-  await second.restore();
-  const expected = { baseUrl: 'https://us.example', generation: 1 };
-  expect([first, second].map((region) => region.getInferEndpointSnapshot())).toMatchObject([
-    expected,
-    expected,
-  ]);
-});

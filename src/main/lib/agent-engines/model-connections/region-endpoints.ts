@@ -1,84 +1,81 @@
-import { mkdir, readFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
-import type { FallbackIPs } from '#main/lib/network/httpdns/httpdns-routing.ts';
+import type { ServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
+import { defineGate } from '#main/lib/config/gates/gate.ts';
+import { parseIfText } from '#main/lib/config/gates/value-rules.ts';
 import type { NetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
-import { Emitter } from '#shared/async/emitter.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { normalizeHttpsOrigin } from '#shared/profile/urls.ts';
 
 interface Deps {
+  endpoints: Pick<ServiceEndpoints, 'setRegionalModelGateway'>;
   network: Pick<NetworkRuntime, 'updateEndpoint' | 'configureFallbackIPs'>;
+  /** Returns the file that keeps the latest answer for diagnostics. */
   getCacheFile: () => string;
+  /** Called when model requests go to another gateway from now on. */
+  onEndpointChanged: () => void;
   log: CategoryLogger;
 }
 
-const cacheSchema = z.object({
-  endpoint: z.string(),
-  fallbackIpMap: z.record(z.string(), z.array(z.string())),
+const regionSchema = z.object({
+  /** The model gateway of the user's region. One without HTTPS counts as none. */
+  endpoint: z
+    .string()
+    .optional()
+    .transform((address) => normalizeHttpsOrigin(address)),
+  /** Maps a domain to the addresses to try when it cannot be reached. */
+  fallbackIpMap: z.record(z.string(), z.array(z.ipv4())).default({}),
+});
+type Region = z.output<typeof regionSchema>;
+
+const noRegion: Region = { endpoint: undefined, fallbackIpMap: {} };
+
+const regionGate = defineGate<Region>({
+  key: 'models.region',
+  defaultValue: noRegion,
+  rule: (value) => regionSchema.safeParse(parseIfText(value)).data,
+  // After a restart, the region of the last time applies until the service has answered.
+  requireConfirmedInitialResponse: false,
+  remoteOnly: true,
 });
 
-/** Applies the inference endpoint of the user's region, and remembers it for the next start. */
+/** Sends model requests to the gateway that the service names for the signed-in user's region. */
 export class RegionEndpoints {
   readonly #deps: Deps;
-  readonly #changed = new Emitter<{ previousEndpointId: string | undefined }>();
-  readonly onInferEndpointChanged = this.#changed.on;
-  #baseUrl: string | undefined;
-  #generation = 0;
+  #endpoint: string | undefined;
 
   constructor(deps: Deps) {
     this.#deps = deps;
   }
 
-  getInferEndpointSnapshot(): { baseUrl?: string; endpointId?: string; generation: number } {
-    const baseUrl = this.#baseUrl;
-    return { baseUrl, endpointId: baseUrl && new URL(baseUrl).host, generation: this.#generation };
+  /** Follows the service's answers until disposed. */
+  follow(): Dispose {
+    const known = regionGate.get();
+    if (known !== noRegion) void this.updateRegionEndpoints(known);
+    return regionGate.onChange((region) => void this.updateRegionEndpoints(region));
   }
 
-  /** Applies the region API's answer. An address without HTTPS is ignored, but the fallback addresses are not. */
-  async updateRegionEndpoints(
-    baseUrl: string | undefined,
-    fallbackIpMap: FallbackIPs,
-  ): Promise<void> {
-    const { network, log } = this.#deps;
-    const { endpointId: previousEndpointId } = this.getInferEndpointSnapshot();
-    if (baseUrl?.startsWith('https://') && URL.canParse(baseUrl)) {
-      if (baseUrl !== this.#baseUrl) {
-        const { host } = new URL(baseUrl);
-        const region = /\b(us|sg|jp)\b/.exec(host)?.[1] ?? 'fixed';
-        log.info('Region infer endpoint updated from API', { endpoint: host.slice(-8), region });
-        this.#generation += 1;
-      }
-      this.#baseUrl = baseUrl;
-      network.updateEndpoint(baseUrl);
-    }
+  async updateRegionEndpoints({ endpoint, fallbackIpMap }: Region): Promise<void> {
+    const { endpoints, network, onEndpointChanged, log } = this.#deps;
+    endpoints.setRegionalModelGateway(endpoint);
+    network.updateEndpoint(endpoint ?? '');
     network.configureFallbackIPs(fallbackIpMap);
-    const isEmpty = Object.keys(fallbackIpMap).length === 0;
-    log.debug(`Fallback IP map ${isEmpty ? 'cleared in' : 'forwarded to'} NetworkRuntime from API`);
-    if (this.#baseUrl) await this.#saveToLocalCache(this.#baseUrl, fallbackIpMap);
-    this.#changed.emit({ previousEndpointId });
-  }
-
-  /** Applies the answer of an earlier run, unless a new one has arrived. */
-  async restore(): Promise<void> {
-    const text = await readFile(this.#deps.getCacheFile(), 'utf8').catch(() => '');
-    const cached = cacheSchema.safeParse(parseJson(text)).data;
-    if (cached && !this.#baseUrl)
-      await this.updateRegionEndpoints(cached.endpoint, cached.fallbackIpMap);
-  }
-
-  async #saveToLocalCache(endpoint: string, fallbackIpMap: FallbackIPs): Promise<void> {
+    if (endpoint !== this.#endpoint) {
+      this.#endpoint = endpoint;
+      log.info('Region infer endpoint updated', { endpoint });
+      onEndpointChanged();
+    }
     try {
       const file = this.#deps.getCacheFile();
       await mkdir(path.dirname(file), { recursive: true });
-      await writeFileAtomic(
-        file,
-        JSON.stringify({ endpoint, fallbackIpMap, updatedAt: Date.now() }, null, 2),
-      );
+      const record = { endpoint, fallbackIpMap, updatedAt: Date.now() };
+      await writeFileAtomic(file, JSON.stringify(record, null, 2));
     } catch (error) {
-      this.#deps.log.debug('Failed to save region cache', { error: errorMessage(error) });
+      log.debug('Failed to save region cache', { error: errorMessage(error) });
     }
   }
 }

@@ -59,6 +59,7 @@ export class ServiceEndpoints {
   #sessionOrigin: string | undefined;
   #isPremiumSession = false;
   #customDomain: CustomDomain | undefined;
+  #regionalModelGateway: string | undefined;
 
   constructor(deps: ServiceEndpointsDeps) {
     this.#deps = deps;
@@ -105,12 +106,21 @@ export class ServiceEndpoints {
     return this.#deployment().login;
   }
 
-  /** Returns the model gateway that the user names, else the active deployment's own. */
+  /** Returns the model gateway that the user names, else the one of their region, else the deployment's own. */
   getModelCatalogEndpoint(): { endpointId: string; origin: string; region: string } {
+    const regional = this.#regionalModelGateway;
     const origin =
       readExplicitEndpoint(this.readVariable(ROZEDEV_SERVER_ENDPOINT_ENV_KEY)) ??
+      regional ??
       this.#deploymentModelGateway();
-    return { endpointId: new URL(origin).host, origin, region: 'cn' };
+    const { host } = new URL(origin);
+    const [region = 'cn'] = (origin === regional && /\b(?:us|sg|jp)\b/.exec(host)) || [];
+    return { endpointId: host, origin, region };
+  }
+
+  /** Names the model gateway of the signed-in user's region, if there is one. */
+  setRegionalModelGateway(origin: string | undefined): void {
+    this.#regionalModelGateway = origin;
   }
 
   /** Binds requests to the origin of the signed-in session. Pass undefined when the session ends. */
