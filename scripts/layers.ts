@@ -277,7 +277,6 @@ export const folderOrder: Readonly<Record<string, readonly string[]>> = {
     'host-extensions.ts',
     'chat-sessions.ts',
     'agent-input',
-    'artifact-reads',
     'awareness',
     'input-files',
     'lifecycle',

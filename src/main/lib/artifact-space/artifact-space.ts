@@ -55,7 +55,7 @@ function createArtifactSpace() {
   const local = new LocalArtifacts({ ...access, index, repository, moveToTrash: createTrash() });
   const artifactLocalFiles = new ArtifactLocalFiles({ ...access, isSecret: isSecretFile });
   const cloud: CloudFileDeps = {
-    capture: captureArtifactScope,
+    capture: () => captureArtifactScope(),
     client: (scope, options) => new ArtifactClient(scope, options),
     cacheRemoteFile: (request) => getRemoteFileCache().cacheRemoteFile(request),
   };
@@ -86,7 +86,7 @@ function createArtifactSpace() {
       artifactSharePublicVisibility: () => !getServiceEndpoints().isPremiumEdition(),
     }),
     flickoCreations: new FlickoCreations({
-      capture: captureArtifactScope,
+      capture: () => captureArtifactScope(),
       isEnabled: () => AppProfile.policy.flicko.isEntryEnabled() && isFlickoWorkspaceEnabled(),
     }),
     downloads: new ArtifactDownloads({

@@ -3,14 +3,23 @@ import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, it, onTestFinished } from 'vitest';
 import { fixedToken, NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
+import {
+  captureLocalIdentityScope,
+  repeatAfterPause,
+  runWithChatIdentityScope,
+} from '#main/auth/identity/scope.ts';
 import type { NuvikWorkApiConfig } from '#main/lib/config/product-api/api-config.ts';
-import { startTestBackend } from '#services/local-backend/test-backend.ts';
+import { startTestBackend, type TestBackend } from '#services/local-backend/test-backend.ts';
 import { listRequestSchema } from '#shared/artifact-space/records.ts';
+import { AppProfile } from '#shared/profile/app-profile.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
+import { profileDefinition } from '#shared/profile/profile-definition.ts';
+import { signInTestAccount, type TestAccount } from '#test/account.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { ArtifactSpaceService } from './artifact-space-service.ts';
 import { ArtifactClient } from './cloud/artifact-client.ts';
-import { artifactDownloadUrl, cacheArtifactFile } from './cloud/cloud-files.ts';
+import { captureArtifactScope } from './cloud/artifact-scope.ts';
+import { artifactDownloadUrl, cacheArtifactFile, type CloudFileDeps } from './cloud/cloud-files.ts';
 import { FlickoCreations } from './cloud/creations.ts';
 import { ArtifactDownloads } from './cloud/downloads.ts';
 import { parseSessionArtifactPage } from './cloud/session-artifacts.ts';
@@ -29,9 +38,9 @@ const scope = {
 };
 const context = { assertCurrent: () => {}, run: <Result>(work: () => Result) => work() };
 
-async function setUp() {
-  const backend = await startTestBackend();
-  onTestFinished(() => backend.close());
+async function setUp(known?: TestBackend) {
+  const backend = known ?? (await startTestBackend());
+  if (!known) onTestFinished(() => backend.close());
   const folder = temporaryDirectory();
   /** A test replaces `intercept` to disturb requests. */
   const network = { intercept: (_url: string, send: () => Promise<Response>) => send() };
@@ -222,6 +231,56 @@ describe('uploads', () => {
       cacheArtifactFile({ ...cloud, cacheRemoteFile }, resourceId),
     ).rejects.toMatchObject({ code: 'VERSION_CONFLICT' });
     expect((await replace('second')).error?.code).toBe('VERSION_CONFLICT');
+  });
+});
+
+describe('a file that is opened while the sign-in has to be renewed', () => {
+  const openFile = async (onDownload: (account: TestAccount) => Promise<void> = async () => {}) => {
+    AppProfile.bootstrap(profileDefinition);
+    const account = await signInTestAccount();
+    const { backend, manager } = account;
+    const { resourceId } = (await (await setUp(backend)).upload('a.txt')).artifact!;
+    const cloud: CloudFileDeps = {
+      capture: () => captureArtifactScope(manager),
+      client: (current) =>
+        new ArtifactClient(current, {
+          createSession: (config) =>
+            new NuvikWorkApiSession({
+              config,
+              fetchImpl: backend.fetch,
+              resolveAuthManager: () => manager,
+            }),
+        }),
+      async cacheRemoteFile({ fileName }) {
+        await onDownload(account);
+        return { filePath: `/cache/${fileName}`, fileName };
+      },
+    };
+    const identity = captureLocalIdentityScope();
+    const open = () =>
+      runWithChatIdentityScope(identity, () =>
+        repeatAfterPause(identity, () => cacheArtifactFile(cloud, resourceId)),
+      );
+    return { account, open };
+  };
+
+  it('opens after the user has signed in again', async () => {
+    const { account, open } = await openFile();
+    const { accounts, faultInjector } = account.backend;
+    accounts.expireTokens();
+    const refused = { status: 400, body: { error: 'invalid_grant' } };
+    faultInjector.arrange([{ path: '/auth/oauth/token', ...refused }]);
+    const file = open();
+    await expect.poll(() => account.manager.isAuthenticated()).toBe(false);
+    await account.signInAs('local');
+    expect(await file).toMatchObject({ fileName: 'a.txt' });
+  });
+
+  it('opens if the user signs in again during the download, and for nobody else', async () => {
+    const { open } = await openFile((account) => account.signInAs('local'));
+    expect(await open()).toMatchObject({ fileName: 'a.txt' });
+    const other = await openFile((account) => account.signInAs('robin'));
+    await expect(other.open()).rejects.toThrow('IDENTITY');
   });
 });
 

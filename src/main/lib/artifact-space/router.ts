@@ -26,8 +26,8 @@ export const artifactSpaceProcedures = router({
   listLocal: onList.query(({ input }) =>
     getArtifactSpace().local.list(input.request, input.cursor),
   ),
-  listCloud: onList.query(({ input, signal }) =>
-    service().listCloud(input.request, input.cursor, signal),
+  listCloud: onList.query(({ ctx: { scope }, input, signal }) =>
+    repeatAfterPause(scope, () => service().listCloud(input.request, input.cursor, signal), signal),
   ),
   refreshLocal: identityProcedure.input(z.object({ force: z.boolean() })).mutation(({ input }) => {
     const { index } = getArtifactSpace();
@@ -69,8 +69,9 @@ export const artifactSpaceProcedures = router({
   ),
   download: identityProcedure
     .input(z.object({ ...artifactReferenceSchema.shape, name: z.string(), folder: z.string() }))
-    .mutation(async ({ input }) => {
-      const { url } = await service().presign(input, 'download');
+    .mutation(async ({ ctx: { scope }, input, signal }) => {
+      const presign = () => service().presign(input, 'download');
+      const { url } = await repeatAfterPause(scope, presign, signal);
       return getArtifactSpace().downloads.save({ url, name: input.name }, input.folder);
     }),
 

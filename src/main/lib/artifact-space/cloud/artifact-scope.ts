@@ -1,10 +1,14 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import type { AuthManager } from '#main/auth/auth-manager.ts';
 import { captureLocalIdentityScope, getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { ArtifactApiError } from '../artifact-api-error.ts';
 
-/** Binds one operation to the account, service and app mode that it started under. */
+/**
+ * Binds one operation to the account, service and app mode that it started under. It stays the same when the same user
+ * signs in again after the session has expired.
+ */
 export interface ArtifactScope {
   key: string;
   identityKey?: string;
@@ -17,8 +21,7 @@ export interface ArtifactScope {
 }
 
 /** Returns the current scope, or null unless a confirmed identity is signed in. */
-export function readArtifactScope(): Omit<ArtifactScope, 'assertCurrent'> | null {
-  const accounts = getAuthManagerV2();
+function readArtifactScope(accounts: AuthManager): Omit<ArtifactScope, 'assertCurrent'> | null {
   const identity = accounts.isIdentityCalibrated() && accounts.getActiveIdentity();
   if (!identity) return null;
   const { userId } = identity;
@@ -30,23 +33,21 @@ export function readArtifactScope(): Omit<ArtifactScope, 'assertCurrent'> | null
     userId,
     orgId,
     identity.teamId ?? '',
-    accounts.getAuthSessionGeneration(),
-    accounts.getIdentityVersion() ?? 0,
-    local?.activationId ?? '',
+    local?.activationId ?? accounts.getAuthSessionGeneration(),
     baseUrl,
     appModeId,
   ]);
   return { key, identityKey: local?.identityKey, userId, orgId, appModeId, baseUrl };
 }
 
-export function captureArtifactScope(): ArtifactScope {
-  const scope = readArtifactScope();
+export function captureArtifactScope(accounts = getAuthManagerV2()): ArtifactScope {
+  const scope = readArtifactScope(accounts);
   if (!scope) throw new ArtifactApiError(401, 'UNAUTHORIZED');
   captureLocalIdentityScope(getChatIdentityScope());
   return {
     ...scope,
     assertCurrent() {
-      if (readArtifactScope()?.key !== scope.key)
+      if (readArtifactScope(accounts)?.key !== scope.key)
         throw new ArtifactApiError(409, 'IDENTITY_CHANGED');
     },
   };
