@@ -6,9 +6,11 @@ import path from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { unzipSync, zipSync } from 'fflate';
 import sharp from 'sharp';
-import { expect, it, onTestFinished } from 'vitest';
+import type { Page } from 'playwright-core';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { ZipFile } from 'yazl';
 import { waitAtMost } from '#shared/async/deadline.ts';
+import { expectAccessible } from './accessibility.ts';
 import { meetPerson } from './meet-person.ts';
 import {
   createBudget,
@@ -291,4 +293,39 @@ it('leads from a comment to the message box that the panel covers in a narrow wi
   await person.page.getByRole('list', { name: 'Annotations' }).getByText('plan.txt').waitFor();
   await person.page.keyboard.type('Please');
   await expect.poll(() => person.composer.inputValue()).toBe('Please');
+});
+
+it('shows a file in a window of its own, from which marked text reaches the message', async () => {
+  const { page } = person;
+  await files.open('plan.md', '# Plan\n\nSow the beans in [May](dates.md).');
+  await files.write('dates.md', 'Not before the last frost');
+  await person.composer.fill('Please check this: ');
+  const findWindow = (name: string): Promise<Page> =>
+    vi.waitUntil(
+      async () => {
+        const windows = page.context().pages().slice(1);
+        const titles = await Promise.all(windows.map((each) => each.title()));
+        return windows[titles.indexOf(name)];
+      },
+      { timeout: 60_000 },
+    );
+  await person.button('Open in new window').click();
+  const own = await findWindow('plan.md');
+  await own.getByText('Sow the beans').waitFor();
+  await expectAccessible(own, 'file window');
+  await own.getByText('Sow the beans').dblclick({ position: { x: 8, y: 8 } });
+  await own.getByLabel('Comment', { exact: true }).fill('Which year?');
+  await own.getByRole('button', { name: 'Add to message' }).click();
+  await own.getByText('Added to your message').waitFor();
+  const annotations = page.getByRole('list', { name: 'Annotations' });
+  await annotations.getByText('Sow').waitFor();
+  expect(await annotations.getByRole('textbox').inputValue()).toBe('Which year?');
+  expect(await person.composer.inputValue()).toBe('Please check this: ');
+
+  await own.getByRole('button', { name: 'May' }).click();
+  const linked = await findWindow('dates.md');
+  await linked.getByText('last frost').waitFor();
+  await person.button(/^Account:/).click();
+  await page.getByRole('menuitemcheckbox').nth(1).click();
+  await vi.waitUntil(() => own.isClosed() && linked.isClosed(), { timeout: 60_000 });
 });

@@ -17,11 +17,7 @@ import { createIdentityClaimDesktopApi } from './groups/identity-claim.ts';
 import { createDesktopPerformanceApi } from './groups/performance.ts';
 import { createNativeVoiceCaptureApi } from './groups/voice-capture.ts';
 import { createAsrSdkDevApi } from './groups/voice-recognition.ts';
-import {
-  createFileSelectionWindowApi,
-  createObservabilityApi,
-  createWindowHoverRegionApi,
-} from './groups/windows.ts';
+import { createObservabilityApi, createWindowHoverRegionApi } from './groups/windows.ts';
 
 export type DesktopApi = Readonly<ReturnType<typeof createDesktopApi>>;
 
@@ -48,7 +44,6 @@ export function createDesktopApi(bridge: Bridge) {
     ...createMaterialObservationDesktopApi(bridge),
     ...createNotificationPermissionDesktopApi(bridge),
     ...createWindowHoverRegionApi(bridge),
-    ...createFileSelectionWindowApi(bridge),
     ...createObservabilityApi(bridge),
     writeDeskLog: bridge.message('vadavor:log'),
     reportHeader: bridge.message('caption-buttons:header'),

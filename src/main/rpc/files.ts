@@ -6,6 +6,7 @@ import { captureFileAccess } from '#main/lib/files/access/file-access-scope.ts';
 import { getFileService } from '#main/lib/files/access/file-service.ts';
 import { exportChat } from '#main/lib/files/chat-export/chat-export.ts';
 import { getChatConversationStats } from '#main/lib/files/chat-export/export-records.ts';
+import { getFileWindows } from '#main/lib/files/viewing/file-windows.ts';
 import { grantHtmlResource } from '#main/lib/files/viewing/html-resource-grant.ts';
 import { chatExportSchema } from '#shared/files/file-actions.ts';
 import {
@@ -25,6 +26,11 @@ export const fileProcedures = router({
   openFile: identityProcedure
     .input(conversationFileSchema)
     .mutation(({ input }) => getFileService().openFile(input)),
+
+  /** Shows the file in a window of its own. */
+  openWindow: identityProcedure
+    .input(conversationFileSchema)
+    .mutation(({ ctx, input }) => getFileWindows().open(input, ctx.scope)),
 
   showInFolder: identityProcedure
     .input(conversationFileSchema)

@@ -64,7 +64,7 @@ import { voiceContribution } from './voice/contribution.ts';
 import { workbenchesContribution } from './workbenches/contribution.ts';
 import { webSearchContribution } from './web-search/contribution.ts';
 import { updatesContribution } from './updates/contribution.ts';
-import { viewersContribution } from './viewers/contribution.ts';
+import { fileWindowsContribution, viewersContribution } from './viewers/contribution.ts';
 import { systemConnectorsContribution } from './system-connectors/contribution.ts';
 import { taskManagerContribution } from './task-manager/contribution.ts';
 
@@ -78,6 +78,7 @@ const contributions = [
   projectsContribution,
   chatContribution,
   viewersContribution,
+  fileWindowsContribution,
   inAppBrowserContribution,
   standardWebContribution,
   appViewsContribution,

@@ -1,14 +1,7 @@
 import * as z from 'zod/mini';
 
 import { type LocalIdentityScope, localIdentityScopeSchema } from '../identity.ts';
-import type {
-  DesktopPerformanceReport,
-  FileSelectionClaim,
-  FileSelectionMessage,
-  FileSelectionOutcome,
-  FileSelectionRequest,
-  FileSelectionResponse,
-} from './window-services.ts';
+import type { DesktopPerformanceReport } from './window-services.ts';
 
 const id = z.optional(z.string().check(z.minLength(1)));
 
@@ -53,16 +46,6 @@ export const WINDOW_HOVER_REGION_IPC = {
   changed: 'window-hover-region:changed',
 } as const;
 
-export const FILE_SELECTION_WINDOW_IPC = {
-  prepare: 'file-selection-window:prepare',
-  commit: 'file-selection-window:commit',
-  claim: 'file-selection-window:claim',
-  cancel: 'file-selection-window:cancel',
-  response: 'file-selection-window:response',
-  invalidate: 'file-selection-window:invalidate',
-  message: 'file-selection-window:message',
-} as const;
-
 /** What macOS says about the notifications of this application. Both settings are words of the system. */
 export interface NotificationPermission {
   /** False where the system cannot be asked. */
@@ -95,16 +78,6 @@ export interface WindowRequests {
   'window:capture-screenshot': (options?: Record<string, unknown>) => string | null;
   /** Takes the envelope of a capability request from a floating surface's page. */
   'floating-surface:invoke': (request: unknown) => unknown;
-  'file-selection-window:prepare': (request: FileSelectionRequest) => FileSelectionOutcome;
-  'file-selection-window:commit': (ticket: {
-    ticketId: string;
-  }) => FileSelectionOutcome | undefined;
-  'file-selection-window:claim': (
-    claim: FileSelectionClaim,
-  ) => { status: 'claimed' } | { status: 'rejected'; reason: 'stale' };
-  'file-selection-window:cancel': (ticket: { ticketId: string }) => void;
-  'file-selection-window:response': (response: FileSelectionResponse) => void;
-  'file-selection-window:invalidate': () => void;
   'notification-permission:status': () => NotificationPermission;
   'notification-permission:open-settings': () => boolean;
   'notification-permission:dismiss': () => void;
@@ -121,6 +94,5 @@ export interface WindowMessages {
 export interface WindowEvents {
   'main-window:navigate': AuthorizedWindowRoute;
   'window-hover-region:changed': { subscriptionId: string; hovered: boolean };
-  'file-selection-window:message': FileSelectionMessage;
   'notification-permission:guidance': NotificationPermissionGuidance;
 }

@@ -1,5 +1,4 @@
 import { registerFeedbackScreenshotHandler } from './feedback-screenshot.ts';
-import { registerFileSelectionHandlers } from './file-selection-handlers.ts';
 import { registerWindowHoverRegionHandlers } from './hover-regions.ts';
 import { registerNotificationPermissionGuidanceIpc } from './notification-permission-handlers.ts';
 import { registerWindowHandlers } from './window-handlers.ts';
@@ -8,7 +7,6 @@ import { registerWindowHandlers } from './window-handlers.ts';
 export function registerAllWindowHandlers(): void {
   registerWindowHandlers();
   registerWindowHoverRegionHandlers();
-  registerFileSelectionHandlers();
   registerFeedbackScreenshotHandler();
   registerNotificationPermissionGuidanceIpc();
 }

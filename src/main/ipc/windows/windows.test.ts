@@ -9,10 +9,7 @@ import { silentLogger as log } from '#shared/logger.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { registerWindowHoverRegionHandlers } from './hover-regions.ts';
-import {
-  prepareIdentityArtifactPreview,
-  prepareIdentityWindowNavigation,
-} from './identity-navigation.ts';
+import { prepareIdentityWindowNavigation } from './identity-navigation.ts';
 import { registerWindowHandlers } from './window-handlers.ts';
 
 /** Creates the IPC of trusted pages. `call` acts as such a page. */
@@ -69,17 +66,6 @@ it.each<[route: MainWindowRoute, failure: string | undefined]>([
     expect(() => prepareIdentityWindowNavigation(route, testIdentityScope('bob'))).toThrow(
       'IDENTITY_SCOPE_STALE',
     );
-  }, 'ann');
-});
-
-it('gives each identity, conversation and set of files a preview window of its own', () => {
-  fillDatabase();
-  runWithTestIdentity(() => {
-    const preview = (request: object) => prepareIdentityArtifactPreview(request).windowKey;
-    const { identityKey } = testIdentityScope('ann');
-    const key = [identityKey, 1, 'activation-ann', 'ann-chat', null, __filename, null];
-    expect(preview({ chatId: 'ann-chat', filePath: __filename })).toBe(JSON.stringify(key));
-    expect(() => preview({ chatId: 'bob-chat' })).toThrow('IDENTITY_OWNER_MISMATCH');
   }, 'ann');
 });
 

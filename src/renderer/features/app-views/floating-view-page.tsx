@@ -1,18 +1,17 @@
 import { useQuery } from '@tanstack/react-query';
 import { AppWindow, SquarePen, X } from 'lucide-react';
-import { type PointerEvent, useEffect, useMemo, useRef, useState } from 'react';
+import { type PointerEvent, useEffect, useRef, useState } from 'react';
 import type { Attachment } from '#renderer/platform/composer/draft.ts';
 import { useFileDrop } from '#renderer/platform/composer/use-file-drop.ts';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
 import {
-  PageSessionContext,
   useIdentityReading,
   usePageServices,
   useRpc,
 } from '#renderer/platform/identity/page-context.ts';
-import { createPageSession } from '#renderer/platform/identity/page-session.ts';
+import { PageSessionProvider } from '#renderer/platform/identity/page-session-provider.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useAppName } from '#renderer/platform/locale/use-app-name.ts';
 import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';
@@ -26,16 +25,11 @@ export function FloatingViewPage() {
   const reading = useIdentityReading();
   const { scope } = identity;
   const isSignedIn = reading.kind === 'known' && reading.account.loggedIn;
-  return isSignedIn && scope ? <OwnFloatingView key={scope.activationId} /> : null;
-}
-
-function OwnFloatingView() {
-  const { identity, clients } = usePageServices();
-  const session = useMemo(() => createPageSession(identity, clients), [identity, clients]);
+  if (!isSignedIn || !scope) return null;
   return (
-    <PageSessionContext value={session}>
+    <PageSessionProvider key={scope.activationId}>
       <FloatingView />
-    </PageSessionContext>
+    </PageSessionProvider>
   );
 }
 

@@ -1,12 +1,7 @@
-import { useMemo } from 'react';
 import { BrandMark } from '#renderer/platform/design/brand-mark.tsx';
 import { Button } from '#renderer/platform/design/button.tsx';
-import {
-  PageSessionContext,
-  useIdentityReading,
-  usePageServices,
-} from '#renderer/platform/identity/page-context.ts';
-import { createPageSession } from '#renderer/platform/identity/page-session.ts';
+import { useIdentityReading, usePageServices } from '#renderer/platform/identity/page-context.ts';
+import { PageSessionProvider } from '#renderer/platform/identity/page-session-provider.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { getLocalizedDisplayName } from '#shared/profile/product.ts';
 import { QuickPick } from './quick-pick.tsx';
@@ -20,16 +15,11 @@ export function QuickPickPage() {
   const { scope } = identity;
   if (reading.kind === 'loading') return null;
   const isOpen = reading.kind === 'known' && reading.account.loggedIn && scope !== undefined;
-  return isOpen ? <IdentityQuickPick key={scope.activationId} /> : <SignInNotice />;
-}
-
-function IdentityQuickPick() {
-  const { identity, clients } = usePageServices();
-  const session = useMemo(() => createPageSession(identity, clients), [identity, clients]);
+  if (!isOpen) return <SignInNotice />;
   return (
-    <PageSessionContext value={session}>
+    <PageSessionProvider key={scope.activationId}>
       <QuickPick />
-    </PageSessionContext>
+    </PageSessionProvider>
   );
 }
 

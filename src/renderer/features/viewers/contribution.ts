@@ -3,7 +3,7 @@ import { iconOfFile } from '#renderer/platform/design/file-icon.tsx';
 import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
-import { OpenActions } from './open-actions.tsx';
+import { OpenActions, WindowAction } from './open-actions.tsx';
 
 const FileTab = lazyWithTexts(() => import('./file-tab.tsx'));
 const DocumentViewer = lazyWithTexts(() => import('./document/document-viewer.tsx'));
@@ -11,6 +11,12 @@ const TextViewer = lazyWithTexts(() => import('./text/text-viewer.tsx'));
 
 /** The view that the user has just opened loads first. */
 const preloadDelayMs = 1000;
+
+/** Only the main window has this. Others show the file in a window of its own already. */
+export const fileWindowsContribution: WorkbenchContribution = {
+  id: 'workbench.contrib.fileWindows',
+  viewerActions: [{ id: 'window', component: WindowAction }],
+};
 
 export const viewersContribution: WorkbenchContribution = {
   id: 'workbench.contrib.viewers',

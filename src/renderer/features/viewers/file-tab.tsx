@@ -6,7 +6,8 @@ import { FileLinksContext } from '#renderer/platform/design/markdown/file-links.
 import { FileView } from '#renderer/platform/viewers/file-view.tsx';
 import { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
 import type { PanelTabProps } from '#renderer/platform/workbench/panel/panel-types.ts';
-import { fileNameOf, resolveFrom } from '#shared/files/file-name.ts';
+import { fileNameOf } from '#shared/files/file-name.ts';
+import { useFileLinks } from './use-file-links.ts';
 
 /** Shows a file in the panel. What the user marks in it goes into the conversation's next message. */
 export default function FileTab({ chat, subChatId, tab }: PanelTabProps) {
@@ -14,14 +15,7 @@ export default function FileTab({ chat, subChatId, tab }: PanelTabProps) {
   const panel = useTaskPanel(chat.id);
   const annotate = useAnnotate(draftInTask(chat.id, subChatId));
   const focused = useMemo(() => previewReferenceSchema.safeParse(data?.focused).data, [data]);
-  const links = useMemo(() => {
-    const resolve = (link: string): string => resolveFrom(`${path}/..`, link);
-    return {
-      shortPath: () => undefined,
-      show: (link: string) => panel.openFile(resolve(link)),
-      pictureOf: (link: string) => ({ subChatId, path: resolve(link) }),
-    };
-  }, [path, panel, subChatId]);
+  const links = useFileLinks({ subChatId, path }, panel.openFile);
 
   return (
     <FileLinksContext value={links}>

@@ -6,6 +6,7 @@ import {
   Files,
   FolderOpen,
   FolderTree,
+  PictureInPicture2,
 } from 'lucide-react';
 import { type ReactElement, useState } from 'react';
 import type { ConversationFile } from '#shared/files/file-records.ts';
@@ -27,7 +28,7 @@ interface FileMenuProps {
 export function FileMenu({ chatId, file, children }: FileMenuProps) {
   const { subChatId, path } = file;
   const [isOpen, setIsOpen] = useState(false);
-  const { open, showInFolder, copy } = useFileActions(subChatId);
+  const { open, openWindow, showInFolder, copy } = useFileActions(subChatId);
   const showInTree = useShowInTree(chatId, file);
   const programs = useOpenWithEntries(file, isOpen);
   const saveAs = useSaveAs(file);
@@ -38,6 +39,11 @@ export function FileMenu({ chatId, file, children }: FileMenuProps) {
       onOpenChange={setIsOpen}
       entries={[
         { label: t('chat.openFile'), icon: ExternalLink, onSelect: () => open(path) },
+        {
+          label: t('viewer.openWindow'),
+          icon: PictureInPicture2,
+          onSelect: () => openWindow(path),
+        },
         { label: t('fileActions.openWith'), icon: AppWindow, entries: programs },
         { label: t('fileActions.saveAs'), icon: Download, onSelect: saveAs },
         { label: t('fileActions.showInTree'), icon: FolderTree, onSelect: showInTree },

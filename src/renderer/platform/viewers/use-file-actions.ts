@@ -25,6 +25,7 @@ export function useFileActions(subChatId: string) {
   });
   return {
     open: (path: string) => run({ act: files.openFile.mutate, path }),
+    openWindow: (path: string) => run({ act: files.openWindow.mutate, path }),
     copy: (path: string) => run({ act: files.copyFile.mutate, path }),
     showInFolder: (path: string) => run({ act: files.showInFolder.mutate, path }),
   };

@@ -121,7 +121,14 @@ it.each<{
     others: ['panel'],
     expected: [false, true],
   },
-  { name: 'beside another window', hasTray: true, others: ['preview'], expected: [true, false] },
+  { name: 'beside another window', hasTray: true, others: ['workspace'], expected: [true, false] },
+  {
+    name: 'beside the window of a file',
+    hasTray: true,
+    action: 'minimize',
+    others: ['preview'],
+    expected: [false, true],
+  },
 ])('closes the main window $name', async (options) => {
   const { hasTray = false, action = 'ask', answer, others = [] } = options;
   const { window, calls, mayClose } = createWindow();

@@ -151,5 +151,5 @@ export class ClosePolicy {
 
 /** The user cannot go on working in such a window, and it closes with the others. */
 function isAuxiliary({ isPanel, role }: ShellWindow): boolean {
-  return isPanel || role === 'task-manager' || role === 'sign-in';
+  return isPanel || ['preview', 'task-manager', 'sign-in'].includes(role);
 }

@@ -1,77 +1,15 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import type { Sender, ShellWindow } from '#platform/shell/api.ts';
 import { Emitter } from '#shared/async/emitter.ts';
-import type { FileSelectionMessage } from '#shared/desktop-api/window-services.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { Guest, GuestKey } from '#platform/shell/guests/api.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { PageMessages } from '../deep-links/page-messages.ts';
 import { createAgentConversationNavigationPort } from './conversation-navigation.ts';
-import { type FileSelectionPort, FileSelectionWindowService } from './file-selection.ts';
 import { installWebviewDevToolsShortcuts } from './guest-dev-tools.ts';
 import { initGuestWebviewCrashObservability } from './guest-observation.ts';
 import { bindIdentityWindow } from './identity-window.ts';
 import { DesktopPerformanceMonitor, readDestination } from './performance.ts';
-
-const request = { chatId: 'chat', payload: 'c2VsZWN0aW9u' };
-const target = { destinationIncarnation: 'load-1', targetLease: 'composer-1' };
-
-/** Prepares a transfer whose destination offers its composer. */
-async function prepareSelection() {
-  const messages: FileSelectionMessage[] = [];
-  const isCurrent = { source: true };
-  const source: FileSelectionPort = { id: 's', isCurrent: () => isCurrent.source, post() {} };
-  const destination: FileSelectionPort = {
-    id: 'd',
-    isCurrent: () => true,
-    post: (message) => messages.push(message),
-  };
-  const service = new FileSelectionWindowService({ findDestination: () => destination });
-  const prepared = service.prepare(source, request);
-  const { ticketId } = messages[0]!;
-  service.respond(destination, { type: 'target', ticketId, target });
-  expect(await prepared).toEqual({ ...request, status: 'ready', ticketId });
-  const claim = (changes = {}) => service.claim(destination, { ticketId, ...target, ...changes });
-  return { service, source, destination, ticketId, claim, messages, isCurrent };
-}
-
-it('hands a selection over once, to the composer that offered itself', async () => {
-  const { service, source, destination, ticketId, claim } = await prepareSelection();
-  expect(claim()).toEqual({ status: 'rejected', reason: 'stale' });
-  const again = await prepareSelection();
-  const outcome = again.service.commit(again.source, { ticketId: again.ticketId });
-  expect(again.claim({ targetLease: 'composer-2' })).toMatchObject({ status: 'rejected' });
-  expect(again.claim()).toEqual({ status: 'claimed' });
-  again.service.respond(again.destination, {
-    type: 'receipt',
-    ticketId: again.ticketId,
-    isAccepted: true,
-  });
-  expect(await outcome).toEqual({ ...request, status: 'accepted' });
-  // The first transfer ended with the claim that came before its commit.
-  expect(await service.commit(source, { ticketId })).toBeUndefined();
-  service.respond(destination, { type: 'receipt', ticketId, isAccepted: true });
-});
-
-it('tells the source how an interrupted transfer ended', async () => {
-  const left = await prepareSelection();
-  const cancelled = left.service.commit(left.source, { ticketId: left.ticketId });
-  left.service.invalidateTargets(left.destination);
-  expect(await cancelled).toMatchObject({ status: 'rejected', reason: 'stale' });
-  expect(left.messages.at(-1)).toEqual({ type: 'cancel', ticketId: left.ticketId });
-
-  const admitted = await prepareSelection();
-  const unconfirmed = admitted.service.commit(admitted.source, { ticketId: admitted.ticketId });
-  admitted.claim();
-  admitted.service.invalidateTargets(admitted.destination);
-  expect(await unconfirmed).toMatchObject({ status: 'unconfirmed' });
-
-  const gone = await prepareSelection();
-  const rejected = gone.service.commit(gone.source, { ticketId: gone.ticketId });
-  gone.isCurrent.source = false;
-  expect(gone.claim()).toMatchObject({ status: 'rejected' });
-  expect(await rejected).toMatchObject({ status: 'rejected', reason: 'stale' });
-});
 
 it('ends a window with its identity, at the latest when the authorisation runs out', () => {
   vi.useFakeTimers();

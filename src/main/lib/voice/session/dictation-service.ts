@@ -10,7 +10,7 @@ import type { preparePolish } from '../polish/prepare-polish.ts';
 import { recordChatInputVoiceHistory, recordVoiceInputHistory } from '../words/history.ts';
 import { recordVoiceInputHotwordUsage } from '../words/hotwords.ts';
 import { type AsrSession, type AsrSessions, textOf, unrecognisedSpeech } from './asr-sessions.ts';
-import type { bindToIdentity } from './identity-binding.ts';
+import type { bindToIdentity } from '#main/auth/bind-to-identity.ts';
 import { createVoiceprintFilter } from './voiceprint.ts';
 
 interface Deps {

@@ -23,7 +23,7 @@ import {
 } from './asr-auth.ts';
 import { AsrSessions } from './asr-sessions.ts';
 import { DictationService } from './dictation-service.ts';
-import { bindToIdentity } from './identity-binding.ts';
+import { bindToIdentity } from '#main/auth/bind-to-identity.ts';
 import { getSpeechOrigin, getSpeechStatus } from './speech-server.ts';
 
 const log = createCategoryLogger('VoiceInput');

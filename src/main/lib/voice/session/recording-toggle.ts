@@ -6,7 +6,7 @@ import { getShell } from '#main/lib/desktop/shell.ts';
 import type { ShellWindow } from '#platform/shell/api.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { type LocalIdentityScope, localIdentityScopeSchema } from '#shared/identity.ts';
-import { bindToIdentity } from './identity-binding.ts';
+import { bindToIdentity } from '#main/auth/bind-to-identity.ts';
 
 type VoiceWindow = Pick<ShellWindow, 'page' | 'isFocused' | 'onClosed'>;
 

@@ -1,7 +1,7 @@
 import { createContext, use, type ReactNode } from 'react';
 import type { ConversationFile } from '#shared/files/file-records.ts';
 
-interface FileLinks {
+export interface FileLinks {
   /** Returns the short path to display, or undefined for a file outside the task's folders. */
   shortPath: (path: string) => string | undefined;
   show: (path: string) => void;
