@@ -1,4 +1,7 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { expect, test } from 'vitest';
+import { temporaryDirectory } from '#test/temporary.ts';
 import { createMessagePathMover, movePartPaths } from './message-paths.ts';
 
 test('files that were handed over are found in the new workspace', () => {
@@ -15,4 +18,22 @@ test('files that were handed over are found in the new workspace', () => {
   expect(movePartPaths([present(...before)], move, '/new')).toEqual([present(...after)]);
   const other = { ...present(...before), type: 'tool-Read' as const };
   expect(movePartPaths([other], (value) => value, '/new')).toEqual([other]);
+});
+
+test('an attached file whose original is gone is opened from its copy', () => {
+  const workspace = temporaryDirectory();
+  const name = `.dovri-input-files/${'a'.repeat(64)}.pdf`;
+  mkdirSync(path.join(workspace, '.dovri-input-files'));
+  writeFileSync(path.join(workspace, name), 'copy');
+  const kept = path.join(workspace, 'kept.pdf');
+  writeFileSync(kept, 'original');
+  const message = (file: string, resourcePath = name) => [
+    { type: 'text' as const, text: `Read @[file:local:${file}]` },
+    { type: 'data-file' as const, data: { filePath: file, filename: 'offer.pdf', resourcePath } },
+  ];
+  const open = (...parts: ReturnType<typeof message>) =>
+    movePartPaths(parts, (value) => value, workspace);
+  expect(open(...message('/gone/offer.pdf'))).toEqual(message(path.join(workspace, name)));
+  const others = [message(kept), message('/gone/offer.pdf', name.replace('a', 'b'))];
+  for (const each of others) expect(open(...each)).toEqual(each);
 });

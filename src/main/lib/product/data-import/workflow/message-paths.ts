@@ -1,4 +1,6 @@
+import { existsSync } from 'node:fs';
 import path from 'node:path';
+import * as z from 'zod';
 import { createPathMover } from '#main/lib/data/imports/move-paths.ts';
 import { resolveExplicitArtifactPath } from '#shared/artifacts/artifact-paths.ts';
 import { isPresentArtifactTool } from '#shared/artifacts/tool-names.ts';
@@ -17,14 +19,19 @@ export function createMessagePathMover(from: string | undefined, to: string): Pa
 
 /**
  * Rewrites the paths in message parts, including those that tokens for images hold in encoded form. Files that were handed
- * over by relative paths are found in `workspace`.
+ * over by relative paths are found in `workspace`, and so are the copies of attached files that are gone.
  */
 export function movePartPaths(
   parts: readonly MessagePart[],
   move: PathMover,
   workspace: string,
 ): MessagePart[] {
-  return move(parts).map((part) => {
+  const moved = move(parts);
+  const found = collectInputFileAliases(moved, workspace).reduce(
+    (value, { source, copy }) => createPathMover(source, copy)(value),
+    moved,
+  );
+  return found.map((part) => {
     if (part.type === 'text' && part.text.includes('@[image:')) {
       return { ...part, text: rewriteMentionPaths(part.text, move) };
     }
@@ -32,6 +39,29 @@ export function movePartPaths(
     if (!isRecord(input) || !Array.isArray(input.files)) return part;
     const files = input.files.map((file: unknown) => resolvePresentedFile(file, workspace));
     return { ...part, input: { ...input, files } } as MessagePart;
+  });
+}
+
+const inputFileSchema = z.object({
+  type: z.literal('data-file'),
+  data: z.object({
+    filePath: z
+      .string()
+      .refine((file) => path.posix.isAbsolute(file) || path.win32.isAbsolute(file)),
+    resourcePath: z.string().regex(/^\.dovri-input-files\/[0-9a-f]{64}\.[a-z0-9]{1,16}$/),
+  }),
+});
+
+/** Returns the attached files that are gone but have a copy in the workspace. */
+function collectInputFileAliases(
+  parts: readonly MessagePart[],
+  workspace: string,
+): { source: string; copy: string }[] {
+  return parts.flatMap((part) => {
+    const { data: file } = inputFileSchema.safeParse(part);
+    if (!file || existsSync(file.data.filePath)) return [];
+    const copy = path.join(workspace, file.data.resourcePath);
+    return existsSync(copy) ? { source: file.data.filePath, copy } : [];
   });
 }
 
