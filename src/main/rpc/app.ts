@@ -21,6 +21,7 @@ import { eventStream } from '#shared/async/event-stream.ts';
 import { SUPPORTED_APPLICATION_LANGUAGES } from '#shared/locale/languages.ts';
 import { imChannelScreenEventSchema } from '#shared/tracking-events/im-channels.ts';
 import { marketEventSchema } from '#shared/tracking-events/markets.ts';
+import { pageEventSchema } from '#shared/tracking-events/page-events.ts';
 import { WORKBENCH_EVENTS } from '#shared/tracking-events/workbench.ts';
 import { publicProcedure, router } from './trpc.ts';
 
@@ -28,14 +29,6 @@ const folders = {
   data: getDeviceUserDataDir,
   logs: () => getLogger().getLogsDirectory(),
 };
-
-const pageEventSchema = z.object({
-  event_type: z.enum(WORKBENCH_EVENTS),
-  tab_name: z.string().max(40).optional(),
-  permission_count: z.int().optional(),
-  enabled: z.boolean().optional(),
-  result: z.enum(['success', 'failed']).optional(),
-});
 
 async function checkDmgMount(): Promise<DmgMount> {
   const mount = await detectDmgMount();

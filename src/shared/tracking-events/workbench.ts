@@ -10,3 +10,9 @@ export const WORKBENCH_EVENTS = Object.freeze({
   SETTINGS_AUTO_UPDATE_TOGGLE_CLK: 'settings_auto_update_toggle_clk',
   SETTINGS_AUTO_UPDATE_RESULT: 'settings_auto_update_result',
 } as const);
+
+export const CAMPAIGN_BAR_EVENTS = Object.freeze({
+  SHOWN: 'campaign_bar_shown',
+  CLICKED: 'campaign_bar_clicked',
+  DISMISSED: 'campaign_bar_dismissed',
+} as const);

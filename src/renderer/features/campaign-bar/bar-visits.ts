@@ -28,8 +28,14 @@ const visitsOf = ownStoredAtom('campaign-bars', z.array(visitSchema), []);
 const counted = new Map<string, number>();
 const visitMs = 12 * hourMs;
 
-/** Returns whether the bar is shown now, and functions that close it for good or for a while. */
-export function useBarVisits({ id, startAt, endAt, fatigue }: CampaignBar) {
+/**
+ * Returns whether the bar is shown now, and functions that close it for good or for a while. `onImpression` is called each
+ * time that counts as a new one.
+ */
+export function useBarVisits(
+  { id, startAt, endAt, fatigue }: CampaignBar,
+  onImpression: () => void,
+) {
   const owner = usePageSession().scope.identityKey;
   const [visits, setVisits] = useAtom(visitsOf(owner));
   const [now, setNow] = useState(Date.now);
@@ -59,6 +65,7 @@ export function useBarVisits({ id, startAt, endAt, fatigue }: CampaignBar) {
   const countImpression = useEffectEvent(() => {
     if (isCounted) return;
     counted.set(visitKey, now);
+    onImpression();
     change({ impressions: visit.impressions + 1 });
   });
   useEffect(() => {

@@ -20,6 +20,7 @@ function createBar(changes: object = {}, actions: object = {}): CampaignBar {
 async function show(bar: CampaignBar | null) {
   const changes = new Emitter<CampaignBar | null>();
   const opened: string[] = [];
+  const tracked: unknown[] = [];
   onTestFinished(() => void vi.unstubAllGlobals());
   vi.stubGlobal('desktopApi', {
     getCampaignBar: async () => bar,
@@ -27,10 +28,11 @@ async function show(bar: CampaignBar | null) {
     openExternal: async (url: string) => void opened.push(url),
   });
   const page = await renderScreen(<CurrentCampaignBar />, {
+    'app.trackPageEvent': (event: unknown) => void tracked.push(event),
     'agent.listModels': () => ({}),
     'settings.getModelPreference': () => ({}),
   });
-  return { ...page, changes, opened };
+  return { ...page, changes, opened, tracked };
 }
 
 const title = () => screen.queryByText('A new model');
@@ -41,6 +43,20 @@ it('announces the campaign, opens its page, and follows its changes', async () =
   expect(opened).toEqual(['https://example.com/']);
   act(() => changes.emit(null));
   expect(title()).toBeNull();
+});
+
+it('reports whether the campaign was seen, followed or closed', async () => {
+  const { user, tracked } = await show(createBar({ campaignId: 'spring', trackingTag: 'b' }));
+  await user.click(await screen.findByRole('button', { name: 'Read more' }));
+  await user.click(screen.getByRole('button', { name: 'Close announcement' }));
+  const campaign = { campaign_id: 'spring', tracking_tag: 'b' };
+  await waitFor(() =>
+    expect(tracked).toEqual([
+      { event_type: 'campaign_bar_shown', ...campaign },
+      { event_type: 'campaign_bar_clicked', ...campaign },
+      { event_type: 'campaign_bar_dismissed', ...campaign },
+    ]),
+  );
 });
 
 it('stays away as long as the user and the campaign want', async () => {

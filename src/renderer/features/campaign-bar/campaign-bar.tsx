@@ -9,10 +9,12 @@ import { openExternal } from '#renderer/platform/design/open-external.ts';
 import { Picture } from '#renderer/platform/design/picture.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
+import { usePageTracking } from '#renderer/platform/identity/use-page-tracking.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useCurrentModel } from '#renderer/platform/models/use-current-model.ts';
 import type { CampaignBar } from '#shared/growth/campaign-bar.ts';
+import { CAMPAIGN_BAR_EVENTS } from '#shared/tracking-events/workbench.ts';
 import { useBarVisits } from './bar-visits.ts';
 
 type BarContent = NonNullable<CampaignBar['content']['en']>;
@@ -53,7 +55,15 @@ function useCurrentBar(): CampaignBar | null {
 }
 
 function Bar({ bar }: { bar: CampaignBar }) {
-  const { isShown, dismiss, dismissForNow } = useBarVisits(bar);
+  const report = usePageTracking();
+  const { campaignId: campaign_id, trackingTag: tracking_tag } = bar;
+  const track = (name: keyof typeof CAMPAIGN_BAR_EVENTS): void =>
+    report({ event_type: CAMPAIGN_BAR_EVENTS[name], campaign_id, tracking_tag });
+  const { isShown, ...visits } = useBarVisits(bar, () => track('SHOWN'));
+  const dismiss = (): void => {
+    track('DISMISSED');
+    visits.dismiss();
+  };
   const isChinese = useAtomValue(languageAtom).startsWith('zh');
   const switchModel = useSwitchModel();
   const { zh, en } = bar.content;
@@ -63,16 +73,19 @@ function Bar({ bar }: { bar: CampaignBar }) {
   const run = ({ action, payload = {} }: BarAction): void => {
     switch (action) {
       case 'switch-model':
-        if (switchModel(payload.model)) dismiss();
+        track('CLICKED');
+        if (switchModel(payload.model)) visits.dismiss();
         break;
       case 'open-url':
+        track('CLICKED');
         void openExternal(String(payload.url));
         break;
       case 'dismiss':
         dismiss();
         break;
       case 'dismiss-later':
-        dismissForNow();
+        track('DISMISSED');
+        visits.dismissForNow();
     }
   };
   return (

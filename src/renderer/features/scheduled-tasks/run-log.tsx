@@ -8,12 +8,15 @@ import { Select } from '#renderer/platform/design/select.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { usePageTracking } from '#renderer/platform/identity/use-page-tracking.ts';
 import { formatDuration, joinSentences } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import type { MainView } from '#renderer/platform/workbench/navigation.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 import { MISSED_OCCURRENCE_CAP } from '#shared/scheduled-tasks/occurrences.ts';
 import type { RunRow, ScheduledTask } from '#shared/scheduled-tasks/records.ts';
+import { CRON_EVENTS } from '#shared/tracking-events/cron.ts';
 import type { CloudScheduler } from './cloud-runs.ts';
 import { formatRunTime } from './describe-schedule.ts';
 import { runPageSize, type RunSource, useMergedRunListPagination } from './merged-runs.ts';
@@ -72,12 +75,17 @@ export function RunLog({ tasks, cloud, taskId }: RunLogProps) {
       taskId: id,
     })),
   ];
-  const [filter, setFilter] = useState<RunLogFilter>(() => {
+  const track = usePageTracking();
+  const [filter, applyFilter] = useState<RunLogFilter>(() => {
     const initial = { kind: 'all', location: 'local' } as const;
     return taskId?.startsWith('cloud/')
       ? selectRunLogTaskFilter(initial, taskId, options)
       : { ...initial, taskId };
   });
+  const setFilter = (next: RunLogFilter): void => {
+    track({ event_type: CRON_EVENTS.RUN_LOGS_FILTER });
+    applyFilter(next);
+  };
   const projects = useQuery(useRpc().cron.listRunLogLocalProjects.queryOptions()).data ?? [];
   const isOfCloud = filter.location === 'cloud';
   const local = useLocalRuns(filter);
@@ -175,6 +183,11 @@ function RunLogRow({ row, canRerun, cloud }: RunLogRowProps) {
   const { status, chatId, durationMs } = row;
   const backgroundTaskId = row.cloudExecution?.sessionId;
   const actions = useAutomationTaskActions(cloud);
+  const track = usePageTracking();
+  const show = (view: MainView): void => {
+    track({ event_type: CRON_EVENTS.RUN_LOG_DETAIL_VIEW });
+    mainNavigation.navigate(view);
+  };
   const text = (
     <>
       <span className="flex flex-wrap gap-x-3">
@@ -196,15 +209,13 @@ function RunLogRow({ row, canRerun, cloud }: RunLogRowProps) {
       {backgroundTaskId && (
         <Button
           size="small"
-          onClick={() =>
-            mainNavigation.navigate({ type: 'background-task', taskId: backgroundTaskId })
-          }
+          onClick={() => show({ type: 'background-task', taskId: backgroundTaskId })}
         >
           {t('cron.runLogs.detail.viewConversation')}
         </Button>
       )}
       {chatId && row.chatExists && (
-        <Button size="small" onClick={() => mainNavigation.navigate({ type: 'chat', chatId })}>
+        <Button size="small" onClick={() => show({ type: 'chat', chatId })}>
           {t('cron.runLogs.detail.viewConversation')}
         </Button>
       )}

@@ -1,11 +1,15 @@
 import { useQuery } from '@tanstack/react-query';
-import { useState } from 'react';
+import { CirclePlay } from 'lucide-react';
+import { useEffect, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
+import { openExternal } from '#renderer/platform/design/open-external.ts';
 import { Picture } from '#renderer/platform/design/picture.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { usePageTracking } from '#renderer/platform/identity/use-page-tracking.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { ScheduleTemplate } from '#shared/growth/home/content.ts';
 import { type ScheduleForm, toScheduleForm } from '#shared/scheduled-tasks/schedule-form.ts';
+import { CRON_EVENTS } from '#shared/tracking-events/cron.ts';
 
 const firstShown = 5;
 
@@ -20,7 +24,13 @@ export function ScheduleTemplates({ chosenId, onChoose }: ScheduleTemplatesProps
     useRpc().homeContent.listScheduleTemplates.queryOptions(),
   );
   const [isExpanded, setIsExpanded] = useState(false);
-  if (templates.length === 0) return null;
+  const track = usePageTracking();
+  const isOffered = templates.length > 0;
+  useEffect(() => {
+    if (isOffered) track({ event_type: CRON_EVENTS.PROMPT_TEMPLATES_SHOWN });
+  }, [isOffered, track]);
+  if (!isOffered) return null;
+  const { id: template_id, videoUrl } = templates.find(({ id }) => id === chosenId) ?? {};
   const hasMore = !isExpanded && templates.length > firstShown + 1;
   return (
     <div role="group" aria-label={t('cron.templates')}>
@@ -47,6 +57,20 @@ export function ScheduleTemplates({ chosenId, onChoose }: ScheduleTemplatesProps
           </Button>
         )}
       </div>
+      {videoUrl && (
+        <Button
+          size="small"
+          kind="quiet"
+          icon={CirclePlay}
+          className="mt-1.5"
+          onClick={() => {
+            track({ event_type: CRON_EVENTS.PROMPT_TEMPLATE_PREVIEW_OPEN, template_id });
+            void openExternal(videoUrl);
+          }}
+        >
+          {t('cron.templates.watch')}
+        </Button>
+      )}
     </div>
   );
 }

@@ -9,12 +9,14 @@ import { ErrorState } from '#renderer/platform/design/states.tsx';
 import { Tabs } from '#renderer/platform/design/tabs.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { usePageTracking } from '#renderer/platform/identity/use-page-tracking.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useToday } from '#renderer/platform/locale/use-today.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
 import type { ScheduledTask } from '#shared/scheduled-tasks/records.ts';
+import { CRON_EVENTS } from '#shared/tracking-events/cron.ts';
 import { LatestWinsRunner } from './latest-wins-runner.ts';
 import { RunLog } from './run-log.tsx';
 import { TaskDialog } from './task-dialog.tsx';
@@ -39,6 +41,20 @@ export default function ScheduledTasksView({ view }: { view: MainView<'cron'> })
     onSuccess: (edited) => edited && setDialog({ edited }),
     onError: (error) => showErrorToast(error, cloudFailureTexts),
   });
+  const track = usePageTracking();
+  useEffect(() => track({ event_type: CRON_EVENTS.PAGE_VIEW }), [track]);
+  const isRunLogOpen = view.tab === 'runLogs';
+  useEffect(() => {
+    if (isRunLogOpen) track({ event_type: CRON_EVENTS.RUN_LOGS_TAB_VIEW });
+  }, [isRunLogOpen, track]);
+  const create = (): void => {
+    track({ event_type: CRON_EVENTS.CREATE_CLICK });
+    setDialog({});
+  };
+  const edit = (task: ScheduledTask): void => {
+    track({ event_type: CRON_EVENTS.EDIT_CLICK, task_id: task.id });
+    setDialog({ task });
+  };
   useLiveTasks();
   // The times of runs say "Tomorrow", which must not stay there overnight.
   useToday();
@@ -48,7 +64,7 @@ export default function ScheduledTasksView({ view }: { view: MainView<'cron'> })
       <div className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
         <div className="mx-auto w-full max-w-4xl px-6 pt-2 pb-8">
           <PageIntro text={t('cron.text')}>
-            <Button kind="primary" icon={Plus} onClick={() => setDialog({})}>
+            <Button kind="primary" icon={Plus} onClick={create}>
               {t('cron.new')}
             </Button>
           </PageIntro>
@@ -57,7 +73,7 @@ export default function ScheduledTasksView({ view }: { view: MainView<'cron'> })
           <UnconfirmedChanges cloud={cloud} />
           {tasks.data && (
             <ScheduledTaskTabs
-              activeTab={view.tab === 'runLogs' ? 'runLogs' : 'tasks'}
+              activeTab={isRunLogOpen ? 'runLogs' : 'tasks'}
               onChange={(tab) => mainNavigation.navigate({ type: 'cron', tab })}
               content={{
                 tasks: (
@@ -66,7 +82,7 @@ export default function ScheduledTasksView({ view }: { view: MainView<'cron'> })
                     <TaskList
                       tasks={tasks.data}
                       cloud={cloud}
-                      onEdit={(task) => setDialog({ task })}
+                      onEdit={edit}
                       onEditCloud={editCloud.mutate}
                     />
                   </>

@@ -7,6 +7,7 @@ import { TextArea, TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
 import { Select } from '#renderer/platform/design/select.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { usePageTracking } from '#renderer/platform/identity/use-page-tracking.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useWebSearchCheck } from '#renderer/platform/workbench/use-web-search-check.ts';
 import { useCurrentModel } from '#renderer/platform/models/use-current-model.ts';
@@ -16,6 +17,7 @@ import { toSchedule, toSchedulerTrigger } from '#shared/cloud-schedules/trigger.
 import type { ScheduleTemplate } from '#shared/growth/home/content.ts';
 import type { ScheduledTask, UserTaskDefinition } from '#shared/scheduled-tasks/records.ts';
 import type { Schedule } from '#shared/scheduled-tasks/schedule.ts';
+import { CRON_EVENTS } from '#shared/tracking-events/cron.ts';
 import { BackgroundFields, PlaceSelect, useSaveInBackground } from './background-fields.tsx';
 import { describeScheduleProblem, ScheduleFields } from './schedule-fields.tsx';
 import {
@@ -77,6 +79,7 @@ export function TaskDialog({ task, edited, cloud, onClose }: TaskDialogProps) {
   const isFolderMissing =
     needsFolder && !isBackground && !workplace.cwd && !workplace.localProjectId;
   const ensureWebSearch = useWebSearchCheck();
+  const track = usePageTracking();
   const { models, current } = useCurrentModel(undefined);
   const model = chosenModel ?? current?.key;
   const [access, setAccess] = useState<Access>(task ? (task.agreedAccess ?? 'ask') : 'folder');
@@ -118,6 +121,7 @@ export function TaskDialog({ task, edited, cloud, onClose }: TaskDialogProps) {
     const isWritten = isOwn(name, template?.title) || isOwn(message, template?.prompt);
     if (isWritten && !(await confirm(question))) return;
     if (chosen.needsWeb && !(await ensureWebSearch())) return;
+    track({ event_type: CRON_EVENTS.PROMPT_TEMPLATE_USE, template_id: chosen.id });
     setTemplate(chosen);
     setName(chosen.title);
     setMessage(chosen.prompt);

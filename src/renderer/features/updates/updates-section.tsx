@@ -7,6 +7,7 @@ import { openExternal } from '#renderer/platform/design/open-external.ts';
 import { Switch } from '#renderer/platform/design/switch.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
+import { usePageTracking } from '#renderer/platform/identity/use-page-tracking.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsGroup, SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
 import { WORKBENCH_EVENTS } from '#shared/tracking-events/workbench.ts';
@@ -46,13 +47,11 @@ export default function UpdatesSection() {
 }
 
 function AutoUpdateSetting() {
-  const { app, debug } = useRpc();
+  const { debug } = useRpc();
   const queryClient = useQueryClient();
   const query = debug.getAutoUpdateEnabled.queryOptions();
   const { data } = useQuery(query);
-  const track = (event: Parameters<typeof app.trackPageEvent.mutate>[0]): void => {
-    app.trackPageEvent.mutate(event).catch(() => {});
-  };
+  const track = usePageTracking();
   const reportResult = (enabled: boolean, result: 'success' | 'failed'): void =>
     track({ event_type: WORKBENCH_EVENTS.SETTINGS_AUTO_UPDATE_RESULT, enabled, result });
   const change = useMutation({
@@ -69,10 +68,7 @@ function AutoUpdateSetting() {
       showErrorToast(error);
     },
   });
-  useEffect(() => {
-    const event_type = WORKBENCH_EVENTS.SETTINGS_AUTO_UPDATE_EXP;
-    app.trackPageEvent.mutate({ event_type }).catch(() => {});
-  }, [app]);
+  useEffect(() => track({ event_type: WORKBENCH_EVENTS.SETTINGS_AUTO_UPDATE_EXP }), [track]);
   const title = t('debugAutoUpdate.label');
   return (
     <SettingsRow title={title} text={t('debugAutoUpdate.description')}>

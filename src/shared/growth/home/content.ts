@@ -63,8 +63,10 @@ export interface ScheduleTemplate {
   schedulePreset: z.infer<typeof schedulePresetSchema>;
   needsFolder?: boolean;
   needsWeb?: boolean;
-  /** A public https address. */
+  /** A public https address, as that of the video. */
   iconUrl?: string;
+  /** Shows what such a task does. */
+  videoUrl?: string;
 }
 
 // Suggestions for new tasks

@@ -1,6 +1,7 @@
 import type { Texts } from '#shared/locale/texts.ts';
 
 export const pageTexts = {
+  'cron.templates.watch': { en: 'Watch an example', zh: '观看示例' },
   'cron.templates': { en: 'Start from a template', zh: '从模板开始' },
   'cron.templates.more': { en: 'More templates', zh: '更多模板' },
   'cron.templates.chooseFolder': {

@@ -138,13 +138,14 @@ export async function listScheduleTemplates(language: string): Promise<ScheduleT
     (templates?.items ?? [])
       .filter(({ enabled }) => enabled)
       .toSorted((a, b) => a.order - b.order)
-      .map(({ id, content, schedulePreset, needsFolder, needsWeb, iconUrl }) => ({
+      .map(({ id, content, schedulePreset, needsFolder, needsWeb, iconUrl, videoUrl }) => ({
         id: `${index}:${id}`,
         ...pickLanguage(content, language)!,
         schedulePreset,
         needsFolder,
         needsWeb,
         ...(isPublicHttpsUrl(iconUrl) && { iconUrl }),
+        ...(isPublicHttpsUrl(videoUrl) && { videoUrl }),
       })),
   );
 }

@@ -7,6 +7,7 @@ import { classNames } from '#renderer/platform/design/class-names.ts';
 import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { MarkdownLink } from '#renderer/platform/design/markdown/link.tsx';
+import { usePageTracking } from '#renderer/platform/identity/use-page-tracking.ts';
 import { useSkillTitle } from '#renderer/platform/skills/use-skill-title.ts';
 import { formatTime } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -14,6 +15,7 @@ import { getEditableUserMessageParts } from '#shared/messages/agent-content.ts';
 import type { InlinePart } from '#shared/messages/inline-parts.ts';
 import { labelOfToken, mapMentionTokens } from '#shared/messages/mention-tokens.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
+import { CHAT_EVENTS } from '#shared/tracking-events/chat.ts';
 import type { ShownMessage } from '../conversation/shown-message.ts';
 import { useConversationContext } from '../conversation/use-conversation.ts';
 import { useExpanded } from '../conversation/use-expanded.ts';
@@ -30,6 +32,11 @@ export function Question({ message }: { message: ShownMessage }) {
   const { source } = useConversationContext();
   const { text, mentions, attachments, annotations } = draftOfMessage(message.parts);
   const origin = readMessageOrigin(message.metadata);
+  const track = usePageTracking();
+  const copy = (): string => {
+    track({ event_type: CHAT_EVENTS.USER_MESSAGE_COPIED });
+    return copyOf(secrets.parts);
+  };
   return (
     <article
       aria-label={origin?.senderName || t('chat.you')}
@@ -58,7 +65,7 @@ export function Question({ message }: { message: ShownMessage }) {
       <div className="flex h-7 items-center gap-0.5 text-small text-muted opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
         <time className="px-1.5">{formatTime(message.createdAt)}</time>
         <SecretToggle secrets={secrets} />
-        {copyOf(message.parts) && <CopyButton text={() => copyOf(secrets.parts)} />}
+        {copyOf(message.parts) && <CopyButton text={copy} />}
         {!origin && source.send && (
           <IconButton
             icon={Pencil}
@@ -140,6 +147,7 @@ export function Folded({ messageId, children }: { messageId: string; children: R
   const content = useRef<HTMLDivElement>(null);
   const [isLong, setIsLong] = useState(false);
   const [isOpen, setIsOpen] = useExpanded(`message:${messageId}`);
+  const track = usePageTracking();
   useLayoutEffect(() => {
     const element = content.current;
     if (!element) return undefined;
@@ -165,7 +173,10 @@ export function Folded({ messageId, children }: { messageId: string; children: R
         <button
           type="button"
           aria-expanded={isOpen}
-          onClick={() => setIsOpen(!isOpen)}
+          onClick={() => {
+            track({ event_type: CHAT_EVENTS.USER_MESSAGE_EXPANSION_TOGGLED, enabled: !isOpen });
+            setIsOpen(!isOpen);
+          }}
           className="mt-1 text-muted hover:text-ink"
         >
           {t(isOpen ? 'chat.showLess' : 'chat.showMore')}
