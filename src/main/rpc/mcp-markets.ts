@@ -149,13 +149,4 @@ export const mcpMarketProcedures = {
   checkConnectorPermission: identityProcedure
     .input(z.object({ kind: permissionKindSchema }))
     .query(({ input }) => getRecommended().checkPermission(input.kind)),
-
-  /** Returns null on systems that do not ask for this permission. */
-  checkMicrophonePermission: identityProcedure.query(
-    async () => (await getRecommended().microphone.checkHarmonyMicrophonePermission()) ?? null,
-  ),
-
-  requestMicrophonePermission: identityProcedure.mutation(
-    async () => (await getRecommended().microphone.requestHarmonyMicrophonePermission()) ?? null,
-  ),
 };

@@ -16,6 +16,8 @@ import { createVoiceprintFilter } from './voiceprint.ts';
 interface Deps {
   sessions: AsrSessions;
   hasSpeechServer: () => Promise<boolean>;
+  /** Asks for the microphone where the browser does not. A page that is refused it says so when it records. */
+  prepareRecording: () => Promise<void>;
   preparePolish: typeof preparePolish;
   bindToIdentity: typeof bindToIdentity;
   observations: Pick<VoiceObservationService, 'native'>;
@@ -48,7 +50,7 @@ export class DictationService {
    * if another one runs or if the user has named no speech server.
    */
   async start(options: DictationOptions, caller?: Sender): Promise<void> {
-    const { sessions, hasSpeechServer, preparePolish: prepare, log } = this.#deps;
+    const { sessions, hasSpeechServer, prepareRecording, log } = this.#deps;
     const identityScope = requireChatIdentityScope();
     // A page has one dictation at a time, so it has given up the earlier one.
     for (const earlier of this.#dictations.values())
@@ -58,6 +60,7 @@ export class DictationService {
     this.#starting = start;
     try {
       if (!(await hasSpeechServer())) throw new CodedError('SPEECH_SERVER_MISSING');
+      await prepareRecording();
       if (start.isCancelled || caller?.isCurrent === false) return;
       const filter = getVoiceInputSettings().voiceprintEnabled
         ? createVoiceprintFilter(log)
@@ -65,7 +68,7 @@ export class DictationService {
       const session = sessions.open({
         options,
         identityScope,
-        polishConfig: { source: options.source, prepared: prepare(options) },
+        polishConfig: { source: options.source, prepared: this.#deps.preparePolish(options) },
         onProgress: (progress) => caller?.page.send('asr:progress', progress),
         processVoiceprintAudio: (frame) => filter?.(frame) ?? frame,
       });

@@ -12,6 +12,7 @@ import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { applicationProxyHeader } from '#shared/address-map.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { createExtensionPoint } from '#shared/profile/extension-point.ts';
+import { HarmonyMicrophonePermission } from '../native/harmony-microphone.ts';
 import { getVoiceObservations } from '../observation/observations.ts';
 import { preparePolish } from '../polish/prepare-polish.ts';
 import { getEnabledVoiceInputHotwords } from '../words/hotwords.ts';
@@ -48,6 +49,12 @@ let service: DictationService | undefined;
 
 /** Returns what pages dictate with. */
 export function getDictationService(): DictationService {
+  const microphone = new HarmonyMicrophonePermission({
+    platform: process.platform,
+    // The bridge belongs to the system's own browser, in which the application cannot run yet.
+    callNative: undefined,
+    log,
+  });
   service ??= new DictationService({
     sessions: new AsrSessions({
       getOrigin: getSpeechOrigin,
@@ -67,6 +74,7 @@ export function getDictationService(): DictationService {
       log,
     }),
     hasSpeechServer: async () => (await getSpeechStatus()).server !== null,
+    prepareRecording: () => microphone.prepareRecording(),
     preparePolish,
     bindToIdentity,
     observations: getVoiceObservations(),

@@ -157,6 +157,7 @@ async function openPages() {
   const service = new DictationService({
     sessions,
     hasSpeechServer: async () => true,
+    prepareRecording: async () => {},
     preparePolish: async () => undefined,
     bindToIdentity: () => () => {},
     observations: { native: () => {} },

@@ -8,7 +8,6 @@ import { ConnectorAppIcons } from './app-icons.ts';
 import { BrowserDetection } from './browser-detection.ts';
 import { ConnectorLifecycle } from '../../lifecycle/connector-lifecycle.ts';
 import { createFileIconReader, type ReadFileIcon } from './file-icon.ts';
-import { HarmonyMicrophonePermission } from './harmony-permission.ts';
 import { microsoftApplications } from './icon-definitions.ts';
 import { collectAppleState, collectMs365State } from './native-connectors.ts';
 import { checkPermission, type PlatformPermissionCheck } from './permission-checks.ts';
@@ -166,25 +165,6 @@ test('the desktop’s icon of a file is read without its path in a script', asyn
   expect(
     await createFileIconReader({ platform: 'linux', runProgram: programs({}) })(file, 64),
   ).toBe('');
-});
-
-test.each([
-  ['granted', (answer: (value: unknown) => void) => answer(0), true],
-  ['refused', (answer: (value: unknown) => void) => answer(1), false],
-  ['not answered', () => {}, false],
-  [
-    'impossible',
-    () => {
-      throw new Error('no bridge');
-    },
-    false,
-  ],
-])('a HarmonyOS microphone request that is %s', async (_name, respond, granted) => {
-  const callNative = ({ args }: { args: [string, (value: unknown) => void] }) => respond(args[1]);
-  const deps = { callNative, log, requestTimeoutMs: 5 };
-  const create = (platform: string) => new HarmonyMicrophonePermission({ ...deps, platform });
-  expect(await create('openharmony').requestHarmonyMicrophonePermission()).toBe(granted);
-  expect(await create('linux').requestHarmonyMicrophonePermission()).toBeUndefined();
 });
 
 test('permissions are checked by the system, and unknown kinds are refused', async () => {

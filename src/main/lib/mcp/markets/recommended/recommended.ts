@@ -9,7 +9,6 @@ import { ConnectorAppIcons } from './app-icons.ts';
 import { BrowserDetection } from './browser-detection.ts';
 import { connectorLifecycle } from '../../lifecycle/connector-lifecycle.ts';
 import { createFileIconReader } from './file-icon.ts';
-import { HarmonyMicrophonePermission } from './harmony-permission.ts';
 import { appleApplications, microsoftApplications } from './icon-definitions.ts';
 import { collectAppleState, collectMs365State } from './native-connectors.ts';
 import { checkPermission } from './permission-checks.ts';
@@ -50,7 +49,6 @@ function createRecommended() {
       exists,
       log,
     }),
-    microphone: new HarmonyMicrophonePermission({ platform, callNative: undefined, log }),
     checkPermission: (kind: string) =>
       checkPermission(kind, { runProgram, checkPlatform: connectors.current.checkPermission }),
     async listNativeConnectorGroups() {

@@ -25,6 +25,12 @@ export class HarmonyMicrophonePermission {
     this.#deps = deps;
   }
 
+  /** Asks the user before the first recording. Does nothing on other systems, where the browser asks. */
+  async prepareRecording(): Promise<void> {
+    const isGranted = await this.checkHarmonyMicrophonePermission();
+    if (isGranted === false) await this.requestHarmonyMicrophonePermission();
+  }
+
   /** Returns undefined on other systems. */
   async checkHarmonyMicrophonePermission(): Promise<boolean | undefined> {
     const { platform, checkTimeoutMs = 5000 } = this.#deps;
