@@ -81,7 +81,14 @@ export const connectorInstallConfigSchema = z.looseObject({
     .looseObject({
       servers: z.array(serverDescriptionSchema).nullish(),
       gateway: z.unknown().optional(),
-      cli_package: z.looseObject({ version: z.string().nullish() }).nullish(),
+      /** The ZIP file of a command-line tool. */
+      cli_package: z
+        .looseObject({
+          version: z.string().nullish(),
+          url: z.string().nullish(),
+          sha256: z.string().nullish(),
+        })
+        .nullish(),
     })
     .nullish(),
   extra: z.looseObject({}).nullish(),

@@ -1,6 +1,8 @@
 import * as z from 'zod';
+import { getConnectorMarkets } from '#main/lib/mcp/markets/markets.ts';
 import { identityProcedure, router } from '#main/rpc/trpc.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
+import { hubResourceIdSchema } from '#shared/skill-hub/connector-records.ts';
 import {
   commandLineToolsChanged,
   listCommandLineTools,
@@ -49,6 +51,13 @@ export const cliConnectorProcedures = router({
     .mutation(async ({ input }) =>
       (await import('./packages/tools.ts')).commandLineTools.add(input),
     ),
+  /** Adds a tool that the connector market lists, and returns its name. */
+  addFromMarket: identityProcedure
+    .input(z.object({ resourceId: hubResourceIdSchema }))
+    .mutation(async ({ input }) => {
+      const source = await getConnectorMarkets().readCliPackage(input.resourceId);
+      return (await import('./packages/tools.ts')).commandLineTools.add(source);
+    }),
   /** Signs in to WeCom as a bot that exists already. */
   signInWithBot: identityProcedure
     .input(z.object({ botId: botTextSchema, secret: botTextSchema }))

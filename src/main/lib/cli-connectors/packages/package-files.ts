@@ -27,6 +27,7 @@ export async function downloadPackage(
   address: string,
   file: string,
   fetch: NetworkFetch,
+  sha256?: string,
 ): Promise<void> {
   const url = URL.canParse(address) ? new URL(address) : undefined;
   if (url?.protocol !== 'https:' || url.username || url.password) {
@@ -36,7 +37,7 @@ export async function downloadPackage(
     const signal = AbortSignal.timeout(downloadTimeoutMs);
     const response = await fetch(url, { signal, redirect: 'error' });
     if (!response.ok) throw new Error(`HTTP ${response.status}`);
-    await downloadToFile(response, file, { maxBytes: maxArchiveBytes });
+    await downloadToFile(response, file, { maxBytes: maxArchiveBytes, sha256 });
   } catch {
     throw new Error(t('cliTools.package.downloadFailed'));
   }

@@ -68,7 +68,8 @@ interface Deps {
   log: CategoryLogger;
 }
 
-export type PackageSource = { file: string } | { address: string };
+/** Without a digest, the user vouches for what is at the address. */
+export type PackageSource = { file: string } | { address: string; sha256?: string };
 
 interface Package {
   bundle: CliBundle;
@@ -162,7 +163,9 @@ export class PackageTools implements CommandLineToolOwner {
         const content = path.join(work, 'content');
         await mkdir(content, { recursive: true });
         const archive = 'file' in source ? source.file : path.join(work, 'package.zip');
-        if ('address' in source) await downloadPackage(source.address, archive, fetch);
+        if ('address' in source) {
+          await downloadPackage(source.address, archive, fetch, source.sha256);
+        }
         const bundle = await unpackPackage(archive, content);
         if (!isAllowed(bundle.manifest)) throw new Error(t('cliTools.notAllowed'));
         const id = await this.#assertIsFree(bundle);

@@ -67,7 +67,8 @@ function setUp() {
       writeFileSync(file, await buildZip(files));
       return asUser(() => tools.add({ file }));
     },
-    addFrom: (address: string) => asUser(() => tools.add({ address })),
+    addFrom: (address: string, digest?: string) =>
+      asUser(() => tools.add({ address, sha256: digest })),
     act: async (action: CommandLineToolAction) => {
       const [tool] = await read();
       await asUser(() => tools.run(tool!.id, action));
@@ -319,6 +320,9 @@ test('a tool can be downloaded from a secure address, and again if it is damaged
   ]) {
     await expect(addFrom(unsafe)).rejects.toThrow('https://');
   }
+  // The market names the digest of its packages.
+  await expect(addFrom(address, sha256Hex('other'))).rejects.toThrow('could not be downloaded');
+  expect(await read()).toEqual([]);
   expect(await addFrom(address)).toBe('Greeter');
   expect(await read()).toMatchObject([{ name: 'Greeter', status: 'ready' }]);
 

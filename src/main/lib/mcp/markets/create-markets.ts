@@ -12,7 +12,10 @@ import type { MarketQuery } from '#shared/mcp/market.ts';
 import { parseCliServerConfig } from '../connector-service/cli/cli-config.ts';
 import { readIdentityMcpConfigForUse } from '../connectors/identity-projection.ts';
 import type { HubRequests } from '../gateway-providers/hosted/hub-requests.ts';
-import { readMarketMcpInstallDefinition } from '../gateway-providers/hosted/install-config.ts';
+import {
+  readMarketMcpInstallDefinition,
+  readPublicCliPackage,
+} from '../gateway-providers/hosted/install-config.ts';
 import type { McpRuntime } from '../mcp-runtime.ts';
 import type { McpMarketDistribution } from './catalog/distribution.ts';
 import { McpMarketCatalog } from './catalog/market-catalog.ts';
@@ -202,6 +205,11 @@ export function createConnectorMarkets(deps: Deps) {
     log,
   });
   return {
+    /** Returns the package of a command-line tool that the market lists. Throws if the organisation forbids it. */
+    readCliPackage(resourceId: string) {
+      access.assert('market', 'install', resourceId);
+      return readPublicCliPackage(resourceId, captureContext(), deps.hubRequests());
+    },
     catalog,
     hub,
     connectorMarketService,

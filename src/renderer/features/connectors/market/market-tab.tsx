@@ -19,6 +19,7 @@ import { findConnectorMark } from './connector-marks.ts';
 import { InstalledMark } from './installed-mark.tsx';
 import { useConnectorPages } from '#renderer/platform/market/connector-pages.ts';
 import { type MarketTabItem, useHostedOffers } from './hosted-offers.ts';
+import { ToolCard } from './tool-card.tsx';
 import { ListedServerDialog, MarketDetailDialog } from './market-detail-dialog.tsx';
 import {
   enrichConnectorMarketItem,
@@ -46,7 +47,6 @@ export default function MarketTab() {
   const strategy = { prefersApi: catalog.data?.source === 'biz' };
   const ownConnectors = category === allCategories && !catalog.isPending ? pages : [];
   const hosted = useHostedOffers(query);
-  // Command-line packages are not listed, because the hub does not say how to install them.
   const servers: MarketTabItem[] = [
     ...(catalog.data?.servers ?? []),
     ...(catalog.isPending ? [] : hosted),
@@ -60,6 +60,8 @@ export default function MarketTab() {
     // A search is answered in the market's own order. Otherwise, the best known connectors come first.
     { prefersApi: strategy.prefersApi && keyword !== undefined },
   );
+  const tools = catalog.data?.cliCards ?? [];
+  const count = items.length + ownConnectors.length + tools.length;
   return (
     <>
       <div className="mb-3">
@@ -70,10 +72,10 @@ export default function MarketTab() {
       {catalog.isError && (
         <ErrorState error={catalog.error} onRetry={() => void catalog.refetch()} />
       )}
-      {catalog.data && items.length + ownConnectors.length === 0 && (
+      {catalog.data && count === 0 && (
         <EmptyState icon={SearchX} title={t('market.noMatch')} text={t('market.noMatch.text')} />
       )}
-      {items.length + ownConnectors.length > 0 && (
+      {count > 0 && (
         <CardGrid label={t('connector.subTabs.market')}>
           {ownConnectors.map(({ id, title, text }) => (
             <MarketCard
@@ -101,6 +103,9 @@ export default function MarketTab() {
             >
               {item.installed && <InstalledMark server={item} connectors={connectors} />}
             </MarketCard>
+          ))}
+          {tools.map((tool) => (
+            <ToolCard key={tool.marketResourceId} tool={tool} />
           ))}
         </CardGrid>
       )}

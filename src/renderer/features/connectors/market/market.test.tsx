@@ -141,3 +141,19 @@ it('asks for the key of a connector that was installed without one', async () =>
   await user.click(screen.getByRole('button', { name: 'Save' }));
   await expect.poll(() => saved).toEqual([{ serverName: 'notes', parameters: { KEY: 'k1' } }]);
 });
+
+it('installs a command-line tool that the market lists', async () => {
+  const installed: unknown[] = [];
+  const card = { id: 'plan', serverKey: 'plan', marketResourceId: 'tool.plan', name: 'Planner' };
+  const { user } = await renderScreen(<MarketTab />, {
+    'mcp.listConnectorCategories': () => [],
+    'mcp.listPublicConnectorCatalog': () => ({ source: 'biz', servers: [], cliCards: [card] }),
+    'cliConnectors.addFromMarket': ({ resourceId }) => {
+      installed.push(resourceId);
+      return 'Planner';
+    },
+  });
+  await user.click(await screen.findByRole('button', { name: 'Install Planner' }));
+  await screen.findByText('Installed');
+  expect(installed).toEqual(['tool.plan']);
+});

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
+import { errorMessage } from '#shared/errors.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import type {
   ConnectorCard,
@@ -20,7 +21,7 @@ import {
   resolveGatewayUrl,
 } from './composio-runtime.ts';
 import { HubRequests } from './hub-requests.ts';
-import { toInstallRecord } from './install-config.ts';
+import { readPublicCliPackage, toInstallRecord } from './install-config.ts';
 import { parseStatus, requestNangoData } from './nango.ts';
 
 let signOut: Dispose;
@@ -224,4 +225,23 @@ test('a client registration accepts only complete answers of its own server', as
     { status: 'x' },
   ];
   for (const data of broken) expect(() => parseStatus(data)).toThrow('invalid-response');
+});
+
+test.each([
+  ['cli', { url: 'https://tools.example/plan.zip', sha256: 'abc' }, 'plan.zip abc'],
+  ['cli', { url: 'https://tools.example/plan.zip' }, 'MCP_MARKET_RESOURCE_CONFLICT'],
+  ['mcp', { url: 'https://tools.example/plan.zip', sha256: 'abc' }, 'MCP_MARKET_RESOURCE_CONFLICT'],
+])('the package of a %s connector with %j', async (connector_kind, cli_package, expected) => {
+  const config = { id: 'tool.plan', server_key: 'plan', connector_kind, config: { cli_package } };
+  const answer = { status: 200, headers: new Headers(), data: config, requestId: undefined };
+  const hub = new HubRequests({
+    baseUrl: serviceOrigins.api,
+    createSession: () => ({ request: async () => answer }),
+    getClientHeaders: () => ({}),
+  });
+  const outcome = readPublicCliPackage('tool.plan', context, hub).then(
+    ({ address, sha256 }) => `${address} ${sha256}`,
+    errorMessage,
+  );
+  expect(await outcome).toContain(expected);
 });

@@ -44,6 +44,22 @@ export async function readPublicConnectorInstallConfig(
   return data;
 }
 
+/** Returns where the package of a command-line tool is. Throws `MCP_MARKET_RESOURCE_CONFLICT` for another connector. */
+export async function readPublicCliPackage(
+  resourceId: string,
+  context: MarketContext,
+  hub: HubRequests,
+): Promise<{ address: string; sha256: string }> {
+  const { connector_kind, config } = await readPublicConnectorInstallConfig(
+    resourceId,
+    context,
+    hub,
+  );
+  const { url, sha256 } = config?.cli_package ?? {};
+  if (connector_kind !== 'cli' || !url || !sha256) throw conflict();
+  return { address: url, sha256 };
+}
+
 /** Returns the record from which the markets build their definitions. */
 export function toInstallRecord(
   config: ConnectorInstallConfig,
