@@ -52,7 +52,9 @@ export function skillTool(skills: SkillDefinition[], files: FileAccess): Tool {
         quoteIfNeeded(folder + file),
       );
       const instructions = pluginRoot ? fillInPluginRoot(complete, pluginRoot) : complete;
-      return { content: `The files of this skill are in ${quoteIfNeeded(folder)}\n\n${instructions}` };
+      return {
+        content: `The files of this skill are in ${quoteIfNeeded(folder)}\n\n${instructions}`,
+      };
     },
   });
 }

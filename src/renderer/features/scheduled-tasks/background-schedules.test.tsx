@@ -90,9 +90,9 @@ test('a task whose instructions speak of a folder is saved only with one', async
 
   await user.click(dialog.getByLabelText('Folder'));
   await user.click(await screen.findByRole('option', { name: 'Choose a folder' }));
-  await eventually(() => expect(dialog.getByLabelText('Folder').textContent).toBe('Reports'));
+  await eventually(() => dialog.getByLabelText('Folder').textContent).toBe('Reports');
   await user.click(dialog.getByRole('button', { name: 'Save' }));
-  await eventually(() => expect(created).toMatchObject([{ cwd: '/home/mira/Reports' }]));
+  await eventually(() => created).toMatchObject([{ cwd: '/home/mira/Reports' }]);
 });
 
 test('the runs of such a task stand in the log, with the reason of a failure', async () => {

@@ -24,7 +24,7 @@ const listed = {
 function setUp(mirror: string | undefined) {
   const sent: string[] = [];
   const fetch = async (input: RequestInfo | URL): Promise<Response> => {
-    const address = String(input);
+    const address = new Request(input).url;
     sent.push(address);
     return address === listed.downloadUrl
       ? new Response('abc')

@@ -7,7 +7,7 @@ const here = 'http://127.0.0.1:9200';
 function find(server: string, issuer: string, tokenEndpoint: string) {
   const requests: string[] = [];
   const fetch = async (input: string | URL | Request): Promise<Response> => {
-    const url = input.toString();
+    const { url } = new Request(input);
     requests.push(url);
     if (url.includes('protected-resource')) {
       return Response.json({ resource: server, authorization_servers: [issuer] });

@@ -107,7 +107,7 @@ export function createCronTool(deps: Deps): BuiltinTool {
     title: ({ action }) => (action === 'add' ? 'scheduleTask' : 'manageSchedules'),
     icon: 'clock',
     subject: ({ job, taskId }) =>
-      isRecord(job) ? job.name : taskId && listScheduledTasks(String(taskId))[0]?.name,
+      isRecord(job) ? job.name : typeof taskId === 'string' && listScheduledTasks(taskId)[0]?.name,
     // A run that could schedule further runs might multiply without anybody watching.
     audience: ['owner'],
     needsApproval: ({ action }) => action !== 'list' && action !== 'runs',
@@ -158,20 +158,16 @@ async function handleCron(
 
 /** Says what the agent can mend. */
 function explain(error: unknown): string | undefined {
-  switch (errorCode(error)) {
-    case 'CRON_SCHEDULE_INVALID': {
-      const reason = error instanceof CodedError && error.trpcDetails?.reason;
-      const english = createTranslator('en');
-      const key = `cron.problem.${reason || 'expression'}`;
-      return english.has(key) ? english(key as TextKey) : undefined;
-    }
-    case 'WORKSPACE_UNAVAILABLE':
-      return 'There is no such folder. Leave out "cwd", or name one that exists.';
-    case 'CRON_TASK_NOT_FOUND':
-      return 'There is no such task. "list" shows all.';
-    default:
-      return undefined;
+  const code = errorCode(error);
+  if (code === 'WORKSPACE_UNAVAILABLE') {
+    return 'There is no such folder. Leave out "cwd", or name one that exists.';
   }
+  if (code === 'CRON_TASK_NOT_FOUND') return 'There is no such task. "list" shows all.';
+  if (code !== 'CRON_SCHEDULE_INVALID') return undefined;
+  const reason = error instanceof CodedError && error.trpcDetails?.reason;
+  const english = createTranslator('en');
+  const key = `cron.problem.${reason || 'expression'}`;
+  return english.has(key) ? english(key as TextKey) : undefined;
 }
 
 async function handleLocal(input: Input, call: HostToolCall, deps: Deps): Promise<CallToolResult> {
