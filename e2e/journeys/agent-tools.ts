@@ -143,7 +143,7 @@ it("starts a task, reads its answer, cancels another, and cannot touch another i
   expect(refused).not.toContain('The sum');
 }, 120_000);
 
-it("sends media and long output to the user's model once there is one", async () => {
+it("has the user's model look at media, and shows the ends of long output", async () => {
   const settings = 'NUVIKWORK_MODEL_URL=http://127.0.0.1:9\nNUVIKWORK_MODEL_NAME=own\n';
   mkdirSync(path.join(device.home, '.zevudazevud'), { recursive: true });
   appendFileSync(path.join(device.home, '.zevudazevud', '.env'), settings);
@@ -156,10 +156,7 @@ it("sends media and long output to the user's model once there is one", async ()
   const files = [`${/"<(\/[^>]+)>/.exec(made)?.[1]}/a.png`];
   const create = { width: 30, height: 30, channels: 3, background: 'red' } as const;
   await sharp({ create }).toFile(files[0]!);
-  await arrange(
-    { match: '"media_type":"image/png"', text: 'A red square.' },
-    { match: 'untrusted-shell-data', text: 'It counted to twenty thousand.' },
-  );
+  await arrange({ match: '"media_type":"image/png"', text: 'A red square.' });
   const count = { name: 'Bash', input: { command: 'seq 20000' } };
   await arrange(
     {
@@ -170,7 +167,5 @@ it("sends media and long output to the user's model once there is one", async ()
   );
   await person.say('Look and count');
   await person.sees('Seen.');
-  expect(await readLastRequest('Look and count')).toMatch(
-    /A red square.*It counted to twenty thousand/,
-  );
+  expect(await readLastRequest('Look and count')).toMatch(/A red square.*19999\\n20000/);
 });
