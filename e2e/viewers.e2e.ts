@@ -325,7 +325,6 @@ it('shows a file in a window of its own, from which marked text reaches the mess
   await own.getByRole('button', { name: 'May' }).click();
   const linked = await findWindow('dates.md');
   await linked.getByText('last frost').waitFor();
-  await person.button(/^Account:/).click();
-  await page.getByRole('menuitemcheckbox').nth(1).click();
+  await person.workAs('Harbour Studio');
   await vi.waitUntil(() => own.isClosed() && linked.isClosed(), { timeout: 60_000 });
 });

@@ -20,6 +20,8 @@ const sources = [
   'services',
   'resources',
   'scripts',
+  // A part of the skill for building applications.
+  'docs/applications.md',
   'package.json',
   'package-lock.json',
   'tsconfig.json',
