@@ -204,11 +204,14 @@ export class DriveEntries {
     });
   }
 
-  /** Deletes the entries and all that is in them, or nothing if one has changed. Returns the ids and the former contents. */
-  delete(place: Place, targets: readonly VersionedId[]): { ids: string[]; blobs: string[] } {
+  /** Deletes the entries and all that is in them, or nothing if one has changed. Returns them and the former contents. */
+  delete(
+    place: Place,
+    targets: readonly VersionedId[],
+  ): { entries: StoredEntry[]; blobs: string[] } {
     return this.#database.write(() => {
       const blobs: string[] = [];
-      const ids: string[] = [];
+      const entries: StoredEntry[] = [];
       for (const { id, expected_version: expected } of targets) {
         const entry = this.find(place.spaceId, id);
         // It may have been in a directory of the same request.
@@ -219,10 +222,10 @@ export class DriveEntries {
            AND (path = $path OR (path > $path || '/' AND path < $path || '0')) RETURNING blob`,
           { spaceId: entry.spaceId, collection: entry.collection, path: entry.path },
         );
-        ids.push(id);
+        entries.push(entry);
         blobs.push(...deleted.flatMap(({ blob }) => blob ?? []));
       }
-      return { ids, blobs };
+      return { entries, blobs };
     });
   }
 

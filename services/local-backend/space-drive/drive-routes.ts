@@ -162,13 +162,14 @@ function moveEntry({ entries, uploads, call, spaceId, describe }: DriveCall): Dr
 }
 
 function deleteEntries(
-  { entries, blobs, call, spaceId }: DriveCall,
+  { entries, uploads, blobs, call, spaceId }: DriveCall,
   collection: DriveCollection,
 ): { deleted_ids: string[] } {
   const { entries: targets } = requireBody(call, deleteDriveEntriesSchema);
   const deleted = entries.delete({ spaceId, collection }, targets);
-  blobs.deleteUnused(deleted.blobs);
-  return { deleted_ids: deleted.ids };
+  const abandoned = deleted.entries.flatMap((entry) => uploads.abandon(entry));
+  blobs.deleteUnused([...deleted.blobs, ...abandoned]);
+  return { deleted_ids: deleted.entries.map(({ id }) => id) };
 }
 
 /** The copy shares the content, which never changes. */

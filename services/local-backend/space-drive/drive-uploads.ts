@@ -208,6 +208,19 @@ export class DriveUploads {
     );
   }
 
+  /**
+   * Forgets the members' uploads into a deleted directory, which would otherwise create it again. Returns the names of their
+   * files.
+   */
+  abandon({ spaceId, collection, path }: StoredEntry): string[] {
+    const abandoned = this.#database.all<Pick<StoredUpload, 'id'>>(
+      `DELETE FROM drive_uploads WHERE spaceId = $spaceId AND collection = $collection AND state = 'pending'
+       AND authorId IS NOT NULL AND path > $path || '/' AND path < $path || '0' RETURNING id`,
+      { spaceId, collection, path },
+    );
+    return abandoned.map(({ id }) => id);
+  }
+
   /** Gives up the uploads that nobody has continued for a day. */
   expire(): void {
     const expired = this.#database.all<{ id: string }>(

@@ -228,7 +228,11 @@ test('what others add to a directory is neither deleted unseen nor left behind b
   const { entry } = await robins.complete(late.upload_id);
   expect(entry!.path).toBe('/plans 2026/2026/boats.txt');
   const [current] = (await drive.list()).items;
+  const { data: later } = await robins.begin('/plans 2026/2026/ferries.txt', 7);
   expect(await remove(current!)).toBeUndefined();
+  // What still arrives does not bring the directory back.
+  await robins.send(later.upload!, 'ferries');
+  expect(await robins.complete(later.upload_id)).toMatchObject({ error: 'not_found' });
   expect(await drive.paths()).toEqual([]);
 });
 
