@@ -140,28 +140,40 @@ const schedulesOf = (user: string) =>
     .all()
     .filter(({ identityKey }) => identityKey === scopeOf(user).identityKey);
 
+/** Makes a dashboard, which the task shows unless it has been deleted since. */
+async function addDashboard(user: string, name: string, chatId: string) {
+  current = scopeOf(user);
+  return runWithChatIdentityScope(current, async () => {
+    const source = temporaryDirectory();
+    const content = { blocks: [{ type: 'text' as const, text: 'Hello' }] };
+    await writeDashboardSource(source, { name, content });
+    const repository = getDashboardRepository();
+    const guard = { root: repository.root, assertActive() {}, workspaces: [source] };
+    const created = await executeDashboardStorage({ operation: 'create', dir: source }, guard);
+    if (!created.ok) throw new Error(created.error.message);
+    const { dashboard_id: id } = created;
+    const item = await repository.get(id);
+    const shown = { chatId, subChatId: `${chatId}-1` };
+    await repository.rememberContext(item, shown, () => {}, 'fingerprint');
+    await repository.updateSetting(id, { operation: 'set', key: 'name', value: `${name} 27` });
+    return { id, root: repository.root };
+  });
+}
+
+test('a dashboard comes although its task was deleted', async () => {
+  const { id } = await addDashboard('h', 'Costs', 'deleted');
+  await bring('h', 'i');
+  const listed = await runWithChatIdentityScope(current, () => getDashboardRepository().list());
+  expect(listed).toMatchObject([{ id, chatId: null }]);
+});
+
 test.each([
   // The files of dashboards outlive a test, so each has accounts of its own.
   { outcome: 'comes with its dashboard', from: 'd', into: 'e', isDamaged: false },
   { outcome: 'is paused if its dashboard is damaged', from: 'f', into: 'g', isDamaged: true },
 ])('a schedule $outcome', async ({ from, into, isDamaged }) => {
   addTask(from, 'sales', 'ecommerce');
-  current = scopeOf(from);
-  const { id, root } = await runWithChatIdentityScope(current, async () => {
-    const source = temporaryDirectory();
-    const content = { blocks: [{ type: 'text' as const, text: 'Hello' }] };
-    await writeDashboardSource(source, { name: 'Sales', content });
-    const repository = getDashboardRepository();
-    const guard = { root: repository.root, assertActive() {}, workspaces: [source] };
-    const created = await executeDashboardStorage({ operation: 'create', dir: source }, guard);
-    if (!created.ok) throw new Error(created.error.message);
-    const { dashboard_id: createdId } = created;
-    const shown = { chatId: 'sales', subChatId: 'sales-1' };
-    const item = await repository.get(createdId);
-    await repository.rememberContext(item, shown, () => {}, 'fingerprint');
-    await repository.updateSetting(createdId, { operation: 'set', key: 'name', value: 'Sales 27' });
-    return { id: createdId, root: repository.root };
-  });
+  const { id, root } = await addDashboard(from, 'Sales', 'sales');
   const message = createTranslator('en')('dashboards.refresh.message', { name: 'Sales', id });
   addSchedule(from, 'refresh', message, 'ecommerce');
   if (isDamaged) rmSync(path.join(root, id, 'data'), { recursive: true });

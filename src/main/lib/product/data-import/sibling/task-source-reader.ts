@@ -116,13 +116,16 @@ export class TaskSourceReader implements DataImportSource {
       yield* this.#readWorkspace(this.#workspaceOf(chat), known, request);
       yield* this.#readChat(chat, chatsOfRuns.has(chat.id));
     }
-    const shown = new Set(chats.map(({ id }) => String(id)));
+    // A dashboard comes with its chat. An import that was cut off may have brought the chat alone.
+    const brought = new Set(chats.map(({ id }) => id));
+    const left = [...this.#rows.tasks, ...this.#rows.runChats].flatMap(({ id }) =>
+      brought.has(id) || isChatImported(String(id)) ? [] : String(id),
+    );
     const refreshed = new Set(schedules.map((row) => this.#findDashboard(row)));
     for (const dashboard of this.#deps.dashboards ?? []) {
       const { id, chatSourceKey: chat } = dashboard;
-      // An import that was cut off may have brought the chat alone.
-      const isShown = chat !== null && (shown.has(chat) || isChatImported(chat));
-      if (isShown || refreshed.has(id)) yield { kind: 'dashboard', dashboard };
+      const isLeft = chat !== null && left.includes(chat);
+      if (!isLeft || refreshed.has(id)) yield { kind: 'dashboard', dashboard };
     }
     for (const schedule of schedules) {
       const folder = this.#findCommonFolder(schedule);
