@@ -29,11 +29,15 @@ beforeEach(() => {
   onTestFinished(() => history.replaceState(null, '', '#'));
 });
 
-async function open(procedures: TestProcedures, capabilities: Partial<CloudCapabilities> = {}) {
+async function open(
+  procedures: TestProcedures,
+  capabilities: Partial<CloudCapabilities> = {},
+  localProjectId?: string,
+) {
   const page = await renderScreen(
     <Provider>
       <MentionSkill />
-      <NewTaskView view={{ type: 'new-chat' }} />
+      <NewTaskView view={{ type: 'new-chat', localProjectId }} />
     </Provider>,
     {
       'agent.listModels': () => ({ models: [{ key: 'standard', displayName: 'Standard' }] }),
@@ -90,13 +94,16 @@ it('starts a task in the background with the chosen model, and opens it', async 
   expect(createTask.mock.lastCall?.[0]).toMatchObject({ text: 'Sum up the news', modeId: 'small' });
 });
 
-it('offers to run a task here that needs a skill of this computer', async () => {
+it('offers to run a task here, in its project, that needs a skill of this computer', async () => {
   const begin = vi.fn<(input: object) => object>(() => ({}));
-  const { user, choosePlace, box } = await open({
+  const project = { id: 'party', name: 'Party', rootPaths: ['/party'] };
+  const procedures = {
+    'localProjects.list': () => ({ items: [project] }),
     'chats.getOrCreateSessionDraft': () => ({ chatId: 'chat', subChatId: 'sub' }),
     'chats.submitSessionDraftFirstTurn': begin,
     'chats.get': () => ({ id: 'chat', subChats: [] }),
-  });
+  };
+  const { user, choosePlace, box } = await open(procedures, {}, project.id);
   await choosePlace();
   await user.click(await screen.findByRole('menuitemcheckbox', { name: /^In the background/ }));
   await user.click(screen.getByRole('button', { name: 'Mention a skill' }));
@@ -106,6 +113,7 @@ it('offers to run a task here that needs a skill of this computer', async () => 
   await user.type(box, '{Enter}');
   await user.click(await screen.findByRole('button', { name: 'Run it here' }));
   await waitFor(() => expect(begin).toHaveBeenCalledOnce());
+  expect(begin.mock.lastCall?.[0]).toMatchObject({ cwd: '/party', localProjectId: 'party' });
 });
 
 it('says why no task can run in the background', async () => {

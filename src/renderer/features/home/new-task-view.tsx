@@ -41,7 +41,8 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
   const [workplace, setWorkplace] = useWorkplace(localProjectId);
   const hiddenEntries = useHiddenEntries('homepage');
   const project = projects.find(({ id }) => id === workplace.localProjectId);
-  const folder = project?.rootPaths[0] ?? workplace.folder;
+  const isInBackground = workplace.isInBackground ?? false;
+  const folder = isInBackground ? undefined : (project?.rootPaths[0] ?? workplace.folder);
   // A chosen folder stays in sight, however it was chosen.
   const isWorkplaceHidden = hiddenEntries.includes('workspaceModeSelect') && !folder;
   // A project that was just created is missing from the cached list until that has reloaded.
@@ -60,7 +61,6 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
     marketingTaskId: marketingTask?.id,
   });
   const background = useLateCloudCapabilities();
-  const isInBackground = workplace.isInBackground ?? false;
   // Whoever has chosen the background before must be able to leave it.
   const hasPlaceMenu =
     isInBackground || (background?.ready && !hiddenEntries.includes('taskEnvironmentSelect'));
@@ -112,7 +112,8 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
                     capabilities={background}
                     isInBackground={isInBackground}
                     onChange={(next) => {
-                      setWorkplace(next);
+                      // The project or folder counts again if the user changes their mind.
+                      setWorkplace({ ...workplace, isInBackground: next });
                       // The models differ too.
                       setDraft((now) => ({ ...now, modelLevel: undefined }));
                     }}

@@ -2,7 +2,6 @@ import { useMutation, useQuery } from '@tanstack/react-query';
 import { Monitor, MonitorCog, Server } from 'lucide-react';
 import { useEffect, useEffectEvent } from 'react';
 import { useBackgroundModels } from '#renderer/platform/cloud-tasks/use-background-models.ts';
-import type { Workplace } from '#renderer/platform/composer/draft.ts';
 import { QuietMenu } from '#renderer/platform/composer/quiet-menu.tsx';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import type { MenuEntry } from '#renderer/platform/design/menu.tsx';
@@ -14,7 +13,7 @@ import type { CloudCapabilities } from '#shared/cloud-tasks/task-list.ts';
 interface PlaceMenuProps {
   capabilities: CloudCapabilities;
   isInBackground: boolean;
-  onChange: (workplace: Workplace) => void;
+  onChange: (isInBackground: boolean) => void;
 }
 
 /** Selects whether the application runs the new task, or a service that goes on without it. */
@@ -26,7 +25,7 @@ export function PlaceMenu({ capabilities, isInBackground, onChange }: PlaceMenuP
       const { passed } = admission.passed
         ? admission
         : await cloudTasks.checkAdmission.mutate({ scope });
-      if (passed) return onChange({ isInBackground: true });
+      if (passed) return onChange(true);
       const isWanted = await confirm({
         title: t('taskEnvironment.admission.title'),
         text: t('taskEnvironment.admission.text'),
@@ -35,15 +34,13 @@ export function PlaceMenu({ capabilities, isInBackground, onChange }: PlaceMenuP
       if (isWanted) await cloudTasks.openInitialization.mutate({ scope });
     },
   });
-  const runHere = useEffectEvent(() => onChange({}));
+  const runHere = useEffectEvent(() => onChange(false));
   const isRefused = isInBackground && !admission.passed;
   useEffect(() => {
     if (isRefused) runHere();
   }, [isRefused]);
 
-  const modelEntries = useModelEntries(obstacle === 'no-model', () =>
-    onChange({ isInBackground: true }),
-  );
+  const modelEntries = useModelEntries(obstacle === 'no-model', () => onChange(true));
   const isServer = place.kind === 'server';
   const name = isServer
     ? t('taskEnvironment.server', { name: place.name })
@@ -61,7 +58,7 @@ export function PlaceMenu({ capabilities, isInBackground, onChange }: PlaceMenuP
           label: t('taskEnvironment.local'),
           description: t('taskEnvironment.local.text'),
           isChecked: !isInBackground,
-          onSelect: () => onChange({}),
+          onSelect: () => onChange(false),
         },
         {
           icon: isServer ? Server : MonitorCog,

@@ -22,7 +22,7 @@ export function useWorkplace(localProjectId: string | undefined) {
   const isOutdated = workplace.isGiven && isEmptyDraft(draft);
   useLayoutEffect(() => {
     if (localProjectId !== undefined) setWorkplace({ localProjectId, isGiven: true });
-    else if (isOutdated) setWorkplace(undefined);
+    else if (isOutdated) setWorkplace({ isInBackground: workplace.isInBackground });
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- runs only when the view opens
   }, [localProjectId]);
   useEffect(
