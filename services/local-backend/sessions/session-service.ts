@@ -70,6 +70,11 @@ interface Options {
 export type PromptOrigin = Pick<SessionRecord, 'actorId' | 'isFromAssistant'>;
 
 const sessionIdsSchema = z.object({ session_ids: z.array(z.string()).max(100) });
+/** A new model applies from the next prompt on. */
+const sessionChangeSchema = z.object({
+  name: z.string().trim().min(1).max(255).optional(),
+  mode_id: z.string().min(1).max(256).optional(),
+});
 const remoteReadSchema = z.object({ session_id: z.string(), revision: z.int().nonnegative() });
 
 /** Holds the sessions in which tasks run in the background, and leads messages to their runner. */
@@ -270,6 +275,8 @@ export class SessionService {
     if (record.name !== before.name) notify(SESSION_NOTIFICATION.name, { name: record.name });
     if (record.isPinned !== before.isPinned)
       notify(SESSION_NOTIFICATION.feedChanged, { reason: 'pinned' });
+    if (record.modeId !== before.modeId)
+      notify(SESSION_NOTIFICATION.feedChanged, { reason: 'model' });
   }
 
   #announceFeed({ record }: Session, reason: string): void {
@@ -342,11 +349,13 @@ export class SessionService {
         const known = [...new Set(ids)].flatMap((id) => this.#store.find(identityId, id) ?? []);
         return { items: known.map(({ record: { id, name } }) => ({ session_id: id, name })) };
       }),
-      route('PATCH', item, (identityId, call) =>
-        this.require(identityId, call.params.id).update(
-          readBody(call, z.object({ name: z.string().trim().min(1).max(255) })),
-        ),
-      ),
+      route('PATCH', item, (identityId, call) => {
+        const { name, mode_id: modeId } = readBody(call, sessionChangeSchema);
+        this.require(identityId, call.params.id).update({
+          ...(name !== undefined && { name }),
+          ...(modeId !== undefined && { modeId }),
+        });
+      }),
       route('PATCH', `${item}/pin`, (identityId, call) => {
         const { pinned: isPinned } = readBody(call, z.object({ pinned: z.boolean() }));
         this.require(identityId, call.params.id).update({ isPinned });

@@ -463,6 +463,9 @@ describe.skipIf(obstacle)('in a sandbox', () => {
     const orphan = prompt('Hello', [], 'daily', 'removed');
     expect(await orphan.ended()).toMatchObject({ error: { data: { code: 'MODEL_REQUIRED' } } });
     expect(seen).toHaveLength(requests);
+    await call('PATCH', `${SESSIONS_PATH}/${orphan.id}`, { mode_id: 'custom-2' });
+    await prompt('Hello', [], 'daily', 'removed').ended();
+    expect(seen.length).toBeGreaterThan(requests);
     await call('DELETE', `${models}/custom-2`);
     expect(await call('DELETE', `${models}/custom-1`)).toEqual(unset);
     expect(readFileSync(file, 'utf8')).not.toContain('the-secret-key');

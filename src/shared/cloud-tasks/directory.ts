@@ -13,6 +13,7 @@ export const cloudTaskItemSchema: z.ZodType<CloudTaskItem> = z.object({
   unreadCount: z.int().nonnegative(),
   createdAt: z.string(),
   updatedAt: z.string().optional(),
+  modeId: z.string().optional(),
   automationId: z.string().optional(),
   schedulerTaskId: z.string().optional(),
 });
@@ -58,6 +59,8 @@ export const cloudSidebarActionSchema = z.discriminatedUnion('kind', [
     kind: z.literal('rename'),
     title: z.string().trim().min(1).max(255),
   }),
+  /** Applies from the next message on. */
+  taskActionSchema.extend({ kind: z.literal('choose-model'), modeId: z.string().min(1).max(256) }),
   taskActionSchema.extend({ kind: z.literal('delete-session') }),
   /** Deletes all runs of a schedule. */
   z.object({

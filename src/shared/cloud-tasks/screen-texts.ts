@@ -131,8 +131,8 @@ export const pageTexts = {
     zh: '目前没有可用的模型，请检查模型设置。',
   },
   'cloudConversation.modelUnavailable': {
-    en: 'The model of this task is not available. Allow it for tasks in the background in the settings, or start a new task with another one.',
-    zh: '此任务的模型不可用。请在设置中允许将其用于后台任务，或使用其他模型新建任务。',
+    en: 'The model of this task is no longer available. Choose another one in the message box, and send the message again.',
+    zh: '此任务的模型已不可用。请在消息框中选择其他模型，然后重新发送消息。',
   },
   'cloudConversation.storageFull': {
     en: 'The disk is full. Free some space and try again.',

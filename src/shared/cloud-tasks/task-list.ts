@@ -29,6 +29,8 @@ export interface CloudTaskItem {
   unreadCount: number;
   createdAt: string;
   updatedAt?: string;
+  /** The model that was chosen for the task. Without one, it uses the default. */
+  modeId?: string;
   /** The automation that has started the task. */
   automationId?: string;
   /** The schedule that has started the task. */

@@ -81,6 +81,29 @@ it('shows a task with its files, and continues it', async () => {
   await waitFor(() => expect(openOutput.mock.lastCall?.[0]).toEqual({ scope, taskId, ...named }));
 });
 
+it('lets the user choose another model when that of the task is gone', async () => {
+  let modeId = 'gone';
+  const act = vi.fn<(action: { modeId: string }) => object>((action) => {
+    ({ modeId } = action);
+    return { scope, delivery: 'accepted' };
+  });
+  const changed = new Emitter();
+  const { user } = await open({
+    'cloudTasks.task': () => ({ ...task, modeId }),
+    'cloudTasks.openTask': () => testSnapshot([]),
+    'cloudTasks.models': () => [
+      { mode: 'large', name: 'Large', is_default: true, thinking_levels: [] },
+      { mode: 'small', name: 'Small', is_default: false, thinking_levels: [] },
+    ],
+    'cloudTasks.sidebarAction': act,
+  });
+  await user.click(await screen.findByRole('button', { name: 'Model: No longer available' }));
+  await user.click(await screen.findByRole('menuitemcheckbox', { name: 'Small' }));
+  const choice = { kind: 'choose-model', scope, taskId, modeId: 'small' };
+  await waitFor(() => expect(act.mock.lastCall?.[0]).toEqual(choice));
+  await screen.findByRole('button', { name: 'Model: Small' });
+});
+
 it('offers a next message until the user writes one', async () => {
   const answer = [{ type: 'text' as const, partId: 'p', text: 'Here it is.' }];
   const dismiss = vi.fn<(input: object) => void>();

@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query';
 import { ChevronDown, CloudOff, FolderOpen, Laptop, MonitorCog, RotateCw } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import type { PreviewReference } from '#renderer/platform/annotations/reference.ts';
+import { BackgroundModelMenu } from '#renderer/platform/cloud-tasks/background-model-menu.tsx';
 import { toBackgroundTask } from '#renderer/platform/cloud-tasks/background-task.ts';
 import {
   mapCloudConversationError,
@@ -157,6 +158,7 @@ function OpenTask({ view, capabilities }: OpenTaskProps) {
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- the same
     [cache, rpc, taskId, panel, isElsewhere],
   );
+  const { chooseModel } = useCloudSidebarActions();
   const { state = 'ready', errorCode } = snapshot ?? {};
   return (
     <PanelLayout chat={panelChat} subChatId={taskId}>
@@ -192,6 +194,15 @@ function OpenTask({ view, capabilities }: OpenTaskProps) {
       {snapshot ? (
         <ConversationView
           source={source}
+          modelMenu={
+            item && !isElsewhere ? (
+              <BackgroundModelMenu
+                scope={scope}
+                modeId={item.modeId}
+                onChange={(modeId) => chooseModel(taskId, modeId)}
+              />
+            ) : undefined
+          }
           messageId={messageId}
           match={match}
           chat={{ id: taskId, worktreePath: null, hasPrivateWorkspace: false, channel: null }}

@@ -123,7 +123,9 @@ const explanation = {
 it.each([
   [
     { message: 'No model', data: { code: 'MODEL_REQUIRED' }, explanation },
-    { errorText: expect.stringMatching(/^The model of this task is not available/) as string },
+    {
+      errorText: expect.stringMatching(/^The model of this task is no longer available/) as string,
+    },
   ],
   [
     { message: 'interrupted' },

@@ -1,6 +1,7 @@
 import { disposeAll } from '#shared/async/disposable.ts';
 import { useQuery } from '@tanstack/react-query';
 import { useEffect, useRef, useSyncExternalStore } from 'react';
+import { BackgroundModelMenu } from '#renderer/platform/cloud-tasks/background-model-menu.tsx';
 import { UndeliveredMessages } from '#renderer/platform/cloud-tasks/undelivered-messages.tsx';
 import { useLateCloudCapabilities } from '#renderer/platform/cloud-tasks/use-cloud-tasks.ts';
 import type { SaveUpload } from '#renderer/platform/composer/attach-files.ts';
@@ -18,7 +19,7 @@ import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts'
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
 import { Slot } from '#renderer/platform/workbench/slot.tsx';
 import { useFirstMessage } from './first-message.ts';
-import { BackgroundModelAlert, BackgroundModelMenu, PlaceMenu } from './place-menu.tsx';
+import { BackgroundModelAlert, PlaceMenu } from './place-menu.tsx';
 import { Starters } from './starters.tsx';
 import { useSuggestedText } from './suggested-text.ts';
 import { useStartBackgroundTask } from './use-start-background-task.ts';
@@ -127,7 +128,7 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
               ) : (
                 background?.ready && (
                   <BackgroundModelMenu
-                    capabilities={background}
+                    scope={background.scope}
                     modeId={modelLevel}
                     onChange={chooseModel}
                   />

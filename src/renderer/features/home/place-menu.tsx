@@ -98,32 +98,3 @@ export function BackgroundModelAlert({ scope }: Pick<CloudCapabilities, 'scope'>
   const models = useQuery(useRpc().cloudTasks.models.queryOptions({ scope }));
   return <QueryRetryAlert queries={[models]}>{t('taskEnvironment.models.failed')}</QueryRetryAlert>;
 }
-
-interface BackgroundModelMenuProps {
-  capabilities: CloudCapabilities;
-  /** The chosen model. The service has a default. */
-  modeId: string | undefined;
-  onChange: (modeId: string) => void;
-}
-
-/** Selects the model of a task in the background. */
-export function BackgroundModelMenu({ capabilities, modeId, onChange }: BackgroundModelMenuProps) {
-  const { scope } = capabilities;
-  const { data: modes = [] } = useQuery(useRpc().cloudTasks.models.queryOptions({ scope }));
-  const current =
-    modes.find(({ mode }) => mode === modeId) ?? modes.find((each) => each.is_default) ?? modes[0];
-  if (!current) return null;
-  return (
-    <QuietMenu
-      align="end"
-      label={t('composer.model')}
-      value={current.name}
-      entries={modes.map((each): MenuEntry => ({
-        label: each.name,
-        description: each.description,
-        isChecked: each === current,
-        onSelect: () => onChange(each.mode),
-      }))}
-    />
-  );
-}

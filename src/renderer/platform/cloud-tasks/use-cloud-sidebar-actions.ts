@@ -1,4 +1,4 @@
-import { useMutation } from '@tanstack/react-query';
+import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { Archive, FolderInput, Pencil, Pin, PinOff, Trash2 } from 'lucide-react';
 import { sameCloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import type { CloudSidebarAction } from '#shared/cloud-tasks/directory.ts';
@@ -20,6 +20,7 @@ type WithoutScope<Action> = Action extends unknown ? Omit<Action, 'scope'> : nev
 /** Returns the actions on tasks in the background. Failures are shown as toasts. */
 export function useCloudSidebarActions() {
   const { cloudTasks } = useRpc();
+  const queryClient = useQueryClient();
   const store = useCloudTaskStore();
   const computerTasks = useComputerTaskStore();
   const { mutate: run } = useMutation({
@@ -38,7 +39,11 @@ export function useCloudSidebarActions() {
     // The user has signed out meanwhile.
     if (!sameCloudScope(store.getCapabilities()?.scope, scope)) return;
     if (delivery === 'rejected') throw new Error(delivery);
-    await store.refresh();
+    // A task that is not in the list was read on its own.
+    await Promise.all([
+      store.refresh(),
+      queryClient.invalidateQueries(cloudTasks.task.queryFilter()),
+    ]);
     // The list shows whether it has worked, but nothing that depends on it may follow.
     if (delivery === 'unknown') throw new Error('NETWORK_UNAVAILABLE');
   };
@@ -76,6 +81,8 @@ export function useCloudSidebarActions() {
           ? changeRemote(item, { kind: 'rename-session', name: title })
           : execute({ kind: 'rename', taskId: item.ref.id, title }),
       ),
+    chooseModel: (taskId: string, modeId: string) =>
+      run(() => execute({ kind: 'choose-model', taskId, modeId })),
     /** Archives a task on another computer, which can bring it back. */
     archive: (task: BackgroundTask) =>
       run(async () => {

@@ -141,7 +141,7 @@ export function sessionPath(taskId: string): string {
 }
 
 export function toTaskItem(session: SessionItem): CloudTaskItem {
-  const { scheduler_task_id: schedulerTaskId } = session;
+  const { mode_id: modeId, scheduler_task_id: schedulerTaskId } = session;
   return {
     ref: { id: session.id },
     title: session.name,
@@ -150,6 +150,7 @@ export function toTaskItem(session: SessionItem): CloudTaskItem {
     unreadCount: session.unread_count,
     createdAt: session.created_at,
     updatedAt: session.updated_at,
+    ...(modeId !== undefined && { modeId }),
     ...(schedulerTaskId !== undefined && { schedulerTaskId }),
   };
 }
@@ -161,7 +162,8 @@ function messageOf(action: CloudSidebarAction): Message {
   }
   const path = sessionPath(action.taskId);
   if (action.kind === 'delete-session') return { method: 'DELETE', path };
-  return action.kind === 'pin'
-    ? { method: 'PATCH', path: `${path}/pin`, json: { pinned: action.isPinned } }
-    : { method: 'PATCH', path, json: { name: action.title } };
+  if (action.kind === 'pin')
+    return { method: 'PATCH', path: `${path}/pin`, json: { pinned: action.isPinned } };
+  const json = action.kind === 'rename' ? { name: action.title } : { mode_id: action.modeId };
+  return { method: 'PATCH', path, json };
 }

@@ -115,6 +115,9 @@ test('all windows see each change, although the connection is cut again and agai
   const rename = { kind: 'rename', scope, taskId: id, title: 'Taxes' } as const;
   expect(await directory.sidebarAction('b', rename)).toEqual({ scope, delivery: 'accepted' });
   await eventually(() => rowsOf(first)).toEqual(['Taxes: idle 0', 'two?: action_required 1']);
+  const choice = { kind: 'choose-model', scope, taskId: id, modeId: 'own' } as const;
+  expect(await directory.sidebarAction('a', choice)).toMatchObject({ delivery: 'accepted' });
+  await eventually(() => second.head?.items.map(({ modeId }) => modeId)).toContain('own');
   const deletion = { kind: 'delete-session', scope, taskId: id } as const;
   expect(await directory.sidebarAction('a', deletion)).toMatchObject({ delivery: 'accepted' });
   await eventually(() => second.head).toMatchObject({ removedIds: [id] });

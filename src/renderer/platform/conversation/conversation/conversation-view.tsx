@@ -58,11 +58,13 @@ interface ConversationViewProps extends SearchTarget {
   pieces?: ConversationPieces;
   /** False while the user writes to other people, which answers no question of the agent. */
   isForAgent?: boolean;
+  /** Selects the model between two turns. A local conversation has a menu of its own. */
+  modelMenu?: ReactNode;
 }
 
 /** Shows one conversation: its messages, the open interaction, the queue and the composer. */
 export function ConversationView(props: ConversationViewProps) {
-  const { source, chat, subChat, pieces, isForAgent = true, messageId, match } = props;
+  const { source, chat, subChat, pieces, isForAgent = true, modelMenu, messageId, match } = props;
   const conversation = useOpenConversation(source);
   const messages = useRef<VirtualListHandle>(null);
   const composer = useRef<HTMLTextAreaElement>(null);
@@ -123,7 +125,7 @@ export function ConversationView(props: ConversationViewProps) {
           {source.isLocal ? <LocalSuggestion /> : source.suggestion && <SourceSuggestion />}
           {source.send && (
             <ComposerConversationContext value={source.isLocal ? ownPlace : undefined}>
-              <ConversationComposer />
+              <ConversationComposer modelMenu={modelMenu} />
             </ComposerConversationContext>
           )}
         </Column>
@@ -173,7 +175,7 @@ function placeholderFor(
     : t('composer.reply');
 }
 
-function ConversationComposer() {
+function ConversationComposer({ modelMenu }: Pick<ConversationViewProps, 'modelMenu'>) {
   const { pieces, isForAgent, chat, subChat, source, draftName, composer, messages } =
     useConversationContext();
   const turn = useConversationState(({ turn }) => turn);
@@ -240,7 +242,9 @@ function ConversationComposer() {
       endMenus={
         <>
           {source.isLocal && <ContextMeter />}
-          {turn ? !waitingFor && <FollowUpMenu /> : source.isLocal && <ChatModelMenu />}
+          {turn
+            ? !waitingFor && <FollowUpMenu />
+            : (modelMenu ?? (source.isLocal && <ChatModelMenu />))}
         </>
       }
     />
