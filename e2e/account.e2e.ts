@@ -71,14 +71,27 @@ it.skipIf(await findConfinementObstacle())(
       const { items } = await cloudTasks.sidebarFeed.query(page);
       return items.map(({ status }) => status);
     };
-    await device.control('answers', [{ text: 'Sorting', end: 'hang' }]);
+    await device.control('answers', [
+      { text: 'Sorting', end: 'hang' },
+      { text: 'Counting', end: 'hang' },
+    ]);
     const { scope } = await cloudTasks.cloudCapabilities.query();
     const draft = { draftId: 'd', draftRevision: 0, text: 'Sort the photos' };
     const nothing = { attachmentIds: [], connectorIds: [], skillIds: [] };
     await cloudTasks.createTask.mutate({ scope, attemptId: 'a', ...draft, ...nothing });
     await expect.poll(readTasks).toEqual(['running']);
+    const openTask = async () => {
+      await person.page.getByRole('button', { name: /^Sort the photos/ }).click();
+      await person.sees('Sorting');
+    };
+    await openTask();
+    await person.startTask('Count the guests');
+    await person.sees('Counting');
+    await openTask();
 
     await workAs('Harbour Studio');
+    await person.sees('1 task is still running');
+    await person.button('Stop and switch').click();
     await person.button(/^Account:.*Harbour Studio/).waitFor();
     expect(await readTasks()).toEqual([]);
     await workAs('Personal');

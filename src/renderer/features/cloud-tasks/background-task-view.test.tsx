@@ -87,7 +87,6 @@ it('lets the user choose another model when that of the task is gone', async () 
     ({ modeId } = action);
     return { scope, delivery: 'accepted' };
   });
-  const changed = new Emitter();
   const { user } = await open({
     'cloudTasks.task': () => ({ ...task, modeId }),
     'cloudTasks.openTask': () => testSnapshot([]),

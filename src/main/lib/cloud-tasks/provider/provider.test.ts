@@ -197,7 +197,6 @@ async function setUp() {
   const sessions: TestSession[] = [];
   const registry = new CloudSessionRegistry({
     attempts,
-    stopTimeoutMs: 500,
     createProvider: (binding) =>
       new CloudSessionProvider(binding, {
         createSession: () => {
@@ -310,7 +309,10 @@ test('messages that wait stay back after the user has stopped the task', async (
   const send = (attemptId: string) =>
     attempts.submit({ ...create(attemptId, attemptId), operation: 'continue', taskId });
   await send('k2');
-  await registry.stopForIdentitySwitch();
+  attempts.hold(taskId);
+  const { provider, release } = registry.acquire(taskId);
+  await provider.stop();
+  release();
   const next = createAttempts(backend);
   await next.restore();
   expect(next.waiting(taskId)).toMatchObject([{ attemptId: 'k2', isHeld: true }]);
@@ -470,15 +472,6 @@ test('a lost session is opened again, and one that is gone or belongs to somebod
   current.scope = { ...scope, generation: 2 };
   changed.emit(current);
   expect(read()).toMatchObject({ state: 'disposed', errorCode: 'STALE_CONTEXT' });
-});
-
-test('running tasks are stopped before the account changes', async () => {
-  const { open, registry } = await setUp();
-  const running = await open('wait');
-  await open('done');
-  expect(running.read().view.facts.turnState).toBe('running');
-  await registry.stopForIdentitySwitch();
-  expect(running.read().view.facts.turnState).toBe('completed');
 });
 
 test('applications receive the live events until the session is closed', async () => {

@@ -40,7 +40,6 @@ interface Options {
   attempts: CloudAttemptService;
   /** Each provider gets the cache for the sessions that it opens. */
   createProvider: (binding: CloudBinding, cache: SessionCache) => CloudSessionProvider;
-  stopTimeoutMs?: number;
 }
 
 /** Holds one provider for each cloud task that is in use, whatever the number of windows that show it. */
@@ -173,16 +172,6 @@ export class CloudSessionRegistry {
     }
   }
 
-  /** Stops the running tasks before the user changes the account. Throws the first failure when all have ended. */
-  async stopForIdentitySwitch(): Promise<void> {
-    // The end of a turn must not begin the next one.
-    this.#options.attempts.hold();
-    const running = [...this.#entries.values()].filter((entry) => !this.#isIdle(entry));
-    const results = await Promise.allSettled(running.map((entry) => this.#stop(entry)));
-    const failure = results.find((result) => result.status === 'rejected');
-    if (failure) throw failure.reason;
-  }
-
   dispose(): void {
     if (this.#isClosed) return;
     this.#isClosed = true;
@@ -260,35 +249,5 @@ export class CloudSessionRegistry {
   #notify({ binding: { taskId }, consumers, provider }: Entry): void {
     const snapshot = provider.getSnapshot();
     for (const consumer of consumers) this.#changed.emit({ ...consumer, taskId, snapshot });
-  }
-
-  #isIdle({ binding, provider }: Entry): boolean {
-    const { turnState } = provider.getSnapshot().view.facts;
-    return turnState !== 'running' && this.#options.attempts.occupancy(binding).kind === 'none';
-  }
-
-  async #stop(entry: Entry): Promise<void> {
-    const { stopTimeoutMs = 15_000 } = this.#options;
-    const { provider, isCurrent, release } = this.acquire(entry.binding.taskId);
-    let unsubscribe: Dispose = () => {};
-    let timer: NodeJS.Timeout | undefined;
-    try {
-      await new Promise<void>((resolve, reject) => {
-        const check = (): void => {
-          if (!isCurrent()) reject(new CloudProviderError('STALE_CONTEXT'));
-          else if (this.#isIdle(entry)) resolve();
-        };
-        unsubscribe = provider.subscribe(check);
-        timer = setTimeout(
-          () => reject(new CloudProviderError('CONNECTION_TIMEOUT')),
-          stopTimeoutMs,
-        );
-        provider.stop().then(check, reject);
-      });
-    } finally {
-      unsubscribe();
-      clearTimeout(timer);
-      release();
-    }
   }
 }

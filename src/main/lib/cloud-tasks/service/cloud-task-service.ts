@@ -414,11 +414,6 @@ export class CloudTaskService<Directory extends TaskDirectory = TaskDirectory> {
     this.#windows.admit(owner, taskIds);
   }
 
-  /** Stops the running tasks that windows show before the user changes the account. Throws if one goes on. */
-  async stopForIdentitySwitch(): Promise<void> {
-    await this.#current.services?.registry.stopForIdentitySwitch();
-  }
-
   /** Throws unless the window may use the task. */
   assertTask(owner: string, { scope, taskId }: TaskRef): void {
     this.#windows.assertOwner(owner, scope);

@@ -1,6 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
-import { identitySwitchTasks } from '#main/auth/identity-switch/switch-tasks.ts';
 import {
   getPromptSuggestionSettings,
   suggestRemoteMessage,
@@ -127,8 +126,6 @@ function createCloudTasks() {
     service.configurationChanged();
     capabilitiesChanged.emit();
   });
-  // The services stop the tasks themselves. This waits until the windows know it.
-  identitySwitchTasks.register({ count: () => 0, stop: () => service.stopForIdentitySwitch() });
   return service;
 }
 
