@@ -40,7 +40,7 @@ it("asks before a switch stops a task, and shows nothing of the other identity's
   await expectScreen('usage');
 
   await workAs('Harbour Studio');
-  await person.sees('1 task is still running');
+  await person.sees('1 task or upload is still running');
   await person.button('Cancel').click();
   expect(await device.rpc.agent.getRunningTaskIds.query()).toHaveLength(1);
   await workAs('Harbour Studio');
@@ -90,7 +90,7 @@ it.skipIf(await findConfinementObstacle())(
     await openTask();
 
     await workAs('Harbour Studio');
-    await person.sees('1 task is still running');
+    await person.sees('1 task or upload is still running');
     await person.button('Stop and switch').click();
     await person.button(/^Account:.*Harbour Studio/).waitFor();
     expect(await readTasks()).toEqual([]);

@@ -3,7 +3,7 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 
-/** Owns work that must not continue under another identity, such as running turns or cloud tasks. */
+/** Owns work that must not continue under another identity, such as running turns and uploads. */
 interface TaskHolder {
   count(scope: LocalIdentityScope): number | Promise<number>;
   /** Resolves when the work has stopped. */

@@ -1,4 +1,5 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { identitySwitchTasks } from '#main/auth/identity-switch/switch-tasks.ts';
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { addGateFeature } from '#main/lib/config/gates/gate-registry.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
@@ -15,7 +16,12 @@ export function startArtifactSpace(): Dispose {
     startLocalArtifactIndexRuntime(() => getArtifactSpace().index),
     followArtifactSpace(({ index, uploadJobs }) => {
       const stop = getAuthManagerV2().onAuthContextChanged(() => index.invalidateStale());
-      return () => disposeAll([stop, () => index.dispose(), () => uploadJobs.dispose()]);
+      const stopCounting = identitySwitchTasks.register({
+        count: () => uploadJobs.list().filter(({ status }) => status === 'uploading').length,
+        stop: async () => uploadJobs.dispose(),
+      });
+      return () =>
+        disposeAll([stop, stopCounting, () => index.dispose(), () => uploadJobs.dispose()]);
     }),
     ...startMetrics(),
   ];

@@ -29,7 +29,7 @@ it('asks before a sign-out stops running tasks', async () => {
   });
   const signOut = await screen.findByRole('button', { name: 'Sign out' });
   await user.click(signOut);
-  await screen.findByText(/1 task is still running/);
+  await screen.findByText(/1 task or upload is still running/);
   await user.click(screen.getByRole('button', { name: 'Cancel' }));
   expect(logout).not.toHaveBeenCalled();
   await user.click(signOut);

@@ -7,10 +7,10 @@ export const authTexts = {
   'auth.signOut.confirm.title': { en: 'Sign out?', zh: '退出登录？' },
   'auth.signOut.confirm.text': {
     en: {
-      one: '{count} task is still running and will be stopped.',
-      other: '{count} tasks are still running and will be stopped.',
+      one: '{count} task or upload is still running and will be stopped.',
+      other: '{count} tasks or uploads are still running and will be stopped.',
     },
-    zh: '仍有 {count} 个任务在运行，退出后将停止。',
+    zh: '仍有 {count} 个任务或上传正在进行，退出后将停止。',
   },
   'auth.signOut.confirm.action': { en: 'Stop and sign out', zh: '停止并退出' },
   'auth.useQrCode': { en: 'Scan a QR code', zh: '扫码登录' },
@@ -73,11 +73,11 @@ export const authTexts = {
   'auth.switch.confirm.title': { en: 'Switch to {name}?', zh: '切换到{name}？' },
   'auth.switch.confirm.text': {
     en: {
-      one: '{count} task is still running and will be stopped. You find it again when you switch back.',
+      one: '{count} task or upload is still running and will be stopped. You find your tasks again when you switch back.',
       other:
-        '{count} tasks are still running and will be stopped. You find them again when you switch back.',
+        '{count} tasks or uploads are still running and will be stopped. You find your tasks again when you switch back.',
     },
-    zh: '仍有 {count} 个任务在运行，切换后将停止。切换回来后仍可查看。',
+    zh: '仍有 {count} 个任务或上传正在进行，切换后将停止。切换回来后仍可查看任务。',
   },
   'auth.switch.confirm.action': { en: 'Stop and switch', zh: '停止并切换' },
   'auth.switch.tasksStarted': {

@@ -65,10 +65,12 @@ it('sends a large file in parts, repeats what was lost, and keeps names apart', 
   expect(sent).toBe(4);
 
   const { id } = await begin('Käse.bin', 'other');
+  expect(uploads.countRunning()).toBe(1);
   const states = [];
   for await (const { status } of uploads.watch(context, id)) states.push(status);
   expect([states[0], states.at(-1)]).toEqual(['uploading', 'completed']);
   const renamed = await uploads.wait(context, id);
+  expect(uploads.countRunning()).toBe(0);
   expect(renamed.path).toMatch(/^\/Käse-[0-9a-z]{4}\.bin$/);
   expect((await read(renamed.entryId!)).toString()).toBe('other');
 });

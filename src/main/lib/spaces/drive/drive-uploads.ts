@@ -128,6 +128,10 @@ export class DriveUploads {
     }
   }
 
+  countRunning(): number {
+    return [...this.#entries.values()].filter(({ job }) => job.status === 'uploading').length;
+  }
+
   /** Ends all uploads, because their account has left. The drive keeps what has arrived until it expires. */
   dispose(): void {
     for (const { abort } of this.#entries.values()) abort.abort();

@@ -1,4 +1,5 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
+import { identitySwitchTasks } from '#main/auth/identity-switch/switch-tasks.ts';
 import { onIdentityChanged } from '#main/auth/identity/follow-identity.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { followSpaceDrives } from './space-drives.ts';
@@ -9,6 +10,10 @@ export function startSpaceDrives(): Dispose {
     const end = (): void =>
       [spaceDriveUploads, spaceAttachmentService, previews].forEach((service) => service.dispose());
     const stopFollowing = onIdentityChanged(getAuthManagerV2(), end);
-    return () => disposeAll([stopFollowing, end]);
+    const stopCounting = identitySwitchTasks.register({
+      count: () => spaceDriveUploads.countRunning(),
+      stop: async () => spaceDriveUploads.dispose(),
+    });
+    return () => disposeAll([stopFollowing, stopCounting, end]);
   });
 }
