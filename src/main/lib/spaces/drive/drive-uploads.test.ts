@@ -75,15 +75,18 @@ it('sends a large file in parts, repeats what was lost, and keeps names apart', 
   expect((await read(renamed.entryId!)).toString()).toBe('other');
 });
 
-it('adds an empty file once, even if the answer is lost', async () => {
-  const { upload, lost, drive, context } = await openDrive();
-  lost.path = '/complete';
-  expect(await upload('a.txt', '')).toMatchObject({ status: 'completed', path: '/a.txt' });
-  expect(lost.path).toBe(' ');
-  const list = `${spaceDrivePath(context.spaceId)}/materials/directories/children`;
-  const { data } = await drive.requestSpaceDrive(context, { method: 'GET', path: list });
-  expect(data).toMatchObject({ items: [{ path: '/a.txt', size_bytes: 0 }] });
-});
+it.each(['/uploads', '/complete'])(
+  'adds a file once, even if the answer of %s is lost',
+  async (call) => {
+    const { upload, lost, drive, context } = await openDrive();
+    lost.path = call;
+    expect(await upload('a.txt', '')).toMatchObject({ status: 'completed', path: '/a.txt' });
+    expect(lost.path).toBe(' ');
+    const list = `${spaceDrivePath(context.spaceId)}/materials/directories/children`;
+    const { data } = await drive.requestSpaceDrive(context, { method: 'GET', path: list });
+    expect(data).toMatchObject({ items: [{ path: '/a.txt', size_bytes: 0 }] });
+  },
+);
 
 it('leaves nothing of a file that changes while it is sent', async () => {
   const { network, backend, folder, upload, drive, context } = await openDrive();

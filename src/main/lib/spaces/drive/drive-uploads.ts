@@ -155,8 +155,8 @@ export class DriveUploads {
   }
 
   async #upload(entry: Entry): Promise<DriveUpload> {
-    const { context, job, file, assertSource, abort } = entry;
-    const { drive, assertDriveContext } = this.#deps;
+    const { context, file, assertSource, abort } = entry;
+    const { assertDriveContext } = this.#deps;
     const { signal } = abort;
     const check = (): void => {
       signal.throwIfAborted();
@@ -166,45 +166,48 @@ export class DriveUploads {
     const source = await openArtifactUploadSource(file, check);
     try {
       this.#update(entry, { total: source.size });
-      const session = await createDriveUploadWithConflictRetry({
-        create: (target) =>
-          drive.createUpload(context, { path: target, size_bytes: source.size }, signal),
-        path: job.path,
-        signal,
-        onPathChange: (target) =>
-          this.#update(entry, { path: target, name: driveFileName(target) }),
-      });
-      entry.uploadId = session.upload_id;
-      await this.#sendParts(entry, source, session);
+      const uploadId = await this.#send(entry, source);
       await source.assertUnchanged();
       await source.validateUploaded();
       check();
-      return await this.#complete(entry, session.upload_id);
+      return await this.#complete(entry, uploadId);
     } finally {
       await source.close();
     }
   }
 
-  /** Sends the file's parts. After a transient failure, the drive says what it still misses. */
-  async #sendParts(entry: Entry, source: Source, created: DriveUpload): Promise<void> {
+  /** Sends the file's parts, and returns the id of the upload. After a transient failure, the drive says what it still misses. */
+  async #send(entry: Entry, source: Source): Promise<string> {
     const { drive, retryBackoff: backoff = retryBackoff } = this.#deps;
     const { context, job, abort } = entry;
-    let session: DriveUpload | undefined = created;
     for (let retries = 0; ; retries += 1) {
       const { loaded } = job;
       try {
-        session ??= await drive.resumeUpload(context, created.upload_id, abort.signal);
+        const session = entry.uploadId
+          ? await drive.resumeUpload(context, entry.uploadId, abort.signal)
+          : await this.#create(entry, source.size);
+        entry.uploadId = session.upload_id;
         assertDriveUploadSession(session, source.size);
         await this.#sendMissingParts(entry, source, session);
-        return;
+        return session.upload_id;
       } catch (error) {
         abort.signal.throwIfAborted();
         if (job.loaded > loaded) retries = 0;
         if (!isTransient(error) || retries >= maxRetries) throw error;
-        session = undefined;
         await delay(backoffDelay(retries, backoff), abort.signal);
       }
     }
+  }
+
+  #create(entry: Entry, size: number): Promise<DriveUpload> {
+    const { context, job, abort } = entry;
+    const { signal } = abort;
+    return createDriveUploadWithConflictRetry({
+      create: (path) => this.#deps.drive.createUpload(context, { path, size_bytes: size }, signal),
+      path: job.path,
+      signal,
+      onPathChange: (path) => this.#update(entry, { path, name: driveFileName(path) }),
+    });
   }
 
   async #sendMissingParts(entry: Entry, source: Source, session: DriveUpload): Promise<void> {
