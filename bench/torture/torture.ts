@@ -41,6 +41,7 @@ export const accidents = [
   'browser',
   'services',
   'network',
+  'account',
   'engine',
   'child',
 ] as const;
@@ -102,6 +103,8 @@ export class Torture {
   readonly #device: Device;
   readonly #random: Random;
   readonly #engineUser: Actor;
+  /** Works only in the other account. */
+  readonly #otherAccountUser: Conversation;
   readonly #actors: Actor[];
   #disk: SmallDisk | undefined;
   #accidentCount = 0;
@@ -115,6 +118,7 @@ export class Torture {
     const converse = (name: string, engine: Engine = 'main'): Conversation =>
       new Conversation({ ...deps, name, engine, isImpatient: name === 'Cleo' });
     this.#engineUser = converse('Dora', 'opencode');
+    this.#otherAccountUser = converse('Eve');
     this.#actors = [
       ...['Ada', 'Bo', 'Cleo'].map((name) => converse(name)),
       new SlackUser(deps),
@@ -256,6 +260,17 @@ export class Torture {
       await delay(this.#random.between(100, 3000));
       this.#device.signalServices('SIGCONT');
     },
+    /** The user works in another account for a while. Both changes interrupt what is running. */
+    account: async () => {
+      await this.#switchAccount('biz');
+      await this.#otherAccountUser.begin();
+      await delay(this.#random.between(0, 2000));
+      const { chats, cron } = this.#device.rpc;
+      const tasks = await chats.listRecent.query({ limit: 100 });
+      const names = [...tasks, ...(await cron.list.query())].map(({ name }) => name);
+      if (names.length > 1) throw new Error(`Another account sees “${names.join('”, “')}”`);
+      await this.#switchAccount('c');
+    },
     engine: async () => this.#killOne(isEngine),
     updater: async () => this.#killOne(isUpdater),
     child: async () =>
@@ -274,6 +289,23 @@ export class Torture {
       else await this.#reconnect();
     },
   };
+
+  /** Chooses another identity of the user in the account menu, and agrees to stop what is running. */
+  async #switchAccount(target: 'c' | 'biz'): Promise<void> {
+    const { auth } = this.#device.rpc;
+    const identities = await auth.listIdentities.query();
+    const { identity } = identities.find((one) => one.identity.target === target)!;
+    for (;;) {
+      await auth.stopIdentitySwitchTasks.mutate();
+      try {
+        await auth.switchIdentity.mutate(identity);
+        return;
+      } catch (error) {
+        // Somebody else has started a task meanwhile, for example from Slack.
+        if (errorMessage(error) !== 'IDENTITY_SWITCH_TASKS_RUNNING') throw error;
+      }
+    }
+  }
 
   async #killStart(): Promise<void> {
     this.#device.launch();
@@ -319,7 +351,7 @@ export class Torture {
   #checkStoredData(): StoredData {
     const endedAt = Date.now();
     const stored = readStoredData(this.#device.home, this.#device.userData);
-    for (const actor of this.#actors) actor.check(stored, endedAt);
+    for (const actor of [...this.#actors, this.#otherAccountUser]) actor.check(stored, endedAt);
     checkWords([...stored.conversations.values()].flatMap(({ answers }) => answers));
     const readLines = (name: string): string[] =>
       stored.files
