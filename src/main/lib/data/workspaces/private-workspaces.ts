@@ -1,7 +1,9 @@
 import { existsSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { realpath, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { physicalPath } from '#main/lib/system/claim-files/path-key.ts';
+import { restoreClaimDirectoryRemovalPermissions } from '#main/lib/system/claim-files/remove-directory.ts';
+import { errorCode } from '#shared/errors.ts';
 import { resolveInside } from '#platform/system/path-inside.ts';
 import type { chats } from '../chats/schema.ts';
 import { prepared } from '../db/database.ts';
@@ -35,7 +37,14 @@ export function resolveChatPrivateWorkspaces(chat: ChatPaths, root: string): str
 export async function removeManagedChatWorkspace(workspace: string, root: string): Promise<void> {
   if (!existsSync(root)) return;
   const parent = await resolveInside(root, path.relative(root, path.dirname(workspace)));
-  await rm(path.join(parent, path.basename(workspace)), { recursive: true, force: true });
+  const directory = path.join(parent, path.basename(workspace));
+  const remove = (): Promise<void> => rm(directory, { recursive: true, force: true });
+  await remove().catch(async (error: unknown) => {
+    if (errorCode(error) !== 'EACCES') throw error;
+    // Some programs protect their caches from changes.
+    await restoreClaimDirectoryRemovalPermissions(await realpath(directory));
+    await remove();
+  });
 }
 
 const isInside = (column: string): string =>

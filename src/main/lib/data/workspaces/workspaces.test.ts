@@ -1,4 +1,6 @@
+import { execFileSync } from 'node:child_process';
 import {
+  chmodSync,
   existsSync,
   lstatSync,
   mkdirSync,
@@ -186,6 +188,30 @@ describe('task directories', () => {
     createTestConversation({ projectId });
     expect(await remove(inherited)).toBe(false);
   });
+
+  it.skipIf(process.platform === 'win32')(
+    'are removed with the caches that programs have protected in them',
+    async () => {
+      openTestDatabase();
+      const { home, workspaces } = createWorkspaces();
+      const directory = await workspaces.prepareProjectlessTaskDirectory('Site');
+      const cache = path.join(directory, 'modules/one');
+      mkdirSync(cache, { recursive: true });
+      writeFileSync(path.join(cache, 'one.txt'), '1');
+      const isRoot = process.getuid?.() === 0;
+      if (isRoot) execFileSync('chown', ['-R', '65534', home]);
+      chmodSync(cache, 0o500);
+      const chat = { id: 'one', worktreePath: directory, outputDirectory: null };
+      // The administrator may write everywhere.
+      if (isRoot) process.seteuid!(65534);
+      try {
+        await workspaces.removePrivateWorkspaceIfUnused(chat);
+      } finally {
+        if (isRoot) process.seteuid!(0);
+      }
+      expect(existsSync(directory)).toBe(false);
+    },
+  );
 
   it('are found in use and give their uploads when a link leads to the data', async () => {
     openTestDatabase();
