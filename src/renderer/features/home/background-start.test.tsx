@@ -70,8 +70,8 @@ async function open(
 /** Does what the menu of skills does. */
 function MentionSkill() {
   const [, setDraft] = useDraft(newTaskDraft);
-  const mentions = [{ label: '@pdf', token: '@[skill:pdf]' }];
-  const mention = () => setDraft((now) => ({ ...now, text: 'Use @pdf', mentions }));
+  const mentions = [{ label: '@diary', token: '@[skill:diary]' }];
+  const mention = () => setDraft((now) => ({ ...now, text: 'Use @diary', mentions }));
   return <button onClick={mention}>Mention a skill</button>;
 }
 
@@ -109,7 +109,7 @@ it('offers to run a task here, in its project, that needs a skill of this comput
   await user.click(screen.getByRole('button', { name: 'Mention a skill' }));
   await user.type(box, '{Enter}');
   await user.click(await screen.findByRole('button', { name: 'Cancel' }));
-  await waitFor(() => expect(box.value).toBe('Use @pdf'));
+  await waitFor(() => expect(box.value).toBe('Use @diary'));
   await user.type(box, '{Enter}');
   await user.click(await screen.findByRole('button', { name: 'Run it here' }));
   await waitFor(() => expect(begin).toHaveBeenCalledOnce());
