@@ -83,8 +83,8 @@ it('shows a task with its files, and continues it', async () => {
 
 it('lets the user choose another model when that of the task is gone', async () => {
   let modeId = 'gone';
-  const act = vi.fn<(action: { modeId: string }) => object>((action) => {
-    ({ modeId } = action);
+  const act = vi.fn<(action: object) => object>((action) => {
+    if ('modeId' in action) modeId = String(action.modeId);
     return { scope, delivery: 'accepted' };
   });
   const { user } = await open({
