@@ -92,7 +92,7 @@ function renderMessage({ role, content }: ConversationMessage): string {
 
 /** Only the host's own lines begin at the margin, so that no text can pose as another message or end the section. */
 function indent(text: string): string {
-  return `  ${text.replaceAll(/<(\s*\/?\s*section)/gi, '< $1').replaceAll(/\r\n?|[\n\u0085\u2028\u2029]/g, '\n  ')}`;
+  return `  ${text.replaceAll(/<(\s*(?:\/\s*)?section)/gi, '< $1').replaceAll(/\r\n?|[\n\u0085\u2028\u2029]/g, '\n  ')}`;
 }
 
 function renderBlocks(content: string | ContentBlock[]): string {

@@ -72,7 +72,8 @@ export class ToolRunner {
 
   async #runCall(call: ToolUseBlock, scope: CallScope): Promise<string | undefined> {
     const result = await this.#resultOf(call, scope);
-    const bounded = await this.#outputs.bound(call.id, result.content, scope.resultLimit);
+    const { resultLimit, signal } = scope;
+    const bounded = await this.#outputs.bound(call.id, result.content, resultLimit, signal);
     // Only here is the text final: hooks can replace it, and blocks have been joined.
     const content = escapeReminderTags(bounded);
     await scope.deliver({

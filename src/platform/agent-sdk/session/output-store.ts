@@ -11,7 +11,10 @@ const minResultLength = 2500;
 /** The share of the context window that all results of one step may take together. */
 const stepShare = 0.4;
 const charactersPerToken = 3;
+/** The model sees this many images of one result. */
 const maxImages = 10;
+/** A text file can hold any number of lines that look like images, and all of them would have to be read or stored. */
+const maxKeptImages = 100;
 
 /** Says where the model finds something. `file` is undefined if it could not be written. */
 export function describePlace(file: string | undefined): string {
@@ -60,29 +63,36 @@ export class OutputStore {
 
   /**
    * Returns the content cut to `limit` characters and a bounded number of images. The rest is stored in files. It never
-   * fails, because the call has run and must not seem to have failed.
+   * fails, because the call has run and must not seem to have failed. After an abort it reads no more images.
    */
-  async bound(callId: string, content: ToolContent, limit: number): Promise<ToolContent> {
+  async bound(
+    callId: string,
+    content: ToolContent,
+    limit: number,
+    signal?: AbortSignal,
+  ): Promise<ToolContent> {
     if (typeof content === 'string') return this.#boundText(callId, content, limit);
     const texts = content.filter((block) => block.type === 'text').map((block) => block.text);
+    const received = content.filter((block) => block.type === 'image');
     const images: ImageBlock[] = [];
-    for (const block of content) {
-      if (block.type !== 'image') continue;
+    for (const [index, block] of received.slice(0, maxKeptImages).entries()) {
       const { source } = block;
-      const hasRoom = images.length < maxImages;
+      const hasRoom = index < maxImages;
       if (source.type === 'url') {
         if (hasRoom) images.push(block);
         else texts.push(`One more image: ${source.url}`);
         continue;
       }
       const bytes = Buffer.from(source.data, 'base64');
-      const image = hasRoom ? await toModelImage(bytes) : undefined;
+      const image = hasRoom ? await toModelImage(bytes, signal).catch(() => undefined) : undefined;
       if (image) images.push(image.block);
       else {
         const file = await this.trySave(`${callId}-${texts.length}`, '.image', bytes);
         texts.push(`One more image, ${describePlace(file)}`);
       }
     }
+    const leftOut = received.length - maxKeptImages;
+    if (leftOut > 0) texts.push(`${leftOut} more images were left out`);
     const text = await this.#boundText(callId, texts.join('\n'), limit);
     return [...(text === '' ? [] : [{ type: 'text' as const, text }]), ...images];
   }

@@ -2,6 +2,7 @@ import { constants } from 'node:buffer';
 import {
   chmodSync,
   existsSync,
+  readdirSync,
   readFileSync,
   rmSync,
   statSync,
@@ -363,6 +364,20 @@ test('a result that is too large goes into a file that the agent is told of', as
   const file = /stored in (\S+)/.exec(shown)![1]!;
   expect(path.dirname(file)).toBe(outputs.directory);
   expect(readFileSync(file, 'utf8')).toBe(text);
+});
+
+test('a text with any number of lines that look like pictures does not keep the agent busy', async () => {
+  const outputs = new OutputStore(path.join(temporaryDirectory(), 'outputs'));
+  const source = { type: 'base64' as const, media_type: 'image/png', data: 'AAAA' };
+  const pictures = Array.from({ length: 50_000 }, () => ({ type: 'image' as const, source }));
+  const bounded = await outputs.bound('call', pictures, maxResultLength);
+  expect(textOf(bounded)).toMatch(/49900 more images were left out$/);
+  expect(readdirSync(outputs.directory)).toHaveLength(100);
+
+  const stopped = AbortSignal.abort(new Error('Stopped'));
+  expect(textOf(await outputs.bound('call', pictures, maxResultLength, stopped))).toMatch(
+    /stored in/,
+  );
 });
 
 test('a command that has run does not seem to fail because its output cannot be stored', async () => {

@@ -73,6 +73,6 @@ function matches(text: string, pattern: RegExp): string[] {
     (groups.find((group) => group !== undefined) ?? '')
       .replaceAll(/\\(.)/g, '$1')
       .replace(/^~(?=\/|$)/, () => homedir())
-      .replace(/[.:]+$/, ''),
+      .replace(/(?<![.:])[.:]+$/, ''),
   );
 }

@@ -132,5 +132,5 @@ export function getToolNames(route: ToolRoute): [string, ...string[]] {
 }
 
 function toWord(text: string): string {
-  return text.replaceAll(/[^\w-]+/g, '-').replaceAll(/^-+|-+$/g, '') || 'server';
+  return text.replaceAll(/[^\w-]+/g, '-').replaceAll(/^-+|(?<!-)-+$/g, '') || 'server';
 }

@@ -4,7 +4,7 @@ import { lookupMimeType } from '#main/lib/system/lookup-mime-type.ts';
 import { resolveIdentityWorkbenchPackagePath } from './paths.ts';
 
 /** An address with a scheme, or one of another host, is none of the package's files. */
-const imageSource = /(<img\b[^>]*?\s)src=(["'])(?![a-z][a-z\d+.-]*:|\/\/|#)([^"']+)\2/gi;
+const imageSource = /(<img\b[^<>]*?\s)src=(["'])(?![a-z][a-z\d+.-]*:|\/\/|#)([^"']+)\2/gi;
 
 interface PageImage {
   /** The path in the package, as the page names it. */

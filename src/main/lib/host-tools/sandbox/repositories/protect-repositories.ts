@@ -9,6 +9,9 @@ import { errorMessage } from '#shared/errors.ts';
 import { disarmRepository, maxConfigBytes, setAside } from './disarm-repository.ts';
 import { findRepositories, isGitName, isRepository } from './find-repositories.ts';
 
+/** Checking many more would take longer than the command. */
+const maxNamedFiles = 1000;
+
 /** What the user's Git may use when a command starts. */
 export interface KnownRepositories {
   /** Maps each repository to its Git directory, which is another one if it is a file or link. */
@@ -107,7 +110,7 @@ async function resolveRepository(repository: string): Promise<string> {
   const target = await realpath(repository).catch(() => '');
   const text = await readSmallFile(target, maxConfigBytes);
   if (text === undefined) return target;
-  const [, named = ''] = /^gitdir: (.*?)[\r\n]*$/s.exec(text) ?? [];
+  const [, named = ''] = /^gitdir: (.*?)(?<![\r\n])[\r\n]*$/s.exec(text) ?? [];
   return realpath(path.resolve(path.dirname(repository), named)).catch(() => '');
 }
 
@@ -164,11 +167,16 @@ async function findNamedFiles(repository: string): Promise<NamedFile[]> {
   const settings = (await Promise.all(configs))
     .join('\n')
     .matchAll(
-      /^\s*(?:hooksPath|path|fsmonitor|clean|smudge|process|textconv|command|driver)\s*=(.*)/gim,
+      /^[ \t]*(?:hooksPath|path|fsmonitor|clean|smudge|process|textconv|command|driver)\s*=(.*)/gim,
     );
-  const words = Array.from(settings, ([, value = '']) => value.split(/[\s"';]+/)).flat();
+  const words = new Set(Array.from(settings, ([, value = '']) => value.split(/[\s"';]+/)).flat());
+  if (words.size > maxNamedFiles) {
+    throw new Error(
+      `The configuration of ${repository} names more files than can be protected, so nothing was done. Ask the user whether they trust this repository.`,
+    );
+  }
   // Included files are named from the repository, everything else from the working tree.
-  const files = words.flatMap((word) => [
+  const files = Array.from(words).flatMap((word) => [
     path.resolve(workingTree, word),
     path.resolve(directory, word),
   ]);
