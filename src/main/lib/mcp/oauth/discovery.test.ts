@@ -4,11 +4,12 @@ import { findAuthorizationServer } from './discovery.ts';
 
 const here = 'http://127.0.0.1:9200';
 
-function find(server: string, issuer: string, tokenEndpoint: string) {
+function find(server: string, issuer: string, tokenEndpoint: string, redirect?: string) {
   const requests: string[] = [];
   const fetch = async (input: string | URL | Request): Promise<Response> => {
     const { url } = new Request(input);
     requests.push(url);
+    if (redirect && url.startsWith(server)) return Response.redirect(redirect);
     if (url.includes('protected-resource')) {
       return Response.json({ resource: server, authorization_servers: [issuer] });
     }
@@ -36,5 +37,11 @@ it('lets only a server on this computer name others there', async () => {
     const { found, requests } = find(elsewhere, issuer, endpoint);
     await expect(found).rejects.toMatchObject({ code: 'MCP_OAUTH_DISCOVERY_FAILED' });
     expect(requests.filter((url) => url.startsWith(here))).toEqual([]);
+  }
+  // Such a name can lead to this computer.
+  for (const address of [here, 'http://local.tools.example:9200']) {
+    const { found, requests } = find(elsewhere, elsewhere, elsewhere, `${address}/_shutdown`);
+    await expect(found).rejects.toMatchObject({ code: 'MCP_OAUTH_DISCOVERY_FAILED' });
+    expect(requests.filter((url) => url.startsWith('http:'))).toEqual([]);
   }
 });

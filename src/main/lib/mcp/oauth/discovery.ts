@@ -5,6 +5,7 @@ import {
   extractWWWAuthenticateParams,
 } from '@modelcontextprotocol/client';
 import { type NetworkFetch, requestUrl } from '#main/lib/network/request-options.ts';
+import { followRedirects } from '#platform/system/follow-redirects.ts';
 import { CodedError, errorMessage, errorName } from '#shared/errors.ts';
 import { isLoopbackHost } from '#shared/loopback-host.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -46,16 +47,23 @@ export async function findAuthorizationServer(
 ): Promise<AuthorizationServer> {
   const challenge = readChallenge(wwwAuthenticate, log);
   const isHere = (address: string | URL): boolean => isLoopbackHost(new URL(address).hostname);
-  /** A server elsewhere could otherwise have requests of its choice sent to programs on this computer. */
+  /**
+   * A server elsewhere could otherwise have requests of its choice sent to programs on this computer. Its own names may lead
+   * here as well, but no program here has a certificate for them.
+   */
   const assertElsewhere = (address: string | URL): void => {
-    if (isHere(address) && !isHere(serverUrl)) fail(`The server names ${address} on this computer`);
+    const { origin, protocol } = new URL(address);
+    if (isHere(serverUrl) || origin === new URL(serverUrl).origin) return;
+    if (isHere(address)) fail(`The server names ${address} on this computer`);
+    if (protocol !== 'https:') fail(`The server names ${address}, which does not use https`);
   };
   const found = await discoverOAuthServerInfo(serverUrl, {
     resourceMetadataUrl: challenge.resourceMetadataUrl,
-    fetchFn: async (input, init) => {
-      assertElsewhere(requestUrl(input));
-      return fetch(input, init);
-    },
+    fetchFn: (input, init) =>
+      followRedirects(requestUrl(input).href, async (address) => {
+        assertElsewhere(address);
+        return fetch(address, { ...init, redirect: 'manual' });
+      }),
   });
   const { authorizationServerUrl: url, authorizationServerMetadata: metadata } = found;
   const { resource, scopes_supported: resourceScopes } = found.resourceMetadata ?? {};
