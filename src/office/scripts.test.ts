@@ -1,8 +1,19 @@
 import { execFile } from 'node:child_process';
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
+import { gzipSync } from 'node:zlib';
+import { unzipSync, zipSync } from 'fflate';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { requireSystemProgram } from '#test/programs.ts';
@@ -89,6 +100,36 @@ test('pages are printed as pictures, or saved as a PDF file', async (context) =>
   // LibreOffice would open this as a web page, and load what it links to.
   writeFileSync(path.join(cwd, 'page.docx'), '<html><body>Hello</body></html>');
   await expect(run('render page.docx')).rejects.toThrow('is damaged');
+});
+
+test('pages show no pictures of this computer to which a document refers', async (context) => {
+  requireSystemProgram('soffice', context);
+  const { cwd, run } = createWorkspace();
+  const draw = (background: string): Promise<Buffer> =>
+    sharp({ create: { width: 200, height: 200, channels: 3, background } })
+      .png()
+      .toBuffer();
+  const red = await draw('red');
+  writeFileSync(path.join(cwd, 'private.png'), red);
+  writeFileSync(path.join(cwd, 'shown.png'), await draw('blue'));
+  await run('create a.docx', '![A square](shown.png)');
+  const parts = unzipSync(readFileSync(path.join(cwd, 'a.docx')));
+  const picturePart = Object.keys(parts).find((part) => part.endsWith('.png'))!;
+  const drawsRed = async (address: string, pack = (svg: Buffer): Uint8Array => svg) => {
+    const svg = `<svg xmlns="http://www.w3.org/2000/svg" xmlns:xlink="http://www.w3.org/1999/xlink" width="200" height="200"><image width="200" height="200" xlink:href="${address}"/></svg>`;
+    const changed = zipSync({ ...parts, [picturePart]: pack(Buffer.from(svg)) });
+    writeFileSync(path.join(cwd, 'b.docx'), changed);
+    const [, shown = ''] = (await run('render b.docx')).split('\n');
+    const page = Buffer.from(shown.replace('data:image/jpeg;base64,', ''), 'base64');
+    const [reds, greens] = await Promise.all(
+      [0, 1].map((channel) => sharp(page).extractChannel(channel).raw().toBuffer()),
+    );
+    return reds!.some((red, index) => red - greens![index]! > 100);
+  };
+  const outside = pathToFileURL(path.join(cwd, 'private.png')).href;
+  expect(await drawsRed(`data:image/png;base64,${red.toString('base64')}`)).toBe(true);
+  expect(await drawsRed(outside)).toBe(false);
+  expect(await drawsRed(outside.replace('f', '&#102;'), gzipSync)).toBe(false);
 });
 
 test('reading a document runs no package from a folder above the script', async () => {

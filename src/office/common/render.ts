@@ -4,6 +4,9 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
+import { gunzipSync } from 'node:zlib';
+import { zipSync } from 'fflate';
+import { unpack } from '../ooxml/archive.ts';
 import { assertMayWrite, type Command } from './command-line.ts';
 import { readInputFile, writeOutputFile } from './files.ts';
 import { InputError } from './input-error.ts';
@@ -47,6 +50,13 @@ const fontSettings = `<?xml version="1.0"?>
 const missingOffice = 'LibreOffice, which draws the pages, is not installed on this computer.';
 const maxPrintedBytes = 100 * 1024 * 1024;
 
+const svgElement = /<(?:[\w.-]{1,50}:)?svg[\s>]/;
+/** With these, references need not look like references. */
+const disguise = /<!(?:ENTITY|ATTLIST)|<\?xml[^>]*encoding\s*=\s*["'](?!utf-8)/i;
+/** Leads neither to a part of the same picture nor to a PNG, JPEG or GIF in it. */
+const outsideReference =
+  /href\s*=(?!\s*["'](?:#|data:image\/\w+;base64,\s*(?:iVBORw0KGgo|\/9j\/|R0lGOD)))/g;
+
 /**
  * Returns a command that shows a file's pages the way LibreOffice draws them, or saves them as a PDF file. `open` throws
  * unless the file has the expected format: LibreOffice would go by the content, and other formats can include more.
@@ -74,7 +84,7 @@ export function renderCommand(open: (file: string) => unknown, viewFormat = 'pdf
         const pdf = await convertToPdf({
           program,
           extension: path.extname(file),
-          content: readInputFile(file),
+          content: removeOutsidePictures(readInputFile(file), file),
           format: to ? 'pdf' : viewFormat,
           folder,
         });
@@ -106,7 +116,7 @@ interface Conversion {
   program: string;
   /** The ending of the original's name. */
   extension: string;
-  content: Buffer;
+  content: Uint8Array;
   format: string;
   folder: string;
 }
@@ -131,6 +141,25 @@ async function convertToPdf({
   fs.writeFileSync(fontFile, fontSettings);
   await execute(program, [...args, copy], { env: { ...process.env, FONTCONFIG_FILE: fontFile } });
   return path.join(folder, 'document.pdf');
+}
+
+/**
+ * Returns the document without the files that its SVG pictures refer to. LibreOffice would draw those of this computer,
+ * whatever its settings say.
+ */
+function removeOutsidePictures(content: Buffer, name: string): Uint8Array {
+  const parts = unpack(content, name);
+  let isChanged = false;
+  for (const [part, bytes] of parts) {
+    const isPacked = bytes[0] === 0x1f && bytes[1] === 0x8b;
+    const unpacked = isPacked ? gunzipSync(bytes, { maxOutputLength: maxPrintedBytes }) : bytes;
+    const text = Buffer.from(unpacked).toString('latin1');
+    if (!svgElement.test(text)) continue;
+    const safe = disguise.test(text) ? '' : text.replaceAll(outsideReference, 'data-outside=');
+    parts.set(part, Buffer.from(safe, 'latin1'));
+    isChanged = true;
+  }
+  return isChanged ? zipSync(Object.fromEntries(parts), { level: 0 }) : content;
 }
 
 /** Rendering runs without approval, so the search path does not count: it may lead to a folder of the task. */
