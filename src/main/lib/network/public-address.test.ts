@@ -80,6 +80,21 @@ it.each([
   expect(visits).toEqual([]);
 });
 
+it('follows no redirect of a server elsewhere to this computer', async () => {
+  const { port, visits } = await open({});
+  const redirecting = await startServer((_request, response) =>
+    response.writeHead(307, { location: `http://127.0.0.1:${port}/_shutdown` }).end(),
+  );
+  const network = createTestNetworkRuntime({ lookup: lookupOf('127.0.0.1') });
+  onTestFinished(() => network.reset());
+  network.initialize({});
+  const post = (host: string): Promise<Response> =>
+    network.getFetch()(`http://${host}:${redirecting}/`, { method: 'POST', body: '{}' });
+  await expect(post('docs.example')).rejects.toThrow();
+  expect(visits).toEqual([]);
+  expect((await post('127.0.0.1')).status).toBe(200);
+});
+
 it('says why an address is refused', async () => {
   const { port, fetch } = await open({ lookup: lookupOf('127.0.0.1') });
   const refusal = { code: 'ADDRESS_NOT_PUBLIC' };

@@ -1,9 +1,11 @@
 import { applicationProxyHeader } from '#shared/address-map.ts';
+import { isLocalHost, normalizeHost } from '#platform/sandbox-network/local-addresses.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { isProxyUnavailableFailure } from '../network-error.ts';
 import { observedLookup } from '../observation/system-dns.ts';
+import { refuseAddress } from '../public-address.ts';
 import {
   NETWORK_DIAGNOSTICS_OPERATION,
   NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER,
@@ -247,12 +249,19 @@ export class ProxyTransport {
       [NETWORK_RUNTIME_PUBLIC_ONLY]: _public,
       ...standard
     } = init;
+    const { url, headers } = input instanceof Request ? input : { url: input };
+    const leadsHere = (address: string | URL): boolean =>
+      isLocalHost(normalizeHost(new URL(address).hostname));
+    const isLocal = leadsHere(url);
     const dispatcher: Pick<Connections, 'dispatch'> = {
-      dispatch: (options, handler) =>
-        connections.dispatch({ ...options, headersTimeout, bodyTimeout }, handler),
+      dispatch(options, handler) {
+        // By a redirect, a server elsewhere could have requests of its choice sent to programs on this computer.
+        const { origin = url } = options;
+        if (!isLocal && leadsHere(origin)) throw refuseAddress(new URL(origin).host);
+        return connections.dispatch({ ...options, headersTimeout, bodyTimeout }, handler);
+      },
     };
     if (mustNotReplay) standard.redirect = 'manual';
-    const { url, headers } = input instanceof Request ? input : { url: input };
     if (this.#options.connections.isMapped(new URL(url).hostname)) {
       standard.headers = new Headers(standard.headers ?? headers);
       const proxy = this.#proxy?.suspicion?.isSuspected ? undefined : this.#proxy;
