@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
@@ -301,6 +301,12 @@ test.runIf(backend.isAvailable())(
       firstText(await tool.run({ folder: 'decisions' }, { cwd } as HostToolCall));
     expect(await run()).toContain('ui/index.html is missing');
     write('ui/index.html');
+    // A task's folder may hold anything else beside the sources.
+    const video = path.join(cwd, 'decisions/talk.mp4');
+    writeFileSync(video, '');
+    truncateSync(video, 2 ** 30);
+    expect(await run()).toContain('talk.mp4 is too large');
+    rmSync(video);
     expect(await run()).toContain('com.example.decisions 1.0.0 is packed');
     const { inspection } = await inspectSnapshot(offered[0]!, defaultPackageLimits, {});
     expect(inspection.manifest).toMatchObject({ id: 'com.example.decisions' });

@@ -1,4 +1,4 @@
-import { readdir, readFile, realpath } from 'node:fs/promises';
+import { readdir, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
@@ -8,11 +8,12 @@ import {
   textResult,
   toInputSchema,
 } from '#main/lib/host-tools/registry/tool-results.ts';
+import { readSmallFile } from '#main/lib/system/read-small-file.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import type { AppBuildJobs } from './build-jobs.ts';
-import type { AppSourceSnapshot } from './source-snapshot.ts';
+import { type AppSourceSnapshot, maxSourceBytes } from './source-snapshot.ts';
 
 interface Deps {
   /** Returns the builds of the user's own agent. */
@@ -26,8 +27,7 @@ const inputSchema = z.object({
 });
 const manifestSchema = z.object({ id: z.string(), version: z.string() });
 
-/** Sources are text, so a larger file is none. */
-const maxFiles = 200;
+const maxEntries = 200;
 
 /** Creates the tool with which the agent offers the user an application that it has written. */
 export function createInstallAppTool({ getJobs, offerPackage }: Deps): BuiltinTool {
@@ -70,22 +70,35 @@ async function readSources(folder: string, { cwd }: HostToolCall): Promise<AppSo
   if (!isPathInside(await realpath(cwd), root)) {
     throw new Error('The folder has to lie in the folder of this task');
   }
-  const entries = await readdir(root, { recursive: true, withFileTypes: true });
-  const names = entries
-    .filter((entry) => entry.isFile())
-    .map((entry) => path.relative(root, path.join(entry.parentPath, entry.name)))
-    .map((name) => name.split(path.sep).join('/'))
-    .filter((name) => !/(?:^|\/)(?:\.|node_modules\/)/.test(name));
-  if (names.length > maxFiles) throw new Error(`The folder has more than ${maxFiles} files`);
+  const names = await listSources(root);
   const files = await Promise.all(
-    names.map(async (name) => ({
-      path: name.replace(/^dist\//, 'src/'),
-      content: await readFile(path.join(root, name), 'utf8'),
-    })),
+    names.map(async (name) => {
+      const content = await readSmallFile(path.join(root, name), maxSourceBytes);
+      if (content === undefined) throw new Error(`${name} is too large, or no longer there`);
+      return { path: name.replace(/^dist\//, 'src/'), content };
+    }),
   );
   const manifest = files.find((file) => file.path === 'manifest.json');
   if (!manifest) throw new Error('The folder has no manifest.json');
   const { data } = manifestSchema.safeParse(parseJson(manifest.content));
   if (!data) throw new Error('manifest.json is not valid JSON with an "id" and a "version"');
   return { appId: data.id, version: data.version, files };
+}
+
+/** Lists the visible files. The folder may also be one with many thousand others. */
+async function listSources(root: string): Promise<string[]> {
+  const names: string[] = [];
+  const folders = [''];
+  for (const folder of folders) {
+    const entries = await readdir(path.join(root, folder), { withFileTypes: true });
+    for (const entry of entries) {
+      if (entry.name.startsWith('.') || entry.name === 'node_modules') continue;
+      if (entry.isDirectory()) folders.push(`${folder}${entry.name}/`);
+      else if (entry.isFile()) names.push(folder + entry.name);
+    }
+    if (names.length + folders.length > maxEntries) {
+      throw new Error(`The folder has more than ${maxEntries} files and folders`);
+    }
+  }
+  return names;
 }

@@ -24,7 +24,7 @@ const appIdForm = /^[a-z][a-z0-9]*(?:\.[a-z0-9-]+)+$/;
 const versionForm = /^\d+\.\d+\.\d+$/;
 const maxFiles = 100;
 const maxPathLength = 240;
-const maxFileBytes = 256_000;
+export const maxSourceBytes = 256_000;
 const maxTotalBytes = 2 * 1024 * 1024;
 // eslint-disable-next-line no-control-regex
 const forbiddenCharacters = /[\\\u0000-\u001f:<>"|?*]/;
@@ -48,7 +48,7 @@ export function validateAppSourceSnapshot({ appId, version, files }: AppSourceSn
     if (!isSourcePath(file.path)) throw invalid('只允许工程内的源码文件');
     const bytes = Buffer.byteLength(file.content);
     totalBytes += bytes;
-    if (bytes > maxFileBytes || totalBytes > maxTotalBytes) throw invalid('源码快照超过容量限制');
+    if (bytes > maxSourceBytes || totalBytes > maxTotalBytes) throw invalid('源码快照超过容量限制');
   }
 }
 
