@@ -56,3 +56,11 @@ it.each([
   expect(blocks).toHaveLength(count);
   for (const block of blocks.slice(1)) expect(block).toMatchObject({ continuesList: true });
 });
+
+it('needs no time for a long row of marks that begins no code', () => {
+  for (const text of [`${'~'.repeat(50_000)} \``, `~~~${' '.repeat(50_000)}\``]) {
+    expect(new BlockSplitter().split(text)).toMatchObject([{ kind: 'prose' }]);
+  }
+  const code = new BlockSplitter().split('~~~~  js title\na\n~~~\n~~~~');
+  expect(code).toMatchObject([{ kind: 'code', language: 'js', code: 'a\n~~~' }]);
+});

@@ -37,7 +37,8 @@ export class BlockSplitter {
  * Matches a footnote, or the definition of a link to an address or a file. The lines of a dialogue, such as "[Ann]: Yes",
  * have neither.
  */
-const definition = /^ {0,3}\[(?:\^[^\]\n]+\]:|[^\]\n]+\]:[ \t]*[^\s/#<]*(?:[/#<]|\.\w))/m;
+const definition =
+  /^ {0,3}\[(?:\^[^\]\n]{1,999}\]:|[^\]\n]{1,999}\]:[ \t]*[^\s/#<]*(?:[/#<]|\.\w))/m;
 
 /** Returns whether a block has definitions. They apply to the whole text, which then cannot be split. */
 function hasDefinition(block: MarkdownBlock): boolean {
@@ -48,7 +49,7 @@ function hasDefinition(block: MarkdownBlock): boolean {
 const listLength = 1500;
 
 const listItem = /^ {0,3}(?:[-*+]|\d{1,9}[.)])(?:\s|$)/;
-const fenceStart = /^( {0,3})(`{3,}|~{3,})\s*([^\s`]*)[^`]*$/;
+const fenceStart = /^( {0,3})(`{3,}(?!`)|~{3,}(?!~))(?=[^`]*$)\s*([^\s`]*)/;
 const mathFence = /^\s*(?:\$\$|\\\[)\s*$/;
 const mathEnd = /(?:\$\$|\\\])\s*$/;
 
