@@ -122,7 +122,7 @@ test('pages show no pictures of this computer to which a document refers', async
     const [, shown = ''] = (await run('render b.docx')).split('\n');
     const page = Buffer.from(shown.replace('data:image/jpeg;base64,', ''), 'base64');
     const [reds, greens] = await Promise.all(
-      [0, 1].map((channel) => sharp(page).extractChannel(channel).raw().toBuffer()),
+      ([0, 1] as const).map((channel) => sharp(page).extractChannel(channel).raw().toBuffer()),
     );
     return reds!.some((red, index) => red - greens![index]! > 100);
   };
