@@ -1,5 +1,6 @@
 import type * as z from 'zod';
 import {
+  type AppMarketCategory,
   appMarketPaths,
   type MarketAppItem,
   type MarketContext,
@@ -30,6 +31,16 @@ interface Options {
   folder: string;
   readPlatform: () => PlatformListings;
 }
+
+/** The names of the categories in `listing.json`. Any other is called what it is there. */
+const categoryNames: Readonly<Record<string, AppMarketCategory['displayNameI18n']>> = {
+  communication: { en: 'Communication', zh: '沟通' },
+  data: { en: 'Data', zh: '数据' },
+  finance: { en: 'Finance', zh: '财务' },
+  people: { en: 'People', zh: '人事' },
+  productivity: { en: 'Productivity', zh: '效率' },
+  sales: { en: 'Sales', zh: '销售' },
+};
 
 const origins = [featureOrigins.appUpdates];
 const packagePath = '/packages';
@@ -119,10 +130,11 @@ export class AppMarket {
   ): Reply {
     const wanted = query.toLowerCase();
     const platform = this.#readPlatform();
-    const items = this.releases
+    const releases = this.releases
       .list()
+      .filter(({ manifest }) => !platform.packageIds.includes(manifest.id));
+    const items = releases
       .filter(({ listing }) => !categoryId || listing.categoryIds.includes(categoryId))
-      .filter(({ manifest }) => !platform.packageIds.includes(manifest.id))
       .map((release) => toItem(release, context))
       .concat(categoryId ? [] : platform.items)
       .filter(({ name, summary }) => `${name}\n${summary}`.toLowerCase().includes(wanted))
@@ -131,7 +143,12 @@ export class AppMarket {
     const rest = cursor ? items.filter(({ appId }) => appId > cursor) : items;
     const page = rest.slice(0, pageSize);
     const nextCursor = rest.length > pageSize ? page.at(-1)?.appId : null;
-    return json({ marketDisabled: false, items: page, nextCursor });
+    return json({
+      marketDisabled: false,
+      categories: listCategories(releases),
+      items: page,
+      nextCursor,
+    });
   }
 
   /** A package of the open platform is installed only there, where the user decides about its access first. */
@@ -180,6 +197,15 @@ export class AppMarket {
     const found = this.releases.list().find((one) => file === `${one.archiveSha256}.nkapp`);
     return found ? zipArchive(found.archive) : json({ code: 'not_found' }, 404);
   }
+}
+
+/** Returns the categories in which users find an application. */
+function listCategories(releases: readonly AppRelease[]): AppMarketCategory[] {
+  const shown = releases.filter(({ manifest }) => manifest.presentation?.hidden !== true);
+  const codes = new Set(shown.flatMap(({ listing }) => listing.categoryIds));
+  return [...codes]
+    .toSorted()
+    .map((code) => ({ code, displayNameI18n: categoryNames[code] ?? {} }));
 }
 
 function toItem(release: AppRelease, context: MarketContext): MarketAppItem {

@@ -46,8 +46,18 @@ export type MarketAppItem = z.infer<typeof marketItemSchema>;
 
 const marketDisabled = z.boolean().default(false);
 
+const marketCategorySchema = z.object({
+  /** Appears in the `categoryIds` of items. */
+  code: z.string().min(1),
+  displayNameI18n: z.record(z.string(), z.string()).default({}),
+});
+
+export type AppMarketCategory = z.infer<typeof marketCategorySchema>;
+
 export const catalogPageSchema = z.object({
   marketDisabled,
+  /** All that the marketplace has applications for, whatever was asked for. */
+  categories: z.array(marketCategorySchema).default([]),
   items: z.array(marketItemSchema).default([]),
   nextCursor: z.string().nullish(),
 });

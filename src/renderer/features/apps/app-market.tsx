@@ -1,8 +1,9 @@
-import { useInfiniteQuery } from '@tanstack/react-query';
+import { infiniteQueryOptions, useInfiniteQuery } from '@tanstack/react-query';
 import { Blocks } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { allCategories, CategoryFilter } from '#renderer/platform/market/category-filter.tsx';
 import { InstallButton, type InstallState } from '#renderer/platform/market/install-button.tsx';
 import { MarketCard } from '#renderer/platform/market/market-card.tsx';
 import { MarketGrid } from '#renderer/platform/market/market-grid.tsx';
@@ -28,14 +29,20 @@ interface AppMarketProps {
 export function AppMarket({ search, searchField, installed, onOpen }: AppMarketProps) {
   const { apps } = useRpc();
   const query = useSettledText(search);
-  const list = useInfiniteQuery({
-    queryKey: [...apps.listMarket.queryKey({ query }), 'pages'],
-    queryFn: ({ pageParam, signal }) =>
-      apps.listMarket.query({ query, cursor: pageParam }, { signal }),
-    initialPageParam: undefined as string | undefined,
-    getNextPageParam: ({ nextCursor }) => nextCursor,
-    staleTime: freshForMs,
-  });
+  const [category, setCategory] = useState(allCategories);
+  const pagesOf = (request: { query?: string; categoryId?: string }) =>
+    infiniteQueryOptions({
+      queryKey: [...apps.listMarket.queryKey(request), 'pages'],
+      queryFn: ({ pageParam, signal }) =>
+        apps.listMarket.query({ ...request, cursor: pageParam }, { signal }),
+      initialPageParam: undefined as string | undefined,
+      getNextPageParam: ({ nextCursor }) => nextCursor,
+      staleTime: freshForMs,
+    });
+  const list = useInfiniteQuery(pagesOf({ query, categoryId: category || undefined }));
+  // The bar stays while another category is loading.
+  const whole = useInfiniteQuery(pagesOf({}));
+  const isFiltered = query !== undefined || category !== allCategories;
   // A page may repeat what an earlier one has shown.
   const items = new Map(
     (list.data?.pages ?? []).flatMap((page) => page.items).map((item) => [item.id, item]),
@@ -43,14 +50,19 @@ export function AppMarket({ search, searchField, installed, onOpen }: AppMarketP
   return (
     <>
       <div className="mb-3">{searchField}</div>
+      <CategoryFilter
+        categories={whole.data?.pages[0]?.categories}
+        value={category}
+        onChange={setCategory}
+      />
       <MarketGrid
         label={t('apps.marketTab')}
         list={list}
         failureTexts={appFailures}
         empty={
           <SkillMarketEmptyState
-            useStandardEnterpriseEmptyState={query !== undefined}
-            title={t(query === undefined ? 'apps.market.empty' : 'apps.noMatch')}
+            useStandardEnterpriseEmptyState={isFiltered}
+            title={t(isFiltered ? 'apps.noMatch' : 'apps.market.empty')}
           />
         }
       >

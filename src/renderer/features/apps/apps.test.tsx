@@ -124,6 +124,36 @@ it('says what an application may do before it installs it, and why it failed', a
   await screen.findByText('“List” is installed');
 });
 
+it('shows the applications of a category', async () => {
+  const offer = (id: string, name: string, code: string) => ({
+    ...{ type: 'app', id, name, summary: '', publisher: { name: 'Maker' } },
+    ...{ categoryIds: [code], fields: { availability: { status: 'available' } } },
+  });
+  const offers = [offer('receipts', 'Receipts', 'finance'), offer('list', 'List', 'planning')];
+  const categories = [
+    { code: 'finance', displayNameI18n: { en: 'Finance', zh: '财务' } },
+    { code: 'planning', displayNameI18n: {} },
+  ];
+  const { user } = await renderScreen(
+    view('market'),
+    createProcedures([], {
+      'apps.listMarket': ({ categoryId }: { categoryId?: string }) => ({
+        categories,
+        items: offers.filter((item) => !categoryId || item.categoryIds.includes(categoryId)),
+      }),
+    }),
+  );
+  await screen.findByRole('button', { name: 'Install List' });
+  const finance = screen.getByRole('radio', { name: 'Finance' });
+  await user.click(finance);
+  await waitFor(() => expect(screen.queryByRole('button', { name: 'Install List' })).toBeNull());
+  await screen.findByRole('button', { name: 'Install Receipts' });
+  // The bar is still the one that has the focus.
+  expect(screen.getByRole('radio', { name: 'Finance' })).toBe(finance);
+  await user.click(screen.getByRole('radio', { name: 'All' }));
+  await screen.findByRole('button', { name: 'Install List' });
+});
+
 it('goes on asking while the lists change', async () => {
   const installed: (typeof app)[] = [];
   const changes = new Emitter();

@@ -26,7 +26,7 @@ import type {
   AppPackageDownloader,
   AppRelease,
   MarketDetail,
-  MarketItem,
+  MarketPage,
 } from './marketplace-source.ts';
 import type { MarketSources } from './market-sources.ts';
 import type { NkappAdmission } from './platform-gate.ts';
@@ -165,9 +165,7 @@ export class AppsService {
     return { status, items };
   }
 
-  async listMarket(
-    request: Parameters<AppCatalogSource['list']>[0],
-  ): Promise<{ items: MarketItem[]; nextCursor?: string }> {
+  async listMarket(request: Parameters<AppCatalogSource['list']>[0]): Promise<MarketPage> {
     const assertStillAdmitted = this.#assertAdmitted();
     const page = await this.#deps.readSources().catalog.list(request);
     assertStillAdmitted();

@@ -36,6 +36,14 @@ it('lists, describes, finds and downloads an application of the marketplace', as
     release: releases,
     package: packages,
   } = createMarkets(account).markets.getMarketSources();
+  const { categories } = await catalog.list({});
+  expect(categories).toContainEqual({
+    code: 'finance',
+    displayNameI18n: { en: 'Finance', zh: '财务' },
+  });
+  expect((await catalog.list({ categoryId: 'finance' })).items.map(({ id }) => id)).toEqual([
+    appId,
+  ]);
   const { items } = await catalog.list({ query: ' 报销 ' });
   expect(items).toMatchObject([
     { type: 'app', id: appId, name: '报销', fields: { availability: { status: 'available' } } },
@@ -94,7 +102,7 @@ it('offers nothing without a valid address, and follows a new one', async () => 
   let address: string | undefined = 'http://apps.example.test/';
   const { markets, warnings } = createMarkets(account, { readBaseUrl: () => address });
   const { catalog, release } = markets.getMarketSources();
-  expect(await catalog.list({})).toEqual({ items: [] });
+  expect(await catalog.list({})).toEqual({ categories: [], items: [] });
   expect(
     await release.query([{ appId, installed: { version: '1.0.0', archiveSha256: '' } }]),
   ).toEqual([{ appId, status: 'unavailable', reason: 'source-unavailable' }]);

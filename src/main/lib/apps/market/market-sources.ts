@@ -166,7 +166,7 @@ function createEmptySources(): MarketSources {
     },
   };
   return {
-    catalog: { list: async () => ({ items: [] }), get: async () => null },
+    catalog: { list: async () => ({ categories: [], items: [] }), get: async () => null },
     release,
     package: release,
   };

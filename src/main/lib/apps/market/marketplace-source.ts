@@ -10,6 +10,7 @@ import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { type AppCompatibilityReason, appCompatibilityReason } from '#shared/apps/compatibility.ts';
 import {
+  type AppMarketCategory,
   appMarketPaths,
   catalogDetailSchema,
   catalogPageSchema,
@@ -61,12 +62,15 @@ export interface MarketDetail {
   fields: { releaseNotes?: string };
 }
 
+export interface MarketPage {
+  /** Those of the whole marketplace, not only of this page. */
+  categories: AppMarketCategory[];
+  items: MarketItem[];
+  nextCursor?: string;
+}
+
 export interface AppCatalogSource {
-  list(request: {
-    query?: string;
-    categoryId?: string;
-    cursor?: string;
-  }): Promise<{ items: MarketItem[]; nextCursor?: string }>;
+  list(request: { query?: string; categoryId?: string; cursor?: string }): Promise<MarketPage>;
   /** Returns null if the marketplace does not offer the application. */
   get(appId: string): Promise<MarketDetail | null>;
 }
@@ -183,7 +187,7 @@ export class HttpAppMarketplaceSource
     query,
     categoryId,
     cursor,
-  }: Parameters<AppCatalogSource['list']>[0]): ReturnType<AppCatalogSource['list']> {
+  }: Parameters<AppCatalogSource['list']>[0]): Promise<MarketPage> {
     const context = await this.#options.context();
     const request = {
       ...(query?.trim() && { query: query.trim() }),
@@ -192,9 +196,10 @@ export class HttpAppMarketplaceSource
       ...(cursor !== undefined && { cursor }),
     };
     const page = await this.#post(appMarketPaths.catalog, request, catalogPageSchema, context);
-    if (page.marketDisabled) return { items: [] };
+    if (page.marketDisabled) return { categories: [], items: [] };
     const items = page.items.filter(isPublic).map((item) => this.#toMarketItem(item));
     return {
+      categories: page.categories,
       items: await this.#withCompatibility(items, context),
       ...(typeof page.nextCursor === 'string' && { nextCursor: page.nextCursor }),
     };
