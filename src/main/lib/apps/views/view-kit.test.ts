@@ -43,6 +43,14 @@ async function buildHostPage(file: string): Promise<string> {
   const { output } = await build({
     input: path.resolve('src/renderer/platform', file),
     platform: 'browser',
+    // The page of the test draws nothing, so it needs no fonts.
+    plugins: [
+      {
+        name: 'no-fonts',
+        resolveId: (id) => (id.endsWith('?url') ? { id, external: false } : undefined),
+        load: (id) => (id.endsWith('?url') ? "export default 'data:,'" : undefined),
+      },
+    ],
     output: { format: 'iife' },
     transform: { define: { 'import.meta.env': 'undefined' } },
     logLevel: 'silent',
