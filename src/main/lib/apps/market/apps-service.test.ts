@@ -78,7 +78,7 @@ async function createService() {
     readHost: () => state.host,
     readSources: () => ({
       catalog: {
-        list: async () => reach({ items: [item] }),
+        list: async () => reach({ categories: [], items: [item] }),
         get: async (id) => reach(id === appId ? { item, fields: {} } : null),
       },
       release: { query: answer, queryMetadata: answer },
