@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it } from 'vitest';
@@ -140,6 +140,8 @@ const rowsPage = `<!doctype html><title>Rows</title><body><script type="module">
     const { contents } = await ask(2, 'resources/read', { uri: resourceUri });
     const rows = atob(contents[0].blob).split('\\n');
     document.body.textContent = name + ' has ' + rows.length + ' rows';
+    const entry = { level: 'warning', logger: 'rows', data: { found: rows.length } };
+    parent.postMessage({ jsonrpc: '2.0', method: 'notifications/message', params: entry }, '*');
   });
   const appInfo = { name: 'Rows', version: '1' };
   await ask(1, 'ui/initialize', { appInfo, appCapabilities: {}, protocolVersion: '2026-01-26' });
@@ -206,6 +208,13 @@ it('opens a file with a tool of an application', async () => {
   await person.button('Open with').click();
   await person.page.getByRole('menuitem', { name: 'Tables: Count rows' }).click();
   await expect.poll(() => readFileView('prices.csv')).toBe('prices.csv has 2 rows');
+  // Whoever writes the application finds what its page logs among its own logs.
+  const readLogs = () =>
+    readdirSync(device.home, { recursive: true, encoding: 'utf8' })
+      .filter((name) => /com\.example\.tables.logs.*\.jsonl$/.test(name))
+      .map((name) => readFileSync(path.join(device.home, name), 'utf8'))
+      .join('');
+  await expect.poll(readLogs).toContain('"level":"warn","message":"rows: {\\"found\\":2}"');
 
   // A file of the library stands beside no conversation.
   await person.button('Files').click();

@@ -5,6 +5,7 @@ import { toFrameAddress } from '#main/lib/files/viewing/enclosing-page.ts';
 import { getMcpApps } from '#main/lib/mcp/apps/mcp-apps.ts';
 import { readMcpAppPresentationFact } from '#main/lib/mcp/apps/presentation-fact.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
+import { MAX_VIEW_LOG_LENGTH } from '#shared/embedded-apps/mcp-app-frames.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { identityProcedure, router } from './trpc.ts';
 
@@ -70,6 +71,17 @@ export default router({
     .input(frame.extend({ type: z.string().min(1).max(256), data: z.json().optional() }))
     .mutation(({ ctx, input: { routeId, ...message } }) =>
       getMcpApps().views.sendMessage(ctx.scope, routeId, { data: null, ...message }),
+    ),
+
+  writeMcpAppLog: identityProcedure
+    .input(
+      frame.extend({
+        level: z.enum(['debug', 'info', 'warn', 'error']),
+        message: z.string().max(MAX_VIEW_LOG_LENGTH),
+      }),
+    )
+    .mutation(({ ctx, input: { routeId, ...line } }) =>
+      getMcpApps().views.writeLog(ctx.scope, routeId, line),
     ),
 
   readMcpAppResource: identityProcedure

@@ -18,6 +18,9 @@ export const MCP_APP_FAILED_MESSAGE = '__mcpAppUnavailable';
 /** Tells a view which questions and approvals the conversation waits for. */
 export const MCP_APP_INTERACTIONS_METHOD = 'nuvikwork/host/v1/interactions-changed';
 
+/** The rest of a longer line that a view logs is left out. */
+export const MAX_VIEW_LOG_LENGTH = 8192;
+
 /** What a page needs to show the view of a tool call. */
 export interface McpAppFrame {
   routeId: string;

@@ -225,6 +225,7 @@ export async function openApplications(
   const { root } = lease;
   const dataDirectory = path.join(root, APP_DATA_DIRECTORY);
   const logs = new AppLogStore(dataDirectory);
+  const logWriter = new AppLogWriter(logs);
   let configuration: ReturnType<typeof createConfigurationCapability> | undefined;
   ending.add(() => configuration?.dispose());
   const serveConfiguration: AppCapability = (app, ...call) => {
@@ -273,7 +274,12 @@ export async function openApplications(
       getAppViews()
         .registry.list(app)
         .some(({ origin }) => origin),
-    runtimeLogSink: new AppLogWriter(logs),
+    runtimeLogSink: logWriter,
+    writePageLog: (app, line) => {
+      logWriter.writePage(app, line).catch((error: unknown) => {
+        log.warn('Failed to write the log of a page', { appId: app.appId, error });
+      });
+    },
     capabilities,
     captureSession: (...call) => agents.captureSession(...call),
     agents: {

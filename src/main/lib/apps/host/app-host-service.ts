@@ -1,5 +1,6 @@
 import path from 'node:path';
 import type { ApplicationClients } from '#main/lib/mcp/servers/application-clients.ts';
+import type { PageLogLine } from '#main/lib/mcp/servers/pool-client.ts';
 import { type TrackingService, trackingService } from '#main/lib/observability/tracking-service.ts';
 import { getTaskProcessRoleRegistry } from '#main/lib/system/platform/task-process-roles.ts';
 import type { InvocationTarget } from '#platform/app-runtime/protocol.ts';
@@ -93,6 +94,8 @@ export interface AppHostDeps {
   /** Returns where the skills lie that the package of an application brings. */
   readonly listManagedSkills?: (app: InstalledApp) => readonly SkillSource[];
   readonly runtimeLogSink?: AppLogSink;
+  /** Writes what a page of an application's tools logs. */
+  readonly writePageLog?: (app: InstalledApp, line: PageLogLine) => void;
   /** Decides which workers may share a process, and how many may run. */
   readonly runtimePolicy?: RuntimePolicyResolver;
   readonly idleMs?: number;
@@ -191,6 +194,7 @@ export class AppHostService {
         clients,
         invoke: (...call) => this.#invoke(app, ...call),
         captureSession: this.#deps.captureSession,
+        writePageLog: (line) => this.#deps.writePageLog?.(app, line),
         isCurrent: () => this.isCurrent(app),
       });
       this.#assertAccepting();

@@ -8,7 +8,11 @@ import type {
   ApplicationClients,
   Registration,
 } from '#main/lib/mcp/servers/application-clients.ts';
-import type { PoolClient, ToolCallOptions } from '#main/lib/mcp/servers/pool-client.ts';
+import type {
+  PageLogLine,
+  PoolClient,
+  ToolCallOptions,
+} from '#main/lib/mcp/servers/pool-client.ts';
 import { lookupMimeType } from '#main/lib/system/lookup-mime-type.ts';
 import type { InvocationTarget } from '#platform/app-runtime/protocol.ts';
 import { AppRuntimeError, type SessionReference } from '#shared/apps/errors.ts';
@@ -67,6 +71,7 @@ interface ComponentDeps {
   >;
   readonly invoke: InvokeApp;
   readonly captureSession?: CaptureSession;
+  readonly writePageLog?: (line: PageLogLine) => void;
   /** Returns false once the installation was replaced, stopped or removed. */
   readonly isCurrent: () => boolean;
 }
@@ -228,6 +233,7 @@ export class AppDeskComponentRuntime {
         runWithChatIdentityScope(this.#deps.scope, () =>
           this.#callTool(name, input, signal, options),
         ),
+      writePageLog: this.#deps.writePageLog,
       readResource: (uri, signal) =>
         runWithChatIdentityScope(this.#deps.scope, () => this.#readResource(uri, signal)),
     };

@@ -1,6 +1,7 @@
+import type { PageLogLine } from '#main/lib/mcp/servers/pool-client.ts';
 import type { WorkerIdentity, WorkerOutput } from '#platform/app-runtime/protocol.ts';
 import { redactRuntimeLogText, type WorkerLogRecord } from '../runtime/worker-logs.ts';
-import type { AppLogStore } from './app-log-store.ts';
+import type { AppLogEntry, AppLogStore } from './app-log-store.ts';
 
 const maxOutputLength = 2048;
 
@@ -23,6 +24,15 @@ export class AppLogWriter {
     const fields = { runtimeEntity, invocation, ...identity, data };
     const entry = { appId, installationId, source, level, timestamp, message, fields } as const;
     return this.#append({ ...entry, origin: 'logger' });
+  }
+
+  /** Writes what a page of an application logs. */
+  writePage(
+    { appId, installationId }: Pick<AppLogEntry, 'appId' | 'installationId'>,
+    line: PageLogLine,
+  ): Promise<void> {
+    const entry = { appId, installationId, source: 'ui', origin: 'logger', ...line } as const;
+    return this.#append({ ...entry, timestamp: Date.now(), fields: {} });
   }
 
   /** Programs print what they like, so secrets are removed from it. */

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import type { CallToolResult, ReadResourceResult, Tool } from '@modelcontextprotocol/client';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
 import type { HostToolRequest } from '#main/lib/permissions/host-tool-authorizer.ts';
 import { artifactSpaceSessionId } from '#shared/artifact-space/records.ts';
@@ -23,7 +24,7 @@ import { generateAdaptorToolName, getToolNames } from '../gateway/tool-registry.
 import type { ToolTarget } from '../gateway/tool-router.ts';
 import type { McpClientPool } from '../servers/client-pool.ts';
 import { readResourceUri } from '../servers/execution-scope.ts';
-import type { PoolClient, ToolCallOptions } from '../servers/pool-client.ts';
+import type { PageLogLine, PoolClient, ToolCallOptions } from '../servers/pool-client.ts';
 import { getDocumentAddress } from './document-server.ts';
 import type { FrameRoute, FrameRoutes, ViewedFile } from './frame-routes.ts';
 import type { McpAppPresentationFact } from './presentation-fact.ts';
@@ -70,6 +71,8 @@ export interface WorkbenchViewRequest {
   title: string;
   context: Record<string, unknown>;
 }
+
+const log = createCategoryLogger('McpApp');
 
 /** Begins the names that a view gets for its file. */
 const fileResourcePrefix = 'nuvikwork-resource:';
@@ -265,6 +268,14 @@ export class McpAppViews {
     const answer = await client?.handleAppMessage?.({ ...message, subChatId, sourceId: routeId });
     this.#requireRoute(scope, routeId);
     return answer ?? null;
+  }
+
+  /** Writes what a view logs where the author of its package looks for it. */
+  writeLog(scope: LocalIdentityScope, routeId: string, line: PageLogLine): void {
+    const { serverName } = this.#requireRoute(scope, routeId);
+    const client = this.#deps.pool.get(scope, serverName);
+    if (client?.writePageLog) client.writePageLog(line);
+    else log[line.level](line.message, { serverName });
   }
 
   /** Reads a resource of the server that published the view, which includes the view's own document. */

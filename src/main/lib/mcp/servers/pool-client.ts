@@ -63,6 +63,12 @@ export interface AppMessage {
   data: unknown;
 }
 
+/** What a view logs. */
+export interface PageLogLine {
+  level: 'debug' | 'info' | 'warn' | 'error';
+  message: string;
+}
+
 interface AppRuntimeIdentity {
   readonly appId: string;
   readonly installationId: string;
@@ -140,6 +146,8 @@ export interface PoolClient {
   readResource(uri: string, signal: AbortSignal): Promise<ReadResourceResult>;
   /** Answers a message that a view has sent to the code behind it. Only workbench packages take such messages. */
   handleAppMessage?(message: AppMessage): Promise<unknown>;
+  /** Adds what a view has logged to the log of its package. Connectors have none. */
+  writePageLog?(line: PageLogLine): void;
   /** Reads the document of a view. It is absent on clients whose `readResource` reads them too. */
   readMcpAppResource?(
     uri: string,

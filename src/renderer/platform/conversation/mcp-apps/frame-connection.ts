@@ -7,7 +7,9 @@ import { isUserAction } from '#renderer/platform/embedded-apps/user-action.ts';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import type { RpcApi } from '#renderer/platform/rpc/rpc-api.ts';
 import type { McpAppModelContext } from '#shared/chat-session/submit-message.ts';
+import type { PageLogEntry } from '#shared/desktop-api.ts';
 import { longestTimerMs } from '#shared/async/deadline.ts';
+import { TokenBucket } from '#shared/async/token-bucket.ts';
 import { PAGE_APPEARANCE_PARAMETERS } from '#shared/embedded-apps/page-client.ts';
 import { createNonce } from '#shared/embedded-apps/protocol.ts';
 import {
@@ -17,6 +19,7 @@ import {
 } from '#shared/embedded-apps/mcp-app-diagnostics.ts';
 import {
   MCP_APP_FAILED_MESSAGE,
+  MAX_VIEW_LOG_LENGTH,
   MCP_APP_INTERACTIONS_METHOD,
   type McpAppFrame,
 } from '#shared/embedded-apps/mcp-app-frames.ts';
@@ -49,6 +52,8 @@ interface Options {
 const teardownTimeoutMs = 1500;
 /** A document without a bridge is shown as well, and may send messages at any time. */
 const readyTimeoutMs = longestTimerMs;
+/** A view may log this many lines at once, and this many more each second. */
+const logLimits = { capacity: 200, refillPerSecond: 20 };
 const anyText = { text: {} };
 
 /** Connects a frame with the conversation and loads its document. */
@@ -63,6 +68,7 @@ export class FrameConnection {
   readonly #reportDiagnostic = firstReports((details: object) =>
     this.#log.info('MCP App document diagnostic', details),
   );
+  readonly #logLimit = new TokenBucket(logLimits, Date.now());
   #isReleased = false;
   /** Whether the user had just clicked in the view when it sent its latest message. */
   #isUserAction = false;
@@ -76,6 +82,7 @@ export class FrameConnection {
     this.#displayMode = hostContext.displayMode;
     const capabilities = {
       openLinks: {},
+      logging: {},
       serverTools: {},
       serverResources: {},
       message: { ...anyText, image: {}, resource: {}, resourceLink: {} },
@@ -245,6 +252,11 @@ export class FrameConnection {
     this.#connection.getOfficialBridge().addEventListener('sizechange', ({ height }) => {
       if (height !== undefined) onResize(height);
     });
+    this.#connection.getOfficialBridge().addEventListener('loggingmessage', (entry) => {
+      if (!this.#logLimit.tryTake(Date.now())) return;
+      // A view that has just closed has nowhere to log.
+      embed.writeMcpAppLog.mutate({ routeId, ...toLogLine(entry) }).catch(() => undefined);
+    });
   }
 
   async #sendToolCall(): Promise<void> {
@@ -258,4 +270,25 @@ export class FrameConnection {
       this.#log.warn('Failed to send the tool result to the MCP App', fields);
     }
   }
+}
+
+type LogLine = Pick<PageLogEntry, 'level' | 'message'>;
+
+interface LoggingMessage {
+  level: string;
+  logger?: string;
+  data: unknown;
+}
+
+const logLevels: Readonly<Record<string, LogLine['level']>> = {
+  debug: 'debug',
+  info: 'info',
+  notice: 'info',
+  warning: 'warn',
+};
+
+function toLogLine({ level, logger, data }: LoggingMessage): LogLine {
+  const text = typeof data === 'string' ? data : JSON.stringify(data);
+  const message = logger === undefined ? text : `${logger}: ${text}`;
+  return { level: logLevels[level] ?? 'error', message: message.slice(0, MAX_VIEW_LOG_LENGTH) };
 }

@@ -1,3 +1,4 @@
+import { TokenBucket } from '#shared/async/token-bucket.ts';
 import { expect, test, vi } from 'vitest';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import type { ExecutionWorkspaceContext } from '#shared/chat-session/workspace-context.ts';
@@ -8,7 +9,7 @@ import {
 } from '#shared/embedded-apps/host-extension.ts';
 import { fetchForPackage, fetchOpenApi } from './host-requests.ts';
 import { bindMessageWorkspace } from './message-workspace.ts';
-import { parseRuntimeLogEntry, TokenBucket } from './runtime-logs.ts';
+import { parseRuntimeLogEntry } from './runtime-logs.ts';
 
 const policy = { apiPaths: ['/v1/notes'] };
 

@@ -85,6 +85,7 @@ export function createPackageClient(options: Options): PoolClient {
         const message = { sessionId: subChatId, type, data: bound, sourceId, context };
         return process.request('views.message', message);
       }),
+    ...(process && { writePageLog: (line) => process.writePageLog(line) }),
     readResource: (uri, signal) =>
       runWithChatIdentityScope(scope, async () => {
         signal.throwIfAborted();

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import * as z from 'zod';
 import { AppRecords } from '#main/lib/apps/data/app-records.ts';
+import type { PageLogLine } from '#main/lib/mcp/servers/pool-client.ts';
 import type {
   WorkbenchOffer,
   WorkbenchRequests,
@@ -128,6 +129,11 @@ export class PackageProcess {
   ): Promise<unknown> {
     const { runner } = await this.#ensure();
     return runner.request(method, params).finally(() => this.#rest());
+  }
+
+  /** Logs what a page of the package reports. */
+  writePageLog(line: PageLogLine): void {
+    this.#logs.write(line, 'iframe');
   }
 
   /** Ends the process for good. */

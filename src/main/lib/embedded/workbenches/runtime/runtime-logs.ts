@@ -2,6 +2,7 @@ import {
   redactRuntimeLogText,
   truncateWorkerLogFields,
 } from '#main/lib/apps/runtime/worker-logs.ts';
+import { TokenBucket } from '#shared/async/token-bucket.ts';
 import { isPlainRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
@@ -14,32 +15,6 @@ export interface RuntimeLogEntry {
   readonly level: (typeof levels)[number];
   readonly message: string;
   readonly fields?: Readonly<Record<string, unknown>>;
-}
-
-/** Grants a number of tokens at once, and refills steadily. Times are in milliseconds. */
-export class TokenBucket {
-  readonly #options: { capacity: number; refillPerSecond: number };
-  #tokens: number;
-  #lastRefillAt: number;
-
-  constructor(options: { capacity: number; refillPerSecond: number }, now: number) {
-    this.#options = options;
-    this.#tokens = options.capacity;
-    this.#lastRefillAt = now;
-  }
-
-  tryTake(now: number): boolean {
-    const { capacity, refillPerSecond } = this.#options;
-    const elapsed = now - this.#lastRefillAt;
-    // The clock may have been set back.
-    if (elapsed > 0) {
-      this.#tokens = Math.min(capacity, this.#tokens + (elapsed / 1000) * refillPerSecond);
-      this.#lastRefillAt = now;
-    }
-    if (this.#tokens < 1) return false;
-    this.#tokens -= 1;
-    return true;
-  }
 }
 
 /** Returns what a package wants to log, or undefined if it is malformed. */
@@ -58,16 +33,18 @@ export class VadavorLogIngress {
   readonly #bucket = new TokenBucket(limits, Date.now());
 
   constructor(context: { vadavorId: string; serverName: string }, log: CategoryLogger) {
-    this.#context = { ...context, side: 'mcp' };
+    this.#context = context;
     this.#log = log;
   }
 
-  write(value: unknown): void {
+  /** `side` says whether the code of the package or one of its pages has logged the entry. */
+  write(value: unknown, side: 'mcp' | 'iframe' = 'mcp'): void {
     const entry = parseRuntimeLogEntry(value);
     if (!entry || !this.#bucket.tryTake(Date.now())) return;
     const { level, message, fields } = entry;
     const data = fields && truncateWorkerLogFields(fields);
-    this.#log[level](redactRuntimeLogText(message, maxMessageLength), { ...this.#context, data });
+    const context = { ...this.#context, side, data };
+    this.#log[level](redactRuntimeLogText(message, maxMessageLength), context);
   }
 
   writeOutput(text: string): void {

@@ -223,6 +223,19 @@ function createImpatientPackage(source: string) {
   return workbench;
 }
 
+test.runIf(canConfine)('what a page logs names its package, and holds no secrets', async () => {
+  const warn = vi.fn<(message: string, data?: unknown) => void>();
+  const { workbenches, runtime, scope } = await startTestWorkbenches(
+    [createTestPackage(tool('add', '() => null'))],
+    { log: { ...silentLogger, warn } },
+  );
+  await workbenches.ensure('notes');
+  const line = { level: 'warn', message: 'Sent token=abc' } as const;
+  runtime.pool.get(scope, 'notes')!.writePageLog!(line);
+  const names = { vadavorId: 'notes', serverName: 'notes', side: 'iframe' };
+  expect(warn).toHaveBeenCalledWith('Sent token=[REDACTED]', expect.objectContaining(names));
+});
+
 test.runIf(canConfine).each([
   ['hangs', 'await new Promise(() => {});', 'Isolated runtime startup timeout after 1000ms'],
   ['never rests', 'for (;;);', 'Isolated runtime startup timeout after 1000ms'],
