@@ -34,7 +34,16 @@ interface OpenSessionMessage extends OpenedTask {
   readonly operation: 'ui.session.open';
 }
 
-export type ViewMessage = AppAlertMessage | AppToastMessage | OpenSessionMessage;
+/** Changes the conversation beside the view: another one begins, or it gets another width in pixels. */
+type ArrangeConversationMessage =
+  | { readonly operation: 'chat.clearActiveSession' }
+  | { readonly operation: 'chat.setAgentDockWidth'; readonly width: number };
+
+export type ViewMessage =
+  | AppAlertMessage
+  | AppToastMessage
+  | OpenSessionMessage
+  | ArrangeConversationMessage;
 
 /** Whether the user has agreed, or why they were not asked. */
 export const appAlertAnswerSchema = z.union([

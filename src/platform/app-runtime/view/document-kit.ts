@@ -175,6 +175,8 @@ export function installViewKit(frame: Window, { methods, ...names }: Protocol): 
     ready,
     async call(command: string, input: object = {}, onProgress?: Listener): Promise<unknown> {
       await ready;
+      // Views of format 2 know no other name for it.
+      if (command === 'chat.input.write') return kit.prefill((input as { text: string }).text);
       lastId += 1;
       const callId = `call-${lastId}`;
       if (onProgress) progress.set(callId, onProgress);

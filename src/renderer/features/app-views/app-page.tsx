@@ -54,7 +54,7 @@ const paneAtom = ownStoredAtom(
 /** True while the conversation covers the application in a narrow window, which begins with the application. */
 const isCoveringAtom = atom(false);
 /** What to do once the conversation is there. A view outlives the page, and so has to leave it here. */
-const afterOpeningAtom = atom<{ readonly run: () => void }>();
+const afterOpeningAtom = atom<{ readonly run: (availableWidth: number) => void }>();
 
 type AppPageView = MainView<'nkapp'>;
 
@@ -141,15 +141,15 @@ function OpenApp({ view, viewId, name }: OpenAppProps) {
     store.set(stored, { ...store.get(stored), isOpen: next });
     setCovering(next);
   };
-  const withPane = (run: () => void): void => {
+  const withPane = (run: (availableWidth: number) => void): void => {
     setAfterOpening({ run });
     setOpen(true);
   };
   useEffect(() => {
     if (!isOpen || !afterOpening) return;
     setAfterOpening(undefined);
-    afterOpening.run();
-  }, [isOpen, afterOpening, setAfterOpening]);
+    afterOpening.run(total);
+  }, [isOpen, afterOpening, setAfterOpening, total]);
   const toggle = useEffectEvent(() => setOpen(!isOpen));
   useEffect(
     () =>
@@ -218,6 +218,18 @@ function OpenApp({ view, viewId, name }: OpenAppProps) {
                   }
                   setOpen(true);
                   mainNavigation.navigate({ type: 'nkapp', appId, viewId, chatId });
+                },
+                startConversation() {
+                  setOpen(true);
+                  mainNavigation.navigate({ type: 'nkapp', appId, viewId });
+                },
+                resizeConversation(size) {
+                  withPane((available) => {
+                    store.set(stored, {
+                      ...store.get(stored),
+                      share: Math.min(1, size / available),
+                    });
+                  });
                 },
               }}
             />

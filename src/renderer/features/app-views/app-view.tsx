@@ -11,14 +11,16 @@ import { ViewDrafts } from '#renderer/platform/composer/view-references.ts';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { Spinner } from '#renderer/platform/design/spinner.tsx';
 import { AppAlert } from '#renderer/platform/embedded-apps/feedback/app-alert.tsx';
-import { followAppFeedback } from '#renderer/platform/embedded-apps/feedback/app-feedback.ts';
+import {
+  type ConversationControls,
+  followAppFeedback,
+} from '#renderer/platform/embedded-apps/feedback/app-feedback.ts';
 import { usePageServices, usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { resolvedThemeAtom } from '#renderer/platform/theme/theme.ts';
 import { ViewerToolbar } from '#renderer/platform/viewers/toolbar/viewer-toolbar.tsx';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import type { openingOf } from '#renderer/platform/workbench/panel/view-tabs.ts';
-import type { OpenedTask } from '#shared/apps/alerts.ts';
 import type { AppViewConversation } from '#shared/apps/views.ts';
 import { ViewProblem } from './view-problem.tsx';
 
@@ -35,10 +37,7 @@ interface AppViewProps {
   /** False while the conversation is hidden. */
   isConversationVisible?: boolean;
   /** What the view may do with its surroundings. It is kept as long as the view. */
-  host: Pick<ViewSessionOptions, 'bindTitle' | 'focusComposer' | 'reveal'> & {
-    /** Shows a conversation of the application that the view names. */
-    openTask?: (task: OpenedTask) => void;
-  };
+  host: Pick<ViewSessionOptions, 'bindTitle' | 'focusComposer' | 'reveal'> & ConversationControls;
 }
 
 function releasesFile(opening: AppViewProps['opening']): boolean {
@@ -63,7 +62,7 @@ export function AppView(props: AppViewProps) {
   const create = useEffectEvent((): ViewSession => {
     const { rpc, scope } = session;
     const { file, ...intent } = opening!;
-    const { openTask, ...surroundings } = host;
+    const { openTask, startConversation, resizeConversation, ...surroundings } = host;
     return new ViewSession({
       ...surroundings,
       ...(file && {
@@ -86,6 +85,8 @@ export function AppView(props: AppViewProps) {
           app: { id: appId, name: appName },
           isVisible,
           openTask,
+          startConversation,
+          resizeConversation,
         }),
       environment: { theme, locale },
     });

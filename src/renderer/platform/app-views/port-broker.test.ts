@@ -270,9 +270,11 @@ test('a view writes into the composer and opens conversations only while the use
     data: { code: 'PERMISSION_DENIED' },
   });
   expect(prefill).toHaveBeenCalledTimes(1);
-  await expect(call('ui.session.open', { sessionId: 'own' })).rejects.toMatchObject({
-    data: { code: 'PERMISSION_DENIED' },
-  });
+  for (const operation of ['ui.session.open', 'chat.clearActiveSession', 'chat.setActiveSession']) {
+    await expect(call(operation, { sessionId: 'own' })).rejects.toMatchObject({
+      data: { code: 'PERMISSION_DENIED' },
+    });
+  }
   const binding = { appId: 'follow-ups', viewId: 'main', documentId: 'document' };
   expect(broker.authorize('open-link', { binding })).toBe(true);
   expect(broker.authorize('message', { binding })).toBe(false);

@@ -84,6 +84,13 @@ interface Options {
   readonly onClosed?: () => void;
 }
 
+/** What a view may do with the conversation beside it, but only while the user works in the view. */
+const arrangingOperations: ReadonlySet<string> = new Set([
+  'ui.session.open',
+  'chat.setActiveSession',
+  'chat.clearActiveSession',
+  'chat.setAgentDockWidth',
+]);
 const internalPrefixes = ['internal.ui.input.references.', 'internal.ui.input.pages.'];
 const internalOperations = [
   ...['snapshot', 'update', 'remove'].map((name) => `${internalPrefixes[0]}${name}`),
@@ -312,8 +319,8 @@ export class StandardAppPortBroker {
     context: OwnerContext,
   ): Promise<CommandResult> {
     context.assertCurrent();
-    // Otherwise a view could move the user to another conversation while they are writing.
-    if (operation === 'ui.session.open' && !(await this.#options.isInteractive())) {
+    // Otherwise a view could take the conversation away in which they are writing.
+    if (arrangingOperations.has(operation) && !(await this.#options.isInteractive())) {
       throw viewError('PERMISSION_DENIED', 'The view may not do this now');
     }
     const { bindingId } = binding;

@@ -136,6 +136,8 @@ export interface ViewRouteCaller {
   readonly origin: ViewOrigin;
   /** What the view was opened with. */
   readonly input: unknown;
+  /** The conversation beside the view. */
+  readonly subChatId?: string;
   /** Throws once the document is no longer the current one. */
   readonly assertCurrent: () => void;
   readonly signal: AbortSignal;
@@ -281,6 +283,7 @@ export class ViewUiBridge {
       routingSessionId,
       origin: viewOrigin,
       input: this.#options.viewMounts.readInput?.(viewOrigin),
+      subChatId: route.caller.mainSession?.id,
       assertCurrent: () => {
         signal.throwIfAborted();
         if (this.requireRoute(routingSessionId, routeId).bindingId === bindingId) return;

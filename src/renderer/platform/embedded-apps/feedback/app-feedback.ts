@@ -8,13 +8,21 @@ import type { RpcApi } from '../../rpc/rpc-api.ts';
 import { mainNavigation } from '../../workbench/main-navigation.ts';
 import { AppFeedbackPresenter, type ShownToast } from './feedback-presenter.ts';
 
-interface FollowedView {
+/** What a view may do with the conversations of its application. */
+export interface ConversationControls {
+  /** Shows a conversation of the application. It defaults to the conversation's task. */
+  readonly openTask?: (task: OpenedTask) => void;
+  /** Begins a conversation beside the view. */
+  readonly startConversation?: () => void;
+  /** Sets the width of the conversation beside the view, in pixels. */
+  readonly resizeConversation?: (width: number) => void;
+}
+
+interface FollowedView extends ConversationControls {
   readonly rpc: { readonly appToasts: RpcApi['appToasts'] };
   readonly app: { readonly id: string; readonly name: string };
   /** Returns whether the user sees the view. */
   readonly isVisible: () => boolean;
-  /** Shows a conversation of the application. It defaults to the conversation's task. */
-  readonly openTask?: (task: OpenedTask) => void;
 }
 
 const showTask = ({ chatId }: OpenedTask): void =>
@@ -70,6 +78,14 @@ export function followAppFeedback(routeId: string, view: FollowedView): Dispose 
     if (message.operation === 'ui.session.open') {
       // A hidden view must not take the user away from what they do.
       if (view.isVisible()) openTask(message);
+      return;
+    }
+    if (message.operation === 'chat.clearActiveSession') {
+      if (view.isVisible()) view.startConversation?.();
+      return;
+    }
+    if (message.operation === 'chat.setAgentDockWidth') {
+      if (view.isVisible()) view.resizeConversation?.(message.width);
       return;
     }
     const { requestId } = message;

@@ -30,7 +30,7 @@ import type { CaptureSession } from '../../host/desk-component-runtime.ts';
 import { captureNkappSessionContext } from '../../views/session-views.ts';
 import { createContentCapability } from '../content/content-capability.ts';
 import { provideFormSessions } from '../../views/form-owners.ts';
-import { provideSessionTasks } from '../../views/operations/app-sessions.ts';
+import { provideViewSessions } from '../../views/operations/app-sessions.ts';
 import { AppAgentDatabaseManager } from '../database/database-manager.ts';
 import { AgentDefinitionRepository } from '../definitions/definition-repository.ts';
 import type { AgentSpec } from '../definitions/agent-spec.ts';
@@ -210,9 +210,16 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
       changeInputs: (...change) => open().inputQueues.change(...change),
       readMentionable: (conversation) => readMentionableCapabilities(conversation, policyDeps),
     }),
-    provideSessionTasks((appId, sessionId) =>
-      runWithHostIdentityLease(lease, () => open().findTask(appId, sessionId)),
-    ),
+    provideViewSessions({
+      findTask: (appId, sessionId) =>
+        runWithHostIdentityLease(lease, () => open().findTask(appId, sessionId)),
+      findSession: (appId, subChatId) =>
+        runWithHostIdentityLease(lease, () => {
+          const session = open().desk.bindings.fromNative(subChatId);
+          if (session?.appId !== appId) return undefined;
+          return { kind: session.kind, sessionId: session.sessionId };
+        }),
+    }),
     provideFormSessions(({ sessionId: appSessionId, ...owner }) =>
       open().runtime.assertSessionAvailableForPresentation({ ...owner, appSessionId }),
     ),

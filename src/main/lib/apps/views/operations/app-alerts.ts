@@ -89,8 +89,7 @@ export function createAlertOperation(
   windows: FeedbackWindows,
 ): ViewOperation {
   return defineViewOperation('ui.alert.show', appAlertInputSchema, async (caller, input) => {
-    const window = windows.resolveFeedbackWindow(caller.origin);
-    if (window) return { confirmed: await alerts.show(caller, window, input) };
-    throw new AgentCapabilityError('CAPABILITY_REVOKED', 'Feedback window closed');
+    const window = windows.requireFeedbackWindow(caller.origin);
+    return { confirmed: await alerts.show(caller, window, input) };
   });
 }

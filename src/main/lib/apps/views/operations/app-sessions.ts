@@ -1,39 +1,56 @@
 import * as z from 'zod';
 import type { OpenedTask } from '#shared/apps/alerts.ts';
-import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import { AgentCapabilityError, type SessionReference } from '#shared/apps/errors.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { FeedbackWindows } from './app-toasts.ts';
-import { defineViewOperation, type ViewOperation } from './view-operations.ts';
+import { defineViewOperation, type ViewCaller, type ViewOperation } from './view-operations.ts';
 
-/** Returns the task in which a session runs, or undefined if the application has no such session. */
-type FindTask = (appId: string, sessionId: string) => OpenedTask | undefined;
+interface ViewSessions {
+  /** Returns the task in which a session runs, or undefined if the application has no such session. */
+  readonly findTask: (appId: string, sessionId: string) => OpenedTask | undefined;
+  /** Returns the session that runs in a conversation, or undefined if it is none of the application. */
+  readonly findSession: (appId: string, subChatId: string) => SessionReference | undefined;
+}
 
-const inputSchema = z.strictObject({ sessionId: z.string().min(1).max(256) });
+export const sessionInputSchema = z.strictObject({ sessionId: z.string().min(1).max(256) });
 
-let findTask: FindTask | undefined;
+let sessions: ViewSessions | undefined;
 
-/** Lets views open the sessions of their applications. */
-export function provideSessionTasks(find: FindTask): Dispose {
-  findTask = find;
+/** Lets views find and open the sessions of their applications. */
+export function provideViewSessions(provided: ViewSessions): Dispose {
+  sessions = provided;
   return () => {
-    if (findTask === find) findTask = undefined;
+    if (sessions === provided) sessions = undefined;
   };
 }
 
 /** Returns the task in which a session of the application runs, if there is one. */
 export function findSessionTask(appId: string, sessionId: string): OpenedTask | undefined {
-  return findTask?.(appId, sessionId);
+  return sessions?.findTask(appId, sessionId);
+}
+
+/** Returns the session of the application that runs in a conversation, if there is one. */
+export function findConversationSession(
+  appId: string,
+  subChatId: string,
+): SessionReference | undefined {
+  return sessions?.findSession(appId, subChatId);
+}
+
+/** Takes the user to a conversation of the application. */
+export function openSession(
+  windows: FeedbackWindows,
+  { scope, origin }: ViewCaller,
+  sessionId: string,
+): void {
+  const task = findSessionTask(scope.appId, sessionId);
+  if (!task) throw new AgentCapabilityError('SESSION_NOT_FOUND', 'Session not found');
+  windows.requireFeedbackWindow(origin).send({ operation: 'ui.session.open', ...task });
 }
 
 /** Returns the operation with which a view takes the user to a conversation of its application. */
 export function createSessionOperation(windows: FeedbackWindows): ViewOperation {
-  return defineViewOperation('ui.session.open', inputSchema, ({ scope, origin }, { sessionId }) => {
-    const task = findSessionTask(scope.appId, sessionId);
-    if (!task) {
-      throw new AgentCapabilityError('SESSION_NOT_FOUND', 'Session not found');
-    }
-    const window = windows.resolveFeedbackWindow(origin);
-    if (!window) throw new AgentCapabilityError('CAPABILITY_REVOKED', 'The window has closed');
-    window.send({ operation: 'ui.session.open', ...task });
-  });
+  return defineViewOperation('ui.session.open', sessionInputSchema, (caller, { sessionId }) =>
+    openSession(windows, caller, sessionId),
+  );
 }

@@ -54,11 +54,14 @@ export class FeedbackWindows {
     return eventStream(messages.on, signal);
   }
 
-  resolveFeedbackWindow({
+  /** Returns the window that shows the view. Throws `CAPABILITY_REVOKED` if there is none. */
+  requireFeedbackWindow({
     webContentsId,
     routeId,
-  }: Pick<ViewCaller['origin'], 'webContentsId' | 'routeId'>): FeedbackWindow | undefined {
-    return this.#windows.get(JSON.stringify([webContentsId, routeId]));
+  }: Pick<ViewCaller['origin'], 'webContentsId' | 'routeId'>): FeedbackWindow {
+    const window = this.#windows.get(JSON.stringify([webContentsId, routeId]));
+    if (window) return window;
+    throw new AgentCapabilityError('CAPABILITY_REVOKED', 'Feedback window closed');
   }
 }
 
@@ -281,11 +284,8 @@ export function createToastOperations(
   toasts: AppToastService,
   windows: FeedbackWindows,
 ): ViewOperation[] {
-  const requireOwner = (caller: ViewCaller): ToastOwner => {
-    const window = windows.resolveFeedbackWindow(caller.origin);
-    if (!window) throw revoked('Feedback window closed');
-    return toasts.requireOwner(caller, window);
-  };
+  const requireOwner = (caller: ViewCaller): ToastOwner =>
+    toasts.requireOwner(caller, windows.requireFeedbackWindow(caller.origin));
   const toastId = z.string().max(64);
   return [
     defineViewOperation('ui.toast.show', appToastInputSchema, (caller, input) =>

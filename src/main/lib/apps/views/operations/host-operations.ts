@@ -9,9 +9,11 @@ import { assertFileIsFree } from '#main/lib/files/applications/held-files.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
+import { getChatWorkspace } from '../../host/invocation-context.ts';
 import { getFileViewerRuntime } from '../files/file-viewer-runtime.ts';
 import { AppAlertService, createAlertOperation } from './app-alerts.ts';
 import { showAppDialog } from './app-dialogs.ts';
+import { createLegacyChatOperations } from './legacy-chat.ts';
 import { createSessionOperation } from './app-sessions.ts';
 import { AppToastService, createToastOperations, FeedbackWindows } from './app-toasts.ts';
 import { AppTracking, createTrackingOperation } from './app-tracking.ts';
@@ -58,6 +60,7 @@ function createHostOperations(): HostOperations {
     ...createToastOperations(toasts, feedbackWindows),
     createAlertOperation(alerts, feedbackWindows),
     createSessionOperation(feedbackWindows),
+    ...createLegacyChatOperations(feedbackWindows, getChatWorkspace),
     createTrackingOperation(tracking),
     defineViewOperation('ui.view.getInput', z.strictObject({}), ({ input }) => input),
     ...createFileOperations(files),

@@ -10,14 +10,15 @@ import {
 import path from 'node:path';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { CodedError } from '#shared/errors.ts';
-import type { AppAlertMessage } from '#shared/apps/alerts.ts';
+import type { AppAlertMessage, OpenedTask } from '#shared/apps/alerts.ts';
 import type { AppToastMessage } from '#shared/apps/toasts.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { AppAlertService, createAlertOperation } from './app-alerts.ts';
-import { createSessionOperation, provideSessionTasks } from './app-sessions.ts';
+import { createSessionOperation, provideViewSessions } from './app-sessions.ts';
 import { AppToastService, createToastOperations, FeedbackWindows } from './app-toasts.ts';
 import { AppTracking, createTrackingOperation, trackViewOperation } from './app-tracking.ts';
+import { createLegacyChatOperations } from './legacy-chat.ts';
 import { createFileOperations, FileSaveOperation } from './view-files.ts';
 import { listUiIntrinsics, type ViewCaller, ViewOperations } from './view-operations.ts';
 
@@ -53,7 +54,7 @@ describe('toasts', () => {
     const show = (isAnswering = true) => {
       void (async () => {
         for await (const message of windows.watch(1, 'route', view.signal)) {
-          if (message.operation === 'ui.session.open') continue;
+          if (!('requestId' in message)) continue;
           if (message.operation !== 'ui.alert.show') messages.push(message);
           if (isAnswering) toasts.answer(1, message.requestId, true);
         }
@@ -254,6 +255,17 @@ test('a view cannot keep the user from the window with one alert after another',
   await expect(ask()).rejects.toMatchObject({ code: 'INVALID_REQUEST' });
 });
 
+function provideOwnSession(task: OpenedTask) {
+  return provideViewSessions({
+    findTask: (appId, sessionId) =>
+      appId === scope.appId && sessionId === 'own' ? task : undefined,
+    findSession: (appId, subChatId) =>
+      appId === scope.appId && subChatId === 'sub-chat'
+        ? { kind: 'agentDock', sessionId: 'own' }
+        : undefined,
+  });
+}
+
 test('a view takes the user to a conversation of its own application', async () => {
   const windows = new FeedbackWindows();
   const operations = new ViewOperations([createSessionOperation(windows)]);
@@ -261,14 +273,50 @@ test('a view takes the user to a conversation of its own application', async () 
   const open = (sessionId: string) => operations.invoke('ui.session.open', caller, { sessionId });
   await expect(open('own')).rejects.toMatchObject({ code: 'SESSION_NOT_FOUND' });
   const task = { chatId: 'chat', kind: 'desk' } as const;
-  const stop = provideSessionTasks((appId, sessionId) =>
-    appId === scope.appId && sessionId === 'own' ? task : undefined,
-  );
-  onTestFinished(stop);
+  onTestFinished(provideOwnSession(task));
   await expect(open('own')).rejects.toMatchObject({ code: 'CAPABILITY_REVOKED' });
   const messages = windows.watch(1, 'route', new AbortController().signal);
   const message = messages.next();
   await expect(open('other')).rejects.toMatchObject({ code: 'SESSION_NOT_FOUND' });
   await open('own');
   expect((await message).value).toEqual({ operation: 'ui.session.open', ...task });
+});
+
+test('a view of format 2 reads and arranges the conversation of its application', async () => {
+  const windows = new FeedbackWindows();
+  const workspace = { workingDirectory: '/work' };
+  const operations = new ViewOperations(createLegacyChatOperations(windows, () => workspace));
+  const manifest = { manifestVersion: 2, permissions: [] } as const;
+  const uiCapabilities = listUiIntrinsics(manifest, 'public', operations.catalog);
+  const caller = createCaller(operations, { uiCapabilities, subChatId: 'sub-chat' });
+  const call = (name: string, input = {}, from = caller) =>
+    operations.invoke(`chat.${name}`, from, input);
+  const task = { chatId: 'chat', kind: 'agentDock' } as const;
+  onTestFinished(provideOwnSession(task));
+  expect(await call('getInfo')).toEqual({ session: { kind: 'agentDock', sessionId: 'own' } });
+  expect(await call('getWorkspace')).toEqual(workspace);
+  // The user's own conversations stay closed.
+  const besideOther = { ...caller, subChatId: 'other' };
+  expect(await call('getInfo', {}, besideOther)).toEqual({ session: null });
+  expect(await call('getWorkspace', {}, besideOther)).toBeNull();
+
+  await expect(call('clearActiveSession')).rejects.toMatchObject({ code: 'CAPABILITY_REVOKED' });
+  const messages = windows.watch(1, 'route', new AbortController().signal);
+  const answerTo = async (name: string, input?: object) => {
+    const message = messages.next();
+    return [await call(name, input), (await message).value];
+  };
+  expect(await answerTo('setActiveSession', { sessionId: 'own' })).toEqual([
+    { state: 'selected', sessionId: 'own' },
+    { operation: 'ui.session.open', ...task },
+  ]);
+  const clear = { operation: 'chat.clearActiveSession' };
+  expect(await answerTo('clearActiveSession')).toEqual([{ state: 'unselected' }, clear]);
+  const resize = { operation: 'chat.setAgentDockWidth', width: 400 };
+  expect(await answerTo('setAgentDockWidth', { width: 400 })).toEqual([null, resize]);
+
+  // Later formats have other names for all this.
+  await expect(call('getInfo', {}, createCaller(operations))).rejects.toMatchObject({
+    code: 'PERMISSION_DENIED',
+  });
 });

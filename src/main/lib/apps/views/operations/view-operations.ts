@@ -27,6 +27,8 @@ export interface ViewCaller {
   readonly origin: ViewOrigin;
   /** What the view was opened with. */
   readonly input?: unknown;
+  /** The conversation beside the view. */
+  readonly subChatId?: string;
   /** Throws once the document is no longer the current one. */
   readonly assertCurrent: () => void;
   readonly signal: AbortSignal;
