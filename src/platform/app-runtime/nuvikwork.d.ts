@@ -116,6 +116,18 @@ declare namespace NuvikWork {
       /** Gives the agent of the session a text with each message, until null replaces it. */
       remind(sessionId: string, key: string, text: string | null): Promise<void>;
     };
+    /** Skills for the application's own agents, which name them in their `capabilities`. */
+    readonly skills: {
+      /** Also lists those that the package brings. */
+      list(): Promise<readonly AgentSkill[]>;
+      get(skillId: string): Promise<AgentSkill | undefined>;
+      /**
+       * Adds a skill, or replaces the one of the same name. `files` has the text of each file by its path, with the document
+       * as "SKILL.md". Fails for the name of a skill that the package brings.
+       */
+      save(files: Readonly<Record<string, string>>): Promise<{ skillId: string }>;
+      delete(skillId: string): Promise<void>;
+    };
     /** The same sessions as a list shows them to the user: with names, pins, unread marks and summaries. */
     readonly conversations: {
       list(query?: {
@@ -486,6 +498,11 @@ declare namespace NuvikWork {
     /** False if nobody has set the value. */
     readonly found?: boolean;
     readonly value?: unknown;
+  }
+
+  interface AgentSkill {
+    readonly skillId: string;
+    readonly content: { title: string; description: string; version: string; instructions: string };
   }
 
   /** MCP servers, which only the given agents use. The user is asked about each before it is saved. */

@@ -76,7 +76,16 @@ export function createAgentApi(
     }
   }
 
+  const callSkills = (operation: string, payload: object = {}): Promise<unknown> =>
+    callCapability('skills', operation, payload);
+
   return Object.freeze({
+    skills: Object.freeze({
+      list: () => callSkills('list'),
+      get: async (skillId: string) => (await callSkills('get', { skillId })) ?? undefined,
+      save: (files: Readonly<Record<string, string>>) => callSkills('save', { files }),
+      delete: (skillId: string) => callSkills('delete', { skillId }),
+    }),
     createSession: (request: unknown) => call('createSession', request),
     sessions: Object.freeze({
       list: (query: object = {}) => call('listSessions', query),

@@ -104,17 +104,19 @@ test('a package that cannot be installed leaves the skills as they were', async 
 });
 
 test('the skills of the installation take no name from the application, and cannot be deleted', async () => {
-  const managed = writeSkill(temporaryDirectory(), 'letters');
-  const { root, host, store, install, names } = createStore([managed]);
+  const letters = writeSkill(temporaryDirectory(), 'letters');
+  const managed = [letters];
+  const { root, host, store, install, names } = createStore(managed);
   expect(await names()).toEqual(['letters']);
   await expect(store.delete({ skillId: 'letters' }, context)).rejects.toThrow('by installation');
-  expect(existsSync(managed.sourceDir)).toBe(true);
-  await install('one', writeSkill(root, 'letters'));
-  const conflict = { code: 'SKILL_ALREADY_EXISTS' };
-  await expect(names()).rejects.toMatchObject(conflict);
-  await expect(store.assertManagedNamesAvailable(appId, ['Letters'])).rejects.toMatchObject(
-    conflict,
-  );
+  expect(existsSync(letters.sourceDir)).toBe(true);
+  const own = writeSkill(root, 'letters');
+  await expect(install('one', own)).rejects.toMatchObject({ code: 'SKILL_ALREADY_EXISTS' });
+  // An update of the package takes a name that the application has used before.
+  managed.pop();
+  await install('one', own, writeSkill(root, 'minutes'));
+  managed.push(letters);
+  expect(await names()).toEqual(['minutes', 'letters']);
   rmSync(path.join(host, 'skills'), { recursive: true });
   symlinkSync(root, path.join(host, 'skills'));
   await expect(names()).rejects.toMatchObject({ code: 'STORAGE_UNAVAILABLE' });

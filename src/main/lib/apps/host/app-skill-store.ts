@@ -95,14 +95,6 @@ export class AppSkillPackageStore {
     this.#deps = deps;
   }
 
-  /** Throws if the application itself has a skill of one of these names. */
-  assertManagedNamesAvailable(appId: string, names: readonly string[]): Promise<void> {
-    return this.#invoke(withoutDeadline(appId), async ({ skills }) => {
-      const own = new Set((await readdir(skills)).map(toKey));
-      if (names.some((name) => own.has(toKey(name)))) throw conflict();
-    });
-  }
-
   retrieve(input: unknown, context: SkillContext): Promise<ListedSkill | undefined> {
     return this.#invoke(context, async ({ skills }) => {
       const skillId = readSkillId(input);
@@ -134,12 +126,12 @@ export class AppSkillPackageStore {
 
   list(context: SkillContext): Promise<{ data: ListedSkill[] }> {
     return this.#invoke(context, async ({ skills }) => {
-      const ids = await listOwnSkills(skills);
-      const data = await Promise.all(ids.map((id) => readOwnSkill(skills, id)));
-      const own = new Set(ids.map(toKey));
       const managed = await this.#deps.readManagedSkills(context.appId);
-      for (const { skillId, sourceDir } of managed?.sources ?? []) {
-        if (own.has(toKey(skillId))) throw conflict();
+      const sources = managed?.sources ?? [];
+      // An update may bring a skill whose name the application has already used. Agents get the one of the package.
+      const ids = (await listOwnSkills(skills)).filter((id) => !isNamedIn(sources, id));
+      const data = await Promise.all(ids.map((id) => readOwnSkill(skills, id)));
+      for (const { skillId, sourceDir } of sources) {
         const { content } = await readSkill(sourceDir, skillId);
         data.push({ skillId, content, visibility: 'private' });
       }
@@ -164,8 +156,10 @@ export class AppSkillPackageStore {
       try {
         const prepared = path.join(preparation, 'skills');
         await copyTree(skills, prepared, assertInTime);
+        const managed = await this.#deps.readManagedSkills(identity.appId);
         for (const { skillId, sourceDir } of sources) {
           assertSkillId(skillId);
+          if (isNamedIn(managed?.sources ?? [], skillId)) throw conflict();
           await assertCopyDestination(sourceDir, path.join(skills, skillId));
           const destination = path.join(prepared, skillId);
           await rm(destination, { recursive: true, force: true });
@@ -425,8 +419,9 @@ function assertSkillId(value: unknown): asserts value is string {
   if (!skillNameSchema.safeParse(value).success) throw invalidInput('Invalid Skill id');
 }
 
-/** File systems may not tell "Notes" from "notes". */
-const toKey = (name: string): string => name.toLowerCase();
+function isNamedIn(sources: readonly SkillSource[], name: string): boolean {
+  return sources.some(({ skillId }) => skillId === name);
+}
 
 const withoutDeadline = (appId: string): SkillContext => ({
   appId,
@@ -442,6 +437,6 @@ function notFound(skillId: string): NuvikWorkError {
 }
 
 function conflict(): NuvikWorkError {
-  const message = 'Managed resource conflicts with an application Skill';
+  const message = 'The package of the application brings a Skill of this name';
   return new NuvikWorkError('SKILL_ALREADY_EXISTS', message);
 }

@@ -182,6 +182,42 @@ describe.runIf(obstacle === undefined)('the code of an application', () => {
     expect(readdirSync(dataDirectory)).toEqual([]);
   });
 
+  test('writes a skill, which its agent has also after a restart', async () => {
+    const user = await createTestUser();
+    const { chat } = user;
+    const before = await startTestAgents(user);
+    const source = mainSource.replace(
+      "instructions: 'Draft polite reminders.'",
+      "instructions: 'Draft.', capabilities: { tools: [], skills: ['customers'] }",
+    );
+    const agent = await before.install({ source });
+    const write = (name: string, text: string) =>
+      agent('skills.save', {
+        'SKILL.md': `---\nname: ${name}\ndescription: Knows ${name}\n---\n${text}\n`,
+        'data/ann.md': 'Ann likes short letters',
+      });
+    await write('prices', 'See the list.');
+    await write('customers', 'Read nothing.');
+    expect(await write('customers', 'Read data/ann.md first.')).toEqual({ skillId: 'customers' });
+    await agent('skills.delete', 'prices');
+    expect(await agent('skills.list')).toMatchObject([{ skillId: 'customers' }]);
+    for (const [name, fault] of [
+      ['notes.md', 'SKILL.md is missing'],
+      ['SKILL.md', 'requires YAML frontmatter'],
+      ['../SKILL.md', 'Invalid key'],
+    ] as const) {
+      await expect(agent('skills.save', { [name]: 'Write well.' })).rejects.toThrow(fault);
+    }
+    const data = before.copyData();
+    const after = await startTestAgents({ ...user, chat: await chat.crash() }, data);
+    const again = await after.install({ source });
+    const { id: sessionId } = await again('createSession', creation);
+    chat.account.backend.models.arrange([{ text: 'Dear Ann' }]);
+    const question = { sessionId, clientRequestId: 'draft', input: 'Draft it' };
+    await again('events', (await again('ask', question)).id);
+    expect(chat.lastModelRequest()).toContain('Knows customers');
+  });
+
   test('opens a task for the user, and reads what the agent answers there', async () => {
     const user = await createTestUser();
     const { chat } = user;

@@ -23,6 +23,7 @@ import { createInstallationRevision, createInstalledOwnerId } from '../../consta
 import { AppAgentAccess, type AuthorizeApp } from '../../host/app-agent-access.ts';
 import type { AppAgentParticipant, AppHostService } from '../../host/app-host-service.ts';
 import { AppSkillPackageStore } from '../../host/app-skill-store.ts';
+import { createSkillCapability } from '../../host/skill-capability.ts';
 import type { InstalledApp } from '../../host/installed-app.ts';
 import type { AppCapability } from '../../host/runtime-source.ts';
 import { type HostIdentityLease, runWithHostIdentityLease } from '../../identity/host-identity.ts';
@@ -103,6 +104,7 @@ export const agentCapabilityNames = [
   'reminders',
   'scheduledTasks',
   'sessions',
+  'skills',
 ] as const;
 
 type Opened = ReturnType<typeof openAgents>;
@@ -495,6 +497,7 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
     capabilities: {
       agent: serveAgent,
       content: createContentCapability(presentation.content),
+      skills: createSkillCapability(skills),
       reminders: serveReminders,
       sessions: createSessionsCapability(
         management,
