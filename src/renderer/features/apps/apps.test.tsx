@@ -126,8 +126,13 @@ it('says what an application may do before it installs it, and why it failed', a
 
 it('shows the applications of a category', async () => {
   const offer = (id: string, name: string, code: string) => ({
-    ...{ id, name, type: 'app' as const, summary: '', publisher: { name: 'Maker' } },
-    ...{ categoryIds: [code], fields: { availability: { status: 'available' } } },
+    id,
+    name,
+    type: 'app' as const,
+    summary: '',
+    publisher: { name: 'Maker' },
+    categoryIds: [code],
+    fields: { availability: { status: 'available' } },
   });
   const offers = [offer('receipts', 'Receipts', 'finance'), offer('list', 'List', 'planning')];
   const categories = [
