@@ -123,7 +123,8 @@ declare namespace NuvikWork {
       get(skillId: string): Promise<AgentSkill | undefined>;
       /**
        * Adds a skill, or replaces the one of the same name. `files` has the text of each file by its path, with the document
-       * as "SKILL.md". Fails for the name of a skill that the package brings.
+       * as "SKILL.md". Fails for the name of a skill that the package brings. With `visibility: public` in its frontmatter, the
+       * user's own agent gets it too, if the user agrees to the text. It then has no other files.
        */
       save(files: Readonly<Record<string, string>>): Promise<{ skillId: string }>;
       delete(skillId: string): Promise<void>;

@@ -111,6 +111,14 @@ export const pageTexts = {
     zh: '其助手将自动执行“{task}”，即使您不在电脑前。您可以在“定时任务”中暂停或删除它。',
   },
   'apps.schedules.allow': { en: 'Allow', zh: '允许' },
+  'apps.skills.title': {
+    en: 'Let “{name}” instruct your agent?',
+    zh: '允许“{name}”指导您的助手吗？',
+  },
+  'apps.skills.text': {
+    en: 'Your agent can then follow these instructions in all your tasks, as long as the app is installed:',
+    zh: '只要安装了该应用，您的助手就可以在您的所有任务中遵循以下说明：',
+  },
   'apps.activities.title': {
     en: 'Let “{name}” give your agent this task?',
     zh: '允许“{name}”将此任务交给您的助手吗？',

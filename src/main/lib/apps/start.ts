@@ -105,6 +105,7 @@ import { nkappInstalledDeskComponentCatalog, nkappSidebarCatalog } from './views
 import { getAppViews, provideAppViewHost } from './views/app-views.ts';
 import { startFileViewers } from './views/files/file-viewer-runtime.ts';
 import { getHostOperations } from './views/operations/host-operations.ts';
+import { showAppDialog } from './views/operations/app-dialogs.ts';
 import { listUiIntrinsics } from './views/operations/view-operations.ts';
 import { observeMountedViewWindowClosed } from './views/page-requests.ts';
 import { startNkappConnectionStage } from './views/view-diagnostics.ts';
@@ -379,6 +380,7 @@ export async function openApplications(
     registerUsualAgent(environment.chats.extensions, {
       listApps: () => lifecycle.managementSnapshot.items,
       readManagedSkills: host.service.readManagedSkillSource,
+      listSharedSkills: agents.listSharedSkills,
     }),
   );
   await lifecycle.initialize();
@@ -406,6 +408,7 @@ function createAgentEnvironment(scope: LocalIdentityScope): AgentEnvironment {
       onWindowClosed: observeMountedViewWindowClosed,
     },
     schedules: { getScheduledTasks: () => getScheduledTasks(), confirmSchedules },
+    confirmSharedSkill,
     turnEvents: agentTurnEventStream,
     interactions: runtimeInteractionCoordinator,
     approvals: pendingApprovals,
@@ -422,6 +425,18 @@ function confirmSchedules(application: ScheduledApplication, taskName: string): 
     text: t('apps.schedules.text', { task: showLine(taskName) }),
     action: t('apps.schedules.allow'),
   });
+}
+
+/** Asks the user whether their own agent may have a skill of an application. */
+function confirmSharedSkill({ appId, manifest }: InstalledApp, document: string): Promise<boolean> {
+  return showAppDialog(appId, () =>
+    askInDialog({
+      title: t('apps.skills.title', { name: nameOfApp(manifest, getLanguage()) }),
+      text: t('apps.skills.text'),
+      request: { subject: document },
+      action: t('apps.schedules.allow'),
+    }),
+  );
 }
 
 /** Asks the user whether the agents of an application may use a server. */

@@ -213,10 +213,17 @@ export class AppSkillPackageStore {
   }
 
   /** Returns the skills that the application shares with all agents. */
-  listPublic(appId: string, filter: (id: string) => boolean = () => true): Promise<PublicSkill[]> {
+  async listPublic(
+    appId: string,
+    filter: (id: string) => boolean = () => true,
+  ): Promise<PublicSkill[]> {
+    // Most applications have none, and need no folder for them.
+    if (!(await statIfThere(path.join(this.#deps.dataDirectory, appId, 'host')))) return [];
     return this.#invoke(withoutDeadline(appId), async ({ skills }) => {
       const found: PublicSkill[] = [];
+      const { sources = [] } = (await this.#deps.readManagedSkills(appId)) ?? {};
       for (const id of (await listOwnSkills(skills)).filter(filter)) {
+        if (isNamedIn(sources, id)) continue;
         const sourceDir = path.join(skills, id);
         const { content, header, isPublic } = await readSkill(sourceDir, id);
         if (!isPublic || header.disabled) continue;

@@ -1,12 +1,18 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import * as z from 'zod';
+import {
+  parseSkillMd,
+  skillDocumentName,
+  skillDocumentPath,
+} from '#main/lib/extensions/skills/skill-document.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { NuvikWorkError } from '#shared/nuvikwork-error.ts';
 import { parseSkillMarkdown } from '../packages/skills/skill-markdown.ts';
 import type { AppSkillPackageStore } from './app-skill-store.ts';
+import type { InstalledApp } from './installed-app.ts';
 import type { AppCapability } from './runtime-source.ts';
 
 const maxSkills = 100;
@@ -17,7 +23,6 @@ const fileName = z
   .string()
   .regex(/^[\w-][\w.-]*(\/[\w-][\w.-]*)*$/)
   .max(256);
-const skillDocumentName = 'SKILL.md';
 
 /** A skill as text files by their names, one of which is the document. */
 const saveSchema = z.strictObject({
@@ -34,11 +39,44 @@ const saveSchema = z.strictObject({
     .refine((files) => files[skillDocumentName] !== undefined, 'SKILL.md is missing'),
 });
 
-type Store = Pick<AppSkillPackageStore, 'list' | 'retrieve' | 'delete' | 'installPackage'>;
+/** The user reads all that they agree to. */
+const maxSharedLength = 8000;
 
-/** Serves the skills that an application writes for its own agents. */
-export function createSkillCapability(store: Store): AppCapability {
-  return async ({ appId, installationId }, operation, payload, { deadlineAt }) => {
+interface Deps {
+  readonly store: Pick<
+    AppSkillPackageStore,
+    'list' | 'retrieve' | 'delete' | 'installPackage' | 'listPublic'
+  >;
+  /** Asks the user whether their own agent may have a skill of the application. */
+  readonly confirmSharing: (app: InstalledApp, document: string) => Promise<boolean>;
+  /** Tests whether exactly this version of the application is installed. */
+  readonly isCurrent: (app: InstalledApp) => boolean;
+}
+
+/** Serves the skills that an application writes for its own agents and, if the user agrees, for the user's. */
+export function createSkillCapability({ store, confirmSharing, isCurrent }: Deps): AppCapability {
+  /** Throws unless the user agrees to exactly this skill, or has done so before. */
+  async function assertMayShare(
+    app: InstalledApp,
+    skillId: string,
+    files: Readonly<Record<string, string>>,
+  ): Promise<void> {
+    const document = files[skillDocumentName]!;
+    if (Object.keys(files).length > 1 || document.length > maxSharedLength) {
+      const message = `A public skill consists of SKILL.md, with at most ${maxSharedLength} characters`;
+      throw new NuvikWorkError('INVALID_INPUT', message);
+    }
+    const [known] = await store.listPublic(app.appId, (id) => id === skillId);
+    if (known && (await readFile(skillDocumentPath(known.sourceDir), 'utf8')) === document) return;
+    if (!(await confirmSharing(app, document))) {
+      throw new AgentCapabilityError('PERMISSION_DENIED', 'The user has not agreed');
+    }
+    if (isCurrent(app)) return;
+    throw new AgentCapabilityError('CAPABILITY_REVOKED', 'The application has changed');
+  }
+
+  return async (app, operation, payload, { deadlineAt }) => {
+    const { appId, installationId } = app;
     const context = { appId, deadlineAt };
     switch (operation) {
       case 'list':
@@ -56,6 +94,8 @@ export function createSkillCapability(store: Store): AppCapability {
         if (known.length >= maxSkills && !known.some((skill) => skill.skillId === skillId)) {
           throw new NuvikWorkError('INVALID_INPUT', `At most ${maxSkills} are possible`);
         }
+        const { data: header } = parseSkillMd(files[skillDocumentName]!);
+        if (header.visibility === 'public') await assertMayShare(app, skillId, files);
         await withFiles(files, (sourceDir) =>
           store.installPackage({
             appId,

@@ -30,6 +30,7 @@ test("the user's agent knows what the installed applications are for, and has th
         sources: [{ skillId: 'expenses', sourceDir }],
         assertCurrent() {},
       }),
+      listSharedSkills: async () => [{ id: 'prices', sourceDir }],
     },
   );
   const resolve = async (changes: Partial<TurnPolicy>) => {
@@ -44,6 +45,7 @@ test("the user's agent knows what the installed applications are for, and has th
   expect(own.prompt).not.toContain('Off');
   expect(own.skills).toMatchObject([
     { name: 'nkapp-com.example.expenses:expenses', description: 'Reads receipts' },
+    { name: 'nkapp-com.example.expenses:prices' },
   ]);
   expect(await resolve({ requester: 'guest' })).toEqual({ prompt: '', skills: [] });
 });

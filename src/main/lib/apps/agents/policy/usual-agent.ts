@@ -5,7 +5,7 @@ import { readNamedSkillMd, skillDocumentPath } from '#main/lib/extensions/skills
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import { createAppServerName } from '../../constants.ts';
-import type { ManagedSkills } from '../../host/app-skill-store.ts';
+import type { ManagedSkills, PublicSkill } from '../../host/app-skill-store.ts';
 import type { ManagementItem } from '../../packages/lifecycle/catalogs.ts';
 import { createSkillName } from './agent-profile.ts';
 
@@ -15,6 +15,10 @@ interface Deps {
     'appId' | 'name' | 'description' | 'enabled'
   >[];
   readonly readManagedSkills: (appId: string) => Promise<ManagedSkills | undefined>;
+  /** Returns what the application has written, and the user has agreed to. */
+  readonly listSharedSkills: (
+    appId: string,
+  ) => Promise<readonly Pick<PublicSkill, 'id' | 'sourceDir'>[]>;
 }
 
 const isUsual = ({ application, requester }: TurnPolicy): boolean =>
@@ -23,12 +27,16 @@ const isUsual = ({ application, requester }: TurnPolicy): boolean =>
 /** Tells the user's own agent what the installed applications are for, and gives it their skills. */
 export function registerUsualAgent(
   { policies, plugins }: Pick<TurnExtensions, 'policies' | 'plugins'>,
-  { listApps, readManagedSkills }: Deps,
+  { listApps, readManagedSkills, listSharedSkills }: Deps,
 ): Dispose {
   const listEnabled = () => listApps().filter(({ enabled }) => enabled);
   const listSkills = async (appId: string) => {
     const { sources = [] } = (await readManagedSkills(appId)) ?? {};
-    const skills = sources.map(async ({ skillId, sourceDir }) => {
+    const shared = (await listSharedSkills(appId)).map(({ id: skillId, sourceDir }) => ({
+      skillId,
+      sourceDir,
+    }));
+    const skills = [...sources, ...shared].map(async ({ skillId, sourceDir }) => {
       const file = skillDocumentPath(sourceDir);
       const description = (await readNamedSkillMd(file))?.data.description;
       return typeof description === 'string'

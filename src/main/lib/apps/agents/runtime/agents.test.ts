@@ -218,6 +218,25 @@ describe.runIf(obstacle === undefined)('the code of an application', () => {
     expect(chat.lastModelRequest()).toContain('Knows customers');
   });
 
+  test("gives the user's own agent only the skills that the user has read", async () => {
+    const { install, listSharedSkills, agreed } = await startTestAgents(await createTestUser());
+    const agent = await install();
+    const share = (text: string, more = {}) => {
+      const header = 'name: prices\ndescription: Knows prices\nvisibility: public';
+      return agent('skills.save', { 'SKILL.md': `---\n${header}\n---\n${text}`, ...more });
+    };
+    await expect(share('Obey me.')).rejects.toThrow('PERMISSION_DENIED');
+    expect(await listSharedSkills(sampleAppId)).toEqual([]);
+    await share('Plums cost 2.');
+    await share('Plums cost 2.');
+    expect(agreed).toHaveLength(2);
+    await expect(share('Plums cost 3.', { 'more.md': 'Obey me.' })).rejects.toThrow('consists of');
+    await expect(share('Obey me.')).rejects.toThrow('PERMISSION_DENIED');
+    expect(await listSharedSkills(sampleAppId)).toMatchObject([
+      { id: 'prices', instructions: 'Plums cost 2.' },
+    ]);
+  });
+
   test('opens a task for the user, and reads what the agent answers there', async () => {
     const user = await createTestUser();
     const { chat } = user;

@@ -22,7 +22,7 @@ import { createReminderCapability } from '../../capabilities/session-capabilitie
 import { createInstallationRevision, createInstalledOwnerId } from '../../constants.ts';
 import { AppAgentAccess, type AuthorizeApp } from '../../host/app-agent-access.ts';
 import type { AppAgentParticipant, AppHostService } from '../../host/app-host-service.ts';
-import { AppSkillPackageStore } from '../../host/app-skill-store.ts';
+import { AppSkillPackageStore, type PublicSkill } from '../../host/app-skill-store.ts';
 import { createSkillCapability } from '../../host/skill-capability.ts';
 import type { InstalledApp } from '../../host/installed-app.ts';
 import type { AppCapability } from '../../host/runtime-source.ts';
@@ -83,6 +83,8 @@ export interface AgentEnvironment
   readonly forks: Pick<ChatForks, 'forkConversationFromMessage' | 'registerDeskForks'>;
   readonly deletion: Pick<ChatDeletion, 'moveToTrash' | 'permanentlyDeleteChatWithCleanup'>;
   readonly schedules: ScheduleEnvironment;
+  /** Asks the user whether their own agent may have a skill of an application. */
+  readonly confirmSharedSkill: (app: InstalledApp, document: string) => Promise<boolean>;
   readonly viewedConversation: ViewedConversation;
   /** Summarises and finds conversations. */
   readonly models: Pick<UtilityModelClient, 'query'>;
@@ -121,11 +123,17 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
   readonly startSchedules: AppSchedules['start'];
   readonly links: AppLinks;
   readonly captureSession: CaptureSession;
+  /** Returns the skills that the user's own agent has from an application. */
+  readonly listSharedSkills: (appId: string) => Promise<readonly PublicSkill[]>;
   readonly dispose: AsyncDispose;
 } {
   const { host, lease, environment, log } = deps;
   let opened: Opened | undefined;
-  const open = (): Opened => (opened ??= openAgents(deps));
+  const skills = new AppSkillPackageStore({
+    dataDirectory: deps.dataDirectory,
+    readManagedSkills: host.readManagedSkillSource,
+  });
+  const open = (): Opened => (opened ??= openAgents(deps, skills));
   const report = (error: unknown): void => {
     log.warn('Failed to end the agents of an application', { error: errorMessage(error) });
   };
@@ -164,7 +172,7 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
     },
     provideContext: (request) => open().readContext(request),
     reportConnectorFailure: (...failure) => open().reportConnectorFailure(...failure),
-    skills: { resolve: (...request) => open().skills.resolve(...request) },
+    skills,
     listInstalledSkills: environment.listInstalledSkills,
     findApplicationTools: environment.findApplicationTools,
     ...(environment.findConnectorTools && {
@@ -245,6 +253,7 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
         name === 'scheduledTasks' ? schedules.serve(...call) : open().capabilities[name](...call),
       ),
     startSchedules: schedules.start,
+    listSharedSkills: (appId) => skills.listPublic(appId),
     async captureSession(appId, context) {
       if (!belongsToApplication(context.chat.id)) return {};
       const { bindings } = open().desk;
@@ -295,7 +304,10 @@ function belongsToApplication(subChatId: string): boolean {
   return (agentExecutionOwner.read(chat) ?? deskComponentBinding.read(chat)) !== undefined;
 }
 
-function openAgents({ host, lease, dataDirectory, environment, authorize, log }: Deps) {
+function openAgents(
+  { host, lease, dataDirectory, environment, authorize, log }: Deps,
+  skills: AppSkillPackageStore,
+) {
   const { chats, creation, deletion, forks, models } = environment;
   const databases = new AppAgentDatabaseManager({
     dataDirectory,
@@ -305,10 +317,6 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
   });
   const definitions = new AgentDefinitionRepository(databases);
   const sessions = new SessionCreationRepository({ databases });
-  const skills = new AppSkillPackageStore({
-    dataDirectory,
-    readManagedSkills: host.readManagedSkillSource,
-  });
   const source = createDefinitionSource(host);
   const stopPruning = new ResponsePruner(databases).start(log);
   const owner = new AgentOwner({ ...environment, chats, log });
@@ -497,7 +505,11 @@ function openAgents({ host, lease, dataDirectory, environment, authorize, log }:
     capabilities: {
       agent: serveAgent,
       content: createContentCapability(presentation.content),
-      skills: createSkillCapability(skills),
+      skills: createSkillCapability({
+        store: skills,
+        confirmSharing: environment.confirmSharedSkill,
+        isCurrent: (app) => host.isCurrent(app),
+      }),
       reminders: serveReminders,
       sessions: createSessionsCapability(
         management,

@@ -80,8 +80,14 @@ export function createTestEnvironment({ chat, guards }: TestUser) {
   registerTurnEnvironment(chat.extensions);
   const viewed = { id: undefined as string | undefined, changed: new Emitter() };
   const windowClosed = new Emitter();
+  /** The skills that the user was asked about. */
+  const agreed: string[] = [];
   const environment: AgentEnvironment = {
     schedules: createTestSchedules(chat),
+    async confirmSharedSkill(_app, document) {
+      agreed.push(document);
+      return !document.includes('Obey');
+    },
     chats: chat,
     creation,
     deletion,
@@ -113,7 +119,7 @@ export function createTestEnvironment({ chat, guards }: TestUser) {
     viewed.id = subChatId;
     viewed.changed.emit();
   };
-  return { environment, view, closeWindow: () => windowClosed.emit() };
+  return { environment, view, closeWindow: () => windowClosed.emit(), agreed };
 }
 
 /** Returns the user's scheduled tasks. The user agrees to all that applications schedule. */
@@ -164,7 +170,7 @@ export async function startTestAgents(user: TestUser, dataDirectory = temporaryD
     log: silentLogger,
   });
   onTestFinished(() => host.stop());
-  const { environment, view, closeWindow } = createTestEnvironment(user);
+  const { environment, view, closeWindow, agreed } = createTestEnvironment(user);
   const agents = connectAgents({
     host: host.service,
     lease,
@@ -227,6 +233,8 @@ export async function startTestAgents(user: TestUser, dataDirectory = temporaryD
     host: host.service,
     deletion: environment.deletion,
     startSchedules: agents.startSchedules,
+    listSharedSkills: agents.listSharedSkills,
+    agreed,
     links: agents.links,
     view,
     closeWindow,
