@@ -1,8 +1,8 @@
-import { act, screen } from '@testing-library/react';
-import { expect, test } from 'vitest';
+import { act, screen, waitFor } from '@testing-library/react';
+import { expect, onTestFinished, test } from 'vitest';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { renderScreen } from '#renderer/test/render-page.tsx';
-import type { AppAlertInput, AppAlertMessage } from '#shared/apps/alerts.ts';
+import type { AppAlertInput, AppAlertMessage, ViewMessage } from '#shared/apps/alerts.ts';
 import type { AppToastMessage } from '#shared/apps/toasts.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
@@ -71,4 +71,28 @@ test('the user answers the alerts of a view, unless a dialog of ours comes first
     { ok: false, message: 'A host modal interrupted feedback' },
   ]);
   stop();
+});
+
+test('a view arranges the conversation beside it only while the user sees the view', async () => {
+  const messages = new Emitter<ViewMessage>();
+  const { session } = await renderScreen(<AppAlert />, {
+    'appToasts.watch': () => eventStream(messages.on),
+  });
+  const arranged: unknown[] = [];
+  let isVisible = false;
+  const stop = followAppFeedback('route', {
+    rpc: session.rpc,
+    app: { id: 'app', name: 'Follow-ups' },
+    isVisible: () => isVisible,
+    startConversation: () => arranged.push('new'),
+    resizeConversation: (width) => arranged.push(width),
+  });
+  onTestFinished(stop);
+  await eventually(() => messages.hasListeners).toBe(true);
+  messages.emit({ operation: 'chat.setAgentDockWidth', width: 300 });
+  await act(async () => undefined);
+  isVisible = true;
+  messages.emit({ operation: 'chat.clearActiveSession' });
+  messages.emit({ operation: 'chat.setAgentDockWidth', width: 400 });
+  await waitFor(() => expect(arranged).toEqual(['new', 400]));
 });
