@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
@@ -186,7 +186,11 @@ test('a refresh runs the script that has made the dashboard, until a block has c
   const { dashboard_id: id } = await call({ operation: 'create', name: 'Orders', ...files });
 
   writeFileSync(path.join(sales, 'orders.txt'), '4 orders');
+  // A sandboxed agent can put a link into its folder, but must not write through it.
+  const outside = path.join(directory, '.bashrc');
+  symlinkSync(outside, path.join(sales, 'dashboard-refresh.mjs'));
   const { next } = await call({ operation: 'refresh', id });
+  expect(existsSync(outside)).toBe(false);
   const [, name] = /`node (\S+)`/.exec(next)!;
   compute(name!);
   const update = { operation: 'update', id, file: files.file, script: name };

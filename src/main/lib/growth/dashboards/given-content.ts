@@ -1,7 +1,8 @@
-import { realpath, unlink, writeFile } from 'node:fs/promises';
+import { realpath, unlink } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { readContainedFile } from '#main/lib/system/contained-files.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -71,7 +72,8 @@ export async function prepareRefresh(
     return { next, recipe, blocks: shape, ...(script && { earlierScript: script.text }) };
   }
   const file = `${scriptName}${path.extname(script.name)}`;
-  await writeFile(path.join(cwd, file), script.text);
+  // A sandboxed agent could have put a link there, through which this would write into any file of the user.
+  await writeFileAtomic(path.join(cwd, file), script.text);
   const program = path.extname(script.name) === '.py' ? 'python3' : 'node';
   const next = `Run \`${program} ${file}\` in the task's folder, and ${update(`"${file}"`)}. Only if the script fails or the data has changed its form, mend it as "recipe" says`;
   return { next, recipe, blocks: shape };
