@@ -79,8 +79,8 @@ export interface TurnPolicy {
   /** True if the agent remembers what it learned in other tasks. */
   hasMemory?: boolean;
   /**
-   * Names the installed package that can tell the agent what to do: the application that owns the conversation, or its
-   * workbench. Such a turn never has full access.
+   * Names who else than the user can tell the agent what to do: the application that owns the conversation, its workbench, or
+   * the user's personal assistant. Such a turn never has full access.
    */
   steeredBy?: string;
   /** Unset in the user's own conversations. */

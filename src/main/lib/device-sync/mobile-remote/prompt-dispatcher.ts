@@ -104,7 +104,11 @@ export class PromptDispatcher implements AcpDispatcher {
       mode: getSubChatById(subChatId)?.mode === 'plan' ? 'plan' : 'agent',
       ...(promptReminders && { runtimeReminders: promptReminders }),
       ...(isFromAssistant && { userMessageMetadata: assistantMessage }),
-      callerContext: { promptRequestId: operationId, externalTurnId: operationId },
+      callerContext: {
+        promptRequestId: operationId,
+        externalTurnId: operationId,
+        ...(isFromAssistant && { isFromAssistant }),
+      },
     };
     const { queued, outcome } = await submitter.submit(request).catch((error: unknown) => {
       void host.reclaimIdle(sessionId);

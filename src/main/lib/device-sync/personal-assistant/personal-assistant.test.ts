@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { getGateRegistry } from '#main/lib/config/gates/gate-registry.ts';
 import { arrangeLongTurn } from '#main/lib/chat-sessions/test/long-turn.ts';
 import { createTestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
+import { getTurnMode } from '#main/lib/permissions/turn-mode.ts';
 import { bindClaimSourceRoot } from '#main/lib/system/claim-files/source-root.ts';
 import { AssistantComputerTasks } from '#services/local-backend/space-conversations/computer-tasks.ts';
 import { addressMapVariable } from '#shared/address-map.ts';
@@ -51,6 +52,11 @@ async function setUp() {
 
 test('the assistant reads a task, and continues it until the user writes in it', async () => {
   const { chat, models, phone, ...assistant } = await setUp();
+  const modes: string[] = [];
+  chat.extensions.scopes.register(({ policy }) => {
+    modes.push(getTurnMode(policy, 'full_access'));
+    return () => {};
+  });
   models.arrange([{ text: 'Hello.' }, { text: 'Two.' }, { text: 'Bye.' }, { text: 'Four.' }]);
   await chat.submit('Hi');
   await chat.idle();
@@ -74,6 +80,9 @@ test('the assistant reads a task, and continues it until the user writes in it',
       { asked_by: 'you', question: 'Stop', answer: 'Bye.' },
     ],
   });
+
+  // What it has read elsewhere must not act with the user's full access.
+  expect(modes).toEqual(['full_access', 'request_approval', 'request_approval']);
 
   // The same message does not hand the task over again.
   await phone.send('session/prompt', prompt('Let me'));
