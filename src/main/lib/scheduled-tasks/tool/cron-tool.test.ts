@@ -1,3 +1,5 @@
+import { symlinkSync } from 'node:fs';
+import path from 'node:path';
 import { expect, test } from 'vitest';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { localProjects } from '#main/lib/data/projects/schema.ts';
@@ -76,7 +78,33 @@ test('the agent adds, changes and removes a task that the user has seen', async 
   const patched = await call({ action: 'update', ...change });
   expect(patched.task).toMatchObject({ name: 'Later', enabled: false, access: 'full' });
   // Nobody grants that from a chat app.
-  expect(cards.at(-1)).toMatchObject({ isWindowOnly: true });
+  expect(cards.at(-1)).toMatchObject({
+    isWindowOnly: true,
+    surfaceDetails: {
+      title: 'Change the scheduled task “Report”?',
+      details: expect.arrayContaining([
+        { name: 'Name', value: 'Later' },
+        { name: '', value: 'The task is paused.' },
+      ]),
+    },
+  });
+  // What the agent says about an existing task does not change what the card shows.
+  const pretence = { taskId: task.id, job: { payload: { message: 'Say hello' }, access: 'ask' } };
+  await call({ action: 'run', ...pretence });
+  expect(cards.at(-1)).toMatchObject({
+    isWindowOnly: true,
+    surfaceDetails: { title: 'Run the scheduled task “Later” now?', subject: 'Write it' },
+  });
+
+  symlinkSync(path.dirname(taskFolder), path.join(taskFolder, 'reports'));
+  const linked = { ...job, payload: { message: 'Tidy up', cwd: 'reports' } };
+  refusal = 'Not there';
+  await call({ action: 'add', job: linked });
+  refusal = undefined;
+  expect(cards.at(-1)?.surfaceDetails.details).toContainEqual({
+    name: 'Folder',
+    value: path.dirname(taskFolder),
+  });
 
   const asked = cards.length;
   const wrong = (changes: object) => call({ action: 'add', job: { ...job, ...changes } });

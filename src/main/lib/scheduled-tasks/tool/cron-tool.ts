@@ -1,5 +1,3 @@
-import { homedir } from 'node:os';
-import path from 'node:path';
 import type { CallToolResult } from '@modelcontextprotocol/server';
 import * as z from 'zod';
 import {
@@ -21,6 +19,7 @@ import {
   textResult,
   toInputSchema,
 } from '#main/lib/host-tools/registry/tool-results.ts';
+import { resolveJudgedPath } from '#platform/system/judged-path.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import { createTranslator, type TextKey } from '#shared/locale/translate.ts';
@@ -171,19 +170,19 @@ function explain(error: unknown): string | undefined {
 }
 
 async function handleLocal(input: Input, call: HostToolCall, deps: Deps): Promise<CallToolResult> {
-  const { action, taskId, patch = input.job ?? {} } = input;
+  const { action, taskId } = input;
   const service = deps.getService();
   const namespace = findCallerNamespace(call) ?? getCurrentSessionNamespace();
   const within = <Result>(work: () => Synchronous<Result>) => withSessionNamespace(namespace, work);
   const confirm = (
     change: keyof typeof changes,
     name: string,
-    definition: UserTaskDefinition,
+    definition: UserTaskDefinition & { enabled?: boolean },
     previous?: ScheduledTask,
   ) => {
     const surfaceDetails = describeTask(t(changes[change], { name }), definition, {
       taskDirectory: call.cwd,
-      previousMessage: previous?.payload.message,
+      previous,
     });
     // Whoever may read the owner's mail unasked is decided at the computer.
     const isWindowOnly = definition.agreedAccess === 'full';
@@ -198,7 +197,7 @@ async function handleLocal(input: Input, call: HostToolCall, deps: Deps): Promis
     const definition: UserTaskDefinition = {
       ...rest,
       schedule: toStored(job.schedule),
-      payload: withFolder(job.payload, call),
+      payload: await withFolder(job.payload, call),
       localProjectId: queryCallerProjectId(call),
       agreedAccess: access === 'ask' ? null : access,
     };
@@ -217,19 +216,21 @@ async function handleLocal(input: Input, call: HostToolCall, deps: Deps): Promis
   if (action === 'runs') {
     return answer({ runs: within(() => service.getRunLogs(taskId, 20, 0)).map(showRun) });
   }
+  // Nothing else changes a task, so the card shows it as it is.
+  const patch = (action === 'update' && (input.patch ?? input.job)) || {};
   const { enabled, access = task.agreedAccess ?? 'ask', payload, ...others } = patch;
   const definition = userTaskDefinitionSchema.parse({
     ...task,
     ...others,
     ...(others.schedule && { schedule: toStored(others.schedule) }),
-    payload: withFolder({ ...task.payload, ...payload }, call),
+    payload: await withFolder({ ...task.payload, ...payload }, call),
     agreedAccess: access === 'ask' ? null : access,
   });
   const isEdited = access !== (task.agreedAccess ?? 'ask') || payload || Object.keys(others).length;
-  if (action === 'update' && isEdited) await service.checkDefinition(definition, namespace);
+  if (isEdited) await service.checkDefinition(definition, namespace);
   const toggle = enabled ? 'resume' : 'pause';
-  const change = action === 'update' && enabled !== undefined ? toggle : action;
-  const refusal = await confirm(change, task.name, definition, task);
+  const change = enabled !== undefined && !isEdited ? toggle : action;
+  const refusal = await confirm(change, task.name, { ...definition, enabled }, task);
   if (refusal) return errorResult(refusal);
   if (action === 'remove') {
     within(() => service.deleteTask(taskId));
@@ -261,13 +262,13 @@ function toStored(schedule: Schedule): Schedule {
   return at ? { kind: 'at', at } : schedule;
 }
 
-function withFolder<Payload extends { cwd?: string }>(
+/** The user sees the real folder, wherever a link that the agent has made may lead. */
+async function withFolder<Payload extends { cwd?: string }>(
   payload: Payload,
   { cwd: taskFolder }: Pick<HostToolCall, 'cwd'>,
-): Payload {
+): Promise<Payload> {
   const { cwd } = payload;
-  if (!cwd) return payload;
-  return { ...payload, cwd: path.resolve(taskFolder, cwd.replace(/^~(?=$|\/)/, homedir())) };
+  return cwd ? { ...payload, cwd: await resolveJudgedPath(cwd, taskFolder) } : payload;
 }
 
 function listReachableTasks(

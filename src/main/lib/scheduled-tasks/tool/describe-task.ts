@@ -7,7 +7,7 @@ import {
   describeSchedule,
   type ScheduleWriter,
 } from '#shared/scheduled-tasks/describe-schedule.ts';
-import type { UserTaskDefinition } from '#shared/scheduled-tasks/records.ts';
+import type { ScheduledTask, UserTaskDefinition } from '#shared/scheduled-tasks/records.ts';
 
 const format = (date: Date, options: Intl.DateTimeFormatOptions): string =>
   new Intl.DateTimeFormat(getLanguage(), options).format(date);
@@ -23,9 +23,13 @@ const writer: ScheduleWriter = {
 /** Shows a task as its form does: what it does, when, where, and what it may do unasked. */
 export function describeTask(
   title: string,
-  { schedule, payload, localProjectId, agreedAccess }: UserTaskDefinition,
-  { taskDirectory, previousMessage = '' }: { taskDirectory: string; previousMessage?: string },
+  definition: UserTaskDefinition & { enabled?: boolean },
+  { taskDirectory, previous }: { taskDirectory: string; previous?: ScheduledTask },
 ): ApprovalDescription {
+  const { name, schedule, payload, localProjectId, agreedAccess, enabled } = definition;
+  const { payload: { message: previousMessage = '' } = {} } = previous ?? {};
+  const isRenamed = previous !== undefined && previous.name !== name;
+  const isSwitched = previous !== undefined && (enabled ?? previous.enabled) !== previous.enabled;
   const project = localProjectId ? getLocalProject(localProjectId)?.name : undefined;
   const folder = payload.cwd
     ? (nameFolder(payload.cwd, taskDirectory) ?? t('permissions.taskFolder'))
@@ -37,6 +41,10 @@ export function describeTask(
     title,
     ...describeChange(previousMessage === payload.message ? '' : previousMessage, payload.message),
     details: [
+      ...(isRenamed ? [{ name: t('cron.form.name'), value: name }] : []),
+      ...(isSwitched
+        ? [{ name: '', value: t(enabled ? 'cron.taskEnabled' : 'cron.taskDisabled') }]
+        : []),
       { name: t('cron.form.when'), value: describeSchedule(schedule, writer) },
       { name: t('cron.form.folder'), value: folder ?? t('cron.form.folder.new') },
       { name: t('cron.form.access'), value: t(`cron.access.${access}`) },
