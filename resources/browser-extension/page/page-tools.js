@@ -165,10 +165,11 @@ if (!globalThis.pageTools) {
 
   const isButton = (element) => /^(submit|button|reset|image)$/.test(element.type ?? '');
 
-  /** A form with a single short text, as for a search, changes nothing for anybody. */
+  /** A search only reads. A form that is nothing but a button can delete or order something. */
   function isSearch(form) {
     const fields = Array.from(form.elements).filter((field) => isShown(field) && !isButton(field));
-    return fields.length <= 1 && fields.every(({ type }) => /^(text|search)$/.test(type));
+    const isReading = (form.getAttribute('method') ?? 'get').toLowerCase() === 'get';
+    return isReading && fields.length === 1 && /^(text|search)$/.test(fields[0].type);
   }
 
   /**
@@ -177,7 +178,8 @@ if (!globalThis.pageTools) {
    */
   function explain(reference, isEnter) {
     const element = reference ? find(reference) : document.activeElement;
-    if (!element) return undefined;
+    // What has the focus within a frame is known only there.
+    if (!element || (!reference && /^I?FRAME$/.test(element.tagName))) return undefined;
     if (element === document.body) return { title: 'page' };
     const button = element.closest('button, input') ?? element;
     const submits = isEnter

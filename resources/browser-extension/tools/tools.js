@@ -178,8 +178,14 @@ const describeAction = define(
     const isEnter = key === 'Enter' || submit === true;
     const explain = async (each) => {
       const [, frame = '0', element] = /^(?:f(\d+))?(e\d+)$/.exec(each ?? '') ?? [];
-      const [found] = await callPage(id, 'explain', [element, isEnter], [Number(frame)]);
-      return found?.value ?? undefined;
+      const frames = each === undefined ? undefined : [Number(frame)];
+      const found = await callPage(id, 'explain', [element, isEnter], frames);
+      const values = found.flatMap(({ frameId, value }) => (value ? [{ frameId, value }] : []));
+      const focused =
+        values.find(({ frameId }) => frameId === 0) ??
+        values.find(({ value }) => value.sent !== undefined) ??
+        values.find(({ value }) => value.title !== 'page');
+      return (each === undefined ? focused : values[0])?.value;
     };
     const references = tool === 'fill_form' ? fields.map((field) => field.ref) : [reference];
     const elements = await Promise.all(references.map(explain));
@@ -282,7 +288,9 @@ async function typeText(input) {
 async function fillForm({ tabId: id, fields }) {
   const lines = [];
   for (const field of fields) {
-    const done = await typeText({ tabId: id, ...field }).catch((error) => {
+    // Nothing else that the agent may have added, such as "submit", was shown to the user.
+    const { ref: reference, text: value } = field;
+    const done = await typeText({ tabId: id, ref: reference, text: value }).catch((error) => {
       if (error.code) throw error;
       return { content: [{ text: `${field.ref}: ${error.message}` }] };
     });

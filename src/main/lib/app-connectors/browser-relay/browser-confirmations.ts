@@ -17,10 +17,13 @@ interface Deps {
   t: Translator;
 }
 
+const elementSchema = z.object({ title: z.string(), sent: z.string().optional() });
+type Element = z.infer<typeof elementSchema>;
+
 const actionSchema = z.object({
   title: z.string().default(''),
   url: z.string().default(''),
-  elements: z.array(z.object({ title: z.string(), sent: z.string().optional() }).nullish()),
+  elements: z.array(elementSchema.nullish()),
 });
 
 const inputSchema = z.looseObject({
@@ -55,33 +58,49 @@ function createHandler(
   { describeAction, t }: Omit<Deps, 'registry'>,
 ): ToolConfirmationHandler {
   return async (given, { ask, describe, replaceInput, signal }) => {
-    // An older extension does not know the question, and a closed tab has no answer.
-    const result = await describeAction({ ...given, tool }, signal).catch(() => undefined);
-    const action = result && actionSchema.safeParse(parseJson(firstText(result))).data;
     const input = inputSchema.safeParse(given).data;
-    const [first] = action?.elements ?? [];
-    if (!action || !input || !first) return 'ordinary';
-    // The page must not put something else into its place meanwhile.
-    if (tool === 'click') replaceInput({ ...given, expectedTitle: first.title });
-    const { key, text, fields } = input;
-    const values = { element: toName(first.title), key, count: fields.length };
-    const typed = tool === 'fill_form' ? fields.map((field) => field.text) : [text];
-    const lines = typed.flatMap((value, index) =>
-      value === '' ? [] : `${toName(action.elements[index]?.title)}: ${value}`,
-    );
-    const shown = {
-      title: t(actions[tool], values),
-      subject: [...lines, first.sent].filter(Boolean).join('\n') || first.title,
-      details: [
-        { name: t('browser.approve.page'), value: action.title },
-        { name: t('browser.approve.address'), value: action.url },
-      ],
+    const look = async () => {
+      const result = await describeAction({ ...given, tool }, signal);
+      const action = actionSchema.safeParse(parseJson(firstText(result))).data;
+      const [first] = action?.elements ?? [];
+      return action && input && first && { first, shown: show(action, first, input) };
     };
-    if (first.sent !== undefined) {
-      return ask({ surfaceDetails: { ...shown, summary: t('browser.approve.sends') } });
+    const show = (
+      { title, url, elements }: z.infer<typeof actionSchema>,
+      first: Element,
+      { key, text, fields }: z.infer<typeof inputSchema>,
+    ) => {
+      const values = { element: toName(first.title), key, count: fields.length };
+      const typed = tool === 'fill_form' ? fields.map((field) => field.text) : [text];
+      const lines = typed.flatMap((value, index) =>
+        value === '' ? [] : `${toName(elements[index]?.title)}: ${value}`,
+      );
+      return {
+        title: t(actions[tool], values),
+        subject: [...lines, first.sent].filter(Boolean).join('\n') || first.title,
+        details: [
+          { name: t('browser.approve.page'), value: title },
+          { name: t('browser.approve.address'), value: url },
+        ],
+      };
+    };
+    for (let seen = await look(); ;) {
+      // An older extension does not know the question, and a closed tab has no answer.
+      if (!seen) return 'ordinary';
+      const { first, shown } = seen;
+      // The page must not put something else into its place meanwhile.
+      if (tool === 'click') replaceInput({ ...given, expectedTitle: first.title });
+      if (first.sent === undefined) {
+        describe?.(async () => shown);
+        return 'ordinary';
+      }
+      const surfaceDetails = { ...shown, summary: t('browser.approve.sends') };
+      if (!(await ask({ surfaceDetails }))) return false;
+      // Another step can have filled in the form while the question was open.
+      const current = await look();
+      if (current?.shown.subject === shown.subject) return true;
+      seen = current;
     }
-    describe?.(async () => shown);
-    return 'ordinary';
   };
 }
 

@@ -28,6 +28,8 @@ const shopPage = `<!doctype html><title>Plum shop</title>
 <select id="way" aria-label="Delivery"><option>Post</option><option>Bicycle</option></select>
 <button>Order</button></form>
 <button onclick="done.textContent = 'Trusted: ' + event.isTrusted">Test</button>
+<form onsubmit="event.preventDefault()"><input aria-label="Words"><button>Search</button></form>
+<form onsubmit="event.preventDefault()"><button>Close account</button></form>
 <p id="done"></p><iframe srcdoc="<button onclick='this.textContent = &quot;Pressed&quot;'>Inner</button>"></iframe>`;
 
 /** Runs the relay and a browser that has connected to it, with a page open. */
@@ -162,8 +164,9 @@ it(
       describeAction: (input) => call('describe_action', input),
       t: createTranslator('en'),
     });
-    const decide = async (tool: string, given: object) => {
+    const decide = async (tool: string, given: object, whileAsked = async () => {}) => {
       let input: Record<string, unknown> = { tabId, ...given };
+      let questions = 0;
       let asked: ApprovalDescription | undefined;
       let described: Partial<ApprovalDescription> = {};
       const handler = registry.resolve(`${builtinToolPrefix}${browserConnectorName}__${tool}`);
@@ -173,12 +176,13 @@ it(
         signal: new AbortController().signal,
         async ask({ surfaceDetails }) {
           asked = surfaceDetails;
+          if (++questions === 1) await whileAsked();
           return true;
         },
         describe: (read) => void read().then((shown) => (described = shown)),
         replaceInput: (judged) => (input = judged),
       });
-      return { outcome, asked, described, input };
+      return { outcome, asked, described, input, questions };
     };
     const details = [{ name: 'Page', value: 'Plum shop' }, { name: 'Address' }];
     const fields = [
@@ -215,6 +219,20 @@ it(
     ).toMatchObject({
       asked: { summary: 'This sends the form to the website.' },
     });
+    expect(await decide('click', { ref: refOf('Search') })).toMatchObject({ questions: 0 });
+    expect(await decide('click', { ref: refOf('Close account') })).toMatchObject({ questions: 1 });
+    await page.evaluate('frames[0].document.querySelector("button").focus()');
+    expect(await decide('press_key', { key: 'Enter' })).toMatchObject({
+      described: { subject: 'button "Inner"' },
+    });
+    // What the user has not seen is neither sent by filling in nor by an approval from before.
+    const more = { fields: [{ ref: refOf('Amount'), text: '900', submit: true }] };
+    const fillInMore = async () => void (await call('fill_form', { tabId, ...more }));
+    expect(await decide('click', { ref: refOf('Order') }, fillInMore)).toMatchObject({
+      questions: 2,
+      asked: { subject: 'Amount: 900\nSecret: •••\nDelivery: Bicycle' },
+    });
+    expect(await page.evaluate('done.textContent')).toBe('');
     // The page must not change what the user has approved.
     await page.evaluate(`document.forms[0].lastElementChild.textContent = 'Pay'`);
     expect((await call('click', order.input)).text).toContain('is now button "Pay"');
