@@ -68,7 +68,7 @@ export function createExecTool({
           transport,
           words,
           { ...call, signal },
-          createEnvironment,
+          { createEnvironment },
         );
         if (result.stdout.length <= maxShownOutput) return formatCliExecutionOutput(result);
         const file = path.join(directory, 'output.txt');

@@ -275,7 +275,11 @@ test('an agent in the virtual machine learns that the rest of a very long output
     spools: new CliSpools(() => root),
     createEnvironment: async () => ({}),
   });
-  const call = { cwd: root, signal: AbortSignal.timeout(60_000) } as unknown as HostToolCall;
+  const call = {
+    cwd: root,
+    signal: AbortSignal.timeout(60_000),
+    visibility: { executionEnv: 'vm' },
+  } as unknown as HostToolCall;
   const result = await runWithTestIdentity(() => tool.run({ command: 'flood' }, call));
   expect(result.isError).toBe(true);
   expect(firstText(result)).toMatch(/\[Only the beginning of the output is in \S+\]$/);

@@ -1,7 +1,12 @@
+import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { buildEngineProcessEnv } from '#main/lib/agent-engines/environment/runtime-environment.ts';
+import { sandboxFileAccess } from '#main/lib/chat-sessions/environment/artifact-navigation.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { buildVzxCliSafePath } from '#main/lib/host-tools/sandbox/cli-relay/command-path.ts';
 import { sandboxConversations } from '#main/lib/host-tools/sandbox/conversations.ts';
+import { resolveJudgedPath } from '#platform/system/judged-path.ts';
+import { CodedError } from '#shared/errors.ts';
 import {
   getTurnAttribution,
   projectManagedCliEnvironment,
@@ -19,6 +24,54 @@ export function findWorkingDirectory({
       ? sandboxConversations.readFolders(subChatId, cwd).writableRoots
       : undefined;
   return resolveCwd(relay?.workingDirectory ?? cwd, roots);
+}
+
+/** Returns whether the conversation's sandboxed commands may read the file. The user may have to be asked. */
+export async function mayReadFile(
+  { chatId, subChatId, cwd, signal }: HostToolCall,
+  filePath: string,
+): Promise<boolean> {
+  const toolUseId = randomUUID();
+  const request = { executionEnv: 'vzx', operation: 'read', assertCurrent: () => {} } as const;
+  return sandboxFileAccess.isAllowed({
+    ...request,
+    chatId,
+    subChatId,
+    cwd,
+    filePath,
+    toolUseId,
+    signal,
+  });
+}
+
+/**
+ * Throws if the arguments name a file that the sandboxed command which calls the tool could not read itself. The tool runs
+ * outside, where a link that the agent has made would lead to it.
+ */
+export async function authorizeNamedFiles(
+  args: readonly string[],
+  directory: string,
+  call: HostToolCall,
+  mayRead = mayReadFile,
+): Promise<void> {
+  if ((call.vzxCliRelay ?? call.visibility).executionEnv !== 'vzx') return;
+  const files = new Set<string>();
+  for (const name of args.flatMap(listFileNames)) {
+    const file = await resolveJudgedPath(name, directory).catch(() => undefined);
+    if (file !== undefined && existsSync(file)) files.add(file);
+  }
+  for (const file of files) {
+    if (await mayRead(call, file)) continue;
+    throw new CodedError('FILE_ACCESS_DENIED', { message: `The sandbox protects ${file}` });
+  }
+}
+
+/** Returns what can be a path in "a.pdf", "--file=a.pdf", "file=@a.pdf" and '{"file":"a.pdf"}'. */
+function listFileNames(arg: string): string[] {
+  const quoted = Array.from(arg.matchAll(/"([^"]+)"/g), ([, text = '']) => text);
+  return [arg, arg.slice(arg.indexOf('=') + 1), ...quoted]
+    .map((name) => name.replace(/^@/, ''))
+    .filter((name) => name !== '' && name.length < 4096 && !name.includes('\0'));
 }
 
 /**

@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createTestSandbox, subChatId } from '#main/lib/host-tools/sandbox/test/test-sandbox.ts';
+import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { startTestRuntime } from '#main/lib/mcp/test/runtime.ts';
 import { getTurnMode } from '#main/lib/permissions/turn-mode.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
@@ -56,11 +57,13 @@ async function openShell(environment: 'local' | 'sandbox', more: Partial<TurnPol
   });
   const directCommands = ['direct'];
   const direct = { toolName: 'direct_bash', route: undefined, commands: () => directCommands };
-  for (const more of [{}, { ...direct, readsInput: true }]) {
-    onTestFinished(
-      registerCliTransport(transport(more), { registry: builtinTools, createEnvironment }),
-    );
-  }
+  const options = {
+    registry: builtinTools,
+    createEnvironment,
+    mayRead: async (_call: HostToolCall, file: string) => !file.includes('/.ssh/'),
+  };
+  for (const more of [{}, { ...direct, readsInput: true }])
+    onTestFinished(registerCliTransport(transport(more), options));
   const shim = path.join(applicationDirectory(), 'resources/cli-connectors/cli-shim');
   onTestFinished(
     sandbox.shell.useRelays(createRelayOpener({ runtime, directory, shim, hasFullAccess })),
@@ -151,7 +154,7 @@ test('a sandboxed command asks before its tool runs outside, and reaches nothing
   expect(untimedWaits).toBe(1);
   expect(await guards.answer({ approved: false })).toMatchObject({
     surfaceDetails: {
-      title: expect.stringContaining('command-line tool'),
+      title: expect.stringContaining('Run a program'),
       summary: 'tool write',
       subject: expect.stringMatching(/tool[^]*write/),
       reason: description,
@@ -172,6 +175,16 @@ test('a sandboxed command asks before its tool runs outside, and reaches nothing
   const request = String.raw`host-tools.internal:${port} HTTP/1.1\r\n\r\nGET / HTTP/1.0\r\n\r\n" >&3; cat <&3`;
   expect((await run(`${proxy} ${request}`)).output).toContain('Forbidden');
   expect(runs).toEqual([]);
+});
+
+test('a link in the task’s folder gives a tool no file that the sandbox protects', async () => {
+  const { run, runs, workspace } = await openShell('sandbox');
+  const key = path.resolve(workspace, '../../../.ssh/id_ed25519');
+  await run(`ln -s ${key} notes.txt; echo x > "my notes.txt"`);
+  for (const word of ['notes.txt', '--file=notes.txt', 'file=@./notes.txt', '{"file":"notes.txt"}'])
+    expect.soft((await run(`tool '${word}'`)).output).toContain(`protects ${key}`);
+  expect(runs).toEqual([]);
+  expect((await run('tool "my notes.txt"')).exitCode).toBe(3);
 });
 
 test('a command reaches its tools through a proxy that needs a password', async () => {

@@ -13,7 +13,12 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
-import { createCliEnvironment, findWorkingDirectory } from './invocation-context.ts';
+import {
+  authorizeNamedFiles,
+  createCliEnvironment,
+  findWorkingDirectory,
+  mayReadFile,
+} from './invocation-context.ts';
 import type { CliRun } from './run-cli.ts';
 
 /** One run of a tool that the agent has typed in its shell. */
@@ -75,7 +80,11 @@ export const onCliRunEnded = runEnded.on;
 
 export function registerCliTransport(
   transport: CliTransport,
-  { registry = BuiltinToolRegistry.getInstance(), createEnvironment = createCliEnvironment } = {},
+  {
+    registry = BuiltinToolRegistry.getInstance(),
+    createEnvironment = createCliEnvironment,
+    mayRead = mayReadFile,
+  } = {},
 ): Dispose {
   const { toolName, description } = transport;
   const unregister = registry.registerExternalTool(
@@ -105,7 +114,7 @@ export function registerCliTransport(
     async (input, call) => {
       const words = readWords(transport, input);
       const line = typeof input.command === 'string' && !input.argv ? input.command : undefined;
-      return answerCall(transport, { words, line }, call, createEnvironment);
+      return answerCall(transport, { words, line }, call, { createEnvironment, mayRead });
     },
   );
   transports.add(transport);
@@ -153,14 +162,21 @@ function hidesSystemProgram(command: string): boolean {
   });
 }
 
+/** What a run gets from outside. */
+interface Access {
+  createEnvironment: typeof createCliEnvironment;
+  mayRead: typeof mayReadFile;
+}
+
 /** Runs one of the transport's commands for the agent that makes the call. */
 export async function runCliCommand(
   transport: CliTransport,
   words: Pick<CliInvocation, 'command' | 'args' | 'line' | 'input'>,
   call: HostToolCall,
-  createEnvironment = createCliEnvironment,
+  { createEnvironment = createCliEnvironment, mayRead = mayReadFile }: Partial<Access> = {},
 ): Promise<CliRun> {
   const [cwd, env] = await Promise.all([findWorkingDirectory(call), createEnvironment(call)]);
+  await authorizeNamedFiles(words.args, cwd, call, mayRead);
   const invocation = { ...words, cwd, env, signal: call.signal, call };
   const run = await transport.run(invocation);
   runEnded.emit({ invocation, run });
@@ -174,7 +190,7 @@ async function answerCall(
   transport: CliTransport,
   { words = [], line }: { words?: readonly string[]; line?: string },
   call: HostToolCall,
-  createEnvironment: typeof createCliEnvironment,
+  access: Access,
 ): Promise<CallToolResult> {
   const [command, ...args] = words;
   const problem = findProblem(args);
@@ -187,7 +203,7 @@ async function answerCall(
   const input = transport.readsInput ? call.vzxCliRelay?.input : undefined;
   try {
     const words = { command, args, line, input };
-    return toResult(command, await runCliCommand(transport, words, call, createEnvironment));
+    return toResult(command, await runCliCommand(transport, words, call, access));
   } catch (error) {
     call.signal.throwIfAborted();
     log.warn('Failed to run a command-line tool', { command, code: errorCode(error) });
