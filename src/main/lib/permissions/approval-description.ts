@@ -34,6 +34,8 @@ export interface ApprovalFacts {
   subAgentTask?: string;
   /** The policy rule that requires approval, if any. */
   verdict?: Pick<PolicyVerdict, 'justification'>;
+  /** The texts of the task's scripts that an unconfined command runs, by name. */
+  scripts?: Readonly<Record<string, string>>;
   /** The number of identical calls in a row once that exceeds the limit, otherwise 0. */
   repetitions?: number;
 }
@@ -113,9 +115,14 @@ async function describeCommand(
   const [reason] = [input.justification, input.description].flatMap((words) =>
     typeof words === 'string' && words.trim() !== '' ? words.trim() : [],
   );
+  const scripts = Object.entries(facts.scripts ?? {}).map(([name, text]) => {
+    const isText = !text.includes('\0');
+    return `⟨${name}⟩\n${isText ? text.trimEnd() : t('permissions.bytes', { count: text.length })}`;
+  });
+  const subject = [command, ...scripts].join('\n\n');
   const details = {
-    subject: command,
-    details: [...listFolder(directory, taskDirectory, t), ...listAddresses(command, t)],
+    subject,
+    details: [...listFolder(directory, taskDirectory, t), ...listAddresses(subject, t)],
     reason,
   };
   const effect = await readCommandEffect(command, directory);

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { runWithChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
@@ -30,6 +31,7 @@ import type {
   ToolConfirmationRegistry,
 } from './interactions/tool-confirmation-registry.ts';
 import { readInteractionDenial } from './interactions/tool-denial.ts';
+import { readNamedScripts } from './named-scripts.ts';
 import type { PermissionModeService } from './permission-mode-service.ts';
 import type { RequestedAccess, SandboxVerdict, ToolSandbox } from './permission-sandbox.ts';
 import { larkIdentityShellBlockReason } from './policy/lark-context.ts';
@@ -379,11 +381,18 @@ export class ToolPermissions {
     escalation?: Escalation,
   ): Promise<ToolDenial | undefined> {
     const { turn, input } = call;
-    const { action, warning, isAllowed, repetitions, coverage } = judgement;
+    const { action, taskDirectory, warning, isAllowed, repetitions, coverage } = judgement;
     const language = this.#deps.language();
     this.#budget.reset(turn);
+    // Only a sandbox confines what the agent may have written into them.
+    const readScripts = async () =>
+      action.kind === 'command' && action.environment === 'local' && !action.document
+        ? readNamedScripts(action.command, { ...action, taskFolder: taskDirectory })
+        : {};
+    const scripts = await readScripts();
     const description = await describeApproval(language, {
       ...judgement,
+      scripts,
       action: withRealNames(action, call),
       subAgentTask: this.#subAgentTasks.get(turn)?.get(call.parentToolUseId),
       input: call.listInput?.(input) ?? input,
@@ -420,6 +429,10 @@ export class ToolPermissions {
       request,
       isAllowed ? undefined : coverage?.key,
     );
+    // Another call may have changed a script while the question was open.
+    if (!denial && !isDeepStrictEqual(await readScripts(), scripts)) {
+      return this.#askUser(call, judgement, escalation);
+    }
     const scope = this.#isAllowedForTask(turn, coverage?.key) ? 'task' : 'once';
     if (!denial) this.#deps.sandbox?.noteApproval(turn, action, scope);
     return denial;

@@ -2,7 +2,7 @@ import type { ToolAction } from '../tool-action.ts';
 import type { RequestedAccess } from '../permission-sandbox.ts';
 import { isHarmlessCommand } from './harmless-command.ts';
 import { classifyLiteralCommand } from './literal-command.ts';
-import { readNamedScripts } from './named-scripts.ts';
+import { readNamedScripts } from '../named-scripts.ts';
 import type { ReviewRequest } from './review-answer.ts';
 
 interface ActionFacts {

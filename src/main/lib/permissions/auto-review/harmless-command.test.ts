@@ -3,7 +3,7 @@ import path from 'node:path';
 import { expect, it } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { isHarmlessCommand } from './harmless-command.ts';
-import { readNamedScripts } from './named-scripts.ts';
+import { readNamedScripts } from '../named-scripts.ts';
 
 function createTaskFolder(): string {
   const folder = temporaryDirectory();

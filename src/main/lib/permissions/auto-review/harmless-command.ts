@@ -2,15 +2,10 @@ import path from 'node:path';
 import { pathExists } from '#main/lib/system/path-exists.ts';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
+import type { CommandPlace } from '../named-scripts.ts';
 import { readLiteralWords, readShellScript } from '../shell-commands/read-script.ts';
 import type { Redirection, SimpleCommand } from '../shell-commands/shell-command.ts';
 import { isDevice, writesFile } from '../shell-commands/writes-file.ts';
-
-export interface CommandPlace {
-  directory: string;
-  /** The task's folder. */
-  taskFolder: string;
-}
 
 /** These programs read files and print, or create what is not there yet. They run no other program. */
 const harmlessPrograms = new Set(

@@ -6,15 +6,20 @@ import {
   findStartedCommands,
   programName,
   type StartedCommand,
-} from '../shell-commands/started-commands.ts';
-import type { ShellWord } from '../shell-commands/shell-command.ts';
-import type { CommandPlace } from './harmless-command.ts';
+} from './shell-commands/started-commands.ts';
+import type { ShellWord } from './shell-commands/shell-command.ts';
+
+export interface CommandPlace {
+  directory: string;
+  /** The task's folder. */
+  taskFolder: string;
+}
 
 const scriptName = /\.(?:bat|[cm]?[jt]s|php|pl|ps1|py|r|rb|sh|sql)$/i;
 /** Their first operand is a script, whatever its name is. */
 const interpreter =
   /^(?:\.|source|(?:ba|c|da|fi|k|tc|z)?sh|bun|deno|node|perl|php|python[\d.]*|r|rscript|ruby)$/;
-/** More makes the action too long for a review, so that the user is asked. */
+/** More is too long for a review. */
 const maxLength = 100_000;
 
 /**
