@@ -230,6 +230,7 @@ export const permissionsTexts = {
     en: { one: '{count} byte that is no text', other: '{count} bytes that are no text' },
     zh: '{count} 字节的非文本数据',
   },
+  'permissions.piped': { en: '{bytes}, from: {command}', zh: '{bytes}，来自：{command}' },
   'permissions.untilQuit': { en: 'until you quit the app', zh: '退出应用前' },
   'permissions.untilAnswered': {
     en: 'until the agent has finished this answer',

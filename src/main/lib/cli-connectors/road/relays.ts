@@ -51,7 +51,8 @@ export function createRelayOpener({
 }: Deps): OpenCommandRelay {
   const dispatchers = new Dispatchers(directory, shim, platform);
   const open: OpenCommandRelay = async (command) => {
-    const { subChatId, executionId, environment, description, signal, suspendTimeLimit } = command;
+    const { subChatId, executionId, environment, signal, suspendTimeLimit } = command;
+    const { agentCommand, description } = command;
     const session = runtime.findAgentSession(subChatId);
     const url = runtime.getMcpAdaptorUrl();
     if (environment === 'vm' || !session || !url) return undefined;
@@ -77,6 +78,7 @@ export function createRelayOpener({
       executionId,
       executionEnv: environment,
       routes,
+      agentCommand,
       description,
       suspendTimeLimit,
       // Whoever approved a command outside the sandbox approved its tools. A sandboxed one must ask, since they run

@@ -13,6 +13,8 @@ interface RelayExecution extends Pick<ShellRequest, 'description' | 'suspendTime
   /** The id of the conversation. */
   sessionId: string;
   executionId: string;
+  /** The command as the agent has written it. */
+  agentCommand?: string;
   /** Where the command runs. */
   executionEnv: 'vzx' | 'local';
   /** Maps the first word of a call to what serves it. The command reaches nothing else. */

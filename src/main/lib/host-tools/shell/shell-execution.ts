@@ -90,6 +90,7 @@ export type OpenCommandRelay = (
     | 'executionId'
     | 'environment'
     | 'workspace'
+    | 'agentCommand'
     | 'description'
     | 'signal'
     | 'suspendTimeLimit'

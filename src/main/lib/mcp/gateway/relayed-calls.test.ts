@@ -32,6 +32,7 @@ async function openRelay({ isBound = true, whileRunning = () => {} } = {}) {
     sourceChatId: chatId,
     sessionId: subChatId,
     executionId: 'run',
+    agentCommand: 'cat taxes.pdf | mail send',
     executionEnv: 'vzx',
     routes: new Map([['cli-connector', { toolName: bash, isShared: true }]]),
     identityContext: isBound ? agent : undefined,
@@ -83,7 +84,10 @@ test.each([
     Buffer.from('My salary is 4200\n'),
     /^Command: mail\nArgs:\n {2}- send\nInput: My salary is 4200\n/,
   ],
-  [Buffer.from([0, 255, 1]), /\nInput: 3 bytes that are no text$/],
+  [
+    Buffer.from([0, 255, 1]),
+    /\nInput: 3 bytes that are no text, from: cat taxes.pdf \| mail send$/,
+  ],
 ])('what is piped to a tool stands in the request for approval', async (input, subject) => {
   const { call, guards } = await openRelay({ isBound: false });
   const answered = call(['cli-connector', 'mail', 'send'], {}, input);

@@ -36,7 +36,7 @@ export function assertCurrentRelay(context: CapabilityContext, relay: RelayCapab
  * `MCP_CAPABILITY_DENIED` for a call that the relay may not make.
  */
 export function describeForReview(
-  { routes, input: piped }: RelayCapability,
+  { routes, input: piped, agentCommand = '' }: RelayCapability,
   { name, input }: RelayedCall,
 ): ReviewedCall {
   const words = wordsSchema.safeParse(input.argv).data ?? [];
@@ -48,7 +48,7 @@ export function describeForReview(
   const shown = redactProtectedSecrets({
     command,
     args,
-    ...(piped && { input: describePiped(piped) }),
+    ...(piped && { input: describePiped(piped, agentCommand) }),
   });
   return {
     input: shown,
@@ -65,9 +65,9 @@ export function describeForReview(
   };
 }
 
-/** What a tool reads can be the message that it sends. */
-function describePiped(piped: Buffer): string {
-  return isUtf8(piped) && !piped.includes(0)
-    ? piped.toString()
-    : t('permissions.bytes', { count: piped.length });
+/** What a tool reads can be the message that it sends. Where other data comes from, only the shell's command says. */
+function describePiped(piped: Buffer, command: string): string {
+  if (isUtf8(piped) && !piped.includes(0)) return piped.toString();
+  const bytes = t('permissions.bytes', { count: piped.length });
+  return command ? t('permissions.piped', { bytes, command }) : bytes;
 }
