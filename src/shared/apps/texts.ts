@@ -61,6 +61,10 @@ export const pageTexts = {
     en: 'Bring an agent of its own, which uses your models',
     zh: '自带一个助手，使用您的模型',
   },
+  'apps.access.skills': {
+    en: 'Give your agent instructions, which it follows when they fit',
+    zh: '为您的助手提供说明，助手会在合适时遵循',
+  },
   'apps.access.work': {
     en: 'Give the agent work. The agent asks you before anything that needs your approval, even with full access.',
     zh: '给助手安排工作。即使已允许完全访问，需要批准的操作仍会先征求您的同意。',

@@ -1,5 +1,6 @@
 import {
   AppWindow,
+  BookOpen,
   Bot,
   Blocks,
   BriefcaseBusiness,
@@ -23,6 +24,7 @@ const icons: Record<AppAccess['kind'], LucideIcon> = {
   view: AppWindow,
   tools: Wrench,
   agent: Bot,
+  skills: BookOpen,
   work: BriefcaseBusiness,
   files: File,
   network: Globe,

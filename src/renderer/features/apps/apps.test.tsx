@@ -400,6 +400,7 @@ it('describes what a package may do, also if its manifest is malformed', () => {
     {
       permissions: ['chat.input.write', 'chat.messages.submit', 'future.thing'],
       runtime: { toolCatalog: 'tools.json' },
+      mainAgent: { id: 'clerk', skills: { directory: 'resources/agent/skills' } },
       capabilities: { views: [view] },
     },
     listToolPageServers({ tools }),
@@ -407,6 +408,8 @@ it('describes what a package may do, also if its manifest is malformed', () => {
   expect(access).toEqual([
     { kind: 'view' },
     { kind: 'tools' },
+    { kind: 'agent' },
+    { kind: 'skills' },
     { kind: 'work' },
     { kind: 'files', names: ['.csv'] },
     { kind: 'network', names: ['api.example.com', 'maps.example.com'] },
