@@ -64,6 +64,7 @@ export const pageTexts = {
     en: 'The agent runs the tool on this computer with your rights. Add only tools whose maker you trust.',
     zh: '助手会在此电脑上以您的权限运行该工具。请仅添加您信任的提供方的工具。',
   },
+  'commandTools.install.title': { en: 'Add “{name}”?', zh: '添加“{name}”？' },
   'commandTools.add.address': { en: 'Web address of the ZIP file', zh: 'ZIP 文件的网址' },
   'commandTools.add.address.missing': {
     en: 'Enter the address, or choose a file.',

@@ -1,4 +1,4 @@
-import { screen } from '@testing-library/react';
+import { screen, within } from '@testing-library/react';
 import { expect, it, onTestFinished } from 'vitest';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
@@ -154,6 +154,10 @@ it('installs a command-line tool that the market lists', async () => {
     },
   });
   await user.click(await screen.findByRole('button', { name: 'Install Planner' }));
+  const question = await screen.findByRole('alertdialog', { name: 'Add “Planner”?' });
+  within(question).getByText(/runs the tool on this computer with your rights/);
+  expect(installed).toEqual([]);
+  await user.click(within(question).getByRole('button', { name: 'Add' }));
   await screen.findByText('Installed');
   expect(installed).toEqual(['tool.plan']);
 });

@@ -1,11 +1,15 @@
 import { useMutation } from '@tanstack/react-query';
 import { SquareTerminal } from 'lucide-react';
+import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { InstallButton } from '#renderer/platform/market/install-button.tsx';
 import { useLocalized } from '#renderer/platform/market/localized.ts';
 import { MarketCard } from '#renderer/platform/market/market-card.tsx';
+import { cutLine } from '#shared/chat-session/show-approval.ts';
 import type { CliConnectorCard } from '#shared/mcp/market.ts';
+
+const maxNameLength = 100;
 
 /** Offers a command-line tool of the market. Once installed, it is listed with the user's other tools. */
 export function ToolCard({ tool }: { tool: CliConnectorCard }) {
@@ -13,6 +17,14 @@ export function ToolCard({ tool }: { tool: CliConnectorCard }) {
   const { cliConnectors } = useRpc();
   const install = useMutation(cliConnectors.addFromMarket.mutationOptions());
   const name = localized(tool.name, tool.name_zh);
+  const askAndInstall = async (): Promise<void> => {
+    const isAgreed = await confirm({
+      title: t('commandTools.install.title', { name: cutLine(name, maxNameLength) }),
+      text: t('commandTools.add.text'),
+      action: t('commandTools.add.action'),
+    });
+    if (isAgreed) install.mutate({ resourceId: tool.marketResourceId });
+  };
   const installed = install.isSuccess ? 'installed' : 'available';
   return (
     <MarketCard
@@ -25,7 +37,7 @@ export function ToolCard({ tool }: { tool: CliConnectorCard }) {
       <InstallButton
         name={name}
         state={install.isPending ? 'installing' : installed}
-        onInstall={() => install.mutate({ resourceId: tool.marketResourceId })}
+        onInstall={() => void askAndInstall()}
       />
     </MarketCard>
   );
