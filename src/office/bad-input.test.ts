@@ -133,6 +133,11 @@ test('a call that was approved for one folder uses no file outside of it', async
   await expect(run('edit out/secret.docx', change)).rejects.toThrow(isRefused);
   await run('edit out/secret.docx --to copy.docx', change);
   expect(await run('read copy.docx')).toContain('Public');
+
+  vi.stubEnv('NUVIKWORK_CHANGED_FILE', other.locate('secret.docx'));
+  await run('edit out/secret.docx', change);
+  expect(await run('read out/secret.docx')).toContain('Public');
+  await expect(run('create out/a.docx', 'Hello')).rejects.toThrow(isRefused);
 });
 
 test.for([

@@ -22,13 +22,16 @@ export function readInputFile(file: string): Buffer {
   return fs.readFileSync(file);
 }
 
-/** Replaces the file in one step, so that a failure leaves the previous version intact. */
+/**
+ * Replaces the file in one step, so that a failure leaves the previous version intact. Where only the file itself may
+ * be written, and not its folder, the file is overwritten.
+ */
 export function writeOutputFile(
   file: string,
   content: Uint8Array,
   rename: typeof fs.renameSync = fs.renameSync,
 ): void {
-  assertAllowed(file);
+  if (findRealPath(path.resolve(file)) !== process.env.NUVIKWORK_CHANGED_FILE) assertAllowed(file);
   assertOpensInExcel(path.resolve(file));
   const previous = fs.statSync(file, { throwIfNoEntry: false });
   const target = previous ? fs.realpathSync(file) : file;
@@ -42,8 +45,22 @@ export function writeOutputFile(
   try {
     fs.writeFileSync(temporary, content, { mode: previous?.mode });
     replaceFile(temporary, target, rename);
+  } catch (error) {
+    if (!previous || errorCode(error) !== 'EROFS') throw error;
+    overwrite(target, content);
   } finally {
     fs.rmSync(temporary, { force: true });
+  }
+}
+
+/** Writes over the file, and restores it if that fails. */
+function overwrite(file: string, content: Uint8Array): void {
+  const previous = fs.readFileSync(file);
+  try {
+    fs.writeFileSync(file, content);
+  } catch (error) {
+    fs.writeFileSync(file, previous);
+    throw error;
   }
 }
 

@@ -29,7 +29,8 @@ export function coverageOf(action: ToolAction, taskFolder: string): TaskCoverage
     case 'command': {
       const { document, command, directory, environment, namedFiles } = action;
       if (document) {
-        const { folder } = document;
+        const { folder, original } = document;
+        if (original !== undefined) return undefined;
         return { key: key('documents', folder), describe: describeIn('documentCoverage', folder) };
       }
       if (environment === 'local' && action.usesReplacedPrograms) return undefined;
@@ -99,7 +100,8 @@ export function isConfined(
   const isSandboxed = executionEnvironment === 'sandbox';
   switch (action.kind) {
     case 'command':
-      return isSandboxed || action.document !== undefined;
+      if (action.document) return action.document.original === undefined;
+      return isSandboxed;
     case 'web-page':
       return isSandboxed;
     case 'file-change':

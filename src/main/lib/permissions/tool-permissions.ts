@@ -553,7 +553,10 @@ function isUnconfined({
   action,
   taskDirectory,
 }: Pick<Judgement, 'action' | 'taskDirectory'>): boolean {
-  if (action.kind === 'command') return action.environment === 'local' && !action.document;
+  if (action.kind === 'command') {
+    const { document, environment } = action;
+    return document ? document.original !== undefined : environment === 'local';
+  }
   const paths = 'path' in action ? [action.path] : action.kind === 'deletion' ? action.paths : [];
   return paths.some((file) => !isPathInside(taskDirectory, file));
 }

@@ -70,6 +70,8 @@ export interface PolicyInput {
   writableRoots: readonly string[];
   /** Skills and stored tool results. */
   readableRoots: readonly string[];
+  /** The documents that the user has attached. */
+  attachedFiles?: readonly string[];
   /** The directories that hold the application's database, credentials and other tasks. */
   applicationData: readonly string[];
   grants: readonly Pick<AccessGrant, 'path' | 'access'>[];
@@ -93,21 +95,26 @@ export function buildSandboxPolicy(input: PolicyInput): SandboxPolicy {
     ...[...listHiddenEntries(home), ...sensitiveInHome].map(inHome),
     ...(isLinux ? sensitiveOnLinux : []),
   ]);
+  const programs = toRealPaths([
+    ...(isLinux ? programsOnLinux : []),
+    ...programsInHome.map(inHome),
+    ...input.readableRoots,
+  ]);
+  const opened = [...granted('readonly'), ...(input.attachedFiles ?? [])].filter(
+    (entry) => !programs.includes(entry) && !writable.some((root) => isPathInside(root, entry)),
+  );
   return {
     strictReadControl,
     homeDirectory: home,
     readwritePaths: writable,
     readonlyPaths: [
-      ...toRealPaths([
-        ...(isLinux ? programsOnLinux : []),
-        ...programsInHome.map(inHome),
-        ...input.readableRoots,
-        ...(strictReadControl ? [] : [home, ...documentsInLibrary.map(inHome)]),
-      ]),
+      ...programs,
+      ...(strictReadControl ? [] : toRealPaths([home, ...documentsInLibrary.map(inHome)])),
       ...roots.filter(containsHome),
-      ...granted('readonly').filter((entry) => !writable.some((root) => isPathInside(root, entry))),
+      ...opened,
       ...writable.flatMap(findProtectedMetadata),
     ],
+    openedPaths: opened,
     sensitivePaths: sensitive.filter((entry) => entry !== home),
     deniedPaths: isLinux ? ['/proc', '/sys', '/dev'] : [],
   };

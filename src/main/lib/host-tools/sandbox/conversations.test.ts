@@ -90,8 +90,8 @@ test('the sandbox shows the attached files of temporary folders, and not what li
     appendMessage({ ...conversation, message: { id: 'm', role: 'user', parts } });
     sandboxConversations.noteTurn(createTestTurn(conversation));
     onTestFinished(() => sandboxConversations.clear(subChatId));
-    const { readableRoots } = sandboxConversations.readFolders(subChatId, temporaryDirectory());
-    expect(readableRoots.filter((root) => root.startsWith(folder))).toEqual([file]);
+    const { attachedFiles } = sandboxConversations.readFolders(subChatId, temporaryDirectory());
+    expect(attachedFiles).toEqual([file]);
   }));
 
 test("a background command of the owner's asks the owner, whoever has written since", () =>

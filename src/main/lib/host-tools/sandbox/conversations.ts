@@ -23,7 +23,6 @@ import { permissionModeService } from '#main/lib/permissions/permission-mode-ser
 import { getTurnMode } from '#main/lib/permissions/turn-mode.ts';
 import { redactProtectedSecrets } from '#main/lib/security/vault/vault.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
-import { isPathInside } from '#platform/system/path-inside.ts';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
 import { commandDirectory } from '../registry/relay-protocol.ts';
@@ -70,7 +69,7 @@ export class SandboxConversations {
   readFolders(
     subChatId: string,
     workspace: string,
-  ): Pick<PolicyInput, 'homeDirectory' | 'writableRoots' | 'readableRoots' | 'applicationData'> {
+  ): Omit<PolicyInput, 'platform' | 'strictReadControl' | 'grants'> {
     const turn = this.#turns.get(subChatId);
     const own =
       turn &&
@@ -85,15 +84,14 @@ export class SandboxConversations {
     const toolOutputs =
       sdkSessionId && resolveVzxSdkSessionTempDirectory({ sdkSessionId, cwd: workspace });
     const present = (paths: (string | null | undefined)[]) => paths.flatMap((entry) => entry || []);
-    const writableRoots = present([
-      workspace,
-      own?.outputDirectory,
-      own?.uploads,
-      ...(own?.additionalDirectories ?? []),
-    ]);
     return {
       homeDirectory: homedir(),
-      writableRoots,
+      writableRoots: present([
+        workspace,
+        own?.outputDirectory,
+        own?.uploads,
+        ...(own?.additionalDirectories ?? []),
+      ]),
       readableRoots: present([
         getManagedSkillsDir(),
         getDevizovevPath(...commandDirectory),
@@ -109,12 +107,10 @@ export class SandboxConversations {
         toolOutputs,
         this.#storedResults.get(subChatId),
         ...(this.#connectorFiles.get(subChatId) ?? []),
-        // Mail programs keep the attachments that one opens in hidden or temporary folders.
-        ...(own?.attached ?? []).filter(
-          (file) => !writableRoots.some((root) => isPathInside(root, file)),
-        ),
         ...activeSkillDirectoryStore.getDirectories(subChatId),
       ]),
+      // Mail programs keep the attachments that one opens in hidden or temporary folders.
+      attachedFiles: own?.attached ?? [],
       applicationData: [getDevizovevDir(), getDeviceUserDataDir()],
     };
   }

@@ -142,6 +142,11 @@ test('commands and file tools share the approvals for a task', async () => {
   expect(await judge('Write', 'Documents/new.txt')).toBe('allow');
   tools.noteApproval(turn, await toAction('Write', 'Reports/new.txt'), 'task');
   expect(getPolicy(subChatId, workspace).readwritePaths).toContain(path.join(home, 'Reports'));
+  // What the user lets the agent read holds documents, not programs.
+  tools.noteApproval(turn, await toAction('Read', 'Letters/old.txt'), 'task');
+  expect(await judge('Write', 'Letters/old.txt')).toBe('default');
+  tools.noteApproval(turn, await toAction('Read', '.ssh/config'), 'task');
+  expect(await judge('Write', '.ssh/config')).toBe('prompt');
   // Whoever lets the agent read a site's pages has not let its commands send files there.
   tools.noteApproval(turn, await toAction('WebFetch', 'https://site.test/page'), 'task');
   expect(network.judge(subChatId, 'site.test')).toBe('ask');
@@ -156,7 +161,7 @@ test('keys stay hidden from the file tools of a task that works in the home fold
   const call = { id: 'call', signal: new AbortController().signal, parentToolUseId: null };
   const [, grep] = searchTools(files);
   const { content } = await grep!.run({ pattern: 'SECRET|Dear', glob: '**' }, call);
-  expect(content).toBe(path.join(home, 'Documents/letter.txt'));
+  expect(content).toBe('Documents/letter.txt');
   const read = readTool(files);
   expect(await read.guard({ file_path: '.netrc' })).toEqual({
     path: path.join(home, '.netrc'),

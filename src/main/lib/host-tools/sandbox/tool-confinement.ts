@@ -8,6 +8,7 @@ import type { Translator } from '#shared/locale/translate.ts';
 import type { VzxAccessBroker } from './access/access-broker.ts';
 import type { VzxDirectoryAccessStore } from './access/directory-access-store.ts';
 import { judgePath } from './access/access-judgement.ts';
+import { captureExecutionGrant } from './access/execution-grants.ts';
 import { canonicalizeRuntimePath } from './access/runtime-paths.ts';
 import { normalizeHost } from '#platform/sandbox-network/local-addresses.ts';
 import { formatVzxNetworkPolicyDenial } from './network/network-policy.ts';
@@ -19,7 +20,7 @@ interface Deps {
   /** Returns the policy with the conversation's standing grants. */
   getPolicy: (subChatId: string, workspace: string) => SandboxPolicy;
   broker: Pick<VzxAccessBroker, 'addSessionGrant' | 'listSessionGrants'>;
-  store: Pick<VzxDirectoryAccessStore, 'takeRequested'>;
+  store: Pick<VzxDirectoryAccessStore, 'addLinuxExecutionGrant' | 'takeRequested'>;
   network: Pick<SandboxNetwork, 'judge' | 'approve' | 'isApproved'>;
   t: Translator;
 }
@@ -49,6 +50,16 @@ export class ToolConfinement implements ToolSandbox {
     if (action.kind === 'web-page' && isSandboxed) return this.#judgePage(subChatId, action);
     if (action.kind === 'web-page' || action.kind === 'tool') return { decision: 'default' };
     if (action.kind === 'command' && isSandboxed) {
+      const original = action.document?.original;
+      if (original !== undefined) {
+        const policy = this.#deps.getPolicy(subChatId, workspace);
+        const judgement = judgePath(policy, original, false);
+        if (judgement.decision === 'forbidden') return judgement;
+        if (judgement.decision === 'prompt') return protectedPlace;
+        // The card shows the change to this file, so approving it also opens the file to the script.
+        const grant = captureExecutionGrant({ path: original, access: 'readwrite' });
+        this.#deps.store.addLinuxExecutionGrant(subChatId, grant, () => true, true);
+      }
       const access = this.#deps.store.takeRequested(subChatId, action.command);
       return { decision: 'default', access };
     }

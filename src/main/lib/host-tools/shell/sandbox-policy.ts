@@ -17,6 +17,8 @@ export interface ExecutionFilesystemPolicy {
 export interface SandboxPolicy extends ExecutionFilesystemPolicy {
   /** These hold keys and private data, and stay hidden until the user approves them. */
   sensitivePaths: string[];
+  /** Those of the read-only paths that the user has opened. The others hold programs. */
+  openedPaths?: string[];
   homeDirectory: string;
 }
 

@@ -93,8 +93,8 @@ test.each([
   ["node DOCX edit ROOT/private/attached.docx --to new.docx <<'END'\n[]\nEND", 'create'],
   ['node PDF merge all.pdf b.pdf ROOT/private/attached.pdf:1-2', 'create'],
   ['node PDF merge all.pdf ROOT/private/b.pdf ROOT/private/attached.pdf', undefined],
-  ["node DOCX edit ROOT/private/attached.docx <<'END'\n[]\nEND", undefined],
-  ["node PDF edit ROOT/private/attached.pdf <<'END'\n[]\nEND", undefined],
+  ["node DOCX edit ROOT/private/attached.docx <<'END'\n[]\nEND", 'change'],
+  ["node PDF edit ROOT/private/b.pdf <<'END'\n[]\nEND", undefined],
   ["node DOCX create ROOT/private/attached.docx --overwrite <<'END'\nHi\nEND", undefined],
   // Creating and changing
   ['node DOCX render a.docx --to a-copy.pdf', 'create'],

@@ -11,7 +11,7 @@ import { quoteForBash } from '../shell-commands/quote-for-bash.ts';
 import { readLiteralWords, readShellScript } from '../shell-commands/read-script.ts';
 import type { DocumentInput } from './document-preview.ts';
 
-/** A call of an office script that writes only in the task's folder, and reads only there and what the user attached. */
+/** A call of an office script that uses only files in the task's folder and those that the user has attached. */
 export interface DocumentCommand {
   /** "none" if the call writes nothing. */
   effect: 'none' | 'create' | 'replace' | 'change';
@@ -19,8 +19,10 @@ export interface DocumentCommand {
   path: string;
   /** The real paths of everything that the call names. */
   files: readonly string[];
-  /** The task's folder, outside of which the call can write no file. */
+  /** The task's folder, outside of which the call can write no file but `original`. */
   folder: string;
+  /** The real path of the attached file outside the folder that the call changes in place, if any. */
+  original?: string;
   /** What the script is given to write. */
   content: DocumentInput;
   /** Does the same with the application's own script. No file of the task can change what that does. */
@@ -86,7 +88,11 @@ export async function readDocumentCommand(
       folder: place.taskFolder,
       // The pages of a document become a PDF file, as those of several do.
       content: { args: action === 'render' ? [path.basename(document)] : args, input: input ?? '' },
-      confined: confine([original, action, document, ...args], input, place.taskFolder, attached),
+      confined: confine([original, action, document, ...args], input, {
+        NUVIKWORK_ONLY_FOLDER: place.taskFolder,
+        NUVIKWORK_ATTACHED_FILES: JSON.stringify(attached),
+        ...(target.original && { NUVIKWORK_CHANGED_FILE: target.original }),
+      }),
     };
   } catch {
     // A path that cannot be checked needs approval like any other command.
@@ -132,8 +138,8 @@ async function findTarget(
   action: string,
   document: string,
   args: string[],
-  { directory, taskFolder }: Place,
-): Promise<Pick<DocumentCommand, 'effect' | 'path'> | undefined> {
+  { directory, taskFolder, isAttached }: Place,
+): Promise<Pick<DocumentCommand, 'effect' | 'path' | 'original'> | undefined> {
   const copy = readOption(args, 'to');
   const written = {
     read: undefined,
@@ -147,7 +153,10 @@ async function findTarget(
   const name = written[action as keyof typeof written];
   const file = await resolveJudgedPath(name ?? document, directory);
   if (name === undefined) return { effect: 'none', path: file };
-  if (!isPathInside(taskFolder, file)) return undefined;
+  if (!isPathInside(taskFolder, file)) {
+    const isOriginal = action === 'edit' && copy === undefined && isAttached?.(file);
+    return isOriginal ? { effect: 'change', path: file, original: file } : undefined;
+  }
   const segments = path.relative(taskFolder, file).split(path.sep);
   if (segments.some((segment) => segment.startsWith('.'))) return undefined;
   // With any other name, the script makes a folder of pictures.
@@ -171,14 +180,12 @@ function readOption(args: string[], name: string): string | undefined {
 function confine(
   words: string[],
   input: string | undefined,
-  taskFolder: string,
-  attached: string[],
+  variables: Record<string, string>,
 ): string {
   const call = [
     // The packaged application is itself the interpreter.
     'NUVIKWORK_RUN_AS_SCRIPT=1',
-    `NUVIKWORK_ONLY_FOLDER=${quoteForBash(taskFolder)}`,
-    `NUVIKWORK_ATTACHED_FILES=${quoteForBash(JSON.stringify(attached))}`,
+    ...Object.entries(variables).map(([name, value]) => `${name}=${quoteForBash(value)}`),
     ...[process.execPath, ...words].map(quoteForBash),
   ].join(' ');
   if (input === undefined) return call;

@@ -18,6 +18,12 @@ export function judgeAccess(request: AccessRequest, policy: SandboxPolicy): Acce
 
 /** Judges reading or changing a real path. Commands and file tools are judged alike. */
 export function judgePath(policy: SandboxPolicy, target: string, isRead: boolean): AccessJudgement {
+  if (!isRead && policy.openedPaths?.length) {
+    // What the user has opened for reading says nothing about changes.
+    const { openedPaths, ...others } = policy;
+    const readonlyPaths = policy.readonlyPaths.filter((entry) => !openedPaths.includes(entry));
+    return judgePath({ ...others, readonlyPaths }, target, isRead);
+  }
   const access = getPathAccess(policy, target);
   if (access === 'readwrite' || (access === 'readonly' && isRead)) return { decision: 'allow' };
   if (access === 'denied') {
