@@ -75,6 +75,13 @@ export function toWellFormedJson(value: object): string {
   );
 }
 
+/** Removes the commas before closing brackets, which JSON does not allow. */
+export function removeTrailingCommas(json: string): string {
+  return json.replaceAll(/"[^"\\]*(?:\\.[^"\\]*)*"|,(?=\s*[}\]])/g, (match) =>
+    match === ',' ? '' : match,
+  );
+}
+
 /** Parses JSON text. Returns undefined if it is invalid. */
 export function parseJson(text: string): unknown {
   try {

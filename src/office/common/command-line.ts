@@ -5,6 +5,8 @@ import { text } from 'node:stream/consumers';
 import { parseArgs } from 'node:util';
 import * as z from 'zod';
 import { errorMessage } from '#shared/errors.ts';
+import { removeTrailingCommas } from '#shared/json.ts';
+import { convertToolInput } from '#shared/mcp/tool-input.ts';
 import { writeOutputFile } from './files.ts';
 import { InputError } from './input-error.ts';
 
@@ -158,10 +160,17 @@ function save(file: string, { content, notes = [] }: Output): string {
   return [`Saved ${file}`, ...notes].join('\n');
 }
 
-/** Parses and validates JSON. Throws an error that says where the input is wrong. */
+/**
+ * Parses and validates JSON. Forgives numbers in quotes and commas before brackets, which small models write. Throws an
+ * error that says where the input is wrong.
+ */
 export function parseJson<Value>(json: string, schema: z.ZodType<Value>): Value {
   try {
-    return schema.parse(JSON.parse(json));
+    const value = JSON.parse(removeTrailingCommas(json)) as unknown;
+    const parsed = schema.safeParse(value);
+    if (parsed.success) return parsed.data;
+    const jsonSchema = z.toJSONSchema(schema, { io: 'input', unrepresentable: 'any' });
+    return schema.parse(convertToolInput(jsonSchema, value));
   } catch (error) {
     const reason = error instanceof z.ZodError ? z.prettifyError(error) : errorMessage(error);
     throw new InputError(`The JSON is not valid:\n${reason}`);

@@ -314,7 +314,13 @@ test('numbers that would overlap in a chart are left out, but for the highest', 
     return `\`\`\`chart\n${JSON.stringify(chart)}\n\`\`\``;
   };
   const large = months.map((month) => (month === 5 ? 912_345 : 400_000 + month));
-  const charts = [draw(months), draw(large), draw(months, { labels: false })];
+  const both = {
+    series: [
+      { name: '2025', values: large },
+      { name: '2026', values: large },
+    ],
+  };
+  const charts = [draw(months), draw(large), draw(months, { labels: false }), draw([], both)];
   await run('create a.docx', charts.join('\n\n'));
   const shown = Object.entries(readParts('a.docx'))
     .filter(([part]) => /^word\/charts\/chart\d+\.xml$/.test(part))
@@ -327,6 +333,7 @@ test('numbers that would overlap in a chart are left out, but for the highest', 
   expect(shown).toEqual([
     [undefined, true],
     ['4', false],
+    [undefined, false],
     [undefined, false],
   ]);
 });

@@ -23,6 +23,8 @@ export const emuPerPoint = 12_700;
 export const pointsPerInch = 72;
 /** With more numbers than this, a chart is hard to read, even if they all have room. */
 const maxLabels = 12;
+/** From this difference between the lowest and the highest value on, an axis counts in whole steps. */
+const wholeTicksFrom = 10;
 const fontOptions = ['dataLabel', 'catAxisLabel', 'valAxisLabel', 'legend'].map(
   (part) => `${part}FontFace`,
 );
@@ -36,7 +38,12 @@ export function toChartArguments(
   const isRound = type === 'pie' || type === 'doughnut';
   const hasBars = type === 'bar' || type === 'column';
   const isWhole = series.every(({ values }) => values.every(Number.isInteger));
-  const hasNegatives = series.some(({ values }) => values.some((value) => value < 0));
+  const numbers = series.flatMap(({ values }) => values);
+  const hasNegatives = numbers.some((value) => value < 0);
+  const [least, most] = [Math.min, Math.max].map((pick) =>
+    numbers.reduce((a, b) => pick(a, b), hasBars ? 0 : numbers[0]!),
+  );
+  const range = most! - least!;
   const numberFormat = format ?? (isWhole ? '#,##0' : '#,##0.0#');
   const options: PptxGenJS.IChartOpts = {
     altText: title,
@@ -63,7 +70,8 @@ export function toChartArguments(
     catAxisLabelColor: colors.muted,
     valAxisLabelFontSize: fontSize,
     valAxisLabelColor: colors.muted,
-    valAxisLabelFormatCode: numberFormat,
+    // The numbers on the axis are round, unless they lie close together.
+    valAxisLabelFormatCode: format ?? (range >= wholeTicksFrom ? '#,##0' : numberFormat),
     // Office programs cut off the axis when the values are close, which exaggerates the difference between bars.
     valAxisMinVal: hasBars && !hasNegatives ? 0 : undefined,
     valAxisLineShow: false,
@@ -132,7 +140,10 @@ function repairChart(root: Element): void {
   remove(...descendants(root, 'c:axId').filter((each) => !ids.includes(attribute(each, 'val'))));
 }
 
-/** Leaves only the label of the highest bar if the others would run into each other. The size is in points. */
+/**
+ * Removes the labels of bars if they would run into each other. Of a single series, the highest bar keeps its own. The
+ * size is in points.
+ */
 export function thinOutLabels(root: Element, { width, height }: Size): void {
   const [bars] = descendants(root, 'c:barChart');
   const series = children(bars, 'c:ser').filter(
@@ -147,7 +158,7 @@ export function thinOutLabels(root: Element, { width, height }: Size): void {
   child(bars, 'c:dLbls', 'c:showVal')?.setAttribute('val', '0');
   for (const [index, each] of series.entries()) {
     const labels = child(each, 'c:dLbls')!;
-    if (index === top) {
+    if (index === top && values.length === 1) {
       const label = build(
         labels,
         `<c:dLbl><c:idx val="${values[index]!.indexOf(highest)}"/></c:dLbl>`,
@@ -167,9 +178,13 @@ function haveRoom(bars: Element, values: number[][], { width, height }: Size): b
   const settings = child(children(bars, 'c:ser')[0], 'c:dLbls');
   const fontSize = Number(attribute(descendants(settings, 'a:defRPr')[0], 'sz')) / 100;
   const format = attribute(child(settings, 'c:numFmt'), 'formatCode') ?? 'General';
-  const lengths = numbers.map((value) => formatNumber(format, value, { throws: false }).length);
+  const widths = numbers.map((value) => {
+    const label = formatNumber(format, value, { throws: false });
+    // Points and commas are half as wide as digits.
+    return (label.length - (label.match(/[.,]/g)?.length ?? 0) / 2) * fontSize * 0.52;
+  });
   const isUpright = attribute(child(bars, 'c:barDir'), 'val') === 'col';
-  const needed = isUpright ? (Math.max(...lengths) + 1) * fontSize * 0.52 : fontSize * 1.1;
+  const needed = isUpright ? Math.max(...widths) + fontSize * 0.3 : fontSize * 1.1;
   // The rest is taken by the axis, the title and the legend. A gap of 60% follows the bars of each category.
   const perCategory = (isUpright ? width * 0.88 : height * 0.7) / values[0]!.length;
   return needed <= (values.length === 1 ? perCategory : perCategory / (values.length + 0.6));

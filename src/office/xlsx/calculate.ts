@@ -19,8 +19,9 @@ export function calculateFormulas(workbook: Workbook, lines: string, sheetName?:
     const content = interpret(`=${line.replace(/^=/, '')}`);
     if (!('formula' in content)) throw new InputError(`"${line}" is not a formula.`);
     try {
-      const values = calculator.evaluate(home, content.formula);
-      return values.map((row) => row.map(describe).join(',')).join('\n');
+      const { values, problem } = calculator.evaluate(home, content.formula);
+      const result = values.map((row) => row.map(describe).join(',')).join('\n');
+      return problem ? `${result} (${problem})` : result;
     } catch (error) {
       return `(cannot be calculated here: ${errorMessage(error)})`;
     }

@@ -42,6 +42,7 @@ type ColumnPlan = z.infer<typeof columnSchema>;
 
 const maxColumnWidth = 50;
 const filterFromRows = 15;
+const lineHeight = 15;
 const argb = (color: string) => ({ argb: `FF${color}` });
 const solid = (color: string): ExcelJS.Fill => ({
   type: 'pattern',
@@ -75,6 +76,12 @@ export async function createWorkbook(plans: SheetPlan[], accent: string): Promis
   return { content, notes: [...csvNotes, ...notes] };
 }
 
+/** Returns the width that a text needs in a cell, in characters. */
+function measure(text: string): number {
+  // Digits are narrower than many letters, and the indent can take three characters.
+  return Math.ceil(estimateWidth(text) * 1.1) + 4;
+}
+
 /** Writes values and formats, and returns the operations that enter the formulas. */
 function writeSheet(
   sheet: ExcelJS.Worksheet,
@@ -99,7 +106,8 @@ function writeSheet(
     total.fill = solid(colors.shade);
     total.border = { top: { style: 'thin', color: argb(accent) } };
   }
-  sheet.getRow(1).height = 24;
+  const header = sheet.getRow(1);
+  header.height = Math.max(header.height ?? 0, 24);
   sheet.views = [{ state: 'frozen', ySplit: 1, showGridLines: false }];
   if (rows.length > filterFromRows) sheet.autoFilter = `A1:${cellAddress(rows.length, width)}`;
   const orientation = width > 6 || plan.charts.length > 0 ? 'landscape' : 'portrait';
@@ -136,9 +144,15 @@ function writeColumn(
     if ('formula' in content) fill(cell.address, entries[index] ?? null);
     else cell.value = typeof value === 'string' ? stripControls(value) : value;
     const shown = formatNumber(format, value, { throws: false });
-    // Digits are narrower than many letters, and the indent can take three characters.
-    const needed = Math.ceil(estimateWidth(shown) * 1.1) + 4;
+    const needed = measure(shown);
     width = Math.max(width, needed);
+    const widest = plan.width ?? maxColumnWidth;
+    const lines = shown
+      .split('\n')
+      .reduce((sum, line) => sum + Math.ceil(measure(line) / widest), 0);
+    const row = sheet.getRow(index + 1);
+    // Not every program makes room for wrapped text by itself.
+    if (lines > 1) row.height = Math.max(row.height ?? 0, lines * lineHeight);
     cell.style = {
       numFmt: format,
       border: { bottom: { style: 'thin', color: argb(colors.rule) } },
@@ -146,7 +160,7 @@ function writeColumn(
         horizontal: isText ? 'left' : 'right',
         vertical: 'middle',
         indent: 1,
-        wrapText: needed > (plan.width ?? maxColumnWidth) || String(value).includes('\n'),
+        wrapText: lines > 1,
       },
     };
     if (plan.choices && index > 0 && index < lastDataRow) {

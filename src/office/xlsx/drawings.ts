@@ -77,6 +77,11 @@ export async function addChart(
     child(root, 'c:externalData'),
     ...workbook.archive.relationships(chartPart).map(({ element }) => element),
   );
+  const label = labels.sheet.find(labels.area.top, labels.area.left);
+  const dateFormat = label && workbook.styles.isDate(label) && workbook.styles.codeOf(label);
+  if (dateFormat) {
+    child(descendants(root, 'c:catAx')[0], 'c:numFmt')?.setAttribute('formatCode', dateFormat);
+  }
   for (const [index, element] of descendants(root, 'c:ser').entries()) {
     const column = columns[index]!;
     const header = Math.max(column.area.top - 1, 1);
@@ -85,7 +90,10 @@ export async function addChart(
       top: header,
       bottom: header,
     });
-    link(child(element, 'c:cat')!, 'str', labels.sheet, labels.area);
+    link(child(element, 'c:cat')!, dateFormat ? 'num' : 'str', labels.sheet, labels.area);
+    for (const cache of descendants(child(element, 'c:cat'), 'c:numCache')) {
+      append(cache, `<c:formatCode>${escapeXml(String(dateFormat))}</c:formatCode>`);
+    }
     link(child(element, 'c:val')!, 'num', column.sheet, column.area);
   }
   anchor(

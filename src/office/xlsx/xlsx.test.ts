@@ -489,3 +489,26 @@ test('a new sheet can look like its neighbour, and a chart stays on one printed 
     orientation: 'portrait',
   });
 });
+
+test('a chart names its columns as the cells show dates', async (context) => {
+  const { run, show } = setUp(context);
+  const rows = [
+    ['Month', 'Sales'],
+    ['2026-01-01', 41],
+    ['2026-02-01', 46],
+  ];
+  const chart = { type: 'column', categories: 'A2:A3', values: ['B2:B3'], at: 'D2' };
+  const columns = { A: { format: 'mmm yyyy' } };
+  await run('create a.xlsx', { sheets: [{ name: 'A', rows, columns, charts: [chart] }] });
+  expect((await show('a.xlsx')).match(/Feb 2026/g)).toHaveLength(2);
+});
+
+test('numbers that a model has put into quotes are understood, or reported', async (context) => {
+  const { run } = setUp(context);
+  const rows = '"rows": [["Item", "Price"], ["Taxi", "34.20"], ["Lunch, ]", "75.46"],]';
+  const plan = `{"sheets": [{"name": "A", ${rows}, "total": ["Total", "=SUM(B2:B3)"], "columns": {"A": {"width": "30"}}}]}`;
+  const problem = 'leaves out "75.46", which is text and not a number';
+  expect(await run('create a.xlsx', plan)).toBe(`Saved a.xlsx\nA!B4 ${problem}.`);
+  expect(await run('calculate a.xlsx', '=SUM(B2:B3)')).toBe(`=SUM(B2:B3) → 0 (${problem})`);
+  expect(await run('read a.xlsx')).toContain('"Lunch, ]"');
+});

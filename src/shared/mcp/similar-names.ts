@@ -23,7 +23,8 @@ export function describeUnknown(
     .map((name) => {
       const others = listPairs(name);
       const shared = Array.from(pairs).filter((pair) => others.has(pair));
-      return { name, similarity: shared.length / pairs.size };
+      // A whole short name, such as "Read" in "read_file", counts as much as a whole given one.
+      return { name, similarity: shared.length / Math.min(pairs.size, others.size) };
     })
     .filter(({ similarity }) => similarity >= minSimilarity)
     .sort((a, b) => b.similarity - a.similarity || a.name.length - b.name.length)

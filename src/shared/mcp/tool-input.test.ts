@@ -24,6 +24,21 @@ test.each([
   [{ limits: '{"mail":"3"}' }, { limits: { mail: 3 } }],
 ])('understands %j', (given, meant) => expect(convertToolInput(schema, given)).toEqual(meant));
 
+test.each<[object, object]>([
+  [
+    { path: 'a.txt', limit: '2' },
+    { file_path: 'a.txt', limit: 2 },
+  ],
+  [
+    { file_path: 'a.txt', path: 'b.txt' },
+    { file_path: 'a.txt', path: 'b.txt' },
+  ],
+  [{ encoding: 'utf8' }, { encoding: 'utf8' }],
+])('reads the parameters of %j', (given, meant) => {
+  const file = z.object({ file_path: z.string(), limit: z.number().optional() });
+  expect(convertToolInput(z.toJSONSchema(file), given)).toEqual(meant);
+});
+
 test.each([
   { text: '2', either: '2', unknown: '2' },
   { count: '2.5', price: '48,200', all: 'yes', people: 'Ann' },

@@ -6,8 +6,22 @@ type Schema = Record<string, unknown>;
  * Converts values that a model has sent as text, such as "2", "true" or "[1]", to the types of the tool's JSON schema.
  * Everything else stays as it is, for the tool to judge.
  */
-export function convertToolInput(schema: unknown, input: Record<string, unknown>): typeof input {
-  return convert(isRecord(schema) ? listAlternatives(schema) : [], input) as typeof input;
+export function convertToolInput<Input>(schema: unknown, input: Input): Input {
+  const named = isRecord(schema) && isRecord(input) ? completeNames(schema, input) : input;
+  return convert(listAlternatives(schema), named) as Input;
+}
+
+/** Gives a required parameter what was sent under a part of its name, such as "path" for "file_path". */
+function completeNames(schema: Schema, input: Schema): Schema {
+  const { properties, required } = schema;
+  if (!isRecord(properties) || !Array.isArray(required)) return input;
+  const missing = required.filter((name) => !Object.hasOwn(input, String(name))).map(String);
+  const unknown = Object.keys(input).filter((name) => !Object.hasOwn(properties, name));
+  const [name, given] = [missing[0], unknown[0]];
+  if (missing.length !== 1 || unknown.length !== 1 || !name?.split('_').includes(given!))
+    return input;
+  const { [given!]: value, ...others } = input;
+  return { ...others, [name]: value };
 }
 
 function convert(alternatives: readonly Schema[], given: unknown): unknown {

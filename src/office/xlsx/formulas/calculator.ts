@@ -28,6 +28,8 @@ interface Evaluation {
   cell: Pick<Cell, 'row' | 'column'>;
   /** Set when an operator or function was applied to each cell of a range. */
   usesArrays: boolean;
+  /** A number that is stored as text, so that a total leaves it out. */
+  textNumber?: string;
 }
 
 /** Thrown for a cell that has to be calculated before the chain of formulas that leads to it. */
@@ -75,9 +77,11 @@ export class Calculator {
   }
 
   /** Returns the result of a formula that no cell holds, after `run`. References that name no sheet read `home`. */
-  evaluate(home: Sheet, formula: string): Grid {
+  evaluate(home: Sheet, formula: string): { values: Grid; problem?: string } {
     const cell = { row: 1, column: 1 };
-    return toGrid(this.#evaluate(parseFormula(formula), { sheet: home, cell, usesArrays: false }));
+    const evaluation: Evaluation = { sheet: home, cell, usesArrays: false };
+    const values = toGrid(this.#evaluate(parseFormula(formula), evaluation));
+    return { values, problem: describeTextNumber(evaluation) };
   }
 
   /** Updates a cell whose formula may lead through thousands of others, as a running balance does. */
@@ -108,8 +112,9 @@ export class Calculator {
     try {
       cell.isChanged ||= lacksValue(cell) || this.#readsChangedCell(sheet, cell.formula);
       if (cell.isChanged) {
-        const value = this.#calculate(sheet, cell, cell.formula);
+        const { value, problem } = this.#calculate(sheet, cell, cell.formula);
         if (value instanceof Error) report(`gives ${value.message}`);
+        else if (problem) report(problem);
       } else if (hasHiddenReferences(cell.formula) && this.#workbook.isEdited) {
         report('keeps its previous value until a spreadsheet program opens the file');
       }
@@ -128,14 +133,14 @@ export class Calculator {
     this.#states.set(cell, 'done');
   }
 
-  #calculate(sheet: Sheet, cell: Cell, formula: string): Scalar {
-    const evaluation = { sheet, cell, usesArrays: false };
+  #calculate(sheet: Sheet, cell: Cell, formula: string): { value: Scalar; problem?: string } {
+    const evaluation: Evaluation = { sheet, cell, usesArrays: false };
     const [value, ...more] = toGrid(this.#evaluate(parseFormula(formula), evaluation)).flat();
     if (more.length > 0) throw new Uncalculable('its result fills several cells');
     if (evaluation.usesArrays && !sheet.markAsArrayFormula(cell))
       throw new Uncalculable('it takes one cell of a range, because it is no array formula');
     sheet.storeResult(cell, value ?? 0);
-    return value ?? 0;
+    return { value: value ?? 0, problem: describeTextNumber(evaluation) };
   }
 
   #readsChangedCell(home: Sheet, formula: string): boolean {
@@ -226,6 +231,15 @@ export class Calculator {
       const value = this.#evaluate(operand, scope);
       return mayReturnCells(operand) ? toGrid(value) : value;
     });
+    if (/^(?:SUM|AVERAGE)(?:IFS?)?$/.test(name)) {
+      // The others are conditions.
+      const added = name.endsWith('IFS')
+        ? [args[0]]
+        : name.endsWith('IF')
+          ? [args[2] ?? args[0]]
+          : args;
+      evaluation.textNumber ??= findTextNumber(added);
+    }
     // Constants such as {1,2} are used as a whole in any formula.
     if (listElementwise(name, args).some((position) => mayReturnCells(operands[position]!)))
       evaluation.usesArrays = true;
@@ -255,6 +269,23 @@ export class Calculator {
     const numbers = sequence(first, last);
     return name === 'ROW' ? numbers.map((number) => [number]) : [numbers];
   }
+}
+
+function findTextNumber(values: (Value | undefined)[]): string | undefined {
+  for (const value of values) {
+    // Excel does understand a text that stands in the formula itself.
+    if (!Array.isArray(value)) continue;
+    // The first cell may be a header, such as "2026". A code such as "01067" is meant to be text.
+    for (const cell of value.flat().slice(1)) {
+      if (typeof cell === 'string' && /^\s*-?(?:0|[1-9][\d,]*)(?:\.\d+)?\s*$/.test(cell))
+        return cell;
+    }
+  }
+  return undefined;
+}
+
+function describeTextNumber({ textNumber }: Evaluation): string | undefined {
+  return textNumber && `leaves out "${textNumber}", which is text and not a number`;
 }
 
 /** Returns whether the result may be a cell rather than a value. */

@@ -29,7 +29,10 @@ export function agentTool(
     description: [
       'Gives a part of the work to another agent and returns its report. It knows only your prompt, so',
       'say everything it needs. Start several at once for parts that do not depend on each other.',
-      isExclusive ? 'Kinds of agents:' : 'It works like you unless you name another kind:',
+      ...(isExclusive ? ['Kinds of agents:'] : []),
+      ...(!isExclusive && list.length > 0
+        ? ['It works like you unless you name another kind:']
+        : []),
       ...list,
     ].join('\n'),
     input: z.object({

@@ -25,6 +25,9 @@ function isNoise(key: string, value: unknown): boolean {
   switch (key) {
     case '$schema':
     case 'propertyNames':
+    // Whoever exceeds these limits is told so.
+    case 'maxItems':
+    case 'maxLength':
       return true;
     case 'additionalProperties':
       return value === false || (isRecord(value) && Object.keys(value).length === 0);

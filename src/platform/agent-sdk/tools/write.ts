@@ -27,10 +27,10 @@ export function writeTools(files: FileAccess): Tool[] {
       'Writes a text file, and its directory if there is none. An existing file is replaced and must ' +
       'have been read before. Prefer Edit for changes.',
     input: z.object({
-      file_path: filePathSchema.refine(
-        (file) => !/\.(?:docx|xlsx|pptx|pdf)$/i.test(file),
-        'Text under this name would be a damaged file. Create it with the skill of the same name.',
-      ),
+      file_path: filePathSchema.refine((file) => !/\.(?:docx|xlsx|pptx|pdf)$/i.test(file), {
+        error: ({ input }) =>
+          `Text under this name would be a damaged file. Create it with the skill "${path.extname(String(input)).slice(1).toLowerCase()}".`,
+      }),
       content: z.string(),
     }),
     guard: async ({ file_path: file }) => {

@@ -20,13 +20,9 @@ const inputSchema = z.object({
     .array(z.string())
     .min(1)
     .max(20)
-    .describe('Absolute workspace file paths or HTTPS image/video URLs.'),
-  prompt: z
-    .string()
-    .min(1)
-    .max(8000)
-    .describe('Specific extraction or description request, including the desired output shape.'),
-  max_tokens: z.int().min(1).max(16_384).default(4096).describe('Maximum response tokens.'),
+    .describe('Absolute paths in the working directory, or HTTPS addresses'),
+  prompt: z.string().min(1).max(8000).describe('What to find out, and in which form'),
+  max_tokens: z.int().min(1).max(16_384).default(4096),
 });
 
 export function buildMediaReadToolDefinitions({ isEnabled, read }: Deps): BuiltinTool[] {
@@ -39,7 +35,7 @@ export function buildMediaReadToolDefinitions({ isEnabled, read }: Deps): Builti
       audience: everybody,
       needsApproval: false,
       description:
-        'Extract objective text and detail from images, audio, or video with a managed multimodal model. Batch related files in one call. Local files must be absolute and inside the current workspace; HTTPS image and video URLs are also supported.',
+        'Extracts text and details from images, audio and video with another model. Pass related files together.',
       inputSchema: toInputSchema(inputSchema),
       isVisible: ({ subChatId }) => isEnabled(subChatId),
       async run(input, call) {

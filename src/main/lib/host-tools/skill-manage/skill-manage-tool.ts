@@ -20,17 +20,13 @@ interface Deps {
 
 const inputSchema = z.object({
   action: z.enum(['create', 'update', 'delete']),
-  name: z.string().describe('Lowercase letters, digits and hyphens, such as "weekly-report".'),
-  description: z
-    .string()
-    .max(1024)
-    .optional()
-    .describe('For create and update: what the skill does and when to use it.'),
+  name: z.string().describe('Lowercase letters, digits and hyphens'),
+  description: z.string().max(1024).optional().describe('What it does and when to use it'),
   instructions: z
     .string()
     .max(200_000)
     .optional()
-    .describe('For create and update: the whole Markdown body, without frontmatter.'),
+    .describe('The whole Markdown body, without frontmatter'),
 });
 
 type Input = z.infer<typeof inputSchema>;
@@ -44,7 +40,7 @@ export function createSkillManageTool(deps: Deps): BuiltinTool {
     audience: notGuests,
     needsApproval: true,
     description:
-      "Create, update or delete one of the user's own skills, when the user asks for it. A skill is a set of reusable instructions. A deleted skill goes to the trash.",
+      "Creates, updates or deletes one of the user's own skills, when the user asks for it.",
     inputSchema: toInputSchema(inputSchema),
     async run(given, { signal }) {
       const nameFault = validateSkillName(given.name);

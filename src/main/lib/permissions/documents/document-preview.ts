@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from '#shared/json.ts';
+import { isRecord, parseJson, removeTrailingCommas } from '#shared/json.ts';
 import type { TextKey, Translator } from '#shared/locale/translate.ts';
 
 /** What an office script gets: the arguments after the document's name, and its standard input. */
@@ -26,7 +26,7 @@ const ownDigits = /[1-9]/;
 
 /** Describes what an office script writes, from its input: Markdown, a workbook in JSON or a list of operations. */
 export function previewDocument({ args, input }: DocumentInput, t: Translator): DocumentPreview {
-  const value = parseJson(input);
+  const value = parseJson(removeTrailingCommas(input));
   if (Array.isArray(value)) {
     const operations = value.map((operation) => describeOperation(operation, t));
     return {

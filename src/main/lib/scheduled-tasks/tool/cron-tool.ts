@@ -61,21 +61,19 @@ const jobSchema = z.strictObject({
       .trim()
       .min(1)
       .describe(
-        'What to do, as a complete request: each run is a new conversation that knows only this and what the run before it reported. For a reminder, write what the user is to be told',
+        'A complete request: each run knows only this and what the run before it reported. For a reminder, what the user is to be told',
       ),
     cwd: z
       .string()
       .optional()
-      .describe(
-        'The folder to work in, "." for the one of this task. Default: a new one each time',
-      ),
+      .describe('The folder to work in, "." for this one. Default: a new one each time'),
     model: z.string().optional().describe('Only if the user has named one'),
   }),
   access: z
     .enum(['ask', ...agreedAccessSchema.options])
     .optional()
     .describe(
-      'What runs may do while the user is away. "folder" (default): change files in their folder, run sandboxed commands, read web pages. "full": also read mail, calendars and other connectors. "ask": wait for the user at each step',
+      'What runs may do unasked. "folder" (default): change files in their folder, run sandboxed commands, read web pages. "full": also read mail and other connectors. "ask": nothing',
     ),
 });
 
@@ -89,9 +87,7 @@ const shownSchema = z.object({
   taskId: z.string().optional().describe('For all but "list" and "add"'),
   job: changeSchema
     .optional()
-    .describe(
-      'For "add" the whole task, with name, schedule and message. For "update" what changes',
-    ),
+    .describe('For "add": name, schedule and payload. For "update": what changes'),
 });
 
 /** A change can also stand in `patch`. */
@@ -111,9 +107,9 @@ export function createCronTool(deps: Deps): BuiltinTool {
     audience: ['owner'],
     needsApproval: ({ action }) => action !== 'list' && action !== 'runs',
     description:
-      'Has you do something later: once, such as a reminder tomorrow at 9, or again and again, such as a report every Monday. ' +
+      'Has you do something later: once, such as a reminder tomorrow at 9, or repeatedly, such as a report every Monday. ' +
       'Call it as soon as you know what and when: the user sees the whole task and approves it then. ' +
-      'Tasks run only while the application is open, so say that when you confirm one.',
+      'Tasks run only while the application is open: say so.',
     inputSchema: toInputSchema(shownSchema),
     run: (input, call) => handleCron(input, call, deps),
   };
