@@ -149,7 +149,7 @@ function writeColumn(
     const widest = plan.width ?? maxColumnWidth;
     const lines = shown
       .split('\n')
-      .reduce((sum, line) => sum + Math.ceil(measure(line) / widest), 0);
+      .reduce((sum, line) => sum + Math.ceil((estimateWidth(line) || 1) / widest), 0);
     const row = sheet.getRow(index + 1);
     // Not every program makes room for wrapped text by itself.
     if (lines > 1) row.height = Math.max(row.height ?? 0, lines * lineHeight);
@@ -160,7 +160,7 @@ function writeColumn(
         horizontal: isText ? 'left' : 'right',
         vertical: 'middle',
         indent: 1,
-        wrapText: lines > 1,
+        wrapText: needed > widest || lines > 1,
       },
     };
     if (plan.choices && index > 0 && index < lastDataRow) {

@@ -407,10 +407,11 @@ export class ToolPermissions {
     const t = createTranslator(language);
     const until = t(`permissions.${isOwnersTurn(turn) ? 'untilQuit' : 'untilAnswered'}`);
     if (!isAllowed) description.taskCoverage = coverage?.describe(t, until);
-    const opened = judgement.access?.places.map(({ path, access }) => ({
-      name: t(`permissions.opens.${access}`),
-      value: path,
-    }));
+    // The card is about this file anyway.
+    const original = action.kind === 'command' ? action.document?.original : undefined;
+    const opened = judgement.access?.places
+      .filter((place) => place.path !== original)
+      .map(({ path, access }) => ({ name: t(`permissions.opens.${access}`), value: path }));
     if (opened) description.details = [...(description.details ?? []), ...opened];
     const request: InteractionRequest = {
       ...toRequest(call),
