@@ -6,8 +6,8 @@ export const widgetToolNames = {
 } as const;
 
 export const widgetInputSchema = z.object({
-  title: z.string().trim().min(1).max(120).describe('Says what the widget shows.'),
-  widget_code: z.string().min(1).max(200_000).optional().describe('An HTML or SVG fragment.'),
+  title: z.string().trim().min(1).max(120),
+  widget_code: z.string().min(1).max(200_000).optional().describe('An HTML or SVG fragment'),
   template_path: z
     .string()
     .optional()

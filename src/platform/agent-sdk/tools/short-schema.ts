@@ -26,7 +26,9 @@ function isNoise(key: string, value: unknown): boolean {
     case '$schema':
     case 'propertyNames':
     // Whoever exceeds these limits is told so.
+    case 'exclusiveMinimum':
     case 'maxItems':
+    case 'maximum':
     case 'maxLength':
       return true;
     case 'additionalProperties':
@@ -35,7 +37,6 @@ function isNoise(key: string, value: unknown): boolean {
     case 'minItems':
       return value === 1;
     case 'minimum':
-    case 'maximum':
       return Math.abs(Number(value)) === Number.MAX_SAFE_INTEGER;
     default:
       return false;

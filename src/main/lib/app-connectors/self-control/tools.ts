@@ -34,10 +34,10 @@ export const tools: Tool[] = [
     inputSchema: {
       type: 'object',
       properties: {
-        key: { type: 'string', description: 'A key that the query tool has listed.' },
+        key: { type: 'string', description: 'As the query tool lists it' },
         action: {
           type: 'string',
-          description: 'One of the actions that the key supports, for example "open" or "update".',
+          description: 'Such as "open" or "update"',
         },
         params,
       },

@@ -29,7 +29,7 @@ const inputSchema = z.object({
   create: z
     .enum(['file', 'directory'])
     .optional()
-    .describe('For writing to a path that does not exist yet: what to create there, empty'),
+    .describe('What to create, if nothing is there yet'),
   justification: z.string().min(1).describe('One short question to the user, in their language'),
 });
 
