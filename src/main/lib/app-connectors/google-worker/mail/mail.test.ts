@@ -112,6 +112,37 @@ test('tells a draft from an answer that was sent, however the agent reads it', a
   }
 });
 
+test('says which mails nobody has answered: not with a draft, not the thanks before them, and no newsletter', async () => {
+  const [ann, tom] = ['ann@example.com', 'tom@example.com'];
+  const mail = (id: string, thread: string, from: string, label_ids = ['INBOX']) => ({
+    id,
+    thread_id: thread,
+    from,
+    to: from === ann ? tom : ann,
+    subject: thread,
+    body_text: id,
+    label_ids,
+  });
+  const messages = [
+    mail('question', 'asked', tom),
+    mail('begun', 'asked', ann, ['DRAFT']),
+    mail('first', 'answered', tom),
+    mail('answer', 'answered', ann, ['SENT']),
+    mail('earlier', 'asked again', tom),
+    mail('reply', 'asked again', ann, ['SENT']),
+    mail('again', 'asked again', tom),
+    mail('news', 'newsletter', tom),
+  ];
+  const { google, call } = await startTestWorker({ seed: { messages } });
+  const headers = [{ name: 'List-Unsubscribe', value: '<https://example.com>' }];
+  google.answer(`GET ${base}/threads/newsletter`, () => ({
+    body: { messages: [{ id: 'news', labelIds: ['INBOX'], payload: { headers } }] },
+  }));
+  const { messages: found } = await call('gmail_search');
+  const unanswered = found.filter((message: { isUnanswered?: true }) => message.isUnanswered);
+  expect(unanswered.map(({ id }: { id: string }) => id).toSorted()).toEqual(['again', 'question']);
+});
+
 test('finds a mail, drafts an answer in its thread, changes the draft and sends it', async () => {
   const { google, call, control } = await startTestWorker({ seed: { messages: inbox } });
   const { messages } = await call('gmail_search', { query: 'from:wang' });

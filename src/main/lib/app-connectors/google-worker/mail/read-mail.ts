@@ -59,33 +59,39 @@ export async function searchGmail(google: GoogleApi, options: SearchOptions): Pr
     };
   });
   const threadIds = Array.from(new Set(messages.map(({ threadId }) => threadId ?? '')));
-  const waiting = await mapWithConcurrency(threadIds, concurrentReads, async (threadId) =>
-    (await waitsForAnswer(google, threadId)) ? threadId : [],
+  const unanswered = await mapWithConcurrency(threadIds, concurrentReads, (threadId) =>
+    findUnanswered(google, threadId),
   );
-  const waitingForAnswer = waiting.flat();
   return toReply({
     count: messages.length,
     messages: messages.map((message) => ({
       ...message,
-      waitsForAnswer: waitingForAnswer.includes(message.threadId ?? '') || undefined,
+      isUnanswered: unanswered.includes(message.id) || undefined,
     })),
     nextPageToken: page.nextPageToken,
   });
 }
 
-/** Returns whether somebody else has written last in the thread. A draft answers nobody, and bulk mail expects no answer. */
-async function waitsForAnswer(google: GoogleApi, threadId: string): Promise<boolean> {
+/**
+ * Returns the id of the last message in the thread if somebody else has written it. A draft answers nobody, and bulk mail
+ * expects no answer.
+ */
+async function findUnanswered(
+  google: GoogleApi,
+  threadId: string,
+): Promise<string | null | undefined> {
   const metadataHeaders = ['List-Unsubscribe', 'Precedence', 'Auto-Submitted'];
   const url = withQuery(`${google.endpoints.gmail}/threads/${encodeURIComponent(threadId)}`, {
     format: 'metadata',
     metadataHeaders,
   });
   const response = await google.send(url);
-  if (!response.ok) return false;
+  if (!response.ok) return undefined;
   const { messages = [] } = (await response.json()) as Gmail.Schema$Thread;
   const last = messages.findLast(({ labelIds }) => !labelIds?.includes('DRAFT'));
-  const isOwn = last?.labelIds?.includes('SENT') ?? true;
-  return !isOwn && (last?.payload?.headers ?? []).length === 0;
+  const isOwn = last?.labelIds?.includes('SENT');
+  const isBulk = (last?.payload?.headers ?? []).length > 0;
+  return isOwn || isBulk ? undefined : last?.id;
 }
 
 /** Reads a message without its body. */

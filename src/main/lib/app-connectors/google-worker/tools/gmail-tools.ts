@@ -48,7 +48,7 @@ type Mark = keyof typeof markChanges;
 
 export const gmailTools: Record<keyof typeof googleSubConnectors.google_gmail, GoogleTool> = {
   gmail_search: tool(
-    'Finds mail, newest first. Returns sender, subject, date and the first words of each message, and whether its thread waits for an answer of the user.',
+    'Finds mail, newest first. Returns sender, subject, date and the first words of each message, and whether it is the unanswered end of its thread. Not each of these needs an answer.',
     z.strictObject({
       query: z
         .string()
