@@ -33,7 +33,7 @@ const pagePreferences: readonly PageValueRow<string>[] = [
     default: 'system',
     type: 'string',
     options: themes,
-    description: '主题明暗',
+    description: 'Light or dark',
   },
   {
     key: 'fontStyle',
@@ -42,7 +42,7 @@ const pagePreferences: readonly PageValueRow<string>[] = [
     default: 'sans',
     type: 'string',
     options: fontStyles,
-    description: '字体风格',
+    description: 'Font',
   },
 ];
 
@@ -56,7 +56,7 @@ export async function queryPreferences({
       value: getLanguage(),
       type: 'string',
       options: languages,
-      description: '界面语言',
+      description: 'Language of the window',
     },
   };
   for (const row of pagePreferences) {

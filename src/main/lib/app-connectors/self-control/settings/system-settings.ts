@@ -47,17 +47,21 @@ const mainProcessRows: readonly MainProcessRow[] = [
   {
     key: 'autoLaunchEnabled',
     type: 'boolean',
-    description: '登录时自动启动',
+    description: 'Start at login',
     platforms: ['darwin', 'linux', 'win32'],
   },
-  { key: 'preventSleepEnabled', type: 'boolean', description: '防止电脑休眠' },
+  { key: 'preventSleepEnabled', type: 'boolean', description: 'Keep the computer awake' },
   {
     key: 'closeWindowAction',
     type: 'string',
-    description: '关闭窗口时的操作',
+    description: 'What closing the window does',
     options: closeWindowActions,
   },
-  { key: 'desktopNotificationsEnabled', type: 'boolean', description: '桌面通知' },
+  {
+    key: 'desktopNotificationsEnabled',
+    type: 'boolean',
+    description: 'Notifications on the desktop',
+  },
 ];
 
 const soundRow: PageValueRow<boolean> = {
@@ -66,7 +70,7 @@ const soundRow: PageValueRow<boolean> = {
   schema: z.boolean(),
   default: false,
   type: 'boolean',
-  description: '提示音',
+  description: 'Sounds',
 };
 
 const notInstalled =
