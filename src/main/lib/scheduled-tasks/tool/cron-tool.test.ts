@@ -1,6 +1,7 @@
 import { symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
+import { createOwnKeyModelKey } from '#main/lib/agent-engines/models/custom-model-source.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { localProjects } from '#main/lib/data/projects/schema.ts';
 import { scheduledTasks } from '#main/lib/data/scheduled-tasks/schema.ts';
@@ -105,6 +106,11 @@ test('the agent adds, changes and removes a task that the user has seen', async 
     name: 'Folder',
     value: path.dirname(taskFolder),
   });
+
+  const onOwnServer = { ...job, payload: { ...payload, model: createOwnKeyModelKey() } };
+  const other = await call({ action: 'add', job: onOwnServer });
+  expect(other).toEqual({ success: true, task: expect.anything() });
+  await call({ action: 'remove', taskId: other.task.id });
 
   const asked = cards.length;
   const wrong = (changes: object) => call({ action: 'add', job: { ...job, ...changes } });

@@ -1,5 +1,6 @@
 import type { CallToolResult } from '@modelcontextprotocol/server';
 import * as z from 'zod';
+import { isOwnKeyModelKey } from '#main/lib/agent-engines/models/custom-model-source.ts';
 import {
   getCurrentSessionNamespace,
   withSessionNamespace,
@@ -203,7 +204,10 @@ async function handleLocal(input: Input, call: HostToolCall, deps: Deps): Promis
     const { chatId: sourceChatId, subChatId: sourceSubChatId } = call;
     const source = { sourceChatId, sourceSubChatId, sessionNamespace: namespace };
     const task = await service.createTask(definition, source);
-    const notice = getCronCreationNotice(job.schedule, deps.now(), deps);
+    // The user's own model server has no queue.
+    const notice = isOwnKeyModelKey(task.payload.model)
+      ? undefined
+      : getCronCreationNotice(job.schedule, deps.now(), deps);
     return answer({ task: showTask(task), notice });
   }
   if (!taskId) return errorResult('INVALID_ARGUMENT: taskId is required.');
