@@ -1,6 +1,7 @@
 import { movedError } from '#platform/system/judged-path.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import { errorMessage } from '#shared/errors.ts';
+import { lazyCallToolName } from '#shared/mcp/permission-invocation.ts';
 import { describeUnknown } from '#shared/mcp/similar-names.ts';
 import { convertToolInput } from '#shared/mcp/tool-input.ts';
 import type { ToolUseBlock } from '#shared/model-api/messages.ts';
@@ -103,7 +104,9 @@ export class ToolRunner {
       const tool = scope.tools.find((known) => known.name === call.name);
       if (!tool) {
         const names = scope.tools.map(({ name }) => name);
-        throw new Error(describeUnknown('tool', call.name, names));
+        const relay = names.find((name) => name.endsWith(lazyCallToolName));
+        const hint = relay ? `. Call the tools of connected services through ${relay}` : '';
+        throw new Error(describeUnknown('tool', call.name, names) + hint);
       }
       if (scope.brokenCalls.has(call.id)) {
         throw new Error(

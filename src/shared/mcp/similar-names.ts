@@ -1,5 +1,9 @@
 const maxSimilar = 3;
 const minSimilarity = 0.5;
+/** They stand in names such as "mcp__notes__search" and "my-plugin:report". */
+const separators = ['__', ':'];
+/** Ends a tool name that was altered for the model. */
+const digest = /_[\da-f]{8}$/;
 
 /**
  * Returns the full name that a model means by the last part of it, such as "memory_search", in any case. Returns the
@@ -7,8 +11,11 @@ const minSimilarity = 0.5;
  */
 export function completeName(given: string, names: readonly string[]): string {
   if (names.includes(given)) return given;
-  const ending = `__${given}`.toLowerCase();
-  const matches = names.filter((name) => `__${name}`.toLowerCase().endsWith(ending));
+  const wanted = given.toLowerCase();
+  const matches = names.filter((name) => {
+    const full = name.toLowerCase().replace(digest, '');
+    return full === wanted || separators.some((separator) => full.endsWith(separator + wanted));
+  });
   return matches.length === 1 ? matches[0]! : given;
 }
 

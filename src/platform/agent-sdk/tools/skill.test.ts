@@ -28,6 +28,7 @@ test('loading a skill grants read access to its folder, but never through a link
   const load = async (skill: string): Promise<string> =>
     textOf((await skillTool(skills, files).run({ skill }, call)).content);
 
+  skills[0]!.name = 'my-plugin:own';
   expect(await load('own')).toContain(`Own steps: node ${at('skills/own/run.mjs')} "wait…"`);
   expect(await load('linked')).toContain('Linked steps');
   expect(await files.guardReading(at('skills/own/notes.md'))).toBeUndefined();

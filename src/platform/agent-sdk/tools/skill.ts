@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { isPathInside } from '#platform/system/path-inside.ts';
-import { describeUnknown } from '#shared/mcp/similar-names.ts';
+import { completeName, describeUnknown } from '#shared/mcp/similar-names.ts';
 import type { SkillDefinition } from '../options.ts';
 import { escapeReminderTags } from '../reminder.ts';
 import type { FileAccess } from './file-access.ts';
@@ -18,11 +18,12 @@ export function skillTool(skills: SkillDefinition[], files: FileAccess): Tool {
     description: `Loads the instructions of a skill. Do so before you start work that one covers.\n${list}`,
     input: z.object({ skill: z.string().min(1) }),
     run: async ({ skill: name }) => {
+      const names = skills.map((known) => known.name);
       const skill =
         skills.find((known) => known.name === name) ??
-        skills.find(({ aliases }) => aliases?.includes(name));
+        skills.find(({ aliases }) => aliases?.includes(name)) ??
+        skills[names.indexOf(completeName(name, names))];
       if (!skill) {
-        const names = skills.map((known) => known.name);
         const wanted = name.toLowerCase();
         const fitting = skills.filter((known) => known.description.toLowerCase().includes(wanted));
         const hint = fitting.map((known) => known.name).join(', ');

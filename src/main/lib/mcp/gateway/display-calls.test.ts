@@ -33,6 +33,8 @@ test('a call is shown in the words of its tool, however the engine makes it', as
   expect(display(echo, {})).toEqual(connector);
   const lazy = { toolName: echo, arguments: {} };
   expect(display('nuvikwork_mcp_tool_call', lazy)).toEqual(connector);
+  // Models leave the connector's name out.
+  expect(display('nuvikwork_mcp_tool_call', { toolName: 'echo' })).toEqual(connector);
   expect(display('gone', {})).toBeUndefined();
   expect(runtime.displayCall(turn.subChatId, 'Bash', {})).toBeUndefined();
 });

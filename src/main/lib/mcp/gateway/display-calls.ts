@@ -1,6 +1,7 @@
 import type { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { displayCall } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import { resolveHostMcpPermissionInvocation } from '#shared/mcp/permission-invocation.ts';
+import { completeName } from '#shared/mcp/similar-names.ts';
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { titleOfTool } from '#shared/mcp/tool-title.ts';
@@ -31,10 +32,13 @@ export function displayGatewayCall(
   const display = builtinTools.displayCall(name, input);
   if (display) return display;
   const catalog = readCatalog();
-  const route = catalog?.toolRegistry.lookup(name);
-  const upstream = catalog?.upstreams.find((known) => known.name === route?.upstreamName);
-  if (!catalog || !route || !upstream) return undefined;
-  const connector = describeServer(upstream, catalog.upstreams);
+  if (!catalog) return undefined;
+  const { toolRegistry, upstreams } = catalog;
+  const names = toolRegistry.getAll().map(({ adaptorToolName }) => adaptorToolName);
+  const route = toolRegistry.lookup(completeName(name, names));
+  const upstream = upstreams.find((known) => known.name === route?.upstreamName);
+  if (!route || !upstream) return undefined;
+  const connector = describeServer(upstream, upstreams);
   return displayConnectorCall(upstream, { connector, name: route.originalToolName }, input);
 }
 

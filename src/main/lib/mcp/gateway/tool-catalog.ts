@@ -14,7 +14,7 @@ import {
 
 export interface CatalogRequest {
   upstreams: readonly PoolClient[];
-  toolRegistry: Pick<ToolRegistry, 'findTool' | 'lookup'>;
+  toolRegistry: Pick<ToolRegistry, 'findTool' | 'getAll' | 'lookup'>;
   disabledMap: DisabledTools;
   context?: { appUpstreamName?: string; executionScope?: ToolExecutionScope };
 }
