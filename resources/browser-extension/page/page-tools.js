@@ -57,22 +57,29 @@ if (!globalThis.pageTools) {
   const shorten = (text, length = 200) =>
     text.length > length ? `${text.slice(0, length - 1)}…` : text;
 
+  /** Returns the text of a label without what the field in it holds, such as the options of a list. */
+  function readLabel(label) {
+    const copy = label.cloneNode(true);
+    for (const field of copy.querySelectorAll('select, textarea')) field.remove();
+    return copy.textContent;
+  }
+
   function nameOf(element) {
     const labelled = (element.getAttribute('aria-labelledby') ?? '')
       .split(/\s+/)
       .map((id) => id && element.getRootNode().getElementById?.(id)?.textContent)
       .join(' ');
-    const isField = /^(INPUT|SELECT|TEXTAREA)$/.test(element.tagName);
+    const isInput = /^(INPUT|SELECT|TEXTAREA)$/.test(element.tagName);
     const isPlainButton = /^(submit|button|reset)$/.test(element.type ?? '');
     const candidates = [
       labelled,
       element.getAttribute('aria-label'),
-      Array.from(element.labels ?? [], (label) => label.textContent).join(' '),
-      isField ? isPlainButton && element.value : element.innerText,
+      Array.from(element.labels ?? [], readLabel).join(' '),
+      isInput ? isPlainButton && element.value : element.innerText,
       element.getAttribute('placeholder'),
       element.getAttribute('title'),
       element.getAttribute('alt') ?? element.querySelector?.('img[alt]')?.alt,
-      isField && element.name,
+      isInput && element.name,
     ];
     return shorten(candidates.map((text) => clean(text || '')).find(Boolean) ?? '');
   }
@@ -165,11 +172,41 @@ if (!globalThis.pageTools) {
 
   const isButton = (element) => /^(submit|button|reset|image)$/.test(element.type ?? '');
 
-  /** A search only reads. A form that is nothing but a button can delete or order something. */
-  function isSearch(form) {
-    const fields = Array.from(form.elements).filter((field) => isShown(field) && !isButton(field));
-    const isReading = (form.getAttribute('method') ?? 'get').toLowerCase() === 'get';
-    return isReading && fields.length === 1 && /^(text|search)$/.test(fields[0].type);
+  const isField = (element) =>
+    /^(INPUT|SELECT|TEXTAREA)$/.test(element.tagName) || element.isContentEditable;
+
+  function valueOf(field) {
+    if (field.tagName === 'SELECT') return clean(field.selectedOptions[0]?.text);
+    return field.isContentEditable ? clean(field.innerText) : field.value;
+  }
+
+  /**
+   * Returns the fields that the element sends, or undefined if it sends nothing. A page can also send by script, so a
+   * button outside a form counts for the fields outside of forms in the same part of the page.
+   */
+  function findSent(element, isEnter) {
+    const button = element.closest('button, input, [role=button]') ?? element;
+    const isSubmit = /^(submit|image)$/.test(button.type ?? '');
+    const submits = isEnter
+      ? element.tagName === 'INPUT' || button.type === 'submit'
+      : isSubmit || button.matches('[type=button], [role=button]');
+    if (!submits || button.matches('[aria-expanded], [aria-haspopup], [aria-pressed]'))
+      return undefined;
+    const { form = null } = button;
+    const part = button.closest('dialog, [role=dialog], header, nav, aside, footer');
+    const all = form ? Array.from(form.elements) : Array.from(walk(part ?? document));
+    const fields = all.filter(
+      (field) =>
+        isField(field) && isShown(field) && !isButton(field) && (field.form ?? null) === form,
+    );
+    // A search only reads.
+    const isReading = (form?.getAttribute('method') ?? 'get').toLowerCase() === 'get';
+    const isSearch = fields.length === 1 && /^(text|search)$/.test(fields[0].type);
+    if (isReading && isSearch) return undefined;
+    const isWritten = (field) => !/^(select|checkbox|radio)/.test(field.type) && valueOf(field);
+    // A form that is nothing but a button can delete or order something.
+    const isSent = form ? fields.length > 0 || isSubmit : fields.some(isWritten);
+    return isSent ? fields : undefined;
   }
 
   /**
@@ -181,19 +218,13 @@ if (!globalThis.pageTools) {
     // What has the focus within a frame is known only there.
     if (!element || (!reference && /^I?FRAME$/.test(element.tagName))) return undefined;
     if (element === document.body) return { title: 'page' };
-    const button = element.closest('button, input') ?? element;
-    const submits = isEnter
-      ? element.tagName === 'INPUT' || button.type === 'submit'
-      : /^(submit|image)$/.test(button.type ?? '');
-    const form = submits ? button.form : undefined;
     const shown = { title: title(element) };
-    if (!form || isSearch(form)) return shown;
-    const values = Array.from(form.elements, (field) => {
-      if (!isShown(field) || isButton(field) || field.tagName === 'FIELDSET') return '';
+    const fields = findSent(element, isEnter);
+    if (!fields) return shown;
+    const values = fields.map((field) => {
       if (/^(checkbox|radio)$/.test(field.type)) return field.checked ? `✓ ${nameOf(field)}` : '';
-      const chosen =
-        field.tagName === 'SELECT' ? clean(field.selectedOptions[0]?.text) : field.value;
-      return chosen ? `${nameOf(field)}: ${field.type === 'password' ? '•••' : chosen}` : '';
+      const value = valueOf(field);
+      return value ? `${nameOf(field)}: ${field.type === 'password' ? '•••' : value}` : '';
     });
     return { ...shown, sent: values.filter(Boolean).join('\n') };
   }
@@ -220,29 +251,47 @@ if (!globalThis.pageTools) {
     find(reference)?.click();
   }
 
-  /** Prepares a field for typing. A list takes the option at once. */
+  function setValue(field, value) {
+    field.value = value;
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+    field.dispatchEvent(new Event('change', { bubbles: true }));
+  }
+
+  /** Prepares a field for typing. One that takes no typed text, such as a list, is set at once. */
   function focusField(reference, text, keepsText) {
     const element = find(reference);
     if (!element) return undefined;
     element.scrollIntoView({ block: 'center', behavior: 'instant' });
     if (element.tagName === 'SELECT') {
       const wanted = clean(text).toLowerCase();
-      const option = [...element.options].find(
-        ({ text: label, value }) => clean(label).toLowerCase() === wanted || value === text,
-      );
+      const options = [...element.options];
+      const labelOf = (option) => clean(option.text).toLowerCase();
+      const similar = options.filter((option) => labelOf(option).includes(wanted));
+      const option =
+        options.find((each) => labelOf(each) === wanted || each.value === text) ??
+        (similar.length === 1 && similar[0]);
       if (!option) return { problem: `There is no option "${text}" in ${describe(element)}` };
-      element.value = option.value;
-      element.dispatchEvent(new Event('input', { bubbles: true }));
-      element.dispatchEvent(new Event('change', { bubbles: true }));
+      setValue(element, option.value);
       return { isDone: true, title: title(element) };
     }
     if (element.disabled || element.readOnly)
       return { problem: `${describe(element)} cannot be changed` };
-    const isField = 'value' in element && 'select' in element;
-    if (!isField && !element.isContentEditable)
+    if (/^(checkbox|radio)$/.test(element.type)) {
+      const isWanted = !/^(false|no|off|0|)$/i.test(text.trim());
+      if (element.checked !== isWanted) element.click();
+      if (element.checked === isWanted) return { isDone: true, title: title(element) };
+      return { problem: `${describe(element)} did not change` };
+    }
+    if (/^(date|datetime-local|month|week|time|color|range)$/.test(element.type)) {
+      setValue(element, text);
+      if (element.value === text) return { isDone: true, title: title(element) };
+      return { problem: `${describe(element)} takes no "${text}". Write dates like 2027-03-02` };
+    }
+    const isTextField = 'value' in element && 'select' in element;
+    if (!isTextField && !element.isContentEditable)
       return { problem: `${describe(element)} takes no text` };
     element.focus();
-    if (isField) {
+    if (isTextField) {
       const end = element.value.length;
       if (!keepsText) element.select();
       else if (element.selectionStart !== null) element.setSelectionRange(end, end);

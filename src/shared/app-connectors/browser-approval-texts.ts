@@ -12,7 +12,7 @@ export const mainTexts = {
   'browser.approve.page': { en: 'Page', zh: '页面' },
   'browser.approve.address': { en: 'Address', zh: '网址' },
   'browser.approve.sends': {
-    en: 'This sends the form to the website.',
-    zh: '这会将表单提交给该网站。',
+    en: 'The website gets what is filled in.',
+    zh: '该网站会收到所填写的内容。',
   },
 } satisfies Texts;

@@ -25,11 +25,13 @@ const shopPage = `<!doctype html><title>Plum shop</title>
 <form onsubmit="event.preventDefault(); done.textContent = 'Ordered ' + amount.value + ' by ' + way.value">
 <label>Amount <input id="amount" value="1"></label>
 <label>Secret <input type="password" value="hunter2"></label>
-<select id="way" aria-label="Delivery"><option>Post</option><option>Bicycle</option></select>
+<label>Delivery <select id="way"><option>Post</option><option>Bicycle, on Friday</option></select></label>
+<label>Day <input type="date"></label><label><input type="checkbox"> Gift</label>
 <button>Order</button></form>
 <button onclick="done.textContent = 'Trusted: ' + event.isTrusted">Test</button>
 <form onsubmit="event.preventDefault()"><input aria-label="Words"><button>Search</button></form>
 <form onsubmit="event.preventDefault()"><button>Close account</button></form>
+<label>Question <textarea></textarea></label><div role="button">Ask</div>
 <p id="done"></p><iframe srcdoc="<button onclick='this.textContent = &quot;Pressed&quot;'>Inner</button>"></iframe>`;
 
 /** Runs the relay and a browser that has connected to it, with a page open. */
@@ -110,7 +112,9 @@ it('reads, fills in and operates the pages of the real browser', slow, async (co
   await call('type_text', { tabId, ref: refOf('"Amount"'), text: '12 Körbe 李子' });
   await call('type_text', { tabId, ref: refOf('"Delivery"'), text: 'bicycle' });
   await call('click', { tabId, ref: refOf('"Order"') });
-  expect(await page.evaluate('done.textContent')).toBe('Ordered 12 Körbe 李子 by Bicycle');
+  expect(await page.evaluate('done.textContent')).toBe(
+    'Ordered 12 Körbe 李子 by Bicycle, on Friday',
+  );
   await call('click', { tabId, ref: refOf('"Test"') });
   expect(await page.evaluate('done.textContent')).toBe('Trusted: true');
   await call('click', { tabId, ref: refOf('"Inner"') });
@@ -141,7 +145,9 @@ it('says how a field is after the change', slow, async (context) => {
   const { call, tabId } = await start(context);
   const { text: outline } = await call('read_page', { tabId });
   const cases = [
-    ['Delivery', 'bicycle', 'list "Delivery" (chosen: "Bicycle"'],
+    ['Delivery', 'bicycle', 'list "Delivery" (chosen: "Bicycle, on Friday"'],
+    ['Day', '2027-03-02', 'date field "Day" (value: "2027-03-02")'],
+    ['Gift', 'true', 'checkbox "Gift" (checked)'],
     ['Amount', '12', 'text field "Amount" (value: "12")'],
   ] as const;
   for (const [name, text, expected] of cases) {
@@ -198,7 +204,7 @@ it(
       },
     });
     const { text } = await call('fill_form', { tabId, fields });
-    expect(text).toMatch(/Amount" \(value: "12"\)[^]*chosen: "Bicycle"/);
+    expect(text).toMatch(/Amount" \(value: "12"\)[^]*chosen: "Bicycle, on Friday"/);
     expect(text).not.toContain('not the user');
 
     const plain = await decide('click', { ref: refOf('Test') });
@@ -211,13 +217,18 @@ it(
       outcome: true,
       asked: {
         title: 'Click “Order”?',
-        subject: 'Amount: 12\nSecret: •••\nDelivery: Bicycle',
+        subject: 'Amount: 12\nSecret: •••\nDelivery: Bicycle, on Friday',
       },
+    });
+    // Many pages send by script, without a form.
+    await call('type_text', { tabId, ref: refOf('Question'), text: 'Ripe?' });
+    expect(await decide('click', { ref: refOf('Ask') })).toMatchObject({
+      asked: { title: 'Click “Ask”?', subject: 'Question: Ripe?' },
     });
     expect(
       await decide('type_text', { ref: refOf('Amount'), text: '13', submit: true }),
     ).toMatchObject({
-      asked: { summary: 'This sends the form to the website.' },
+      asked: { summary: 'The website gets what is filled in.' },
     });
     expect(await decide('click', { ref: refOf('Search') })).toMatchObject({ questions: 0 });
     expect(await decide('click', { ref: refOf('Close account') })).toMatchObject({ questions: 1 });
@@ -230,7 +241,7 @@ it(
     const fillInMore = async () => void (await call('fill_form', { tabId, ...more }));
     expect(await decide('click', { ref: refOf('Order') }, fillInMore)).toMatchObject({
       questions: 2,
-      asked: { subject: 'Amount: 900\nSecret: •••\nDelivery: Bicycle' },
+      asked: { subject: 'Amount: 900\nSecret: •••\nDelivery: Bicycle, on Friday' },
     });
     expect(await page.evaluate('done.textContent')).toBe('');
     // The page must not change what the user has approved.
