@@ -287,7 +287,9 @@ if (!globalThis.pageTools) {
       if (element.value === text) return { isDone: true, title: title(element) };
       return { problem: `${describe(element)} takes no "${text}". Write dates like 2027-03-02` };
     }
-    const isTextField = 'value' in element && 'select' in element;
+    // Text for a field that takes none would end up in the one that the user or the agent has filled in before.
+    const isTextField =
+      'value' in element && 'select' in element && !isButton(element) && element.type !== 'file';
     if (!isTextField && !element.isContentEditable)
       return { problem: `${describe(element)} takes no text` };
     element.focus();
