@@ -68,7 +68,8 @@ export class WindowsComputer {
       cpSync(name, path.join(this.root, name), { recursive: true, preserveTimestamps: true });
     }
     // The copies of the folders are newer than the build.
-    writeFileSync(path.join(this.root, 'dist/built'), '');
+    const place = String.raw`C:\users\Jörg Müller\Nuvik Work`;
+    writeFileSync(path.join(this.root, 'dist/built'), place);
     // As after unpacking, so that npm only has to run the packages' own scripts.
     const digest = createHash('sha256').update(readFileSync('package-lock.json')).digest('hex');
     mkdirSync(path.join(modules, '.cache'));

@@ -145,7 +145,9 @@ function isBuilt() {
     'package-lock.json',
     'vite.config.ts',
   ];
-  const built = existsSync(buildStamp) ? statSync(buildStamp).mtimeMs : 0;
+  // The build notes where its packages are, so a folder that was moved since is built anew.
+  const isHere = existsSync(buildStamp) && readFileSync(buildStamp, 'utf8') === root;
+  const built = isHere ? statSync(buildStamp).mtimeMs : 0;
   return !sources.some((source) => newest(path.join(root, source)) > built);
 }
 
@@ -162,7 +164,7 @@ export function build() {
     encoding: 'utf8',
   });
   if (status !== 0) fail(`${stderr}\nThe application could not be built; the lines above say why.`);
-  writeFileSync(buildStamp, '');
+  writeFileSync(buildStamp, root);
   // Date the build from its start, because files changed since then may not be in it.
   utimesSync(buildStamp, started, started);
 }

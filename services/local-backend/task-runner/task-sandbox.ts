@@ -105,8 +105,6 @@ export function startSandboxedAgent({
     ...bind(realpathSync(agentFolder), program),
     ...bind(realpathSync(path.join(agentFolder, '../readers')), '/program/dist/readers'),
     ...bind(packages, '/program/node_modules'),
-    // The script that draws PDF pages looks for its packages where they were at the build.
-    ...bind(packages, packages),
     ...officeSkills.flatMap((name) =>
       bind(realpathSync(path.join(skills, name)), `${builtinExtensions}/documents/skills/${name}`),
     ),

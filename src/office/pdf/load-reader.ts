@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
 import type * as Canvas from '@napi-rs/canvas';
@@ -5,15 +6,24 @@ import type { PDFDocumentProxy } from 'pdfjs-dist';
 import { keepBuiltIns } from '#shared/keep-built-ins.ts';
 import { damagedError, encryptedError, readPdfFile } from './pdf-file.ts';
 
-/** The folder of the installed `pdfjs-dist`, set by the build. Only rendering needs it. */
+/** The folder of the `pdfjs-dist` that the build has used. */
 declare const PDF_READER_DIRECTORY: string;
 
 const maxImagePixels = 100_000_000;
 
+/**
+ * Returns the folder of the installed `pdfjs-dist`, which only rendering needs. A packaged copy, which can be on another
+ * computer than the build, has its packages beside Node.js, and so has the sandbox of tasks in the background.
+ */
+function findReader(): string {
+  const packaged = path.join(path.dirname(process.execPath), 'node_modules/pdfjs-dist');
+  return existsSync(packaged) ? packaged : PDF_READER_DIRECTORY;
+}
+
 /** Returns the native drawing library that is installed with the reader, or undefined if it is out of reach. */
 export function loadCanvas(): typeof Canvas | undefined {
   try {
-    return createRequire(path.join(PDF_READER_DIRECTORY, 'package.json'))(
+    return createRequire(path.join(findReader(), 'package.json'))(
       '@napi-rs/canvas',
     ) as typeof Canvas;
   } catch {
@@ -37,8 +47,8 @@ export async function openForReading(
       cMapUrl: `${path.join(import.meta.dirname, '../cmaps')}/`,
       ...(canvas && {
         CanvasFactory: createCanvasFactory(canvas),
-        standardFontDataUrl: `${PDF_READER_DIRECTORY}/standard_fonts/`,
-        wasmUrl: `${PDF_READER_DIRECTORY}/wasm/`,
+        standardFontDataUrl: `${findReader()}/standard_fonts/`,
+        wasmUrl: `${findReader()}/wasm/`,
       }),
     }).promise;
   } catch (error) {
