@@ -305,14 +305,18 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     stream?.close();
     const source = new EventSource(address);
     stream = source;
-    source.addEventListener('open', () => sayConnection(''));
+    let hasFailed = false;
+    source.addEventListener('open', () => !hasFailed && sayConnection(''));
+    source.addEventListener('failed', () => (hasFailed = true));
     source.addEventListener('message', ({ data, lastEventId }) => {
+      if (hasFailed) sayConnection('');
+      hasFailed = false;
       receive(JSON.parse(data as string) as Data);
       position = lastEventId;
     });
     source.addEventListener('error', () => {
       if (stream !== source) return;
-      sayConnection(texts.reconnecting);
+      sayConnection(hasFailed ? texts.unreachable : texts.reconnecting);
       // The browser does not try again after a refusal.
       if (source.readyState === EventSource.CLOSED) tryAgain(texts.reconnecting);
     });

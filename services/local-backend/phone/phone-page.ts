@@ -233,8 +233,10 @@ export class PhonePage {
         if (!response.write(text)) await once(response, 'drain', { signal });
       }
     } catch (error) {
-      // The phone asks again, and learns the reason then.
-      if (!signal.aborted) console.error('Local services: Failed to follow a task.', error);
+      if (signal.aborted) return;
+      console.error('Local services: Failed to follow a task.', error);
+      // The phone asks again, but must not take this for a lost connection.
+      response.write('event: failed\ndata: {}\n\n');
     } finally {
       clearInterval(heartbeat);
       phone.signal.removeEventListener('abort', end);

@@ -343,6 +343,9 @@ test('a phone works with a task on a computer, and survives a restart of the ser
   ]);
   // The phone can open it before the computer has reported it.
   expect(await phone.send('created', 'Shorter')).toBe(200);
+  // The computer does not show the events, for example because another app mode is open there.
+  const refused = await phone.ask('/api/events?task=task');
+  expect(await refused.text()).toContain('event: failed');
   const closed = { ...device, connectable: false };
   socket.send(JSON.stringify({ type: 'register', device: closed }));
   await eventually(() => phone.post('/api/tasks', { ...newTask, id: 'closed' })).toBe(409);

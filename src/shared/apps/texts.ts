@@ -128,8 +128,8 @@ export const pageTexts = {
     zh: '允许“{name}”将此任务交给您的助手吗？',
   },
   'apps.install.unofficial': {
-    en: 'Nobody has confirmed who made this app. Install it only if you trust whoever gave it to you.',
-    zh: '该应用的来源未经验证。请仅在信任提供者时安装。',
+    en: 'Nobody has confirmed who made this app. Install it only if your agent has made it for you, or if you trust whoever gave it to you.',
+    zh: '该应用的来源未经验证。请仅在它由您的助手为您制作，或您信任提供者时安装。',
   },
   'apps.install.replacesOfficial': {
     en: 'The installed version is verified, but nobody has confirmed who made this one. Somebody else may have changed it.',

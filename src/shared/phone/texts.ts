@@ -161,8 +161,8 @@ export const mainTexts = {
   },
   'phonePage.reconnecting': { en: 'Reconnecting…', zh: '正在重新连接…' },
   'phonePage.unreachable': {
-    en: 'This task cannot be reached at the moment. Trying again…',
-    zh: '暂时无法访问此任务，正在重试…',
+    en: 'This task cannot be reached at the moment. If it belongs to another line of work, open that on the computer.',
+    zh: '暂时无法访问此任务。如果它属于其他工作场景，请在电脑上打开该场景。',
   },
   'phonePage.queued': { en: 'Waiting', zh: '等待中' },
   'phonePage.offline': {
