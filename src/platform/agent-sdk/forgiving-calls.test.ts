@@ -31,9 +31,13 @@ test('a tool may be called by the last part of its name, and is known to all by 
   mcp.registerTool('memory_search', { inputSchema }, async ({ count }) => ({
     content: [{ type: 'text', text: `${count + 1} notes` }],
   }));
+  mcp.registerTool('memory_read_latest', {}, async () => ({
+    content: [{ type: 'text', text: 'The latest note' }],
+  }));
   const server = await startModelServer([
     { calls: [{ name: 'memory_search', input: { count: '6' } }] },
     { calls: [{ name: 'memory_serch', input: {} }] },
+    { calls: [{ name: 'read_latest', input: {} }] },
     { text: 'Done.' },
   ]);
   const asked: string[] = [];
@@ -49,7 +53,8 @@ test('a tool may be called by the last part of its name, and is known to all by 
   expect(server.received.at(-1)?.text).toContain(
     'There is no tool memory_serch. Similar names: mcp__notes__memory_search',
   );
-  expect(asked).toEqual(['mcp__notes__memory_search']);
+  expect(server.received.at(-1)?.text).toContain('The latest note');
+  expect(asked).toEqual(['mcp__notes__memory_search', 'mcp__notes__memory_read_latest']);
 });
 
 test.each([

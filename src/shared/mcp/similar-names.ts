@@ -1,22 +1,28 @@
 const maxSimilar = 3;
 const minSimilarity = 0.5;
-/** They stand in names such as "mcp__notes__search" and "my-plugin:report". */
-const separators = ['__', ':'];
+/** Ends what stands before the last part of names such as "mcp__notes__search" and "my-plugin:report". */
+const partEnd = /^$|(?:__|:)$/;
+const wordEnd = /_$/;
 /** Ends a tool name that was altered for the model. */
 const digest = /_[\da-f]{8}$/;
 
 /**
- * Returns the full name that a model means by the last part of it, such as "memory_search", in any case. Returns the
- * given name if there is no such name, or more than one.
+ * Returns the full name that a model means by the last part of it, such as "memory_search" or "create_event", in any
+ * case. Returns the given name if there is no such name, or more than one.
  */
 export function completeName(given: string, names: readonly string[]): string {
   if (names.includes(given)) return given;
   const wanted = given.toLowerCase();
-  const matches = names.filter((name) => {
-    const full = name.toLowerCase().replace(digest, '');
-    return full === wanted || separators.some((separator) => full.endsWith(separator + wanted));
-  });
-  return matches.length === 1 ? matches[0]! : given;
+  // A single word, such as "delete", says too little to stand for the end of "calendar_delete_event" and the like.
+  const ends = given.includes('_') ? [partEnd, wordEnd] : [partEnd];
+  for (const end of ends) {
+    const matches = names.filter((name) => {
+      const full = name.toLowerCase().replace(digest, '');
+      return full.endsWith(wanted) && end.test(full.slice(0, -wanted.length));
+    });
+    if (matches.length > 0) return matches.length === 1 ? matches[0]! : given;
+  }
+  return given;
 }
 
 /** Tells a model that there is no such thing, and which ones it may mean. */

@@ -94,8 +94,8 @@ it('shows a draft to the user as the mail that it will be, and names whom it ans
     };
     const { resolve, call } = await openConfirmations({ messages: [message] });
     const ask = async () => false;
-    const describeDraft = async (input: object): Promise<ApprovalDescription | undefined> => {
-      let shown: (() => Promise<ApprovalDescription>) | undefined;
+    const describeDraft = async (input: object) => {
+      let shown: (() => Promise<Partial<ApprovalDescription>>) | undefined;
       const describe = (given: typeof shown) => void (shown = given);
       const decide = resolve('gmail_create_draft');
       expect(await decide?.({ ...input }, { ...call, ask, describe })).toBe('ordinary');
