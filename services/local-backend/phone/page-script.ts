@@ -306,17 +306,28 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     const source = new EventSource(address);
     stream = source;
     let hasFailed = false;
-    source.addEventListener('open', () => !hasFailed && sayConnection(''));
+    let isRefused = false;
+    let settling: ReturnType<typeof setTimeout> | undefined;
+    const settle = (): void => {
+      if (stream === source) sayConnection('');
+    };
+    source.addEventListener('open', () => {
+      // A computer that has refused to show the task needs a moment to do so again.
+      settling = setTimeout(settle, isRefused ? 5000 : 0);
+    });
     source.addEventListener('failed', () => (hasFailed = true));
     source.addEventListener('message', ({ data, lastEventId }) => {
-      if (hasFailed) sayConnection('');
-      hasFailed = false;
+      if (isRefused) settle();
+      isRefused = false;
       receive(JSON.parse(data as string) as Data);
       position = lastEventId;
     });
     source.addEventListener('error', () => {
       if (stream !== source) return;
-      sayConnection(hasFailed ? texts.unreachable : texts.reconnecting);
+      clearTimeout(settling);
+      isRefused = hasFailed;
+      hasFailed = false;
+      sayConnection(isRefused ? texts.unreachable : texts.reconnecting);
       // The browser does not try again after a refusal.
       if (source.readyState === EventSource.CLOSED) tryAgain(texts.reconnecting);
     });
