@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import { SESSIONS_PATH } from '#shared/cloud-sessions/protocol.ts';
 import { DEVICE_SOCKET_PATH } from '#shared/device-sync/gateway-frames.ts';
+import { STANDARD_INDUSTRY_CODE } from '#shared/industry-editions/records.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import type { PhoneAccess, PhonePairing } from '#shared/phone/access.ts';
 import { ScriptedRunner } from '#services/local-backend/sessions/test-runner.ts';
@@ -250,6 +251,14 @@ test('a phone follows and continues the tasks of a computer, whatever happens to
   await device.startApplication();
   await page.getByText(/^Interrupted/).waitFor();
   expect(await page.getByText('And now?').count()).toBe(1);
+
+  const choose = (industryCode: string) =>
+    device.rpc.industryEditions.select.mutate({ industryCode });
+  await choose('ecommerce');
+  await page.reload();
+  await page.getByText(/belongs to another line of work/).waitFor();
+  await choose(STANDARD_INDUSTRY_CODE);
+  await page.getByText(/^Interrupted/).waitFor();
 
   await person.openSettings('Phone');
   await expectAccessible(person.page, 'phone-settings');
