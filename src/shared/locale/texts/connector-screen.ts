@@ -22,8 +22,8 @@ export const connectorScreenTexts = {
   },
   'computerUse.active': { en: 'The agent is operating your computer', zh: '助手正在操作您的电脑' },
   'computerUse.lost': {
-    en: 'Computer use has stopped. Reconnect it under Connectors.',
-    zh: '电脑操作已停止。请在“连接器”中重新连接。',
+    en: 'Computer use has stopped. Reconnect it under Add-ons, Connectors.',
+    zh: '电脑操作已停止。请在“扩展”的“连接器”中重新连接。',
   },
   'computerUse.platform_unsupported': {
     en: 'Not supported on this system. It needs macOS or Windows.',

@@ -255,7 +255,7 @@ export class ExtensionRelayServer {
     const client = this.getActiveV2Client();
     if (!client) {
       const reason = this.#clients.isActiveMissing
-        ? 'The browser has disconnected. Try again in a moment. If it does not come back, ask the user to choose another browser under Connectors.'
+        ? 'The browser has disconnected. Try again in a moment. If it does not come back, ask the user to choose another browser under Add-ons, Connectors.'
         : 'No active browser client connected';
       throw createBrowserTabHandoffError('CLIENT_NOT_ACTIVE', reason);
     }

@@ -16,7 +16,7 @@ interface Deps {
 const pollMs = 200;
 const startTimeoutMs = 30_000;
 const connectorsPage =
-  'The user finds it under Connectors, which nuvikwork.settings.connector opens.';
+  'The user finds it under Add-ons, Connectors, which nuvikwork.settings.connector opens.';
 
 /** Returns why a connector does not work, in the words that the user reads in the window. */
 export function describeConnectorFailure(failure: ConnectorFailure, t: PageTranslator): string {

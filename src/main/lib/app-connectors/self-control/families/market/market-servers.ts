@@ -231,7 +231,8 @@ function readProposedValues(
       const known = definitions.map(describeParameter).join('; ') || 'none';
       throw new Error(`The connector has no value "${key}". It takes: ${known}`);
     }
-    if (definition.sensitive) throw new Error(`Only the user can enter "${key}", under Connectors`);
+    if (definition.sensitive)
+      throw new Error(`Only the user can enter "${key}", under Add-ons, Connectors`);
   }
   return values;
 }
