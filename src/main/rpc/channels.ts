@@ -90,6 +90,8 @@ export const channelRouter = router({
       ...imChannelAvailability.getIMChannelAvailabilityState(),
       /** Why a channel cannot run, ready to be shown. */
       reasons: Object.fromEntries(reasons) as Record<string, string>,
+      /** The channels whose servers this package does not know. Nobody can set them up. */
+      withoutServers: CHANNEL_IDS.filter(lacksServers) as string[],
     };
   }),
   /** Asks for the organisation's latest policies, which arrive later. */

@@ -46,9 +46,8 @@ export function ChannelList() {
     isFromEarlierVersion: earlier.includes(id),
   })).filter(({ id }) => !hidden.has(id));
   const inUse = listed.filter(({ status }) => status !== 'unconfigured');
-  // Nobody can set up a chat app whose servers this package does not know.
   const others = listed.filter(
-    ({ status, denial }) => status === 'unconfigured' && denial !== 'no-servers',
+    ({ id, status }) => status === 'unconfigured' && !availability.withoutServers.includes(id),
   );
   const failed = inUse.filter(({ status }) => status === 'failed');
   if (listed.length === 0) {

@@ -44,7 +44,7 @@ async function openPage(
   const record = (name: string) => (input: unknown) => void calls.push([name, input]);
   const page = await renderScreen(<ChannelsPage />, {
     'channels.getAllStatuses': () => ({ slack: { ...slack, isEnabled: true } }),
-    'channels.getAvailability': () => ({ reasons: {} }),
+    'channels.getAvailability': () => ({ reasons: {}, withoutServers: [] }),
     'channels.refreshAvailability': () => {},
     'channels.getHiddenChannels': () => IM_ENTRY_PLATFORMS.filter((id) => id !== 'slack'),
     'channels.statusChanges': function* () {},
@@ -62,6 +62,21 @@ async function openPage(
   await screen.findByRole('list', { name: 'Your chat apps' });
   return { ...page, calls, record };
 }
+
+it('lists a chat app whose servers are unknown only if it has been set up', async () => {
+  const reasons = { tamblo: 'No servers.', lark: 'No servers.' };
+  await openPage(
+    { status: 'connected' },
+    {
+      'channels.getHiddenChannels': () => [],
+      'channels.getAllStatuses': () => ({ lark: { status: 'stopped', isEnabled: true } }),
+      'channels.getAvailability': () => ({ reasons, withoutServers: Object.keys(reasons) }),
+    },
+  );
+  screen.getByText('Lark');
+  screen.getByText('Slack');
+  expect(screen.queryByText('Tamblo')).toBeNull();
+});
 
 it('says why a chat app is not connected, and connects it again', async () => {
   const { user, calls } = await openPage({ status: 'failed', error: 'The token was revoked.' });
