@@ -70,7 +70,7 @@ it('connects a Chat Completions server in the window and works with it, also aft
   await field('Model').fill('served');
   await person.sees('The API key was not accepted.');
   await person.button('Save').click();
-  await person.sees(/The API key was not accepted.*Incorrect API key/);
+  await person.sees(/refused access.*Incorrect API key/);
   await expectScreen('model-dialog');
   await field('API key').fill(apiKey);
   await field('Model').focus();

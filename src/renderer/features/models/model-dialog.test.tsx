@@ -4,6 +4,7 @@ import { renderScreen } from '#renderer/test/render-page.tsx';
 import type {
   CustomModelInput,
   CustomModelServer,
+  ModelValidationFailure,
   SaveCustomModelResult,
 } from '#shared/models/custom-models.ts';
 import ModelDialog from './model-dialog.tsx';
@@ -100,6 +101,35 @@ it('says why a server lists no models, and not that the model has no name', asyn
   fireEvent.blur(screen.getByLabelText('Address'));
   await screen.findByText(/^No model server answers at this address/);
   expect(inputs).toEqual([]);
+});
+
+it.each<[ModelValidationFailure, string, string]>([
+  [
+    { code: 'ENDPOINT_UNREACHABLE', detail: 'There is no connection to typo.example.' },
+    'Address',
+    'There is no connection to typo.example.',
+  ],
+  [
+    { code: 'API_KEY_INVALID', detail: 'typo.example refused access.' },
+    'API key',
+    'typo.example refused access.',
+  ],
+  [
+    { code: 'MODEL_INVALID', detail: 'typo.example has no such model.' },
+    'Model',
+    'The server does not offer this model.',
+  ],
+])('says once, at the field to correct, why a model cannot be saved: %j', async (...row) => {
+  const [failure, label, words] = row;
+  const { choose, press } = await openDialog([failure]);
+  await choose('Provider', 'Another server');
+  fireEvent.change(screen.getByLabelText('Address'), { target: { value: 'https://typo.example' } });
+  fireEvent.change(screen.getByLabelText('Model'), { target: { value: 'served' } });
+  press('Save');
+  const alert = await screen.findByText(words);
+  const { id } = alert.closest('[id]')!;
+  expect(screen.getByLabelText(label).getAttribute('aria-describedby')).toContain(id);
+  expect(screen.getAllByRole('alert')).toHaveLength(1);
 });
 
 it('offers the format that works', async () => {

@@ -59,10 +59,18 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
     providers.find(({ address }) => address === form.address) ?? {};
   const answer = save.data ?? serverModels.data;
   const failure = answer && 'code' in answer ? answer : undefined;
-  const failureWords = failure && describeFailure(failure, keyPage && providerName);
-  const isKeyRefused = failure?.code.startsWith('API_KEY') === true;
+  const isAddressShown = provider === otherServer || isMoreOpen;
+  const isKeyShown = !isLocal || isMoreOpen;
   // The provider is asked for its models before the user has entered a key.
   const isKeyAwaited = failure?.code === 'API_KEY_REQUIRED' && !isChecked;
+  const failureWords =
+    failure && !isKeyAwaited ? describeFailure(failure, keyPage && providerName) : undefined;
+  const failedFields = {
+    address: failure?.code === 'ENDPOINT_UNREACHABLE' && isAddressShown && !keyPage,
+    apiKey: failure?.code.startsWith('API_KEY') === true && isKeyShown,
+    model: failure?.code === 'MODEL_INVALID',
+  };
+  const isFieldAtFault = Object.values(failedFields).some(Boolean);
 
   const change = (fields: Partial<ModelForm>): void => {
     // What the server said of the earlier values no longer holds.
@@ -124,7 +132,7 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
       title={saved ? t('customModels.edit', { modelName: saved.model }) : t('customModels.add')}
       description={t('customModels.form.description')}
       action={t('customModels.save')}
-      error={save.isError ? failureText(save.error) : isKeyRefused ? undefined : failureWords}
+      error={save.isError ? failureText(save.error) : isFieldAtFault ? undefined : failureWords}
       isBusy={save.isPending}
       otherWay={
         workingFormat && (
@@ -148,19 +156,19 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
       )}
       {provider && (
         <>
-          {(provider === otherServer || isMoreOpen) && (
+          {isAddressShown && (
             <TextField
               label={t('customModels.form.address')}
               type="url"
               placeholder="https://api.example.com/v1"
               spellCheck={false}
               value={form.address}
-              error={shownErrors.address}
+              error={failedFields.address ? failureWords : shownErrors.address}
               onChange={({ target }) => change({ address: target.value })}
               onBlur={askAgain}
             />
           )}
-          {(!isLocal || isMoreOpen) && (
+          {isKeyShown && (
             <TextField
               label={t('customModels.form.apiKey')}
               type="password"
@@ -171,7 +179,7 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
                   : 'customModels.form.apiKey.hint',
               )}
               value={form.apiKey}
-              error={isKeyRefused && !isKeyAwaited ? failureWords : undefined}
+              error={failedFields.apiKey ? failureWords : undefined}
               onChange={({ target }) => change({ apiKey: target.value })}
               onBlur={askAgain}
             />
@@ -189,7 +197,13 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
           )}
           <ModelNameField
             value={form.model}
-            error={failure || serverModels.isPending ? undefined : shownErrors.model}
+            error={
+              failedFields.model
+                ? failureWords
+                : failure || serverModels.isPending
+                  ? undefined
+                  : shownErrors.model
+            }
             offered={
               serverModels.data && 'names' in serverModels.data
                 ? serverModels.data.names
@@ -246,5 +260,10 @@ function describeFailure(
     return t('customModels.errorNoConnection', { name: knownProvider });
   }
   const name = mapModelValidationError(code);
-  return name && joinSentences([t(`customModels.${name}`), detail]);
+  const text = name && t(`customModels.${name}`);
+  // These details are whole sentences that say the same with the server's name and words.
+  if (code === 'ENDPOINT_UNREACHABLE' || code === 'API_KEY_INVALID') return detail || text;
+  // Here the form itself shows what to do.
+  const isClear = ['API_KEY_REQUIRED', 'MODEL_INVALID', 'FORMAT_UNSUITABLE'].includes(code);
+  return isClear ? text : text && joinSentences([text, detail]);
 }

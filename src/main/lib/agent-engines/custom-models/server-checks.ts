@@ -172,8 +172,7 @@ async function explainFailure(
 ): Promise<ModelTrial> {
   const { ModelFailure, unreadableAnswer } =
     await import('#platform/agent-sdk/model/model-failure.ts');
-  if (error instanceof DeadlineError)
-    return { failure: { code: 'ENDPOINT_UNREACHABLE', detail: error.message } };
+  if (error instanceof DeadlineError) return { failure: { code: 'ENDPOINT_UNREACHABLE' } };
   if (!(error instanceof ModelFailure)) return { failure: { code: 'UNKNOWN' } };
   const { kind, reason: detail, source, isTransient } = error;
   const status = source.http_status ?? 0;
