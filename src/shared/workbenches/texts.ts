@@ -3,8 +3,8 @@ import type { Texts } from '#shared/locale/texts.ts';
 export const pageTexts = {
   'workbenchMarket.title': { en: 'Workbenches', zh: '工作台' },
   'workbenchMarket.text': {
-    en: 'A workbench prepares a task for one kind of work: with its own tools and instructions for the agent, and often a page beside the conversation.',
-    zh: '工作台为某类工作准备任务：为助手提供专用的工具和说明，通常还会在对话旁显示页面。',
+    en: 'A workbench is an app that you choose for a single task. It brings tools and instructions for one kind of work, and often a page beside the conversation.',
+    zh: '工作台是为单个任务选择的应用，为某类工作提供专用的工具和说明，通常还会在对话旁显示页面。',
   },
   'workbenchMarket.search': { en: 'Search workbenches', zh: '搜索工作台' },
   'workbenchMarket.loading': { en: 'Loading the workbenches', zh: '正在加载工作台' },

@@ -6,7 +6,7 @@ export const scheduledTasksTexts = {
   'cron.archiveRuns': { en: 'Archive finished runs', zh: '归档已结束的运行' },
 
   'cron.text': {
-    en: 'The agent does these tasks by itself while the computer is awake and the application is open. New tasks can also run while it is closed.',
+    en: 'The agent does these tasks by itself while the computer is awake and the application is open. When you create one, you can have it run while it is closed, too.',
     zh: '只要电脑未休眠且应用保持打开，助手就会自动执行这些任务。新建任务时，也可以选择在应用关闭时运行。',
   },
   'cron.new': { en: 'New scheduled task', zh: '新建定时任务' },
