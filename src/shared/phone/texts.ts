@@ -37,6 +37,7 @@ export const pageTexts = {
     en: 'An https address that leads to {local} on this computer, for example through your VPN. Nothing else on this computer is reachable through it.',
     zh: '指向本机 {local} 的 https 地址，例如通过您的 VPN。该地址无法访问这台电脑上的其他内容。',
   },
+  'phone.address.guide': { en: 'How to get such an address', zh: '如何获取这样的地址' },
   'phone.address.copy': { en: 'Copy the local address', zh: '复制本机地址' },
   'phone.address.malformed': {
     en: 'Enter an https address without a path, such as https://desk.example.org.',

@@ -1,5 +1,5 @@
 import { useMutation, useQueryClient, useSuspenseQuery } from '@tanstack/react-query';
-import { Smartphone } from 'lucide-react';
+import { CircleQuestionMark, Smartphone } from 'lucide-react';
 import { type SubmitEvent, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
@@ -10,6 +10,7 @@ import { Switch } from '#renderer/platform/design/switch.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { ForItLink } from '#renderer/platform/workbench/for-it-link.tsx';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { SettingsGroup, SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
 import { phoneAddressSchema } from '#shared/phone/access.ts';
 import { completeWebAddress } from '#shared/web-address.ts';
@@ -128,6 +129,17 @@ function AddressForm({ address, localAddress, onSaved }: AddressFormProps) {
         </p>
         <CopyButton text={() => localAddress} label={t('phone.address.copy')} />
       </div>
+      {!address && (
+        <Button
+          kind="quiet"
+          size="small"
+          icon={CircleQuestionMark}
+          className="-ml-2"
+          onClick={() => void mainNavigation.navigate({ type: 'guide', page: 'phone' })}
+        >
+          {t('phone.address.guide')}
+        </Button>
+      )}
     </form>
   );
 }
