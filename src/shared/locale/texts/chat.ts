@@ -193,6 +193,10 @@ export const chatTexts = {
   'interaction.intent': { en: 'What it does, explained by AI', zh: '命令作用（由 AI 解释）' },
   'interaction.approve': { en: 'Approve', zh: '允许' },
   'interaction.approveForTask': { en: 'Approve for this task', zh: '在此任务中允许' },
+  'interaction.taskCoverage': {
+    en: 'Approve for this task: {coverage}',
+    zh: '在此任务中允许：{coverage}',
+  },
   'interaction.deny': { en: 'Deny', zh: '拒绝' },
   'interaction.below': {
     en: { one: '{count} more line below', other: '{count} more lines below' },

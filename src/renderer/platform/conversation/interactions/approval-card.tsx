@@ -94,7 +94,7 @@ type NotesProps = Pick<ApprovalCardProps, 'interaction'>;
 /** Shows what the application and the agent say about the call. Long notes take no room from the call itself. */
 function Notes({ interaction }: NotesProps) {
   const { form, summary, reason, requester, taskCoverage } = interaction.surfaceDetails;
-  const coverage = taskCoverage && `${t('interaction.approveForTask')}: ${taskCoverage}`;
+  const coverage = taskCoverage && t('interaction.taskCoverage', { coverage: taskCoverage });
   return (
     <>
       {form !== 'message' && <Details interaction={interaction} />}
