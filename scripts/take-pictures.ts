@@ -128,13 +128,12 @@ async function showReport(): Promise<void> {
 async function showConnectors(): Promise<void> {
   const { mcp } = device.rpc;
   const FOLDER = path.join(device.home, 'Documents');
-  mkdirSync(FOLDER);
+  mkdirSync(FOLDER, { recursive: true });
   await mcp.installMarketMcpServer.mutate({ serverId: 'filesystem', parameters: { FOLDER } });
   for (const serverId of ['memory', 'playwright']) {
     await mcp.installMarketMcpServer.mutate({ serverId });
   }
-  await person.button('Connectors').click();
-  await person.page.getByRole('tab', { name: /^Installed/ }).click();
+  await person.openView('Connectors');
   await person.page
     .getByText(/^Connected · /)
     .nth(2)
