@@ -133,7 +133,9 @@ async function showConnectors(): Promise<void> {
   for (const serverId of ['memory', 'playwright']) {
     await mcp.installMarketMcpServer.mutate({ serverId });
   }
-  await person.openView('Connectors');
+  await person.button('Add-ons').click();
+  await person.page.getByLabel('Kind of add-on').getByText('Connectors', { exact: true }).click();
+  await person.page.getByRole('tab', { name: /^Installed/ }).click();
   await person.page
     .getByText(/^Connected · /)
     .nth(2)
