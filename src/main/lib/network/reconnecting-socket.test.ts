@@ -11,6 +11,7 @@ import { serviceOrigins } from '#shared/profile/origins.ts';
 import { eventually } from '#test/eventually.ts';
 import { listen, startProxy, startSecureServer } from '#test/http-servers.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { announceNetworkReturn } from './network-return.ts';
 import { getEffectiveProxy } from './proxy/proxy-snapshot.ts';
 import { ReconnectingSocket } from './reconnecting-socket.ts';
 
@@ -44,6 +45,31 @@ it('carries texts and bytes', async () => {
   sent.forEach(socket.send);
   await eventually(() => received.length).toBe(sent.length);
   expect(received).toEqual(sent);
+});
+
+it('replaces a connection that was silent during a sleep, and only asks one that was not', async () => {
+  const server = createServer();
+  const pings: number[] = [];
+  let count = 0;
+  new WebSocketServer({ server, autoPong: false }).on('connection', (peer) => {
+    const number = ++count;
+    peer.on('ping', () => pings.push(number));
+  });
+  const address = `ws://127.0.0.1:${await listen(server)}`;
+  const heartbeat = { intervalMs: 1_000_000, timeoutMs: 2_000_000 };
+  const options = { onOpen() {}, onMessage() {}, onRetry() {}, firstDelayMs: 1, heartbeat, log };
+  const socket = new ReconnectingSocket({ connect: (open) => open(address), ...options });
+  onTestFinished(() => socket.stop());
+  await socket.connect();
+  await eventually(() => count).toBe(1);
+  announceNetworkReturn();
+  await eventually(() => pings).toEqual([1]);
+  const wokenAt = Date.now() + 1.6 * heartbeat.intervalMs;
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(wokenAt);
+  announceNetworkReturn();
+  clock.mockRestore();
+  await eventually(() => count).toBe(2);
+  expect(pings).toEqual([1]);
 });
 
 it('reaches the local services by the address map, without the proxy', async () => {

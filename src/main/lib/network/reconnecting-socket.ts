@@ -52,7 +52,7 @@ export class ReconnectingSocket {
   readonly #stopping = new AbortController();
   #socket: WebSocket | undefined;
   #endWait = (): void => {};
-  #probe = (): void => {};
+  #checkAfterReturn = (): void => {};
 
   constructor(options: Options) {
     this.#options = options;
@@ -95,7 +95,7 @@ export class ReconnectingSocket {
     const stopFollowing = [
       onEffectiveProxyChanged(() => this.reconnect()),
       onNetworkReturned(() => {
-        this.#probe();
+        this.#checkAfterReturn();
         this.#endWait();
       }),
     ];
@@ -198,12 +198,14 @@ export class ReconnectingSocket {
     const { heartbeat = {}, log } = this.#options;
     const { intervalMs = 30_000, timeoutMs = 20_000, ping = () => socket.ping() } = heartbeat;
     let deadline: NodeJS.Timeout | undefined;
+    let lastSignAt = Date.now();
     const noteLife = (): void => {
+      lastSignAt = Date.now();
       clearTimeout(deadline);
       deadline = undefined;
     };
     for (const event of ['message', 'ping', 'pong']) socket.on(event, noteLife);
-    this.#probe = () => {
+    const probe = (): void => {
       deadline ??= setTimeout(() => {
         if (heartbeat.onSilent) heartbeat.onSilent();
         else log.warn('The server no longer answers, reconnecting');
@@ -211,14 +213,19 @@ export class ReconnectingSocket {
       }, timeoutMs);
       ping();
     };
-    const timer = setInterval(this.#probe, intervalMs);
+    this.#checkAfterReturn = () => {
+      // The server has given up a connection that was silent for so long, so no answer would come.
+      if (Date.now() - lastSignAt > 1.5 * intervalMs) socket.terminate();
+      else probe();
+    };
+    const timer = setInterval(probe, intervalMs);
     let closeCode: number | undefined;
     if (socket.readyState !== WebSocket.CLOSED) {
       closeCode = await new Promise<number>((resolve) => socket.once('close', resolve));
     }
     clearInterval(timer);
     noteLife();
-    this.#probe = () => {};
+    this.#checkAfterReturn = () => {};
     return closeCode;
   }
 }
