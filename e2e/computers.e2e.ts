@@ -92,6 +92,17 @@ test('the tasks of one computer stand in the sidebar of the other, and go on the
   await moveUp(laptop, /^Buy tea/);
   await seeOrder(['Buy', 'Gar']);
 
+  await laptop.button('New task').first().click();
+  await laptop.choose('Where the task runs', /models of that computer/);
+  await desk.device.control('answers', [{ text: 'The desk has counted them.' }]);
+  await laptop.say('Count the cups');
+  await laptop.sees('The desk has counted them.');
+  await desk.page
+    .getByRole('button', { name: /^Count the cups/ })
+    .first()
+    .click();
+  await desk.sees('The desk has counted them.');
+
   await desk.device.quit();
   await row(/^Garden party\s*\S.* is off/).waitFor();
   await rename(laptop, /^Garden party/, 'No party');

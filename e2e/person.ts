@@ -88,12 +88,24 @@ export class Person {
   /** Chooses a setting of the message box. Its menu is in "+" while it has its usual value. */
   async choose(menu: string, entry: string | RegExp): Promise<void> {
     const shown = this.button(new RegExp(`^${menu}: `));
-    if (await shown.isVisible()) await shown.click();
-    else {
-      await this.button('Attach files and more').click();
-      await this.page.getByRole('menuitem', { name: menu, exact: true }).click();
-    }
-    await this.page.getByRole('menuitemcheckbox', { name: entry }).click();
+    const attempt = { timeout: 5000 };
+    const open = async (): Promise<void> => {
+      if (await shown.isVisible()) await shown.click(attempt);
+      else {
+        await this.button('Attach files and more').click(attempt);
+        await this.page.getByRole('menuitem', { name: menu, exact: true }).click(attempt);
+      }
+      await this.page.getByRole('menuitemcheckbox', { name: entry }).click(attempt);
+    };
+    // On a busy computer, a submenu can close under the pointer before it has its place.
+    await vi.waitFor(() => open().catch((error: unknown) => this.#closeMenu(error)), {
+      timeout: 60_000,
+    });
+  }
+
+  async #closeMenu(error: unknown): Promise<never> {
+    await this.page.keyboard.press('Escape');
+    throw error;
   }
 
   /** Opens the list of editions. Only another edition than the usual one is in the sidebar. */

@@ -2,6 +2,8 @@ import { randomUUID } from 'node:crypto';
 import {
   type EventsPage,
   type JoinAnswer,
+  type PromptBlock,
+  type PromptReceipt,
   SESSION_METHOD,
   type SessionItem,
   sessionStatusSchema,
@@ -112,6 +114,19 @@ export class ComputerTasks {
     }
   }
 
+  /** Begins a task on a computer. A repeated request has the same id and no further effect. */
+  async create(
+    identityId: string,
+    deviceId: string,
+    id: string,
+    prompt: readonly PromptBlock[],
+  ): Promise<PromptReceipt> {
+    const sessionId = await translateErrors(() =>
+      this.#devices.createTask(identityId, deviceId, { id, prompt }),
+    );
+    return { session_id: sessionId, turn_id: id };
+  }
+
   prompt(identityId: string, sessionId: string, id: string, prompt: unknown): Promise<unknown> {
     const params = { sessionId, prompt };
     return this.#dispatch(identityId, sessionId, id, { id, method: SESSION_METHOD.prompt, params });
@@ -180,7 +195,13 @@ function toStatus({ record }: DeviceSession): SessionItem['session_status'] {
   return sessionStatusSchema.safeParse(record.runtimeState).data ?? 'idle';
 }
 
-const passedOn = ['SESSION_NOT_FOUND', 'SESSION_BUSY', 'QUESTION_CLOSED'] as const;
+const passedOn = [
+  'SESSION_NOT_FOUND',
+  'SESSION_BUSY',
+  'QUESTION_CLOSED',
+  'DEVICE_OFFLINE',
+  'REMOTE_ACCESS_OFF',
+] as const;
 
 async function translateErrors<Result>(work: () => Promise<Result>): Promise<Result> {
   try {

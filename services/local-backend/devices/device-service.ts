@@ -33,7 +33,12 @@ import { parseJson } from '#shared/json.ts';
 import { json, type Route } from '../core/call.ts';
 import type { SocketRoute } from '../core/sockets.ts';
 import type { Access, Accounts } from '../sign-in/accounts.ts';
-import { DeviceConnection, deviceOffline, PushQueue } from './device-connection.ts';
+import {
+  DeviceConnection,
+  deviceOffline,
+  DeviceRequestError,
+  PushQueue,
+} from './device-connection.ts';
 import { DeviceSessions } from './device-sessions.ts';
 import { type Device, DeviceStore, toDeviceView } from './device-store.ts';
 import { DiscoverySigner } from './discovery.ts';
@@ -178,6 +183,25 @@ export class DeviceService {
     const connection = this.#connections.get(keyOf(identityId, deviceId));
     if (!connection) throw deviceOffline();
     return connection.request(method, params, options);
+  }
+
+  /**
+   * Begins a task on a computer with its first message, and returns its id. A repeated request has the same id and no further
+   * effect. Throws a `DeviceRequestError` if the computer is off or admits no other devices.
+   */
+  async createTask(
+    identityId: string,
+    deviceId: string,
+    { id, prompt }: { id: string; prompt: readonly object[] },
+  ): Promise<string> {
+    const device = this.find(identityId, deviceId);
+    if (device?.presence === 'online' && !device.connectable) {
+      const message = 'Remote access is off';
+      const reason = 'REMOTE_ACCESS_OFF';
+      throw new DeviceRequestError({ code: 'FAILED_PRECONDITION', reason, message });
+    }
+    const initialTurn = { operationId: id, prompt };
+    return this.sessions.create(identityId, deviceId, { id, initialTurn });
   }
 
   /** Pushes events to one of the identity's computers, or to all. Those that are off get the latest ones later. */

@@ -8,7 +8,6 @@ import {
   sessionRequestSchemas,
 } from '#shared/cloud-sessions/protocol.ts';
 import type { DeviceView } from '#shared/device-sync/gateway-frames.ts';
-import { DeviceRequestError } from '../devices/device-connection.ts';
 import type { DeviceService } from '../devices/device-service.ts';
 import type { FileTransfers, SentFile, TransferredFile } from '../devices/file-transfers.ts';
 import { FileCatalogue, refusal } from '../file-store/file-catalogue.ts';
@@ -258,18 +257,11 @@ export class PhoneTasks {
   }
 
   /** Begins a task on a computer and returns its id, which is the same for a repeated request. */
-  async create(
+  create(
     identityId: string,
     { id, computer, prompt }: z.infer<typeof newTaskSchema>,
   ): Promise<string> {
-    const device = this.#devices.find(identityId, computer);
-    if (device?.presence === 'online' && !device.connectable) {
-      const message = 'Remote access is off';
-      const reason = 'REMOTE_ACCESS_OFF';
-      throw new DeviceRequestError({ code: 'FAILED_PRECONDITION', reason, message });
-    }
-    const initialTurn = { operationId: id, prompt };
-    return this.#devices.sessions.create(identityId, computer, { id, initialTurn });
+    return this.#devices.createTask(identityId, computer, { id, prompt });
   }
 
   /** Passes a message on. Resolves when it is accepted, which a repeated one is without further effect. */

@@ -33,6 +33,8 @@ const statusOfError: Record<SessionErrorCode, number> = {
   QUESTION_CLOSED: 409,
   TASKS_UNAVAILABLE: 503,
   STORAGE_FULL: 507,
+  DEVICE_OFFLINE: 503,
+  REMOTE_ACCESS_OFF: 409,
 };
 
 /** Refuses a request. Sockets send the same code. */
@@ -300,9 +302,13 @@ export class SessionService {
       });
     const item = `${SESSIONS_PATH}/:id`;
     return [
-      route('POST', SESSIONS_PATH, (identityId, call) =>
-        this.create(identityId, keyOf(call), readBody(call, createSessionSchema)),
-      ),
+      route('POST', SESSIONS_PATH, (identityId, call) => {
+        const request = readBody(call, createSessionSchema);
+        const { desktop_device_id: deviceId, prompt } = request;
+        if (deviceId === undefined) return this.create(identityId, keyOf(call), request);
+        if (!this.#computerTasks) throw new SessionError('TASKS_UNAVAILABLE');
+        return this.#computerTasks.create(identityId, deviceId, keyOf(call), prompt);
+      }),
       route('POST', `${item}/prompts`, async (identityId, call) => {
         const { prompt } = readBody(call, z.object({ prompt: promptSchema }));
         const { id = '' } = call.params;

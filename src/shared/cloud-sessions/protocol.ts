@@ -153,6 +153,10 @@ export const sessionErrorCodes = [
   /** No program runs tasks here. */
   'TASKS_UNAVAILABLE',
   'STORAGE_FULL',
+  /** The task's computer does not answer. The request may have arrived. */
+  'DEVICE_OFFLINE',
+  /** The computer admits no other devices. */
+  'REMOTE_ACCESS_OFF',
 ] as const;
 export type SessionErrorCode = (typeof sessionErrorCodes)[number];
 
@@ -165,6 +169,8 @@ export const createSessionSchema = z.object({
   mode_id: z.string().max(256).optional(),
   thinking_level: z.string().max(64).optional(),
   scheduler_task_id: z.string().max(256).optional(),
+  /** The computer that runs the task. Without one, it runs in the background. */
+  desktop_device_id: z.string().min(1).max(256).optional(),
 });
 export type CreateSession = z.infer<typeof createSessionSchema>;
 

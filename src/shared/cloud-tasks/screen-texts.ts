@@ -18,6 +18,14 @@ export const pageTexts = {
     zh: '关闭窗口后仍会继续，且只能看到您附加的文件。',
   },
   'taskEnvironment.server': { en: 'On {name}', zh: '在 {name} 上' },
+  'taskEnvironment.computer.text': {
+    en: 'Works with the files and models of that computer, which has to stay on.',
+    zh: '使用该电脑上的文件和模型，任务期间该电脑需保持开机。',
+  },
+  'taskEnvironment.computer.closed': {
+    en: 'Remote access is off on that computer. Switch it on there, under Settings, Phone.',
+    zh: '该电脑已关闭远程访问，请在该电脑的“设置”“手机”中开启。',
+  },
   'taskEnvironment.computerOff': { en: '{name} is off', zh: '{name} 未开机' },
   'taskEnvironment.computerOff.read': {
     en: '{name} is off. Turn it on to read this task.',
@@ -91,6 +99,14 @@ export const pageTexts = {
   'taskEnvironment.localExtension.description': {
     en: 'A task in the background does not have them. Run it on this computer, or remove them from your message.',
     zh: '后台任务无法使用它们。请在此电脑上运行任务，或从消息中移除它们。',
+  },
+  'taskEnvironment.localExtension.remoteTitle': {
+    en: 'The task needs files, skills or tools of this computer',
+    zh: '此任务需要使用此电脑上的文件、技能或工具',
+  },
+  'taskEnvironment.localExtension.remoteDescription': {
+    en: '{name} cannot use them. Run the task on this computer, or remove them from your message.',
+    zh: '{name} 无法使用它们。请在此电脑上运行任务，或从消息中移除它们。',
   },
   'taskEnvironment.localExtension.useLocal': { en: 'Run it here', zh: '在此运行' },
 

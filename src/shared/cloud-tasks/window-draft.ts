@@ -30,6 +30,8 @@ const draftFields = messageFields.extend({
   draftId: cloudIdSchema,
   draftRevision: z.int().nonnegative(),
   projectId: cloudIdSchema.optional(),
+  /** The user's other computer that is to run the task. */
+  computerId: cloudIdSchema.optional(),
 });
 
 /** The draft of a cloud task's first message, as its window stores it. */

@@ -1,6 +1,6 @@
 import { screen, waitFor, within } from '@testing-library/react';
 import { Provider } from 'jotai';
-import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import * as z from 'zod';
 import { useDraft, newTaskDraft } from '#renderer/platform/composer/draft.ts';
 import { readPrivate } from '#renderer/platform/storage/private-storage.ts';
@@ -114,6 +114,54 @@ it('offers to run a task here, in its project, that needs a skill of this comput
   await user.click(await screen.findByRole('button', { name: 'Run it here' }));
   await waitFor(() => expect(begin).toHaveBeenCalledOnce());
   expect(begin.mock.lastCall?.[0]).toMatchObject({ cwd: '/party', localProjectId: 'party' });
+});
+
+describe('another computer', () => {
+  const desk = { deviceId: 'desk', name: 'Desk', isOnline: true };
+  const shed = { deviceId: 'shed', name: 'Shed', isOnline: false };
+  const nothing = { tasks: [], projects: [], hasMore: false };
+  const directory: TestProcedures = {
+    'desktopMetadata.changes': async function* () {
+      yield { contextId: 'c', computers: [desk, shed] };
+      await new Promise(() => {});
+    },
+    'desktopMetadata.page': () => nothing,
+  };
+
+  it('runs a new task also where this one has neither a model nor a sandbox', async () => {
+    const createTask = vi.fn<(input: object) => object>(() => ({
+      taskId: 't',
+      delivery: { state: 'accepted' },
+    }));
+    const { user, choosePlace, box } = await open(
+      { ...directory, 'cloudTasks.createTask': createTask },
+      { obstacle: 'no-sandbox' },
+    );
+    await choosePlace();
+    const off = await screen.findByRole('menuitemcheckbox', { name: 'Shed is off' });
+    expect(off.getAttribute('aria-disabled')).toBe('true');
+    await user.click(screen.getByRole('menuitemcheckbox', { name: /^On Desk/ }));
+    expect(screen.queryByRole('button', { name: /^(Task folder|Permissions|Model)/ })).toBeNull();
+    await user.type(box, 'Sum up the news{Enter}');
+    await waitFor(() =>
+      expect(mainNavigation.getCurrent()).toEqual({ type: 'background-task', taskId: 't' }),
+    );
+    expect(createTask.mock.lastCall?.[0]).toMatchObject({
+      text: 'Sum up the news',
+      computerId: 'desk',
+    });
+  });
+
+  it('is not given what only this one has', async () => {
+    const { user, choosePlace, box } = await open(directory);
+    await choosePlace();
+    await user.click(await screen.findByRole('menuitemcheckbox', { name: /^On Desk/ }));
+    await user.click(screen.getByRole('button', { name: 'Mention a skill' }));
+    await user.type(box, '{Enter}');
+    await screen.findByText(/^Desk cannot use them/);
+    await user.click(screen.getByRole('button', { name: 'Cancel' }));
+    await waitFor(() => expect(box.value).toBe('Use @diary'));
+  });
 });
 
 it('says why no task can run in the background', async () => {

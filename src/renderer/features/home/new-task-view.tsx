@@ -42,8 +42,9 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
   const [workplace, setWorkplace] = useWorkplace(localProjectId);
   const hiddenEntries = useHiddenEntries('homepage');
   const project = projects.find(({ id }) => id === workplace.localProjectId);
-  const isInBackground = workplace.isInBackground ?? false;
-  const folder = isInBackground ? undefined : (project?.rootPaths[0] ?? workplace.folder);
+  const { isInBackground = false, computer } = workplace;
+  const isElsewhere = isInBackground || computer !== undefined;
+  const folder = isElsewhere ? undefined : (project?.rootPaths[0] ?? workplace.folder);
   // A chosen folder stays in sight, however it was chosen.
   const isWorkplaceHidden = hiddenEntries.includes('workspaceModeSelect') && !folder;
   // A project that was just created is missing from the cached list until that has reloaded.
@@ -62,10 +63,14 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
     marketingTaskId: marketingTask?.id,
   });
   const background = useLateCloudCapabilities();
-  // Whoever has chosen the background before must be able to leave it.
+  // Whoever has chosen another place before must be able to leave it.
   const hasPlaceMenu =
-    isInBackground || (background?.ready && !hiddenEntries.includes('taskEnvironmentSelect'));
-  const startInBackground = useStartBackgroundTask({ modeId: modelLevel, startHere: start });
+    isElsewhere || (background?.ready && !hiddenEntries.includes('taskEnvironmentSelect'));
+  const startElsewhere = useStartBackgroundTask({
+    modeId: modelLevel,
+    computer,
+    startHere: start,
+  });
   const saveUpload: SaveUpload = async (upload) => {
     const { subChatId } = await chats.getOrCreateSessionDraft.mutate({});
     return chats.saveUpload.mutate({ subChatId, ...upload });
@@ -101,20 +106,22 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
               t(folder ? 'composer.newTask' : 'composer.newTask.noFolder')
             }
             directory={folder}
-            onSend={isInBackground ? startInBackground : start}
-            hasOneMode={isInBackground}
-            onUpload={saveUpload}
+            onSend={isElsewhere ? startElsewhere : start}
+            hasOneMode={isElsewhere}
+            // Another computer cannot read the files of this one.
+            onUpload={computer ? undefined : saveUpload}
             startMenus={
               <>
-                {!isInBackground && <PermissionMenu />}
-                {!isInBackground && <Slot name="new-task-menus" />}
+                {!isElsewhere && <PermissionMenu />}
+                {!isElsewhere && <Slot name="new-task-menus" />}
                 {background && hasPlaceMenu && (
                   <PlaceMenu
                     capabilities={background}
-                    isInBackground={isInBackground}
-                    onChange={(next) => {
+                    workplace={workplace}
+                    onChange={(place) => {
                       // The project or folder counts again if the user changes their mind.
-                      setWorkplace({ ...workplace, isInBackground: next });
+                      const { isInBackground: _, computer: __, ...here } = workplace;
+                      setWorkplace({ ...here, ...place });
                       // The models differ too.
                       setDraft((now) => ({ ...now, modelLevel: undefined }));
                     }}
@@ -123,9 +130,11 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
               </>
             }
             endMenus={
-              !isInBackground ? (
+              !isElsewhere ? (
                 <ModelMenu modelKey={modelLevel} onChange={chooseModel} />
               ) : (
+                // Another computer uses its own model.
+                !computer &&
                 background?.ready && (
                   <BackgroundModelMenu
                     scope={background.scope}
@@ -137,7 +146,7 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
             }
           />
           <div className="mt-1.5 flex px-1">
-            {!isWorkplaceHidden && !isInBackground && (
+            {!isWorkplaceHidden && !isElsewhere && (
               <WorkplaceMenu
                 projects={projects}
                 folders={folders}

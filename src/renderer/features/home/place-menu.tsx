@@ -1,7 +1,10 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
-import { Monitor, MonitorCog, Server } from 'lucide-react';
+import { Laptop, Monitor, MonitorCog, Server } from 'lucide-react';
 import { useEffect, useEffectEvent } from 'react';
+import { useComputerTasks } from '#renderer/platform/cloud-tasks/computer-tasks.ts';
+import { placeOfComputer } from '#renderer/platform/cloud-tasks/remote-project.ts';
 import { useBackgroundModels } from '#renderer/platform/cloud-tasks/use-background-models.ts';
+import type { Workplace } from '#renderer/platform/composer/draft.ts';
 import { QuietMenu } from '#renderer/platform/composer/quiet-menu.tsx';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import type { MenuEntry } from '#renderer/platform/design/menu.tsx';
@@ -12,12 +15,14 @@ import type { CloudCapabilities } from '#shared/cloud-tasks/task-list.ts';
 
 interface PlaceMenuProps {
   capabilities: CloudCapabilities;
-  isInBackground: boolean;
-  onChange: (isInBackground: boolean) => void;
+  workplace: Workplace;
+  onChange: (place: Pick<Workplace, 'isInBackground' | 'computer'>) => void;
 }
 
-/** Selects whether the application runs the new task, or a service that goes on without it. */
-export function PlaceMenu({ capabilities, isInBackground, onChange }: PlaceMenuProps) {
+/** Selects whether the application runs the new task, a service that goes on without it, or another computer. */
+export function PlaceMenu({ capabilities, workplace, onChange }: PlaceMenuProps) {
+  const { isInBackground = false, computer } = workplace;
+  const { computers } = useComputerTasks();
   const { scope, place, obstacle, admission } = capabilities;
   const { cloudTasks } = useRpc();
   const choose = useMutation({
@@ -25,7 +30,7 @@ export function PlaceMenu({ capabilities, isInBackground, onChange }: PlaceMenuP
       const { passed } = admission.passed
         ? admission
         : await cloudTasks.checkAdmission.mutate({ scope });
-      if (passed) return onChange(true);
+      if (passed) return onChange({ isInBackground: true });
       const isWanted = await confirm({
         title: t('taskEnvironment.admission.title'),
         text: t('taskEnvironment.admission.text'),
@@ -34,13 +39,15 @@ export function PlaceMenu({ capabilities, isInBackground, onChange }: PlaceMenuP
       if (isWanted) await cloudTasks.openInitialization.mutate({ scope });
     },
   });
-  const runHere = useEffectEvent(() => onChange(false));
+  const runHere = useEffectEvent(() => onChange({}));
   const isRefused = isInBackground && !admission.passed;
   useEffect(() => {
     if (isRefused) runHere();
   }, [isRefused]);
 
-  const modelEntries = useModelEntries(obstacle === 'no-model', () => onChange(true));
+  const modelEntries = useModelEntries(obstacle === 'no-model', () =>
+    onChange({ isInBackground: true }),
+  );
   const isServer = place.kind === 'server';
   const name = isServer
     ? t('taskEnvironment.server', { name: place.name })
@@ -48,17 +55,23 @@ export function PlaceMenu({ capabilities, isInBackground, onChange }: PlaceMenuP
   const shortName = isServer ? name : t('taskEnvironment.background.short');
   return (
     <QuietMenu
-      isUsual={!isInBackground}
+      isUsual={!isInBackground && !computer}
       label={t('taskEnvironment.place')}
-      value={isInBackground ? shortName : t('taskEnvironment.local')}
-      icon={isInBackground ? MonitorCog : Monitor}
+      value={
+        computer
+          ? t('taskEnvironment.server', computer)
+          : isInBackground
+            ? shortName
+            : t('taskEnvironment.local')
+      }
+      icon={computer ? Laptop : isInBackground ? MonitorCog : Monitor}
       entries={[
         {
           icon: Monitor,
           label: t('taskEnvironment.local'),
           description: t('taskEnvironment.local.text'),
-          isChecked: !isInBackground,
-          onSelect: () => onChange(false),
+          isChecked: !isInBackground && !computer,
+          onSelect: () => onChange({}),
         },
         {
           icon: isServer ? Server : MonitorCog,
@@ -75,6 +88,17 @@ export function PlaceMenu({ capabilities, isInBackground, onChange }: PlaceMenuP
           onSelect: () => choose.mutate(),
         },
         ...modelEntries,
+        ...computers.map((each): MenuEntry => {
+          const { deviceId, name: computerName, isOnline } = each;
+          return {
+            icon: Laptop,
+            label: placeOfComputer(each),
+            description: isOnline ? t('taskEnvironment.computer.text') : undefined,
+            isDisabled: !isOnline,
+            isChecked: deviceId === computer?.deviceId,
+            onSelect: () => onChange({ computer: { deviceId, name: computerName } }),
+          };
+        }),
       ]}
     />
   );

@@ -31,6 +31,7 @@ const actionTexts = new Map<unknown, LabelKey>([
   ['ARTIFACT_TOO_LARGE', 'cloudAttachments.sizeLimit'],
   ['ARTIFACT_DELETED', 'backgroundTasks.file.gone'],
   ['METADATA_COMPUTER_OFFLINE', 'taskEnvironment.computerOff.change'],
+  ['REMOTE_ACCESS_OFF', 'taskEnvironment.computer.closed'],
 ]);
 
 const attachmentTexts: Record<

@@ -20,6 +20,8 @@ import { useIsDue } from './use-is-due.ts';
 
 /** The newest entries of the user's other computers. A change makes a new object. */
 export interface ComputerTasks {
+  /** Those that admit this one. */
+  computers: readonly OtherComputer[];
   tasks: readonly CloudTaskItem[];
   projects: readonly RemoteProject[];
 }
@@ -27,7 +29,7 @@ export interface ComputerTasks {
 type ChangeOf<Command> = Command extends unknown ? Omit<Command, 'id' | 'remote'> : never;
 
 const log = createPageLogger('ComputerTasks');
-const nothing: ComputerTasks = { tasks: [], projects: [] };
+const nothing: ComputerTasks = { computers: [], tasks: [], projects: [] };
 /** Older tasks are found on their own computer. */
 const newestTasks = 300;
 
@@ -95,6 +97,7 @@ export class ComputerTaskStore {
       ]);
       if (this.#context !== context) return;
       this.#set({
+        computers,
         tasks: [...pinned.tasks, ...recent.tasks],
         projects: projects.flatMap((project) => toRemoteProject(project, computers)),
       });
@@ -111,14 +114,12 @@ export class ComputerTaskStore {
   }
 }
 
-function applyCommand(
-  { tasks, projects }: ComputerTasks,
-  command: DirectoryCommand,
-): ComputerTasks {
+function applyCommand(known: ComputerTasks, command: DirectoryCommand): ComputerTasks {
+  const { tasks, projects } = known;
   const { id } = command;
   const changeTask = (change: Partial<CloudTaskItem>): ComputerTasks => ({
+    ...known,
     tasks: tasks.map((task) => (task.ref.id === id ? { ...task, ...change } : task)),
-    projects,
   });
   switch (command.kind) {
     case 'rename-session':
@@ -126,20 +127,20 @@ function applyCommand(
     case 'pin-session':
       return changeTask({ isPinned: command.pinned });
     case 'archive-session':
-      return { tasks: tasks.filter(({ ref }) => ref.id !== id), projects };
+      return { ...known, tasks: tasks.filter(({ ref }) => ref.id !== id) };
     case 'move-session':
       return changeTask({ projectId: command.projectId ?? undefined });
     case 'update-project': {
       const { name } = command;
       return {
-        tasks,
+        ...known,
         projects: projects.map((each) => (each.id === id ? { ...each, name } : each)),
       };
     }
     case 'archive-project-sessions':
-      return { tasks: tasks.filter(({ projectId }) => projectId !== id), projects };
+      return { ...known, tasks: tasks.filter(({ projectId }) => projectId !== id) };
     case 'delete-project':
-      return { tasks, projects: projects.filter((each) => each.id !== id) };
+      return { ...known, projects: projects.filter((each) => each.id !== id) };
   }
 }
 

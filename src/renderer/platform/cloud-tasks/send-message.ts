@@ -32,18 +32,27 @@ const resourceKinds = ['skill', 'plugin', 'mcp-server'];
 const pollMs = 250;
 const uploadToast = 'background-task-upload';
 
+interface NewCloudTask {
+  scope: CloudScope;
+  message: OutgoingMessage;
+  modeId?: string;
+  /** The user's other computer that runs the task, if it does not run in the background. */
+  computerId?: string;
+}
+
 /**
- * Starts a task in the background and returns its id, or undefined if the service has not answered yet. Throws an
- * `AbortError` if it could not be started, after telling the user why.
+ * Starts a task in the background or on another computer and returns its id, or undefined if that has not answered yet.
+ * Throws an `AbortError` if it could not be started, after telling the user why.
  */
 export async function createCloudTask(
   cloudTasks: CloudTasksRpc,
-  { scope, message, modeId }: { scope: CloudScope; message: OutgoingMessage; modeId?: string },
+  { scope, message, modeId, computerId }: NewCloudTask,
 ): Promise<string | undefined> {
   const { userMessageId: attemptId } = message;
   const context = { kind: 'create' as const, draftId: attemptId };
   const { taskId } = await deliver(cloudTasks, { scope, context }, message, async (fields) => {
-    const draft = { ...fields, draftId: attemptId, draftRevision: 0, ...(modeId && { modeId }) };
+    const place = { ...(modeId && { modeId }), ...(computerId && { computerId }) };
+    const draft = { ...fields, draftId: attemptId, draftRevision: 0, ...place };
     const result = await cloudTasks.createTask.mutate({ scope, attemptId, ...draft });
     // The draft goes back into the message box, so it need not be kept for later too.
     if (result.delivery.state === 'failed') {

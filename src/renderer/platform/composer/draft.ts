@@ -87,6 +87,8 @@ const workplaceSchema = z.object({
   isGiven: z.optional(z.boolean()),
   /** True if the task runs in the background, where it has a folder of its own. */
   isInBackground: z.optional(z.boolean()),
+  /** The user's other computer that runs the task, in a folder of its own. */
+  computer: z.optional(z.object({ deviceId: z.string(), name: z.string() })),
 });
 
 /** A task of a campaign, which rewards the user for it. */

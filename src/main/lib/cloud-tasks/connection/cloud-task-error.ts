@@ -17,6 +17,8 @@ export type CloudTaskErrorCode =
   | 'ATTEMPT_UNRESOLVED'
   | 'ATTEMPT_CONFLICT'
   | 'QUOTA_EXCEEDED'
+  /** The computer that was to run the task admits no other devices. */
+  | 'REMOTE_ACCESS_OFF'
   | 'INVALID_ATTACHMENT'
   | 'ARTIFACT_DELETED'
   | 'ARTIFACT_EXPIRED'

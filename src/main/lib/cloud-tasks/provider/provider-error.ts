@@ -29,6 +29,7 @@ const codes = [
   'ATTEMPT_CONFLICT',
   'ATTEMPT_UNRESOLVED',
   'STORAGE_FULL',
+  'REMOTE_ACCESS_OFF',
   'ABORTED',
 ] as const;
 export type CloudProviderErrorCode = (typeof codes)[number];
@@ -64,6 +65,8 @@ const refusals: Record<SessionErrorCode, CloudProviderErrorCode> = {
   QUESTION_CLOSED: 'NOT_FOUND',
   TASKS_UNAVAILABLE: 'CAPABILITY_UNAVAILABLE',
   STORAGE_FULL: 'STORAGE_FULL',
+  DEVICE_OFFLINE: 'NETWORK_UNAVAILABLE',
+  REMOTE_ACCESS_OFF: 'REMOTE_ACCESS_OFF',
 };
 
 const malformedAnswer =

@@ -202,6 +202,7 @@ export class CloudSubmissions {
   ): Promise<CreateSession> {
     const { attachments, readModels, validateReferences, writeMs = 30_000 } = this.#deps;
     const { scope, modeId, thinkingLevel } = input;
+    const { computerId } = 'computerId' in input ? input : {};
     const controller = new AbortController();
     this.#preparing.set(controller, owner);
     try {
@@ -228,6 +229,7 @@ export class CloudSubmissions {
             prompt: buildCloudPrompt(input, files),
             ...(modeId !== undefined && { mode_id: modeId }),
             ...(thinkingLevel !== undefined && { thinking_level: thinkingLevel }),
+            ...(computerId !== undefined && { desktop_device_id: computerId }),
           };
         },
         { signal: controller.signal, what: 'Preparing a message' },
