@@ -468,6 +468,8 @@ type AskedCase = [
   {
     mode?: PermissionMode;
     isAnswerableInChat?: boolean;
+    /** What the call itself says in place of its tool. */
+    ofCall?: boolean;
     executionEnvironment?: TurnPolicy['executionEnvironment'];
   },
   'source' | undefined,
@@ -486,13 +488,22 @@ test.each<AskedCase>([
   ['owner', 'mail', {}, 'source'],
   ['owner', 'purge', {}, undefined],
   ['owner', 'purge', { isAnswerableInChat: true }, 'source'],
+  ['owner', 'purge', { isAnswerableInChat: true, ofCall: false }, undefined],
+  ['owner', 'purge', { ofCall: true }, 'source'],
+  ['guest', 'purge', { ofCall: true }, undefined],
 ])(
   'in a chat app, the %s is asked about "%s" with %j there or in the window',
-  async (requester, toolName, { mode, executionEnvironment = 'local', ...options }, answeredBy) => {
+  async (
+    requester,
+    toolName,
+    { mode, ofCall, executionEnvironment = 'local', ...options },
+    answeredBy,
+  ) => {
     const agent = await createGuardedAgent();
     if (mode) agent.setMode(mode);
     const surfaceDetails = { title: 'Purge', subject: 'a' };
-    agent.confirmations.register('purge', (_input, { ask }) => ask({ surfaceDetails }), options);
+    const shown = { surfaceDetails, isAnswerableInChat: ofCall };
+    agent.confirmations.register('purge', (_input, { ask }) => ask(shown), options);
     const approvals = { answeredBy: 'source' } as const;
     const decision = agent.asUser(() => {
       const identityScope = captureLocalIdentityScope();

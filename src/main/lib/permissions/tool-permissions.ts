@@ -453,14 +453,19 @@ export class ToolPermissions {
   ): Promise<ToolDenial | 'ordinary' | undefined> {
     const { turn, toolName, toolUseId, signal } = guarded;
     const call = { subChatId: turn.subChatId, toolUseId, signal };
-    const isWindowOnly = !isAnswerableInChat;
-    const approvals = askOwner(turn.policy, isAnswerableInChat);
     let denial: ToolDenial | undefined;
     const ask = async ({ coverage, ...shown }: ConfirmationPresentation): Promise<boolean> => {
       if (this.#isAllowedForTask(turn, coverage)) return true;
       this.#budget.reset(turn);
-      const { input } = guarded;
-      const request = { ...call, ...shown, toolName, input, approvals, isWindowOnly };
+      const { isAnswerableInChat: mayLeave = isAnswerableInChat } = shown;
+      const request = {
+        ...call,
+        ...shown,
+        toolName,
+        input: guarded.input,
+        approvals: askOwner(turn.policy, mayLeave),
+        isWindowOnly: !mayLeave,
+      };
       const resolution = await this.#askForConfirmation(request);
       denial = readInteractionDenial(resolution);
       if (!denial && resolution.scope === 'task' && coverage !== undefined) {

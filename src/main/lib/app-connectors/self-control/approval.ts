@@ -43,6 +43,8 @@ export function createApprovalHandler({ getServer, t }: Deps): ToolConfirmationH
     const verb = namedActions.find((named) => named === shownAction) ?? 'change';
     const values = params ? `\n${JSON.stringify(params, null, 2)}` : '';
     return ask({
+      // Showing a page changes nothing, so the user may allow it from elsewhere.
+      isAnswerableInChat: place !== false && place.success,
       surfaceDetails: {
         title: t(`devizovev-connector.approve.${verb}`, { name }),
         summary: t(descriptor.description),

@@ -91,6 +91,7 @@ it('asks in the conversation about every change that is not harmless', async () 
     updateVoiceInputSetting: async () => {},
   });
   const asked: ConfirmationPresentation['surfaceDetails'][] = [];
+  const answerable: unknown[] = [];
   const inputs: unknown[] = [];
   const approve = createApprovalHandler({ getServer: async () => server, t });
   const run = (key: string, action: string, params?: object) =>
@@ -101,7 +102,8 @@ it('asks in the conversation about every change that is not harmless', async () 
         toolUseId: '1',
         signal: new AbortController().signal,
         replaceInput: (input) => inputs.push(input),
-        async ask({ surfaceDetails }) {
+        async ask({ surfaceDetails, isAnswerableInChat }) {
+          answerable.push(isAnswerableInChat);
           asked.push(surfaceDetails);
           return false;
         },
@@ -126,6 +128,8 @@ it('asks in the conversation about every change that is not harmless', async () 
     { title: 'Open “Settings › Voice input”?' },
     { title: 'Open “Settings › Keyboard shortcuts”?' },
   ]);
+  // Only the pages may be opened from a phone or a chat app.
+  expect(answerable).toEqual([false, false, false, true, true]);
   expect(inputs).toEqual([{ key: 'nuvikwork.x.7', action: 'enable', params: { seen: 1 } }]);
 
   await expect(run('nuvikwork.x.9', 'install')).rejects.toThrow('Not found');

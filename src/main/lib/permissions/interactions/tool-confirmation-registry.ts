@@ -7,6 +7,8 @@ export interface ConfirmationPresentation {
   /** The key of the calls that an approval for the task covers, which `surfaceDetails.taskCoverage` describes. */
   coverage?: string;
   payload?: Record<string, unknown>;
+  /** Replaces what the tool was registered with, if only some of its calls change the application. */
+  isAnswerableInChat?: boolean;
 }
 
 /**
@@ -32,7 +34,7 @@ interface ConfirmationOptions {
   allowsParallelCalls?: boolean;
   /**
    * Lets the owner answer in the chat app from which they write. Leave it out for whatever changes the application or
-   * who may use it: those confirmations are only asked in the window.
+   * who may use it: those confirmations are only asked in the window, and not on the user's phone either.
    */
   isAnswerableInChat?: boolean;
 }

@@ -148,6 +148,11 @@ test.each<[string, Call, string]>([
     { kind: 'confirmation', payload: { presentation: pagesConfirmationPresentation } },
     'REQUIRES_FORM',
   ],
+  [
+    'a change of the application',
+    { kind: 'confirmation', isWindowOnly: true },
+    'INSUFFICIENT_DISPLAY',
+  ],
   ['a secret', { surfaceDetails: { title: 'Run', subject: secret } }, 'INSUFFICIENT_DISPLAY'],
   [
     'a long text',
