@@ -81,14 +81,12 @@ export class DirectoryLists {
   }
 
   #readBackgroundTasks(identityId: string): DirectoryRow[] {
-    const { store, sessions } = this.#deps;
-    const memberships = store.readMemberships(identityId);
-    return sessions.list(identityId).map(({ record }) => ({
+    return this.#deps.sessions.list(identityId).map(({ record }) => ({
       type: 'session',
       id: record.id,
       source: 'cloud',
       name: record.name,
-      session_project_id: memberships.get(record.id) ?? null,
+      session_project_id: record.projectId ?? null,
       metadata: {},
       pinned: record.isPinned,
       created_at: record.createdAt,

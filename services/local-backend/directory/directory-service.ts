@@ -258,13 +258,13 @@ export class DirectoryService {
 
   #moveTask(identityId: string, { params }: Call, projectId: string | null): object {
     const sessionId = params.sessionId ?? '';
-    const isKnown = this.#options.sessions
+    const session = this.#options.sessions
       .list(identityId)
-      .some(({ record }) => record.id === sessionId);
-    if (!isKnown) return refuse('SESSION_NOT_FOUND', 404);
+      .find(({ record }) => record.id === sessionId);
+    if (!session) return refuse('SESSION_NOT_FOUND', 404);
     if (projectId !== null && !this.#findProject(identityId, projectId))
       return refuse('PROJECT_NOT_FOUND', 404);
-    this.#openStore().setMembership(identityId, sessionId, projectId);
+    session.update({ projectId: projectId ?? undefined });
     const updatedAt = new Date().toISOString();
     return { session_id: sessionId, session_project_id: projectId, updated_at: updatedAt };
   }

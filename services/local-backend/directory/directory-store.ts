@@ -16,10 +16,6 @@ const schema = `
     version INTEGER NOT NULL, updatedAt TEXT NOT NULL, row TEXT,
     PRIMARY KEY (identityId, deviceId, type, id)
   ) WITHOUT ROWID;
-  CREATE TABLE IF NOT EXISTS memberships (
-    identityId TEXT NOT NULL, sessionId TEXT NOT NULL, projectId TEXT NOT NULL,
-    PRIMARY KEY (identityId, sessionId)
-  ) WITHOUT ROWID;
   CREATE TABLE IF NOT EXISTS preferences (identityId TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID;
   CREATE TABLE IF NOT EXISTS answers (
     identityId TEXT NOT NULL, key TEXT NOT NULL, value TEXT NOT NULL, createdAt INTEGER NOT NULL,
@@ -118,24 +114,6 @@ export class DirectoryStore {
   putProject(identityId: string, id: string, row: DirectoryRow | null, updatedAt: string): void {
     const key = { identityId, deviceId: cloud, type: 'session_project', id };
     this.#put(key, toMicroseconds(updatedAt) ?? 0, updatedAt, row);
-  }
-
-  /** Returns the projects of the tasks that run in the background, by task. */
-  readMemberships(identityId: string): Map<string, string> {
-    const rows = this.#all<{ sessionId: string; projectId: string }>(
-      'SELECT sessionId, projectId FROM memberships WHERE identityId = $identityId',
-      { identityId },
-    );
-    return new Map(rows.map(({ sessionId, projectId }) => [sessionId, projectId]));
-  }
-
-  setMembership(identityId: string, sessionId: string, projectId: string | null): void {
-    this.#run(
-      projectId === null
-        ? 'DELETE FROM memberships WHERE identityId = $identityId AND sessionId = $sessionId'
-        : 'INSERT OR REPLACE INTO memberships VALUES ($identityId, $sessionId, $projectId)',
-      { identityId, sessionId, ...(projectId !== null && { projectId }) },
-    );
   }
 
   readPreferences(identityId: string): SidebarPreferences {

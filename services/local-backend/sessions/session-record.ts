@@ -14,6 +14,8 @@ export const sessionRecordSchema = z.object({
   modeId: z.string().optional(),
   thinkingLevel: z.string().optional(),
   schedulerTaskId: z.string().optional(),
+  /** A project of one of the user's computers, or one that belongs to none. */
+  projectId: z.string().optional(),
   /** The identity whose model and access the turns use. It is the owner unless the session belongs to a space. */
   actorId: z.string().optional(),
   /** Whether the user's personal assistant has started the task. */

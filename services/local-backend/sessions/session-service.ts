@@ -130,6 +130,7 @@ export class SessionService {
       modeId: request.mode_id,
       thinkingLevel: request.thinking_level,
       schedulerTaskId: request.scheduler_task_id,
+      projectId: request.project_id,
       ...origin,
     });
     this.#announceFeed(session, 'created');
@@ -279,6 +280,8 @@ export class SessionService {
       notify(SESSION_NOTIFICATION.feedChanged, { reason: 'pinned' });
     if (record.modeId !== before.modeId)
       notify(SESSION_NOTIFICATION.feedChanged, { reason: 'model' });
+    if (record.projectId !== before.projectId)
+      notify(SESSION_NOTIFICATION.feedChanged, { reason: 'moved' });
   }
 
   #announceFeed({ record }: Session, reason: string): void {
@@ -366,6 +369,13 @@ export class SessionService {
         const { pinned: isPinned } = readBody(call, z.object({ pinned: z.boolean() }));
         this.require(identityId, call.params.id).update({ isPinned });
       }),
+      route('PATCH', `${item}/project`, (identityId, call) => {
+        const schema = z.object({
+          project_id: createSessionSchema.shape.project_id.unwrap().nullable(),
+        });
+        const { project_id: projectId } = readBody(call, schema);
+        this.require(identityId, call.params.id).update({ projectId: projectId ?? undefined });
+      }),
       route('DELETE', item, (identityId, { params }) =>
         this.delete(this.require(identityId, params.id)),
       ),
@@ -429,6 +439,7 @@ function toItem({ record, status }: Session): SessionItem {
     mode_id: record.modeId,
     thinking_level: record.thinkingLevel,
     scheduler_task_id: record.schedulerTaskId,
+    project_id: record.projectId,
     pinned: record.isPinned,
     unread_count: record.unreadCount,
     created_at: record.createdAt,

@@ -171,6 +171,8 @@ export const createSessionSchema = z.object({
   scheduler_task_id: z.string().max(256).optional(),
   /** The computer that runs the task. Without one, it runs in the background. */
   desktop_device_id: z.string().min(1).max(256).optional(),
+  /** The project to which a task in the background belongs. All computers know it under this id. */
+  project_id: z.string().min(1).max(256).optional(),
 });
 export type CreateSession = z.infer<typeof createSessionSchema>;
 
@@ -186,6 +188,7 @@ export const sessionItemSchema = z.looseObject({
   mode_id: z.string().optional(),
   thinking_level: z.string().optional(),
   scheduler_task_id: z.string().optional(),
+  project_id: z.string().optional(),
   pinned: z.boolean(),
   unread_count: z.int().nonnegative(),
   created_at: z.iso.datetime(),

@@ -16,6 +16,7 @@ export const cloudTaskItemSchema: z.ZodType<CloudTaskItem> = z.object({
   modeId: z.string().optional(),
   automationId: z.string().optional(),
   schedulerTaskId: z.string().optional(),
+  projectId: z.string().optional(),
 });
 
 /** The sections of the sidebar that list tasks in the background. */
@@ -61,6 +62,8 @@ export const cloudSidebarActionSchema = z.discriminatedUnion('kind', [
   }),
   /** Applies from the next message on. */
   taskActionSchema.extend({ kind: z.literal('choose-model'), modeId: z.string().min(1).max(256) }),
+  /** Without a project, the task leaves the one that it is in. */
+  taskActionSchema.extend({ kind: z.literal('move'), projectId: taskIdSchema.nullable() }),
   taskActionSchema.extend({ kind: z.literal('delete-session') }),
   /** Deletes all runs of a schedule. */
   z.object({

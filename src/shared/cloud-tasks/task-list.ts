@@ -37,6 +37,6 @@ export interface CloudTaskItem {
   schedulerTaskId?: string;
   /** The computer on which the task runs, if it is another one of the user. */
   computer?: OtherComputer;
-  /** The project of that computer to which the task belongs. */
+  /** The project to which the task belongs. It is one of its computer, or of any if the task runs in the background. */
   projectId?: string;
 }

@@ -116,6 +116,29 @@ it('offers to run a task here, in its project, that needs a skill of this comput
   expect(begin.mock.lastCall?.[0]).toMatchObject({ cwd: '/party', localProjectId: 'party' });
 });
 
+it('keeps the project in which the task was begun', async () => {
+  const createTask = vi.fn<(input: object) => object>(() => ({
+    taskId: 't',
+    delivery: { state: 'accepted' },
+  }));
+  const projects = [
+    { id: 'garden', name: 'Garden', rootPaths: ['/garden'] },
+    { id: 'house', name: 'House', rootPaths: [] },
+  ];
+  const { user, choosePlace, box } = await open({
+    'localProjects.list': () => ({ items: projects }),
+    'cloudTasks.createTask': createTask,
+  });
+  await user.click(await screen.findByRole('button', { name: /^Task folder/ }));
+  await user.click(await screen.findByRole('menuitemcheckbox', { name: /^Garden/ }));
+  await choosePlace();
+  await user.click(await screen.findByRole('menuitemcheckbox', { name: /^In the background/ }));
+  await screen.findByRole('button', { name: 'Project: Garden' });
+  await user.type(box, 'Sum up the news{Enter}');
+  await waitFor(() => expect(createTask).toHaveBeenCalledOnce());
+  expect(createTask.mock.lastCall?.[0]).toMatchObject({ projectId: 'garden' });
+});
+
 describe('another computer', () => {
   const desk = { deviceId: 'desk', name: 'Desk', isOnline: true };
   const shed = { deviceId: 'shed', name: 'Shed', isOnline: false };

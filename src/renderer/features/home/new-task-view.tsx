@@ -26,7 +26,7 @@ import { useStartBackgroundTask } from './use-start-background-task.ts';
 import { useStartTask } from './use-start-task.ts';
 import { useWorkFolders } from './use-work-folders.ts';
 import { useWorkplace } from './use-workplace.ts';
-import { WorkplaceMenu } from './workplace-menu.tsx';
+import { ProjectMenu, WorkplaceMenu } from './workplace-menu.tsx';
 
 export function NewTaskView({ view }: { view: MainView<'new-chat'> }) {
   const { localProjectId } = view;
@@ -42,6 +42,7 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
   const [workplace, setWorkplace] = useWorkplace(localProjectId);
   const hiddenEntries = useHiddenEntries('homepage');
   const project = projects.find(({ id }) => id === workplace.localProjectId);
+  // A task elsewhere does not see the folders of this computer.
   const { isInBackground = false, computer } = workplace;
   const isElsewhere = isInBackground || computer !== undefined;
   const folder = isElsewhere ? undefined : (project?.rootPaths[0] ?? workplace.folder);
@@ -69,6 +70,8 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
   const startElsewhere = useStartBackgroundTask({
     modeId: modelLevel,
     computer,
+    // Another computer has projects of its own.
+    projectId: computer ? undefined : project?.id,
     startHere: start,
   });
   const saveUpload: SaveUpload = async (upload) => {
@@ -146,6 +149,9 @@ function NewTask({ localProjectId }: { localProjectId: string | undefined }) {
             }
           />
           <div className="mt-1.5 flex px-1">
+            {isInBackground && (
+              <ProjectMenu projects={projects} workplace={workplace} onChange={setWorkplace} />
+            )}
             {!isWorkplaceHidden && !isElsewhere && (
               <WorkplaceMenu
                 projects={projects}

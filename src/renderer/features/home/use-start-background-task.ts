@@ -15,12 +15,14 @@ interface Options {
   modeId: string | undefined;
   /** The user's other computer that runs the task. Without one, it runs in the background. */
   computer: Workplace['computer'];
+  /** The project to which the task belongs. */
+  projectId: string | undefined;
   /** Starts the task with the application instead. */
   startHere: (message: OutgoingMessage) => Promise<void>;
 }
 
 /** Returns a function that starts a task in the background or on another computer, and opens it. */
-export function useStartBackgroundTask({ modeId, computer, startHere }: Options) {
+export function useStartBackgroundTask({ modeId, computer, projectId, startHere }: Options) {
   const { cloudTasks } = useRpc();
   const store = useCloudTaskStore();
   const openCreated = useOpenCreated(true);
@@ -34,6 +36,7 @@ export function useStartBackgroundTask({ modeId, computer, startHere }: Options)
       message,
       modeId,
       computerId: computer?.deviceId,
+      projectId,
     });
     if (taskId === undefined) return undefined;
     await contributionRegistry.preloadView('background-task');

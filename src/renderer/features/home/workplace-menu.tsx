@@ -59,6 +59,35 @@ export function WorkplaceMenu({ projects, folders, workplace, onChange }: Workpl
   );
 }
 
+/** Selects the project to which a task in the background belongs. It does not see the project's folder. */
+export function ProjectMenu({
+  projects,
+  workplace,
+  onChange,
+}: Omit<WorkplaceMenuProps, 'folders'>) {
+  const project = projects.find(({ id }) => id === workplace.localProjectId);
+  if (projects.length === 0) return null;
+  const choose = (localProjectId?: string): void =>
+    onChange({ isInBackground: true, ...(localProjectId && { localProjectId }) });
+  return (
+    <QuietMenu
+      label={t('home.project')}
+      value={project?.name ?? t('sidebar.noProject')}
+      icon={project ? iconOfProject(project) : FolderX}
+      entries={[
+        ...projects.map((each): MenuEntry => ({
+          icon: iconOfProject(each),
+          label: each.name,
+          isChecked: each === project,
+          onSelect: () => choose(each.id),
+        })),
+        'separator',
+        { icon: FolderX, label: t('sidebar.noProject'), onSelect: () => choose() },
+      ]}
+    />
+  );
+}
+
 /** Returns enough of a folder's path to distinguish it from others with the same name. */
 function placeOf(folder: string): string {
   return folder.split(/[/\\]/).slice(-3, -1).join('/');

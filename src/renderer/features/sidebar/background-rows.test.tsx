@@ -3,9 +3,10 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
+import type { CloudTaskItem } from '#shared/cloud-tasks/task-list.ts';
 import { CodedError } from '#shared/errors.ts';
 import { SidebarList } from './sidebar-list.tsx';
-import { testContent } from './test-content.ts';
+import { testContent, testProject } from './test-content.ts';
 
 // The test DOM reports no drawing.
 vi.mock('#renderer/platform/desktop/first-drawing.ts', () => ({
@@ -17,13 +18,13 @@ vi.mock('#renderer/platform/desktop/first-drawing.ts', () => ({
 
 const scope = { runtimeId: 'r', generation: 1 };
 
-it('opens, renames, pins and deletes a task in the background', async () => {
+it('opens, renames, moves, pins and deletes a task in the background', async () => {
   vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(800);
   onTestFinished(() => void vi.restoreAllMocks());
   const views = { 'background-task': () => null, 'new-chat': () => null };
   onTestFinished(contributionRegistry.register({ id: 'workbench.contrib.test', views }));
   onTestFinished(() => history.replaceState(null, '', '#'));
-  let tasks = [
+  let tasks: CloudTaskItem[] = [
     {
       ref: { id: 'a' },
       title: 'Report',
@@ -37,7 +38,7 @@ it('opens, renames, pins and deletes a task in the background', async () => {
   let isReachable = true;
   const { user } = await renderScreen(<SidebarList />, {
     'chats.listSidebar': async function* () {
-      yield { tasks: [], projects: [], layout: testContent([]).layout };
+      yield { tasks: [], projects: [testProject('garden')], layout: testContent([]).layout };
     },
     'cloudTasks.contextChanges': async function* () {
       yield { ready: true, scope, place: { kind: 'this-computer' } };
@@ -54,6 +55,7 @@ it('opens, renames, pins and deletes a task in the background', async () => {
       if (!isReachable) return { scope, delivery: 'unknown' };
       actions.push(action);
       if (action.kind === 'rename') tasks = [{ ...tasks[0]!, title: action.title }];
+      if (action.kind === 'move') tasks = [{ ...tasks[0]!, projectId: action.projectId! }];
       if (action.kind === 'pin') tasks = [{ ...tasks[0]!, isPinned: action.isPinned }];
       if (action.kind === 'delete-session') tasks = [];
       return { scope, delivery: 'accepted' };
@@ -64,7 +66,17 @@ it('opens, renames, pins and deletes a task in the background', async () => {
   expect(mainNavigation.getCurrent()).toEqual({ type: 'background-task', taskId: 'a' });
 
   await user.keyboard('{F2}{Control>}a{/Control}Summary{Enter}');
-  await user.click(await screen.findByRole('button', { name: /^More.*Summary/ }));
+  const openMenu = async () =>
+    user.click(await screen.findByRole('button', { name: /^More.*Summary/ }));
+  await openMenu();
+  (await screen.findByRole('menuitem', { name: 'Move to' })).focus();
+  await user.keyboard('{ArrowRight}');
+  (await screen.findByRole('menuitemcheckbox', { name: 'garden' })).focus();
+  await user.keyboard('{Enter}');
+  // It now stands under the project.
+  await waitFor(() => expect(actions).toHaveLength(2));
+  await screen.findByText(/Tasks without a project appear here/);
+  await openMenu();
   await user.click(await screen.findByRole('menuitem', { name: 'Pin' }));
   await screen.findByRole('button', { name: 'Pinned' });
 
@@ -83,6 +95,7 @@ it('opens, renames, pins and deletes a task in the background', async () => {
   expect(mainNavigation.getCurrent().type).toBe('new-chat');
   expect(actions).toEqual([
     { kind: 'rename', taskId: 'a', title: 'Summary', scope },
+    { kind: 'move', taskId: 'a', projectId: 'garden', scope },
     { kind: 'pin', taskId: 'a', isPinned: true, scope },
     { kind: 'delete-session', taskId: 'a', scope },
   ]);

@@ -38,6 +38,8 @@ interface NewCloudTask {
   modeId?: string;
   /** The user's other computer that runs the task, if it does not run in the background. */
   computerId?: string;
+  /** The project to which the task belongs. */
+  projectId?: string;
 }
 
 /**
@@ -46,12 +48,16 @@ interface NewCloudTask {
  */
 export async function createCloudTask(
   cloudTasks: CloudTasksRpc,
-  { scope, message, modeId, computerId }: NewCloudTask,
+  { scope, message, modeId, computerId, projectId }: NewCloudTask,
 ): Promise<string | undefined> {
   const { userMessageId: attemptId } = message;
   const context = { kind: 'create' as const, draftId: attemptId };
   const { taskId } = await deliver(cloudTasks, { scope, context }, message, async (fields) => {
-    const place = { ...(modeId && { modeId }), ...(computerId && { computerId }) };
+    const place = {
+      ...(modeId && { modeId }),
+      ...(computerId && { computerId }),
+      ...(projectId && { projectId }),
+    };
     const draft = { ...fields, draftId: attemptId, draftRevision: 0, ...place };
     const result = await cloudTasks.createTask.mutate({ scope, attemptId, ...draft });
     // The draft goes back into the message box, so it need not be kept for later too.

@@ -3,12 +3,14 @@ import { Archive, FolderInput, Pencil, Pin, PinOff, Trash2 } from 'lucide-react'
 import { sameCloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import type { CloudSidebarAction } from '#shared/cloud-tasks/directory.ts';
 import type { CloudTaskItem } from '#shared/cloud-tasks/task-list.ts';
+import type { SidebarProject } from '#shared/sidebar/sidebar-records.ts';
 import { confirm } from '../design/confirm.tsx';
 import type { MenuEntry } from '../design/menu.tsx';
 import { toast } from '../design/toast.tsx';
 import { useRpc } from '../identity/page-context.ts';
 import { t } from '../locale/t.ts';
 import { nameOf } from '../tasks/use-sidebar-actions.ts';
+import { useSidebarStore } from '../tasks/use-sidebar.ts';
 import { mainNavigation } from '../workbench/main-navigation.ts';
 import type { BackgroundTask } from './background-task.ts';
 import { useComputerTaskStore } from './computer-tasks.ts';
@@ -23,6 +25,7 @@ export function useCloudSidebarActions() {
   const queryClient = useQueryClient();
   const store = useCloudTaskStore();
   const computerTasks = useComputerTaskStore();
+  const sidebar = useSidebarStore();
   const { mutate: run } = useMutation({
     meta: { showsFailure: true },
     mutationFn: (work: () => Promise<void>) => work(),
@@ -90,15 +93,18 @@ export function useCloudSidebarActions() {
         toast(t('sidebar.archived', { name: nameOf(task) }));
         leave([task.item.ref.id]);
       }),
-    /** Returns the projects to which a task on another computer can be moved. */
-    listProjectsBeside: ({ item }: BackgroundTask): readonly RemoteProject[] =>
-      computerTasks
-        .get()
-        .projects.filter(({ computer }) => computer.deviceId === item.computer?.deviceId),
+    /** Returns the projects to which the task can be moved: those of its computer. */
+    listProjectsBeside: ({ item }: BackgroundTask): readonly SidebarProject[] =>
+      item.computer
+        ? computerTasks
+            .get()
+            .projects.filter(({ computer }) => computer.deviceId === item.computer?.deviceId)
+        : (sidebar.getContent()?.projects ?? []),
     moveToProject: ({ item }: BackgroundTask, projectId: string | null) =>
       run(async () => {
         const { projectId: expectedProjectId } = item;
         if (projectId === (expectedProjectId ?? null)) return;
+        if (!item.computer) return execute({ kind: 'move', taskId: item.ref.id, projectId });
         const from = projectId === null ? { expectedProjectId } : {};
         await changeRemote(item, { kind: 'move-session', projectId, ...from });
       }),
@@ -169,24 +175,24 @@ export function backgroundTaskMenu(
       onSelect: () => actions.setPinned(task, !isPinned),
     },
   ];
-  if (computer) {
-    const projects = actions.listProjectsBeside(task);
-    const toEntry = (id: string | null, label: string): MenuEntry => ({
-      label,
-      isChecked: id === task.localProjectId,
-      onSelect: () => actions.moveToProject(task, id),
+  const projects = actions.listProjectsBeside(task);
+  const toEntry = (id: string | null, label: string): MenuEntry => ({
+    label,
+    isChecked: id === task.localProjectId,
+    onSelect: () => actions.moveToProject(task, id),
+  });
+  if (projects.length > 0) {
+    entries.push({
+      icon: FolderInput,
+      label: t('sidebar.moveTo'),
+      entries: [
+        ...projects.map(({ id, name }) => toEntry(id, name)),
+        'separator',
+        toEntry(null, t('sidebar.noProject')),
+      ],
     });
-    if (projects.length > 0) {
-      entries.push({
-        icon: FolderInput,
-        label: t('sidebar.moveTo'),
-        entries: [
-          ...projects.map(({ id, name }) => toEntry(id, name)),
-          'separator',
-          toEntry(null, t('sidebar.noProject')),
-        ],
-      });
-    }
+  }
+  if (computer) {
     // A task is deleted where it is.
     const archive = () => actions.archive(task);
     return [...entries, { icon: Archive, label: t('sidebar.archive'), onSelect: archive }];

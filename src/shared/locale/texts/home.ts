@@ -6,6 +6,7 @@ export const homeTexts = {
   'home.greeting.name': { en: 'What can I do for you, {name}?', zh: '{name}，需要我做些什么？' },
   'home.workplace': { en: 'Task folder', zh: '任务文件夹' },
   'home.noWorkplace': { en: 'Work in a folder', zh: '在文件夹中工作' },
+  'home.project': { en: 'Project', zh: '项目' },
   'home.projects': { en: 'Projects', zh: '项目' },
   'home.recentFolders': { en: 'Recent folders', zh: '最近使用的文件夹' },
   'home.chooseFolder': { en: 'Choose a folder', zh: '选择文件夹' },

@@ -47,6 +47,8 @@ interface Options
     Pick<TaskNoticeOptions, 'hasSchedules' | 'notify'> {
   /** Returns undefined while there is no service for background tasks. */
   configuration: () => DirectoryConfiguration | undefined;
+  /** Finds a project of this computer by the id under which the others know it. */
+  findLocalProjectId?: (publicId: string) => string | undefined;
   power?: Pick<Power, 'onSuspending' | 'onResumed'>;
 }
 
@@ -299,15 +301,16 @@ export class CloudTaskDirectoryService {
   }
 
   #requireProvider(): DirectoryProvider {
-    const { configuration: getConfiguration, createSession, runRequest, log } = this.#options;
     if (this.#provider) return this.#provider;
+    const { configuration: getConfiguration, createSession, runRequest, log } = this.#options;
+    const { findLocalProjectId } = this.#options;
     const configuration = getConfiguration();
     if (!configuration) throw new CloudTaskError('CAPABILITY_UNAVAILABLE');
     const { apiBaseUrl, deviceId } = configuration;
     const call = createDirectoryCall({ apiBaseUrl, createSession, runRequest });
     this.#provider =
       deviceId === undefined
-        ? createCloudDirectoryProvider(call)
+        ? createCloudDirectoryProvider(call, findLocalProjectId)
         : createRemoteTaskDirectoryProvider({ call, deviceId, scope: () => this.#scope, log });
     return this.#provider;
   }

@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
 import { createServiceClient, type ServiceClientOptions } from '#main/auth/api/service-client.ts';
+import { toPublicProjectId } from '#main/lib/device-sync/mobile-remote/project-ids.ts';
 import {
   CHAT_MODES_PATH,
   type ChatMode,
@@ -85,21 +86,33 @@ const feedSchema = z.object({ items: z.array(sessionItemSchema), has_more: z.boo
 const presenceSchema = z.object({ items: z.array(z.object({ session_id: z.string() })).max(100) });
 const readSchema = z.object({ status: z.literal('ok'), version: z.number() });
 
-/** Creates the provider for the tasks that the session service runs. */
-export function createCloudDirectoryProvider(call: DirectoryCall): Required<DirectoryProvider> {
+/**
+ * Creates the provider for the tasks that the session service runs. `findLocalProjectId` finds a project of this computer
+ * by the id under which the others know it.
+ */
+export function createCloudDirectoryProvider(
+  call: DirectoryCall,
+  findLocalProjectId: (publicId: string) => string | undefined = () => undefined,
+): Required<DirectoryProvider> {
+  const toItem = (session: SessionItem): CloudTaskItem => {
+    const { project_id: projectId } = session;
+    const item = toTaskItem(session);
+    if (projectId === undefined) return item;
+    return { ...item, projectId: findLocalProjectId(projectId) ?? projectId };
+  };
   return {
     async list(request, limit) {
       const query = { offset: 0, limit };
       const page = await call(request, { path: SESSIONS_PATH, query }, sessionListSchema);
-      return { items: page.items.map(toTaskItem), hasMore: page.total > page.items.length };
+      return { items: page.items.map(toItem), hasMore: page.total > page.items.length };
     },
     async feed(request, query) {
       const path = `${SESSIONS_PATH}/feed`;
       const { items, has_more: hasMore } = await call(request, { path, query }, feedSchema);
-      return { items: items.map(toTaskItem), hasMore };
+      return { items: items.map(toItem), hasMore };
     },
     async get(request, taskId) {
-      return toTaskItem(await call(request, { path: sessionPath(taskId) }, sessionItemSchema));
+      return toItem(await call(request, { path: sessionPath(taskId) }, sessionItemSchema));
     },
     models: (request) => readCloudModes(call, request),
     async presence(request, taskIds) {
@@ -162,6 +175,10 @@ function messageOf(action: CloudSidebarAction): Message {
   }
   const path = sessionPath(action.taskId);
   if (action.kind === 'delete-session') return { method: 'DELETE', path };
+  if (action.kind === 'move') {
+    const id = action.projectId && toPublicProjectId(action.projectId);
+    return { method: 'PATCH', path: `${path}/project`, json: { project_id: id } };
+  }
   if (action.kind === 'pin')
     return { method: 'PATCH', path: `${path}/pin`, json: { pinned: action.isPinned } };
   const json = action.kind === 'rename' ? { name: action.title } : { mode_id: action.modeId };

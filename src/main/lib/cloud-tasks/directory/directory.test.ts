@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { NuvikWorkApiSession, type TokenSource } from '#main/auth/api/api-session.ts';
+import { toPublicProjectId } from '#main/lib/device-sync/mobile-remote/project-ids.ts';
 import { EchoRunner } from '#services/local-backend/sessions/test-runner.ts';
 import { startTestBackend } from '#services/local-backend/test-backend.ts';
 import { addressMapVariable } from '#shared/address-map.ts';
@@ -53,6 +54,7 @@ async function setUp() {
         resolveAuthManager: () => accounts,
       }),
     hasSchedules: async () => backend.schedules.hasActiveSchedules(),
+    findLocalProjectId: (id) => (id === toPublicProjectId('garden') ? 'garden' : undefined),
     notify: ({ title, reason }) => notices.push(`${title}: ${reason}`),
     power: { onSuspending: power.suspending.on, onResumed: power.resumed.on },
     log,
@@ -255,4 +257,26 @@ test('reads of a window end when it reloads, and equal reads share one request',
   await expect(directory.models('a', { scope })).rejects.toMatchObject({
     code: 'NETWORK_UNAVAILABLE',
   });
+});
+
+test('a task belongs to a project, which each computer knows by an id of its own', async () => {
+  const { backend, create, directory } = await setUp();
+  const taskId = create('one');
+  const window = follow(directory, 'a');
+  const projects = () => window.head?.items.map(({ projectId }) => projectId);
+  await eventually(projects).toEqual([undefined]);
+  const moveTo = async (projectId: string | null): Promise<void> => {
+    const action = { kind: 'move', scope, taskId, projectId } as const;
+    expect(await directory.sidebarAction('a', action)).toEqual({ scope, delivery: 'accepted' });
+  };
+  await moveTo('garden');
+  await eventually(projects).toEqual(['garden']);
+  expect(backend.sessions.require('local', taskId).record.projectId).toBe(
+    toPublicProjectId('garden'),
+  );
+  // The project of another computer keeps the id under which the sidebar lists it.
+  backend.sessions.require('local', taskId).update({ projectId: 'prj_elsewhere' });
+  await eventually(projects).toEqual(['prj_elsewhere']);
+  await moveTo(null);
+  await eventually(projects).toEqual([undefined]);
 });

@@ -1,4 +1,5 @@
 import type * as z from 'zod';
+import { toPublicProjectId } from '#main/lib/device-sync/mobile-remote/project-ids.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { DeadlineError, withDeadline } from '#shared/async/deadline.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
@@ -202,7 +203,7 @@ export class CloudSubmissions {
   ): Promise<CreateSession> {
     const { attachments, readModels, validateReferences, writeMs = 30_000 } = this.#deps;
     const { scope, modeId, thinkingLevel } = input;
-    const { computerId } = 'computerId' in input ? input : {};
+    const { computerId, projectId } = 'draftId' in input ? input : {};
     const controller = new AbortController();
     this.#preparing.set(controller, owner);
     try {
@@ -230,6 +231,7 @@ export class CloudSubmissions {
             ...(modeId !== undefined && { mode_id: modeId }),
             ...(thinkingLevel !== undefined && { thinking_level: thinkingLevel }),
             ...(computerId !== undefined && { desktop_device_id: computerId }),
+            ...(projectId !== undefined && { project_id: toPublicProjectId(projectId) }),
           };
         },
         { signal: controller.signal, what: 'Preparing a message' },
