@@ -295,20 +295,22 @@ it('leads from a comment to the message box that the panel covers in a narrow wi
   await expect.poll(() => person.composer.inputValue()).toBe('Please');
 });
 
+function findWindow(name: string): Promise<Page> {
+  return vi.waitUntil(
+    async () => {
+      const windows = person.page.context().pages().slice(1);
+      const titles = await Promise.all(windows.map((each) => each.title()));
+      return windows[titles.indexOf(name)];
+    },
+    { timeout: 60_000 },
+  );
+}
+
 it('shows a file in a window of its own, from which marked text reaches the message', async () => {
   const { page } = person;
   await files.open('plan.md', '# Plan\n\nSow the beans in [May](dates.md).');
   await files.write('dates.md', 'Not before the last frost');
   await person.composer.fill('Please check this: ');
-  const findWindow = (name: string): Promise<Page> =>
-    vi.waitUntil(
-      async () => {
-        const windows = page.context().pages().slice(1);
-        const titles = await Promise.all(windows.map((each) => each.title()));
-        return windows[titles.indexOf(name)];
-      },
-      { timeout: 60_000 },
-    );
   await person.button('Open in new window').click();
   const own = await findWindow('plan.md');
   await own.getByText('Sow the beans').waitFor();
@@ -327,4 +329,15 @@ it('shows a file in a window of its own, from which marked text reaches the mess
   await linked.getByText('last frost').waitFor();
   await person.workAs('Harbour Studio');
   await vi.waitUntil(() => own.isClosed() && linked.isClosed(), { timeout: 60_000 });
+});
+
+it('quits with the main window although a file has a window of its own', async () => {
+  await person.startTask('Hello');
+  await person.sees('I am the practice model');
+  await files.open('notes.txt', 'Water the beans');
+  await person.button('Open in new window').click();
+  await (await findWindow('notes.txt')).getByText('Water the beans').waitFor();
+  const ended = once(person.device.application, 'exit');
+  await person.page.close({ runBeforeUnload: true });
+  expect(await ended).toEqual([0, null]);
 });

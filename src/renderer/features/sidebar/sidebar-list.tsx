@@ -16,6 +16,9 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { useToday } from '#renderer/platform/locale/use-today.ts';
 import { storedAtom } from '#renderer/platform/storage/page-storage.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import { usePageTracking } from '#renderer/platform/identity/use-page-tracking.ts';
+import { fromSidebarCronGroupTaskId } from '#shared/sidebar/group-ids.ts';
+import { CRON_EVENTS } from '#shared/tracking-events/cron.ts';
 import { type MainView, taskOf, useMainView } from '#renderer/platform/workbench/navigation.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { useHiddenSidebarIds } from '#renderer/platform/workbench/use-sidebar-entries.ts';
@@ -89,12 +92,22 @@ function KnownList({ content }: { content: SidebarContent }) {
   const [renamedKey, setRenamedKey] = useState<string>();
   const focus = useListFocus(rows, activeKey);
 
+  const track = usePageTracking();
   const toggle = ({ key }: SidebarRow): void => {
     const others = closedKeys.filter((closed) => closed !== key);
+    const schedule = fromSidebarCronGroupTaskId(key);
+    if (schedule) {
+      const isOpening = others.length < closedKeys.length;
+      const event_type = CRON_EVENTS.GROUP_TOGGLE;
+      track({ event_type, task_id: schedule.cronTaskId, enabled: isOpening });
+    }
     setClosedKeys(others.length < closedKeys.length ? others : [...others, key]);
   };
   const open = (row: SidebarRow): void => {
     if (row.type === 'task' || row.type === 'conversation') {
+      const schedule = row.task.group && fromSidebarCronGroupTaskId(row.task.group.id);
+      if (schedule)
+        track({ event_type: CRON_EVENTS.GROUP_ITEM_CLICK, task_id: schedule.cronTaskId });
       mainNavigation.navigate({ type: 'chat', chatId: row.task.id });
     } else if (row.type === 'background') {
       mainNavigation.navigate({ type: 'background-task', taskId: row.task.item.ref.id });

@@ -3,6 +3,7 @@ import { confirm } from '../design/confirm.tsx';
 import type { FailureTexts } from '../design/failure-text.ts';
 import { showErrorToast, toast } from '../design/toast.tsx';
 import { useRpc } from '../identity/page-context.ts';
+import { usePageTracking } from '../identity/use-page-tracking.ts';
 import { t } from '../locale/t.ts';
 import { mainNavigation } from '../workbench/main-navigation.ts';
 import { taskOf } from '../workbench/navigation.ts';
@@ -12,6 +13,7 @@ import type {
   SidebarTask,
 } from '#shared/sidebar/sidebar-records.ts';
 import type { EntryMove, ProjectMove, TaskMove } from '#shared/sidebar/sidebar-requests.ts';
+import { CRON_EVENTS } from '#shared/tracking-events/cron.ts';
 import { useSidebarStore } from './use-sidebar.ts';
 
 export type Move =
@@ -38,6 +40,7 @@ const failures: FailureTexts = {
 export function useSidebarActions() {
   const { chats, cron, files, localModelSessions, localProjects } = useRpc();
   const store = useSidebarStore();
+  const track = usePageTracking();
   const action = {
     meta: { showsFailure: true },
     mutationFn: (work: () => Promise<unknown>) => work(),
@@ -165,7 +168,10 @@ export function useSidebarActions() {
         if (isAgreed) await localProjects.archiveTasks.mutate({ id });
       }),
     archiveRunsOf: (taskId: string) =>
-      run(() => cron.archiveExecutions.mutate({ taskId, runningPolicy: 'finished-only' })),
+      run(async () => {
+        track({ event_type: CRON_EVENTS.GROUP_ARCHIVE_ALL, task_id: taskId });
+        await cron.archiveExecutions.mutate({ taskId, runningPolicy: 'finished-only' });
+      }),
     deleteProject: ({ id, name }: SidebarProject) =>
       run(async () => {
         const isAgreed = await confirm({

@@ -17,6 +17,7 @@ import { endWithIdentity } from '../service-tools/create-service-tool.ts';
 import { ServiceTool } from '../service-tools/service-tool.ts';
 import { type CommandLineToolOwner, commandLineToolsChanged } from '../tools.ts';
 import { createKpwAccountMode, type KpwAccountMode } from './account-mode.ts';
+import { trackKpwAction } from './execution/action-tracking.ts';
 import { clearKpwAuth, getKpwManagedAuthRuntimeSnapshot } from './execution/managed-auth.ts';
 import { isKpwSilentAccessEnabled, onKpwSilentAccessChanged } from './execution/silent-access.ts';
 import { createKpwService } from './kpw-service.ts';
@@ -105,7 +106,8 @@ function createKpwTool(): KpwTool | undefined {
 export const commandLineTools: CommandLineToolOwner = {
   list: (options) => getKpwTool()?.tool.list(options) ?? [],
   listMentions: () => getKpwTool()?.tool.listMentions() ?? [],
-  run: async (...action) => getKpwTool()?.tool.run(...action),
+  run: (toolId, action) =>
+    trackKpwAction(action, async () => getKpwTool()?.tool.run(toolId, action)),
 };
 
 /** Offers the tool to the agent's shell. */
