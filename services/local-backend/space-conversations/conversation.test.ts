@@ -304,13 +304,14 @@ test('after two refusals in a row, the assistant is told anew what it has heard 
   expect(await say('Last')).not.toContain('Tulips');
 });
 
-test('the files of a turn arrive in the materials, where they replace nothing', async () => {
+test('the files of a turn arrive in the materials, where they replace nothing of other people', async () => {
   const { alex, space, folder, backend } = await open();
+  const { entries } = backend.spaceDrive.state;
   const owner = `space:${space.id}`;
   await alex.send('First');
   await eventually(() => isIdle(alex)).toBe(true);
   const [session] = backend.sessions.list(owner);
-  for (const count of [1, 2]) {
+  for (const count of [1, 2, 3]) {
     await alex.send('now ask');
     await eventually(async () => (await alex.read()).assistant.state).toBe('waiting');
     const catalogue = new FileCatalogue(folder, owner);
@@ -333,9 +334,14 @@ test('the files of a turn arrive in the materials, where they replace nothing', 
     const { messageId } = (await alex.messages()).at(-1)!;
     await alex.answer(messageId, { kind: 'cancel' });
     await eventually(() => isIdle(alex)).toBe(true);
+    const place = { spaceId: space.id, collection: 'materials' } as const;
+    const plan = entries.findByPath(place, '/plan.txt')!;
+    // A member changes the second version.
+    if (count === 2) entries.replace(plan, { ...plan, sourceKey: null });
   }
   const files = (await alex.messages()).flatMap((message) => message.files);
-  expect(new Set(files.map(({ name }) => name)).size).toBe(2);
+  const [first, second, third] = files.map(({ entryId }) => entryId);
+  expect(second).toBe(first);
   const stored = backend.spaceDrive.listFiles(space.id);
-  expect(stored.map(({ id }) => id).sort()).toEqual(files.map(({ entryId }) => entryId).sort());
+  expect(new Set(stored.map(({ id }) => id))).toEqual(new Set([first, third]));
 });

@@ -90,7 +90,7 @@ it('follows no redirect of a server elsewhere to this computer', async () => {
   network.initialize({});
   const post = (host: string): Promise<Response> =>
     network.getFetch()(`http://${host}:${redirecting}/`, { method: 'POST', body: '{}' });
-  await expect(post('docs.example')).rejects.toThrow();
+  await expect(post('docs.example')).rejects.toThrow('fetch failed');
   expect(visits).toEqual([]);
   expect((await post('127.0.0.1')).status).toBe(200);
 });

@@ -24,7 +24,7 @@ export function spaceFailureText(error: unknown): string {
   const code = details?.driveCode ?? details?.spaceCode ?? errorCode(error);
   const text = typeof code === 'string' ? texts[code] : undefined;
   // An upload in the main process tells only its code.
-  return text ? t(text) : failureText(error instanceof Error ? error : new Error(String(code)));
+  return text ? t(text) : failureText(error instanceof Error ? error : new Error(errorCode(error)));
 }
 
 /** Shows a toast for a failure that has no place of its own on the screen, unless the user has left the screen. */

@@ -238,7 +238,9 @@ it(
     });
     // What the user has not seen is neither sent by filling in nor by an approval from before.
     const more = { fields: [{ ref: refOf('Amount'), text: '900', submit: true }] };
-    const fillInMore = async () => void (await call('fill_form', { tabId, ...more }));
+    const fillInMore = async () => {
+      await call('fill_form', { tabId, ...more });
+    };
     expect(await decide('click', { ref: refOf('Order') }, fillInMore)).toMatchObject({
       questions: 2,
       asked: { subject: 'Amount: 900\nSecret: •••\nDelivery: Bicycle, on Friday' },

@@ -188,20 +188,16 @@ test('an account of the tool belongs to one user, who signs in on the page that 
 });
 
 test.for<[string, Record<string, string>, string]>([
-  ['no tool', { 'readme.txt': '' }, 'holds no command-line tool'],
+  ['no tool', { 'readme.txt': '' }, 'holds no program'],
   [
     'a skill that is missing',
     {
       ...files,
       'cli-connector.json': JSON.stringify({ ...greeter, skills: [{ folder: 'skills/x' }] }),
     },
-    'holds no command-line tool',
+    'holds no program',
   ],
-  [
-    'a name that Windows does not allow',
-    { ...files, 'lib/aux.txt': '' },
-    'holds no command-line tool',
-  ],
+  ['a name that Windows does not allow', { ...files, 'lib/aux.txt': '' }, 'holds no program'],
   [
     'a program outside',
     {
@@ -265,7 +261,7 @@ test('a new version that cannot be installed leaves the old one as it is', async
   const next = { ...greeter, version: '2.0.0', skills };
   const skill = '---\nname: x\ndescription: x\n---\n';
   const content = { 'cli-connector.json': JSON.stringify(next), 'skills/..x/SKILL.md': skill };
-  await expect(add({ ...files, ...content })).rejects.toThrow('holds no command-line tool');
+  await expect(add({ ...files, ...content })).rejects.toThrow('holds no program');
   expect(await read()).toMatchObject([{ status: 'ready', version: '1.2.0' }]);
 
   // The new version is in place already when its skill cannot be written.
