@@ -63,8 +63,9 @@ export class WindowsComputer {
     link('node_modules', others, modules);
     const packages = path.join(cache, 'packages/node_modules');
     link(packages, readdirSync(packages), modules);
-    const sources = ['src', 'services', 'resources', 'scripts', 'dist', 'vite.config.ts'];
-    for (const name of [...sources, 'package.json', 'package-lock.json', 'tsconfig.json']) {
+    const sources = ['src', 'services', 'resources', 'scripts', 'dist', 'docs/applications.md'];
+    const settings = ['vite.config.ts', 'package.json', 'package-lock.json', 'tsconfig.json'];
+    for (const name of [...sources, ...settings]) {
       cpSync(name, path.join(this.root, name), { recursive: true, preserveTimestamps: true });
     }
     // The copies of the folders are newer than the build.
