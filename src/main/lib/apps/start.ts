@@ -385,6 +385,7 @@ export async function openApplications(
   );
   await lifecycle.initialize();
   ending.add(agents.startSchedules(lifecycle));
+  agents.resumeWaiting();
   if (updates) ending.add(updates.bind({ directory: updateDirectory }));
   return { ...host, lifecycle, packageStore };
 }

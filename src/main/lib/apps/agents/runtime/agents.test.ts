@@ -108,6 +108,30 @@ describe.runIf(obstacle === undefined)('the code of an application', () => {
     expect(typesOf(await again('events', next.id)).at(-1)).toBe('completed');
   });
 
+  test('need not ask again for what waited when the program was killed', async () => {
+    const user = await createTestUser();
+    const { chat } = user;
+    const before = await startTestAgents(user);
+    const agent = await before.install();
+    const { id: sessionId } = await agent('createSession', creation);
+    const { begun } = arrangeLongTurn(chat, []);
+    await agent('ask', { sessionId, clientRequestId: 'draft', input: 'Draft it' });
+    await begun();
+    for (const input of ['In German', 'Shorter']) {
+      await agent('send', { sessionId, clientRequestId: input, mode: 'followup', input });
+    }
+    const data = before.copyData();
+    const restarted = await chat.crash();
+
+    const after = await startTestAgents({ ...user, chat: restarted }, data);
+    await after.install();
+    restarted.account.backend.models.arrange([{ text: 'Liebe Ann' }, { text: 'Ann' }]);
+    after.resumeWaiting();
+    await eventually(() => after.readConversation().texts.at(-1)).toBe('Ann');
+    const answers = ['In German', 'Liebe Ann', 'Shorter', 'Ann'];
+    expect(after.readConversation().texts.slice(-4)).toEqual(answers);
+  });
+
   test('loses its answer when it ends, and the user goes on in the conversation', async () => {
     const user = await createTestUser();
     const { chat } = user;

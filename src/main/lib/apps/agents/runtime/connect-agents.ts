@@ -121,6 +121,8 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
     ...call: Parameters<AppCapability>
   ) => unknown;
   readonly startSchedules: AppSchedules['start'];
+  /** Lets the agents of installed applications go on with what was waiting when the program ended. */
+  readonly resumeWaiting: () => void;
   readonly links: AppLinks;
   readonly captureSession: CaptureSession;
   /** Returns the skills that the user's own agent has from an application. */
@@ -253,6 +255,15 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
         name === 'scheduledTasks' ? schedules.serve(...call) : open().capabilities[name](...call),
       ),
     startSchedules: schedules.start,
+    resumeWaiting() {
+      for (const { appId } of host.listInstalled()) {
+        const resume = async (): Promise<void> => open().resumeResponses(appId);
+        runWithHostIdentityLease(lease, resume).catch((error: unknown) => {
+          const fields = { appId, error: errorMessage(error) };
+          log.warn('Failed to resume the agents of an application', fields);
+        });
+      }
+    },
     listSharedSkills: (appId) => skills.listPublic(appId),
     async captureSession(appId, context) {
       if (!belongsToApplication(context.chat.id)) return {};
@@ -554,6 +565,9 @@ function openAgents(
       const { reference, target } = desk.bindings.findBinding(sessionId, false) ?? {};
       if (!target || reference?.appId !== appId || reference.kind === 'native') return undefined;
       return { chatId: target.chatId, kind: reference.kind };
+    },
+    resumeResponses(appId: string): void {
+      if (databases.find(appId)) responses.ensureLifecycleLoaded(appId);
     },
     async endResponses(appId: string): Promise<void> {
       await desk.turns.revokeQueuedInputs(appId);

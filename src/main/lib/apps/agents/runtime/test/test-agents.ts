@@ -233,6 +233,7 @@ export async function startTestAgents(user: TestUser, dataDirectory = temporaryD
     host: host.service,
     deletion: environment.deletion,
     startSchedules: agents.startSchedules,
+    resumeWaiting: agents.resumeWaiting,
     listSharedSkills: agents.listSharedSkills,
     agreed,
     links: agents.links,
