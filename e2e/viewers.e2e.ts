@@ -308,6 +308,7 @@ function findWindow(name: string): Promise<Page> {
 
 it('shows a file in a window of its own, from which marked text reaches the message', async () => {
   const { page } = person;
+  await page.setViewportSize(wide);
   await files.open('plan.md', '# Plan\n\nSow the beans in [May](dates.md).');
   await files.write('dates.md', 'Not before the last frost');
   await person.composer.fill('Please check this: ');
@@ -321,7 +322,7 @@ it('shows a file in a window of its own, from which marked text reaches the mess
   await own.getByText('Added to your message').waitFor();
   const annotations = page.getByRole('list', { name: 'Annotations' });
   await annotations.getByText('Sow').waitFor();
-  expect(await annotations.getByRole('textbox').inputValue()).toBe('Which year?');
+  expect(await annotations.getByRole('textbox').last().inputValue()).toBe('Which year?');
   expect(await person.composer.inputValue()).toBe('Please check this: ');
 
   await own.getByRole('button', { name: 'May' }).click();

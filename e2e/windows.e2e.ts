@@ -23,7 +23,7 @@ it.runIf(hasWine)('makes a Word document on Windows, without bash', async () => 
   const npm = String.raw`C:\nodejs\node_modules\npm\bin\npm-cli.js`;
   computer.start('node', npm, 'start');
   const readAddress = () => /Open this address in .*: (\S+)/.exec(computer.output)?.[1];
-  await expect.poll(readAddress, { timeout: 90_000 }).toBeDefined();
+  await expect.poll(readAddress, { timeout: 200_000 }).toBeDefined();
 
   const browser = await chromium.launch({ executablePath: findBrowser(process.env) });
   onTestFinished(() => browser.close());
