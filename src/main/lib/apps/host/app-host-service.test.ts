@@ -8,6 +8,7 @@ import { findConfinementObstacle } from '#platform/confined-worker/confined-work
 import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { delay } from '#shared/async/abort.ts';
+import { isRecord } from '#shared/json.ts';
 import { eventually } from '#test/eventually.ts';
 import { isRunning } from '#test/processes.ts';
 import {
@@ -157,7 +158,8 @@ describe.runIf(obstacle === undefined)('an installed application', () => {
     const events: unknown[] = [];
     const views = { areOpen: false };
     const { host, app, call, getSnapshot } = await startHost({
-      takeViewEvent: (event) => events.push(event),
+      // The application also asks for its view to be opened.
+      takeViewEvent: (event) => isRecord(event) && 'event' in event && events.push(event),
       hasOpenViews: () => views.areOpen,
     });
     const load = () =>

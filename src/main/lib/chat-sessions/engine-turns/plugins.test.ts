@@ -108,7 +108,7 @@ test("a plugin's hook runs only after the user has approved its command", async 
   const { surfaceDetails } = await chat.guards.answer();
   expect(surfaceDetails).toMatchObject({
     subject: expect.stringContaining('check.sh'),
-    requester: 'A hook of the plugin “kit”',
+    requester: expect.stringContaining('a hook of the plugin “kit”'),
   });
   await chat.idle();
   expect(chat.lastRequest()).toContain(`Dear …${chat.work}`);
