@@ -63,9 +63,9 @@ it('shows a missing microphone, and what was learned, to correct and to delete',
   );
   await user.click(screen.getByRole('button', { name: 'Show: Learned from corrections' }));
   const dialog = within(await screen.findByRole('dialog'));
-  await user.click(await dialog.findByRole('button', { name: 'Delete “Write “Offizz””' }));
+  await user.click(await dialog.findByRole('button', { name: 'Delete “Write "Offizz"”' }));
   await eventually(() => dialog.queryByText('Write “Offizz”')).toBeNull();
-  await user.click(dialog.getByRole('button', { name: 'Edit “Write “Meyer””' }));
+  await user.click(dialog.getByRole('button', { name: 'Edit “Write "Meyer"”' }));
   await user.type(dialog.getByLabelText('Note'), ' with “ey”');
   await user.click(dialog.getByRole('button', { name: 'Save' }));
   await dialog.findByText('Write “Meyer” with “ey”');
