@@ -1,17 +1,21 @@
 import { existsSync } from 'node:fs';
 import { userInfo } from 'node:os';
 import { chromium } from 'playwright-core';
-import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
+import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { findBrowser } from '#platform/shell/browser/find.ts';
 import { WindowsComputer } from './windows-computer.ts';
 
 // The official Node.js for Windows runs the application under Wine, and a browser on Linux shows it. There is no Git Bash,
 // PowerShell or browser for Windows, so commands, the trash and windows are not checked.
 
+// Wine is slow, above all while other tests run.
+const step = 300_000;
+vi.setConfig({ testTimeout: 3 * step, hookTimeout: step });
+
 const hasWine = existsSync('/usr/bin/wine');
 const computer = new WindowsComputer();
 
-beforeAll(() => hasWine && computer.prepare(), 120_000);
+beforeAll(() => hasWine && computer.prepare());
 afterAll(() => computer.stop());
 
 it.runIf(hasWine)('builds the main process on Windows', async () => {
@@ -23,11 +27,12 @@ it.runIf(hasWine)('makes a Word document on Windows, without bash', async () => 
   const npm = String.raw`C:\nodejs\node_modules\npm\bin\npm-cli.js`;
   computer.start('node', npm, 'start');
   const readAddress = () => /Open this address in .*: (\S+)/.exec(computer.output)?.[1];
-  await expect.poll(readAddress, { timeout: 200_000 }).toBeDefined();
+  await expect.poll(readAddress, { timeout: step }).toBeDefined();
 
   const browser = await chromium.launch({ executablePath: findBrowser(process.env) });
   onTestFinished(() => browser.close());
   const context = await browser.newContext();
+  context.setDefaultTimeout(step);
   const page = await context.newPage();
   await page.goto(readAddress()!);
   const [popup] = await Promise.all([
