@@ -9,6 +9,7 @@ import { Picture } from '#renderer/platform/design/picture.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
+import { readDataUrl } from '#renderer/platform/desktop/read-data-url.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useKeptText } from '#renderer/platform/storage/use-kept-text.ts';
@@ -213,15 +214,6 @@ function LogoField({ logo, onChange }: LogoFieldProps) {
       />
     </div>
   );
-}
-
-function readDataUrl(file: File): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.addEventListener('load', () => resolve(reader.result as string));
-    reader.addEventListener('error', () => reject(reader.error ?? new Error('Unreadable picture')));
-    reader.readAsDataURL(file);
-  });
 }
 
 function toUpload(dataUrl: string): { base64: string; mimeType: string } {

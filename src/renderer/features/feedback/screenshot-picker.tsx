@@ -4,6 +4,7 @@ import { Dialog } from '#renderer/platform/design/dialog.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Picture } from '#renderer/platform/design/picture.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
+import { readDataUrl } from '#renderer/platform/desktop/read-data-url.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import {
   maxFeedbackScreenshotBytes,
@@ -99,13 +100,4 @@ export function ScreenshotPicker({ pictures, onChange }: ScreenshotPickerProps) 
       )}
     </section>
   );
-}
-
-function readDataUrl(file: File): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.addEventListener('load', () => resolve(reader.result as string));
-    reader.addEventListener('error', () => reject(reader.error ?? new Error('Unreadable picture')));
-    reader.readAsDataURL(file);
-  });
 }

@@ -1,3 +1,4 @@
+import { readDataUrl } from '../../desktop/read-data-url.ts';
 import address from './inter-latin.woff2?url';
 
 let font: Promise<Blob> | undefined;
@@ -8,14 +9,9 @@ export function readOwnFont(): Promise<Blob> {
   return font;
 }
 
-/** Returns the style rule that brings the font "Inter" into a frame, or an empty one without the file. */
+/** Returns the style rule that brings the font "Inter" into a drawing or a frame, or an empty one without the file. */
 export async function readOwnFontRule(): Promise<string> {
   const file = await readOwnFont().catch(() => undefined);
   if (!file) return '';
-  const reader = new FileReader();
-  const data = new Promise((resolve) =>
-    reader.addEventListener('loadend', () => resolve(reader.result)),
-  );
-  reader.readAsDataURL(file);
-  return `@font-face { font-family: Inter; font-weight: 100 900; src: url(${String(await data)}); }`;
+  return `@font-face { font-family: Inter; font-weight: 100 900; src: url(${await readDataUrl(file)}); }`;
 }

@@ -5,7 +5,7 @@ import { useState, type ReactNode } from 'react';
 import { t } from '../../locale/t.ts';
 import { resolvedThemeAtom } from '../../theme/theme.ts';
 import { CopyButton } from '../copy-button.tsx';
-import { readOwnFont } from '../fonts/own-font.ts';
+import { readOwnFont, readOwnFontRule } from '../fonts/own-font.ts';
 import { IconButton } from '../icon-button.tsx';
 import { drawInFrame } from './diagram-frame/draw-in-frame.ts';
 
@@ -93,11 +93,10 @@ function toPalette(colour: (name: string) => string) {
 async function draw(code: string): Promise<{ url: string; width: number; height: number }> {
   const colour = (name: string): string =>
     getComputedStyle(document.documentElement).getPropertyValue(name);
-  const fontFile = await readOwnFont();
   const { fontFamily } = getComputedStyle(document.body);
   const { svg, width, height } = await drawInFrame({
     code,
-    font: fontFile,
+    font: await readOwnFont(),
     fontFamily,
     config: {
       securityLevel: 'strict',
@@ -114,18 +113,7 @@ async function draw(code: string): Promise<{ url: string; width: number; height:
       },
     },
   });
-  const font = await readAsAddress(fontFile);
-  const style = `@font-face{font-family:Inter;font-weight:100 900;src:url(${font})}
-    :root{--mermaid-fontFamily:${fontFamily}}`;
+  const style = `${await readOwnFontRule()} :root{--mermaid-fontFamily:${fontFamily}}`;
   const drawing = svg.replace(/<svg[^>]*>/, (start) => `${start}<style>${style}</style>`);
   return { url: `data:image/svg+xml;utf8,${encodeURIComponent(drawing)}`, width, height };
-}
-
-function readAsAddress(blob: Blob): Promise<string> {
-  const reader = new FileReader();
-  return new Promise((resolve, reject) => {
-    reader.onload = () => resolve(reader.result as string);
-    reader.onerror = () => reject(reader.error!);
-    reader.readAsDataURL(blob);
-  });
 }
