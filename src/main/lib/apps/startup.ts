@@ -7,7 +7,7 @@ export const startupTasks: StartupTask[] = [
     phase: 'core',
     wokenBy: 'event: the remote switch of the application platform',
     after: ['accounts'],
-    start: async () => (await import('./market/apps-flags.ts')).exposeAppsFlags(),
+    start: async () => (await import('./market/apps-flag.ts')).exposeAppsFlag(),
   },
   {
     name: 'applications',

@@ -68,9 +68,6 @@ export function screenAccessors(profile: ProfileState) {
     sidebar: {
       order: (): readonly string[] => profile.effective?.sidebar?.order ?? none,
       primaryOrder: (): readonly string[] => profile.effective?.sidebar?.primaryOrder ?? none,
-      officeAppsPosition: () =>
-        profile.effective?.sidebar?.policy?.officeAppsPosition ??
-        policyDefault('sidebar.officeAppsPosition'),
       navigation: () => profile.effective?.sidebar?.navigation,
       systemViewOverridesEnabled: (): boolean =>
         profile.effective?.sidebar?.policy?.systemViewOverridesEnabled === true,
