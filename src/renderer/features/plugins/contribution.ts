@@ -5,13 +5,7 @@ import type { WorkbenchContribution } from '#renderer/platform/workbench/contrib
 export const pluginsContribution: WorkbenchContribution = {
   id: 'workbench.contrib.plugins',
   sidebarEntries: [
-    {
-      view: { type: 'plugins' },
-      profileId: 'skills',
-      title: 'plugins.title',
-      icon: Puzzle,
-      isPart: true,
-    },
+    { view: { type: 'plugins' }, title: 'plugins.title', icon: Puzzle, isPart: true },
   ],
   views: { plugins: lazyWithTexts(() => import('./plugins-view.tsx')) },
 };

@@ -106,6 +106,33 @@ it('shows what the query names before the tasks, and files by name', async () =>
   expect(screen.queryByRole('option', { name: /^General: Font/ })).toBeNull();
 });
 
+it('leads to no part of what the profile hides', async () => {
+  const part = { icon, isPart: true } as const;
+  contributionRegistry.register({
+    id: 'workbench.contrib.test',
+    sidebarEntries: [
+      {
+        view: { type: 'skills' },
+        profileId: 'extensions',
+        title: 'extensions.title',
+        icon,
+        relatedViews: ['plugins'],
+      },
+      { ...part, view: { type: 'skills' }, title: 'skills.title' },
+      { ...part, view: { type: 'plugins' }, title: 'skills.title' },
+      { ...part, view: { type: 'guide' }, title: 'skills.search' },
+    ],
+  });
+  const { user } = await renderScreen(<SearchDialog onClose={() => {}} />, {
+    async *'chats.listSidebar'() {},
+    'chats.searchChatsByContent': () => [],
+    'industryEditions.getWindowLayout': () => ({ hiddenIds: ['extensions'], hiddenEntries: {} }),
+  });
+  await user.type(screen.getByRole('combobox'), 'skills');
+  await screen.findByRole('option', { name: 'Search skills' });
+  await waitFor(() => expect(screen.getAllByRole('option')).toHaveLength(1));
+});
+
 it('opens what the whole query finds, however soon Enter follows', async () => {
   contributionRegistry.register({ id: 'workbench.contrib.test', views: { chat: () => null } });
   let answer = (): void => {};

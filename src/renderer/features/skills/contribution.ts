@@ -8,7 +8,13 @@ import { useCommandItems } from './use-command-items.ts';
 export const skillsContribution: WorkbenchContribution = {
   id: 'workbench.contrib.skills',
   sidebarEntries: [
-    { view: { type: 'skills' }, title: 'skills.title', icon: BookOpenText, isPart: true },
+    {
+      view: { type: 'skills' },
+      title: 'skills.title',
+      icon: BookOpenText,
+      relatedViews: ['plugins'],
+      isPart: true,
+    },
   ],
   render: { 'global-dialogs': OrganisationChanges },
   views: { skills: lazyWithTexts(() => import('./skills-view.tsx')) },

@@ -57,11 +57,11 @@ export interface SidebarEntry {
   profileId?: string;
   title: LabelKey;
   icon: LucideIcon;
-  /** Further views during which the entry is highlighted. */
+  /** Further views that belong to the entry, which is highlighted during them. */
   relatedViews?: readonly MainViewType[];
   /** Shown at the right end, for example a count of unread results. */
   badge?: ComponentType;
-  /** Lists the entry only in the search, because another entry leads to its view. */
+  /** Lists the entry only in the search, because another entry leads to its view. It is hidden together with that one. */
   isPart?: boolean;
   /** Keeps the entry in the "More" menu, unless the profile gives it a place. */
   isSecondary?: boolean;

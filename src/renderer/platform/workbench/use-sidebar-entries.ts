@@ -18,12 +18,17 @@ export function useSidebarEntries(): ShownEntry[] {
   const resolveView = useSystemViews();
   const rankOf = ({ view, profileId = view.type }: SidebarEntry): number =>
     order.includes(profileId) ? order.indexOf(profileId) : order.length;
-  const own = contributionRegistry
-    .list('sidebarEntries')
+  const contributed = contributionRegistry.list('sidebarEntries');
+  const isHidden = ({ view, profileId = view.type }: SidebarEntry): boolean =>
+    hiddenIds.includes(profileId);
+  const hiddenViews = contributed
+    .filter(isHidden)
+    .flatMap(({ view, relatedViews = [] }) => [view.type, ...relatedViews]);
+  const own = contributed
     .filter(({ flag }) => !flag || readFeatureFlag(flags, flag))
     // A flag would change before the order does, and the new entries would move.
     .filter(({ appModeId }) => !appModeId || appModeId === layout?.appModeId)
-    .filter(({ view, profileId = view.type }) => !hiddenIds.includes(profileId))
+    .filter((entry) => !isHidden(entry) && !(entry.isPart && hiddenViews.includes(entry.view.type)))
     .toSorted((a, b) => rankOf(a) - rankOf(b))
     .map((entry) => ({
       ...entry,
