@@ -144,20 +144,28 @@ it('asks for the key of a connector that was installed without one', async () =>
 
 it('installs a command-line tool that the market lists', async () => {
   const installed: unknown[] = [];
+  let isBroken = true;
   const card = { id: 'plan', serverKey: 'plan', marketResourceId: 'tool.plan', name: 'Planner' };
   const { user } = await renderScreen(<MarketTab />, {
     'mcp.listConnectorCategories': () => [],
     'mcp.listPublicConnectorCatalog': () => ({ source: 'biz', servers: [], cliCards: [card] }),
     'cliConnectors.addFromMarket': ({ resourceId }) => {
+      if (isBroken) throw new Error('The program is missing from this ZIP file.');
       installed.push(resourceId);
       return 'Planner';
     },
   });
-  await user.click(await screen.findByRole('button', { name: 'Install Planner' }));
-  const question = await screen.findByRole('alertdialog', { name: 'Add “Planner”?' });
-  within(question).getByText(/runs the tool on this computer with your rights/);
+  const ask = async () => {
+    await user.click(await screen.findByRole('button', { name: 'Install Planner' }));
+    return within(await screen.findByRole('alertdialog', { name: 'Add “Planner”?' }));
+  };
+  const question = await ask();
+  question.getByText(/runs the tool on this computer with your rights/);
   expect(installed).toEqual([]);
-  await user.click(within(question).getByRole('button', { name: 'Add' }));
+  await user.click(question.getByRole('button', { name: 'Add' }));
+  await screen.findByText('The program is missing from this ZIP file.');
+  isBroken = false;
+  await user.click((await ask()).getByRole('button', { name: 'Add' }));
   await screen.findByText('Installed');
   expect(installed).toEqual(['tool.plan']);
 });

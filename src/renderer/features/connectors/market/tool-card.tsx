@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { SquareTerminal } from 'lucide-react';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
+import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { InstallButton } from '#renderer/platform/market/install-button.tsx';
@@ -8,6 +9,7 @@ import { useLocalized } from '#renderer/platform/market/localized.ts';
 import { MarketCard } from '#renderer/platform/market/market-card.tsx';
 import { cutLine } from '#shared/chat-session/show-approval.ts';
 import type { CliConnectorCard } from '#shared/mcp/market.ts';
+import { toolFailureText } from '../command-line/use-command-line-tools.ts';
 
 const maxNameLength = 100;
 
@@ -15,7 +17,11 @@ const maxNameLength = 100;
 export function ToolCard({ tool }: { tool: CliConnectorCard }) {
   const localized = useLocalized();
   const { cliConnectors } = useRpc();
-  const install = useMutation(cliConnectors.addFromMarket.mutationOptions());
+  const install = useMutation({
+    ...cliConnectors.addFromMarket.mutationOptions(),
+    meta: { showsFailure: true },
+    onError: (error) => toast.error(toolFailureText(error)),
+  });
   const name = localized(tool.name, tool.name_zh);
   const askAndInstall = async (): Promise<void> => {
     const isAgreed = await confirm({
