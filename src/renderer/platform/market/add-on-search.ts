@@ -8,8 +8,8 @@ import { useIndustryCode } from './industry.ts';
 import { useSettledText } from './use-settled-text.ts';
 
 /** The kinds of add-ons that have a market. Each is the type of its main view. */
-export const searchedKinds = ['connectors', 'office-apps', 'skills', 'plugins'] as const;
-export type SearchedKind = (typeof searchedKinds)[number];
+const searchedKinds = ['connectors', 'office-apps', 'skills', 'plugins'] as const;
+type SearchedKind = (typeof searchedKinds)[number];
 
 const pageSize = 30;
 
@@ -41,7 +41,7 @@ export function useMatchCounts(shown: string | undefined): Partial<Record<Search
     ...isAsked('connectors'),
   }).data;
   const counts = {
-    connectors: catalog && catalog.servers.length + ownConnectors,
+    connectors: catalog && catalog.servers.length + catalog.cliCards.length + ownConnectors,
     'office-apps': useQuery({
       ...apps.listMarket.queryOptions({ query: keyword }),
       ...isAsked('office-apps'),
