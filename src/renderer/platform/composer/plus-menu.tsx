@@ -33,7 +33,10 @@ export function PlusMenu({
   const [isOpen, setIsOpen] = useState(false);
   const sections = useComposerSections('plus', { isOpen, directory, conversation });
   const restingMenus = useContext(RestingMenusContext);
-  const settings = isOpen && restingMenus ? [...restingMenus.values()] : [];
+  // They join the map anew whenever they are rendered, but have to stay in their places.
+  const settings = isOpen
+    ? Array.from(restingMenus?.values() ?? []).toSorted((a, b) => a.label.localeCompare(b.label))
+    : [];
   return (
     <Menu
       focusAfter={box}
