@@ -15,15 +15,13 @@ const pagesOfViews: Partial<Record<MainView['type'], string>> = {
 const pagesOfSettings: Partial<Record<string, string>> = {
   models: 'models',
   'web-search': 'search-and-media',
-  media: 'search-and-media',
   'voice-input': 'search-and-media',
   'im-channels': 'chat-apps',
   phone: 'phone',
-  computers: 'computers',
   memory: 'memory',
   security: 'sandbox',
   'data-import': 'import',
-  privacy: 'your-data',
+  'usage-data': 'your-data',
   developer: 'developers',
 };
 
