@@ -19,10 +19,11 @@ export function useWorkplace(localProjectId: string | undefined) {
     [setDraft],
   );
   // A folder that the user has chosen stays, and so does the project in which a text was begun.
-  const isOutdated = workplace.isGiven && isEmptyDraft(draft);
+  const { isGiven, isInBackground, computer } = workplace;
+  const isOutdated = isGiven && isEmptyDraft(draft);
   useLayoutEffect(() => {
     if (localProjectId !== undefined) setWorkplace({ localProjectId, isGiven: true });
-    else if (isOutdated) setWorkplace({ isInBackground: workplace.isInBackground });
+    else if (isOutdated) setWorkplace({ isInBackground, computer });
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- runs only when the view opens
   }, [localProjectId]);
   useEffect(
