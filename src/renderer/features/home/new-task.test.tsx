@@ -276,13 +276,17 @@ it('offers the suggestions of the active mode in place of the standard ones', as
 it('offers research with sources only where the agent can search the web', async () => {
   localStorage.clear();
   let search: object | null = null;
+  let isReachable = true;
   const { user } = await renderScreen(
     <Provider>
       <NewTaskView view={{ type: 'new-chat' }} />
     </Provider>,
     {
       'agent.listModels': () => ({ models: [{ key: 'standard', displayName: 'Standard' }] }),
-      'agentTools.getServices': () => ({ search }),
+      'agentTools.getServices': () => {
+        if (!isReachable) throw new Error('fetch failed');
+        return { search };
+      },
     },
   );
   const box = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
@@ -292,6 +296,11 @@ it('offers research with sources only where the agent can search the web', async
   await user.click(screen.getByRole('button', { name: 'Cancel' }));
   expect(box.value).toBe('');
   search = { provider: 'searxng' };
+  await user.click(research);
+  await waitFor(() => expect(box.value).toMatch(/with sources/));
+
+  await user.clear(box);
+  isReachable = false;
   await user.click(research);
   await waitFor(() => expect(box.value).toMatch(/with sources/));
 });

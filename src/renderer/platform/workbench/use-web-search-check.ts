@@ -5,15 +5,18 @@ import { t } from '../locale/t.ts';
 import { commandRegistry, RENDERER_COMMANDS } from './commands.ts';
 
 /**
- * Returns a function that resolves to whether the agent can search the web. If it cannot, the user is told so first,
- * and can set it up.
+ * Returns a function that resolves to false if the agent cannot search the web. The user is told so first, and can set it
+ * up.
  */
 export function useWebSearchCheck(): () => Promise<boolean> {
   const { agentTools } = useRpc();
   const queryClient = useQueryClient();
   return async () => {
-    const { search } = await queryClient.fetchQuery(agentTools.getServices.queryOptions());
-    if (search) return true;
+    const services = await queryClient
+      .fetchQuery(agentTools.getServices.queryOptions())
+      .catch(() => undefined);
+    // If nobody can tell, the agent finds out by itself.
+    if (!services || services.search) return true;
     const isWanted = await confirm({
       title: t('home.webSearch.title'),
       text: t('home.webSearch.text'),
