@@ -44,12 +44,7 @@ it('learns the brand from a reference kit and from the user, and tells the agent
   await person.composer.waitFor();
   const entry = person.page.getByRole('button', { name: 'Brand memory', exact: true });
   expect(await entry.count()).toBe(0);
-  await person.openEditions();
-  await person.page.getByRole('menu').getByText('E-commerce', { exact: true }).click();
-  await person
-    .button(/^Edition: E-commerce/)
-    .first()
-    .waitFor();
+  await person.chooseEdition('E-commerce');
   await person.openView('Brand memory');
   await person.sees('Nothing is known yet');
   await expectScreen('brand-memory-empty');

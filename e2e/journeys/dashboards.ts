@@ -93,8 +93,7 @@ it('opens a dashboard of a folder of sheets beside the conversation, and refresh
   const folder = path.join(device.home, 'Sales');
   mkdirSync(folder);
   writeFileSync(path.join(folder, 'week-48.csv'), 'product,amount\nOak desk 140,9120\n');
-  await person.openEditions();
-  await page.getByRole('menu').getByText('E-commerce', { exact: true }).click();
+  await person.chooseEdition('E-commerce');
   await person.openView('Dashboards');
   await expectScreen('dashboards-empty');
 

@@ -33,8 +33,7 @@ it('shows the material library in the e-commerce edition only', async () => {
   const materialLibrary = { policy: { origin: site } };
   await configure('client-config', 'profile', { materialLibrary });
   expect(await person.device.rpc.materials.open.mutate({ slot: 'library' })).toBe(false);
-  await person.openEditions();
-  await page.getByRole('menu').getByText('E-commerce', { exact: true }).click();
+  await person.chooseEdition('E-commerce');
   await person.openView('Materials');
   await page.getByRole('textbox', { name: /^Materials: / }).waitFor();
   // The site of the local services refuses to be embedded.

@@ -25,21 +25,12 @@ async function confirmShop(shop: string): Promise<void> {
   await fetch(address, { method: 'POST', body: new URLSearchParams({ shop }) });
 }
 
-async function chooseEdition(): Promise<void> {
-  await person.openEditions();
-  await person.page.getByRole('menu').getByText('E-commerce', { exact: true }).click();
-  await person
-    .button(/^Edition: E-commerce/)
-    .first()
-    .waitFor();
-}
-
 it('registers a shop that its platform confirms, only in the e-commerce edition', async () => {
   await person.composer.waitFor();
   const entry = person.page.getByRole('button', { name: 'My shops', exact: true });
   expect(await entry.count()).toBe(0);
   await expect(device.rpc.shops.get.query()).rejects.toThrow('unavailable');
-  await chooseEdition();
+  await person.chooseEdition('E-commerce');
   await person.openView('My shops');
   await person.sees('No shops yet');
   await expectScreen('shops-empty');
@@ -68,7 +59,7 @@ it('registers a shop that its platform confirms, only in the e-commerce edition'
   await device.rpc.auth.logout.mutate();
   await device.signIn('robin');
   await person.sees('There are no shops here');
-  await chooseEdition();
+  await person.chooseEdition('E-commerce');
   const others = await device.rpc.shops.update.mutate({ type: 'refresh' });
   expect(others).toMatchObject({ shops: [], reward: null, resumeShopId: null });
   expect(readFileSync(accounts, 'utf8')).toContain('Lamp shop');

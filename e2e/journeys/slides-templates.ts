@@ -186,12 +186,7 @@ it('shows what the organisation announces and features, until the user closes it
 });
 
 it('has other suggestions and templates in the e-commerce edition', async () => {
-  await person.openEditions();
-  await person.page.getByRole('menu').getByText('E-commerce', { exact: true }).click();
-  await person
-    .button(/^Edition: E-commerce/)
-    .first()
-    .waitFor();
+  await person.chooseEdition('E-commerce');
   await person.button('New task').first().click();
   await person.sees('What e-commerce work would you like to move forward today?');
   await person.button('Listings').click();
