@@ -1,12 +1,21 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { appendFileSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { maxConfigBytes } from './disarm-repository.ts';
-import { protectRepositories } from './protect-repositories.ts';
+import { disarmNewRepositories, protectRepositories } from './protect-repositories.ts';
 
 const fill = (text: string) => text.repeat((maxConfigBytes - 100) / text.length);
 const manyFiles = Array.from({ length: 100_000 }, (_, index) => `f${index}`).join(';');
+const openFolder = (folder: string) => ({
+  strictReadControl: false,
+  readwritePaths: [folder],
+  readonlyPaths: [],
+  deniedPaths: [],
+  sensitivePaths: [],
+  homeDirectory: path.dirname(folder),
+});
 
 // Whoever unpacks a stranger's archive may get such a repository.
 test.each([
@@ -17,18 +26,23 @@ test.each([
   const folder = temporaryDirectory();
   if (name !== '.git') mkdirSync(path.join(folder, '.git'));
   writeFileSync(path.join(folder, name), text);
-  const policy = {
-    strictReadControl: false,
-    readwritePaths: [folder],
-    readonlyPaths: [],
-    deniedPaths: [],
-    sensitivePaths: [],
-    homeDirectory: path.dirname(folder),
-  };
-  const outcome = await protectRepositories(policy).then(
+  const outcome = await protectRepositories(openFolder(folder)).then(
     ({ policy: { readonlyPaths } }) =>
       readonlyPaths.includes(path.join(folder, '.git')) && 'protected',
     String,
   );
   expect(outcome).toMatch(expected);
+});
+
+test('a new repository with immense settings does not keep the next one from being disarmed', async () => {
+  const folder = realpathSync(temporaryDirectory());
+  const { policy, known } = await protectRepositories(openFolder(folder));
+  const [, config] = ['a', 'b'].map((name) => {
+    execFileSync('git', ['init', '-q', path.join(folder, name)]);
+    const file = path.join(folder, name, '.git/config');
+    appendFileSync(file, `[color]\npath = ${manyFiles}\n[core]\nfsmonitor = touch x\n`);
+    return file;
+  });
+  expect(await disarmNewRepositories(policy, known)).toHaveLength(2);
+  expect(readFileSync(config!, 'utf8')).not.toContain('fsmonitor');
 });

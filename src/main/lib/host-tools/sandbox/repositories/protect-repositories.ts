@@ -25,7 +25,8 @@ export async function protectRepositories(
   policy: SandboxPolicy,
 ): Promise<{ policy: SandboxPolicy; known: KnownRepositories }> {
   const repositories = await mapRepositories(policy.readwritePaths);
-  const named = (await Promise.all(Array.from(repositories.keys(), findNamedFiles))).flat();
+  const naming = Array.from(repositories.keys(), (repository) => findNamedFiles(repository));
+  const named = (await Promise.all(naming)).flat();
   const readonlyPaths = [
     ...policy.readonlyPaths,
     ...Array.from(repositories.keys()).filter((repository) => !isLink(repository)),
@@ -80,8 +81,8 @@ export async function disarmNewRepositories(
   for (const [repository, directory] of created) {
     if (directory === repository) {
       await disarm(repository, () => disarmRepository(repository));
-      // Only the user's own settings can still name something.
-      for (const { file } of await findNamedFiles(repository)) {
+      // A disarmed repository names nothing, but the user's own settings may.
+      for (const { file } of await findNamedFiles(repository, { isDisarmed: true })) {
         if (existsSync(file)) await switchOff(file);
       }
     }
@@ -154,13 +155,17 @@ function listUserSettings(): string[] {
 }
 
 /** Returns what the configuration of a repository and its user names in the working tree, such as a folder of shared hooks. */
-async function findNamedFiles(repository: string): Promise<NamedFile[]> {
+async function findNamedFiles(
+  repository: string,
+  { isDisarmed = false } = {},
+): Promise<NamedFile[]> {
   const workingTree = path.dirname(repository);
   const ownDirectory = await resolveRepository(repository);
   // A linked working tree has the configuration of its repository.
   const shared = await readSmallFile(path.join(ownDirectory, 'commondir'), maxConfigBytes);
   const directory = path.resolve(ownDirectory, shared?.trim() ?? '');
-  const configs = [path.join(directory, 'config'), ...listUserSettings()].map(async (config) => {
+  const own = isDisarmed ? [] : [path.join(directory, 'config')];
+  const configs = [...own, ...listUserSettings()].map(async (config) => {
     const file = await realpath(config).catch(() => '');
     return (await readSmallFile(file, maxConfigBytes)) ?? '';
   });
