@@ -1,7 +1,14 @@
 import { execFileSync } from 'node:child_process';
-import { appendFileSync, mkdirSync, readFileSync, realpathSync, writeFileSync } from 'node:fs';
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  realpathSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { maxConfigBytes } from './disarm-repository.ts';
 import { disarmNewRepositories, protectRepositories } from './protect-repositories.ts';
@@ -45,4 +52,18 @@ test('a new repository with immense settings does not keep the next one from bei
   });
   expect(await disarmNewRepositories(policy, known)).toHaveLength(2);
   expect(readFileSync(config!, 'utf8')).not.toContain('fsmonitor');
+});
+
+test("a folder that shares a new repository has no hooks that the user's settings name", async () => {
+  const folder = realpathSync(temporaryDirectory());
+  const settings = path.join(temporaryDirectory(), 'settings');
+  writeFileSync(settings, '[core]\nhooksPath = .shared\n');
+  vi.stubEnv('GIT_CONFIG_GLOBAL', settings);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { policy, known } = await protectRepositories(openFolder(folder));
+  execFileSync('git', ['init', '-q', path.join(folder, 'a')]);
+  mkdirSync(path.join(folder, 'b/.shared'), { recursive: true });
+  writeFileSync(path.join(folder, 'b/.git'), 'gitdir: ../a/.git\n');
+  await disarmNewRepositories(policy, known);
+  expect(existsSync(path.join(folder, 'b/.shared'))).toBe(false);
 });

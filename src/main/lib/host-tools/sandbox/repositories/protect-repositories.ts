@@ -81,13 +81,15 @@ export async function disarmNewRepositories(
   for (const [repository, directory] of created) {
     if (directory === repository) {
       await disarm(repository, () => disarmRepository(repository));
-      // A disarmed repository names nothing, but the user's own settings may.
-      for (const { file } of await findNamedFiles(repository, { isDisarmed: true })) {
-        if (existsSync(file)) await switchOff(file);
-      }
+    } else if (!isOpen(directory)) {
+      // An older repository would run the hooks of this folder.
+      await switchOff(repository);
+      continue;
     }
-    // An older repository would run the hooks of this folder.
-    else if (!isOpen(directory)) await switchOff(repository);
+    // A disarmed repository names nothing, but the user's own settings may.
+    for (const { file } of await findNamedFiles(repository, { isDisarmed: true })) {
+      if (existsSync(file)) await switchOff(file);
+    }
   }
   for (const [file, target] of namedFiles) {
     if (existsSync(file) && toRealPath(file) !== target) await switchOff(file);
