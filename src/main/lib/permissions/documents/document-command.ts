@@ -8,7 +8,7 @@ import { readReplacedFile } from '../replaced-file.ts';
 import { changesPrograms, type ExportedVariables } from '../replaced-programs.ts';
 import { hasParentSegment } from '../shell-commands/plain-command.ts';
 import { quoteForBash } from '../shell-commands/quote-for-bash.ts';
-import { readLiteralWords, readShellScript } from '../shell-commands/read-script.ts';
+import { readSingleCall, type SingleCall } from '../shell-commands/single-call.ts';
 import type { DocumentInput } from './document-preview.ts';
 
 /** A call of an office script that uses only files in the task's folder and those that the user has attached. */
@@ -42,12 +42,6 @@ interface SkillDirectories {
   bundled: string;
   /** The user's copies, which the agent runs and the user may edit. */
   managed: string;
-}
-
-interface Call {
-  words: string[];
-  /** What the script reads from its standard input. */
-  input?: string;
 }
 
 const officeScript = /[/\\](docx|xlsx|pptx|pdf)\.mjs$/;
@@ -100,28 +94,18 @@ export async function readDocumentCommand(
   }
 }
 
-async function readCall(command: string, place: Place): Promise<Call | undefined> {
-  const script = readShellScript(command);
-  const [call, ...others] = script?.isPlainList ? script.commands : [];
-  const words = call && readLiteralWords(call.words);
-  if (!words || others.length + call.assignments.length > 0) return undefined;
-  const [redirection, ...more] = call.redirections.filter(
-    ({ operator, descriptor, target }) => `${descriptor}${operator}${target.value}` !== '2>&1',
-  );
-  if (!redirection) return { words };
-  const { operator, descriptor, target, body } = redirection;
-  if (more.length > 0 || descriptor !== '') return undefined;
-  if (body) {
-    // Without quotes around its end mark, the shell also removes backslashes.
-    const isChanged = body.isExpanded || (target.raw === target.value && body.text.includes('\\'));
-    return isChanged ? undefined : { words, input: body.text };
-  }
-  if (target.dynamic) return undefined;
-  if (operator === '<<<') return { words, input: `${target.value}\n` };
-  if (operator !== '<' || hasParentSegment(target.value)) return undefined;
-  const file = await resolveJudgedPath(target.value, place.directory);
-  const input = isPathInside(place.taskFolder, file) && (await readReplacedFile(file))?.text;
-  return input ? { words, input } : undefined;
+async function readCall(
+  command: string,
+  place: Place,
+): Promise<Pick<SingleCall, 'words' | 'input'> | undefined> {
+  const call = readSingleCall(command);
+  if (!call || call.assignments.length > 0) return undefined;
+  const { words, input, inputFile } = call;
+  if (inputFile === undefined) return { words, input };
+  if (hasParentSegment(inputFile)) return undefined;
+  const file = await resolveJudgedPath(inputFile, place.directory);
+  const text = isPathInside(place.taskFolder, file) && (await readReplacedFile(file))?.text;
+  return text ? { words, input: text } : undefined;
 }
 
 /** Returns real paths. What is no file's name becomes one that does not exist. */

@@ -20,6 +20,10 @@ it.each([
       environment: { ONLY: 'a b' },
     },
   ],
+  [
+    `node "${script}" calculate Prices.xlsx <<< '=SUM(A1:A9)'`,
+    { args: [script, 'calculate', 'Prices.xlsx'], input: '=SUM(A1:A9)\n', environment: {} },
+  ],
 ])('reads a call of a script that needs no shell: %s', (command, expected) => {
   expect(read(command)).toEqual(expected);
 });
