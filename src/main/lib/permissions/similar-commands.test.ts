@@ -30,6 +30,7 @@ test.each<[string, string, Environment?]>([
   ['git log a.md', 'git checkout a.md'],
   ['git stash list', 'git stash pop'],
   ['python3 fill.py 1', 'python3 other.py 1'],
+  ['sqlite3 a.db -init sums.sql', 'sqlite3 a.db -init others.sql'],
   ['python3 -W ignore fill.py', 'python3 -W ignore other.py'],
   ['python3 -c "print(1)"', 'python3 -c "print(2)"'],
   ['python3 -X utf8 -c "print(1)"', 'python3 -X utf8 -c "print(2)"'],

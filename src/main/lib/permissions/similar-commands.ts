@@ -1,4 +1,5 @@
 import path from 'node:path';
+import { scriptName } from './named-scripts.ts';
 import { isRepeatable } from './repeatable-command.ts';
 import { readShellScript } from './shell-commands/read-script.ts';
 import type { Redirection, ShellWord, SimpleCommand } from './shell-commands/shell-command.ts';
@@ -27,7 +28,6 @@ const dataPrograms = new Set(
  * "." and "/" stand for a folder that holds others.
  */
 const specialName = /:|(?:^|\/)\.[^./]|(?:^|\/)\.\.?\/*$|^\/+$/;
-const scriptName = /\.(?:[cm]?[jt]s|bat|php|pl|ps1|py|r|rb|sh)$/;
 /** A word such as "status" can be the name of a command. */
 const commandWord = /^[a-z][a-z-]*$/;
 
