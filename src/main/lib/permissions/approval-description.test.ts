@@ -78,6 +78,17 @@ test.each([
 });
 
 test.each([
+  ['a script', 'date\n', 'sh run\n\n⟨run⟩\ndate'],
+  ['a program', '\u007fELF\0', 'sh run\n\n⟨run: a program that is no text⟩'],
+  ['the beginning of a long script', '表'.repeat(33_334), /^sh run\n\n⟨The scripts are too long/],
+])('a command is shown with %s that it runs', async (_what, text, subject) => {
+  const input = { command: 'sh run' };
+  const action = await readToolAction({ toolName: 'Bash', input, cwd: '/tmp', directory: '/tmp' });
+  const facts = { action, input, taskDirectory: '/tmp', scripts: { run: text } };
+  expect((await describeApproval('en', facts)).subject).toMatch(subject);
+});
+
+test.each([
   ['https://docs.example/document/d/1/edit?tab=t.0', 'Open a web page on docs.example', true],
   ['https://shop.example/submit', 'Open a web page on shop.example', true],
   ['https://docs.example/forms/d/e/1/formResponse?entry.1=4200', /^Send data to a form/, false],

@@ -11,6 +11,7 @@ import { changesNoFile, readCommandEffect } from './command-effect.ts';
 import { describeDeletion } from './describe-deletion.ts';
 import type { DocumentCommand } from './documents/document-command.ts';
 import { previewDocument } from './documents/document-preview.ts';
+import { areScriptsCut } from './named-scripts.ts';
 import type { PolicyVerdict } from './policy/policy-rules.ts';
 import { listFolder, nameFile, nameFolder } from './place-names.ts';
 import { readReplacedFile } from './replaced-file.ts';
@@ -115,11 +116,16 @@ async function describeCommand(
   const [reason] = [input.justification, input.description].flatMap((words) =>
     typeof words === 'string' && words.trim() !== '' ? words.trim() : [],
   );
-  const scripts = Object.entries(facts.scripts ?? {}).map(([name, text]) => {
-    const isText = !text.includes('\0');
-    return `⟨${name}⟩\n${isText ? text.trimEnd() : t('permissions.bytes', { count: text.length })}`;
-  });
-  const subject = [command, ...scripts].join('\n\n');
+  const { scripts = {} } = facts;
+  const subject = [
+    command,
+    ...(areScriptsCut(scripts) ? [`⟨${t('permissions.scriptsCut')}⟩`] : []),
+    ...Object.entries(scripts).map(([name, text]) =>
+      text.includes('\0')
+        ? `⟨${name}: ${t('permissions.noText')}⟩`
+        : `⟨${name}⟩\n${text.trimEnd()}`,
+    ),
+  ].join('\n\n');
   const details = {
     subject,
     details: [...listFolder(directory, taskDirectory, t), ...listAddresses(subject, t)],

@@ -19,7 +19,7 @@ export const scriptName = /\.(?:bat|[cm]?[jt]s|php|pl|ps1|py|r|rb|sh|sql)$/i;
 /** Their first operand is a script, whatever its name is. */
 const interpreter =
   /^(?:\.|source|(?:ba|c|da|fi|k|tc|z)?sh|bun|deno|node|perl|php|python[\d.]*|r|rscript|ruby)$/;
-/** More is too long for a review. */
+/** More is too long for a review, and is not read. */
 const maxLength = 100_000;
 
 /**
@@ -55,6 +55,11 @@ export async function readNamedScripts(
     length += text.length;
   }
   return scripts;
+}
+
+/** Returns whether `readNamedScripts` may have left something out. */
+export function areScriptsCut(scripts: Readonly<Record<string, string>>): boolean {
+  return Buffer.byteLength(Object.values(scripts).join('')) >= maxLength;
 }
 
 function listScripts({ words, programs }: StartedCommand): ShellWord[] {

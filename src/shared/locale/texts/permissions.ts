@@ -231,6 +231,11 @@ export const permissionsTexts = {
     zh: '{count} 字节的非文本数据',
   },
   'permissions.piped': { en: '{bytes}, from: {command}', zh: '{bytes}，来自：{command}' },
+  'permissions.noText': { en: 'a program that is no text', zh: '非文本程序' },
+  'permissions.scriptsCut': {
+    en: 'The scripts are too long to be shown in full.',
+    zh: '脚本过长，无法完整显示。',
+  },
   'permissions.untilQuit': { en: 'until you quit the app', zh: '退出应用前' },
   'permissions.untilAnswered': {
     en: 'until the agent has finished this answer',
