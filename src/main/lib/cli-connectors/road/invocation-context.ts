@@ -5,6 +5,7 @@ import { sandboxFileAccess } from '#main/lib/chat-sessions/environment/artifact-
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { buildVzxCliSafePath } from '#main/lib/host-tools/sandbox/cli-relay/command-path.ts';
 import { sandboxConversations } from '#main/lib/host-tools/sandbox/conversations.ts';
+import { waitUntimed } from '#platform/agent-sdk/tools/shell-command.ts';
 import { resolveJudgedPath } from '#platform/system/judged-path.ts';
 import { CodedError } from '#shared/errors.ts';
 import {
@@ -61,7 +62,7 @@ export async function authorizeNamedFiles(
     if (file !== undefined && existsSync(file)) files.add(file);
   }
   for (const file of files) {
-    if (await mayRead(call, file)) continue;
+    if (await waitUntimed(call.vzxCliRelay ?? {}, () => mayRead(call, file))) continue;
     throw new CodedError('FILE_ACCESS_DENIED', { message: `The sandbox protects ${file}` });
   }
 }

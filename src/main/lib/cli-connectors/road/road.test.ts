@@ -14,6 +14,7 @@ import { withManagedProxyEnvironment } from '#platform/sandbox-network/proxy-env
 import { DEFAULT_TURN_POLICY, type TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { authorizeNamedFiles } from './invocation-context.ts';
 import { createRelayOpener } from './relays.ts';
 import { type CliRun, runCli } from './run-cli.ts';
 import { type CliTransport, registerCliTransport } from './transports.ts';
@@ -185,6 +186,23 @@ test('a link in the task’s folder gives a tool no file that the sandbox protec
     expect.soft((await run(`tool '${word}'`)).output).toContain(`protects ${key}`);
   expect(runs).toEqual([]);
   expect((await run('tool "my notes.txt"')).exitCode).toBe(3);
+});
+
+test('a command does not run out of time while the user is asked about a file', async () => {
+  let isTimed = true;
+  const suspendTimeLimit: TimeLimit['suspend'] = async (wait) => {
+    isTimed = false;
+    return wait().finally(() => (isTimed = true));
+  };
+  const relay = { executionEnv: 'vzx', suspendTimeLimit };
+  const call = { vzxCliRelay: relay } as unknown as HostToolCall;
+  const asked = authorizeNamedFiles(
+    ['road.test.ts'],
+    import.meta.dirname,
+    call,
+    async () => !isTimed,
+  );
+  await expect(asked).resolves.toBeUndefined();
 });
 
 test('a command reaches its tools through a proxy that needs a password', async () => {
