@@ -60,7 +60,7 @@ export function projectNativeShellOutputSafety(
   return { text: withHeader('fallback', evidence, safe), action: 'unknown' };
 }
 
-/** Switches off an engine's own summary of its shell tool, because the host writes one. */
+/** Switches off an engine's own summary of its shell tool, because the host condenses long output. */
 export function suppressZezezIziNativeShellOutputSummary(
   settings: Record<string, unknown>,
 ): Record<string, unknown> {
