@@ -14,7 +14,7 @@ export interface RequestedAccess {
 export type SandboxVerdict =
   | { decision: 'allow' }
   | { decision: 'default'; access?: RequestedAccess }
-  | { decision: 'prompt'; warning: string }
+  | { decision: 'prompt'; warning: string; access?: RequestedAccess }
   | { decision: 'forbidden'; reason: string };
 
 /** Applies the sandbox's policy and grants to the tools that run in the main process. */

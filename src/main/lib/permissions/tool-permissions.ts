@@ -311,7 +311,7 @@ export class ToolPermissions {
     const release = isHarmless ? undefined : findings.sentSecret;
     const risk = confinement?.decision === 'prompt' ? confinement.warning : undefined;
     const warning = release && risk ? `${release.warning} ${risk}` : (release?.warning ?? risk);
-    const access = confinement?.decision === 'default' ? confinement.access : undefined;
+    const access = confinement && 'access' in confinement ? confinement.access : undefined;
     // A rule that demands a prompt demands it every time, so no task-wide approval is offered. Access is for one command,
     // and what the user has approved for the agent is not for a plugin.
     const isDemanded = verdict !== undefined || warning !== undefined;

@@ -51,17 +51,17 @@ export class ToolConfinement implements ToolSandbox {
     if (action.kind === 'web-page' || action.kind === 'tool') return { decision: 'default' };
     if (action.kind === 'command' && isSandboxed) {
       const original = action.document?.original;
+      let verdict: SandboxVerdict = { decision: 'default' };
       if (original !== undefined) {
         const policy = this.#deps.getPolicy(subChatId, workspace);
         const judgement = judgePath(policy, original, false);
         if (judgement.decision === 'forbidden') return judgement;
-        if (judgement.decision === 'prompt') return protectedPlace;
+        if (judgement.decision === 'prompt') verdict = protectedPlace;
         // The card shows the change to this file, so approving it also opens the file to the script.
         const grant = captureExecutionGrant({ path: original, access: 'readwrite' });
         this.#deps.store.addLinuxExecutionGrant(subChatId, grant, () => true, true);
       }
-      const access = this.#deps.store.takeRequested(subChatId, action.command);
-      return { decision: 'default', access };
+      return { ...verdict, access: this.#deps.store.takeRequested(subChatId, action.command) };
     }
     const policy = this.#deps.getPolicy(subChatId, workspace);
     if (action.kind === 'command') {

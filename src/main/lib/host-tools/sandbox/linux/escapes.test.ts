@@ -359,21 +359,30 @@ describe.for(['root', 'an ordinary user'])('as %s', (user) => {
     expect(questions).toEqual([]);
   });
 
-  test('an approved change of an attached document opens that file, to that command alone', async (context) => {
-    const { run, tools, home, workspace } = open(context);
-    const original = path.join(home, 'Documents/letter.txt');
-    const command = 'echo Changed > ~/Documents/letter.txt';
-    const turn = { subChatId, policy: { executionEnvironment: 'sandbox' } } as GuardedTurn;
-    const action = { kind: 'command', command, document: { original } } as ToolAction;
-    const verdict = await tools.judgeAction(turn, action, workspace);
-    const places = [{ path: original, access: 'readwrite' }];
-    expect(verdict).toMatchObject({ decision: 'default', access: { places } });
-    expect((await run(command)).exitCode).toBe(1);
-    if (verdict.decision === 'default') verdict.access?.grant();
-    expect((await run('echo Other > ~/Documents/letter.txt')).exitCode).toBe(1);
-    expect((await run(command)).exitCode).toBe(0);
-    expect(readFileSync(original, 'utf8')).toBe('Changed\n');
-  });
+  test.for([
+    ['Documents/letter.txt', 'default'],
+    // Mail programs keep what one opens there.
+    ['.cache/mail/letter.txt', 'prompt'],
+  ])(
+    'an approved change of the attached document %s opens that file, to that command alone',
+    async ([name, decision], context) => {
+      const { run, tools, home, workspace } = open(context);
+      const original = path.join(home, name!);
+      mkdirSync(path.dirname(original), { recursive: true });
+      writeFileSync(original, 'Dear all', { mode: 0o666 });
+      const command = `echo Changed > ~/${name}`;
+      const turn = { subChatId, policy: { executionEnvironment: 'sandbox' } } as GuardedTurn;
+      const action = { kind: 'command', command, document: { original } } as ToolAction;
+      const verdict = await tools.judgeAction(turn, action, workspace);
+      const places = [{ path: original, access: 'readwrite' }];
+      expect(verdict).toMatchObject({ decision, access: { places } });
+      expect((await run(command)).exitCode).toBe(1);
+      if ('access' in verdict) verdict.access?.grant();
+      expect((await run(`echo Other > ~/${name}`)).exitCode).toBe(1);
+      expect((await run(command)).exitCode).toBe(0);
+      expect(readFileSync(original, 'utf8')).toBe('Changed\n');
+    },
+  );
 
   test('a mask inside the workspace cannot be moved aside', async (context) => {
     const { run, settings, home } = open(context);
