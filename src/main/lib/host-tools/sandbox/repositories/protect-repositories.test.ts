@@ -54,16 +54,33 @@ test('a new repository with immense settings does not keep the next one from bei
   expect(readFileSync(config!, 'utf8')).not.toContain('fsmonitor');
 });
 
+function setUserSettings(text: string): void {
+  const file = path.join(temporaryDirectory(), 'settings');
+  writeFileSync(file, text);
+  vi.stubEnv('GIT_CONFIG_GLOBAL', file);
+  onTestFinished(() => void vi.unstubAllEnvs());
+}
+
 test("a folder that shares a new repository has no hooks that the user's settings name", async () => {
   const folder = realpathSync(temporaryDirectory());
-  const settings = path.join(temporaryDirectory(), 'settings');
-  writeFileSync(settings, '[core]\nhooksPath = .shared\n');
-  vi.stubEnv('GIT_CONFIG_GLOBAL', settings);
-  onTestFinished(() => void vi.unstubAllEnvs());
+  setUserSettings('[core]\nhooksPath = .shared\n');
   const { policy, known } = await protectRepositories(openFolder(folder));
   execFileSync('git', ['init', '-q', path.join(folder, 'a')]);
   mkdirSync(path.join(folder, 'b/.shared'), { recursive: true });
   writeFileSync(path.join(folder, 'b/.git'), 'gitdir: ../a/.git\n');
   await disarmNewRepositories(policy, known);
   expect(existsSync(path.join(folder, 'b/.shared'))).toBe(false);
+});
+
+test('a folder whose name is an argument of Git LFS stays as it is', async () => {
+  const folder = realpathSync(temporaryDirectory());
+  setUserSettings('[filter "lfs"]\n\tclean = git-lfs clean -- %f\n\trequired = true\n');
+  const data = path.join(folder, 'clean');
+  mkdirSync(data);
+  const { policy, known } = await protectRepositories(openFolder(folder));
+  execFileSync('git', ['init', '-q', folder]);
+  expect(await disarmNewRepositories(policy, known)).toEqual([]);
+  expect(existsSync(data)).toBe(true);
+  const { readonlyPaths } = (await protectRepositories(openFolder(folder))).policy;
+  expect(readonlyPaths).toEqual([path.join(folder, '.git')]);
 });

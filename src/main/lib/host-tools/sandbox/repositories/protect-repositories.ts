@@ -12,6 +12,9 @@ import { findRepositories, isGitName, isRepository } from './find-repositories.t
 /** Checking many more would take longer than the command. */
 const maxNamedFiles = 1000;
 
+/** Git LFS writes such calls into the settings of all its users. Their words name no files, but a folder can be called "clean". */
+const lfsCall = /^\s*git-lfs (?:clean|smudge|filter-process)\b/;
+
 /** What the user's Git may use when a command starts. */
 export interface KnownRepositories {
   /** Maps each repository to its Git directory, which is another one if it is a file or link. */
@@ -176,7 +179,9 @@ async function findNamedFiles(
     .matchAll(
       /^[ \t]*(?:hooksPath|path|fsmonitor|clean|smudge|process|textconv|command|driver)\s*=(.*)/gim,
     );
-  const words = new Set(Array.from(settings, ([, value = '']) => value.split(/[\s"';]+/)).flat());
+  const words = new Set(
+    Array.from(settings, ([, value = '']) => value.replace(lfsCall, '').split(/[\s"';]+/)).flat(),
+  );
   if (words.size > maxNamedFiles) {
     throw new Error(
       `The configuration of ${repository} names more files than can be protected, so nothing was done. Ask the user whether they trust this repository.`,
