@@ -23,7 +23,7 @@ export type ToolAction =
       isReadOnly: boolean;
       /** True if the programs may be others than their names say, so that no rule for the names holds. */
       usesReplacedPrograms: boolean;
-      /** Set for a call of an office script that changes nothing outside the task's folder. */
+      /** Set for a call of an office script that changes no file but one in the task's folder or an attached one. */
       document?: DocumentCommand;
       /** Set for a sandboxed command that at most reads and calls tools which ask by themselves. It does the same. */
       relayedCalls?: string;
