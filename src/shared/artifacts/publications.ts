@@ -6,6 +6,8 @@ import { resolveExplicitArtifactPath } from './artifact-paths.ts';
 /** A tool lists the files that it made for the user under these keys, in `_meta` or `structuredContent`. */
 export const ARTIFACT_PUBLICATION_META_KEY = 'nuvikwork/artifacts';
 export const ARTIFACT_PUBLICATION_STRUCTURED_KEY = 'nuvikworkArtifacts';
+/** A tool names here, in `_meta`, the folder from which it has built something. Its files are no results themselves. */
+export const SOURCE_FOLDER_META_KEY = 'nuvikwork/sourceFolder';
 /** Marks a result that describes application items. */
 export const ARTIFACT_PUBLICATION_SCHEMA = 'nuvikwork.artifact-publication.v1';
 /** An engine lists its registered files under this key in a tool call's metadata. */

@@ -10,6 +10,7 @@ import {
 } from '#main/lib/host-tools/registry/tool-results.ts';
 import { readSmallFile } from '#main/lib/system/read-small-file.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
+import { SOURCE_FOLDER_META_KEY } from '#shared/artifacts/publications.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import type { AppBuildJobs } from './build-jobs.ts';
@@ -54,9 +55,9 @@ export function createInstallAppTool({ getJobs, offerPackage }: Deps): BuiltinTo
           return errorResult(job?.failure ?? 'The build was interrupted. Try again.');
         }
         await offerPackage(jobs.getArtifactPath(job));
-        return textResult(
-          `${snapshot.appId} ${snapshot.version} is packed without a fault. The window now asks the user whether to install it. Once they have, you have its tools from their next message on.`,
-        );
+        const text = `${snapshot.appId} ${snapshot.version} is packed without a fault. The window now asks the user whether to install it. Once they have, you have its tools from their next message on.`;
+        const sources = path.resolve(call.cwd, input.folder);
+        return { ...textResult(text), _meta: { [SOURCE_FOLDER_META_KEY]: sources } };
       } catch (failure) {
         return errorResult(errorMessage(failure));
       }

@@ -164,6 +164,15 @@ test('a card follows its file when the file or its folder is moved', async () =>
   expect(places()).toEqual(['archive/q3.md', 'q3.md']);
 });
 
+/** Returns the names of the files that the user sees below the answer. */
+function resultsOf(message: MessagePartProjectionAccumulator): (string | undefined)[] {
+  return message
+    .getPartsSnapshot()
+    .flatMap((part) =>
+      part.type === 'artifact' && !part.metadata?.isRemoved ? [part.fileName] : [],
+    );
+}
+
 test('a file that the turn removes again is no result, until it is made anew', async () => {
   const cwd = temporaryDirectory();
   const startedAt = Date.now();
@@ -182,18 +191,33 @@ test('a file that the turn removes again is no result, until it is made anew', a
     ]);
     for (const event of events) message.apply(event);
   };
-  const results = () =>
-    message
-      .getPartsSnapshot()
-      .flatMap((part) =>
-        part.type === 'artifact' && !part.metadata?.isRemoved ? [part.fileName] : [],
-      );
   await run('echo a > letter.docx; echo b > check.pdf');
-  expect(results()).toEqual(['letter.docx', 'check.pdf']);
+  expect(resultsOf(message)).toEqual(['letter.docx', 'check.pdf']);
   await run('rm check.pdf');
-  expect(results()).toEqual(['letter.docx']);
+  expect(resultsOf(message)).toEqual(['letter.docx']);
   await run('echo c > check.pdf');
-  expect(results()).toEqual(['letter.docx', 'check.pdf']);
+  expect(resultsOf(message)).toEqual(['letter.docx', 'check.pdf']);
+});
+
+test('the sources of what a tool has built are no results, unlike the files beside them', async () => {
+  const cwd = temporaryDirectory();
+  const cards = new TurnFileCards({ takeRun: () => ({ directories: [] }), startedAt: 0 });
+  const message = new MessagePartProjectionAccumulator();
+  const give = async (toolCallId: string, output: object): Promise<void> => {
+    const events = await cards.addTo([{ type: 'tool-output-available', toolCallId, output }]);
+    for (const event of events) message.apply(event);
+  };
+  mkdirSync(path.join(cwd, 'app'));
+  for (const [name, type] of [
+    ['app/manifest.json', 'create'],
+    ['app/main.mjs', 'update'],
+    ['app.md', 'create'],
+  ] as const) {
+    writeFileSync(path.join(cwd, name), name);
+    await give(name, { filePath: path.join(cwd, name), type });
+  }
+  await give('build', { content: [], _meta: { 'nuvikwork/sourceFolder': path.join(cwd, 'app') } });
+  expect(resultsOf(message)).toEqual(['app.md']);
 });
 
 test('a document that the user already had is never called created', async () => {

@@ -1,5 +1,7 @@
 import { stat } from 'node:fs/promises';
 import path from 'node:path';
+import { isPathInside } from '#platform/system/path-inside.ts';
+import { SOURCE_FOLDER_META_KEY } from '#shared/artifacts/publications.ts';
 import { projectBashResult } from '#shared/artifacts/shell-results.ts';
 import { isRecord } from '#shared/json.ts';
 import type { Artifact } from '#shared/messages/assistant-parts.ts';
@@ -53,7 +55,7 @@ export class TurnFileCards {
         const artifact = this.#toCard(found);
         if (artifact) all.push({ type: 'artifact-available', artifact });
       }
-      for (const artifact of await this.#takeRemoved()) {
+      for (const artifact of await this.#takeObsolete(event.output)) {
         all.push({ type: 'artifact-available', artifact });
       }
     }
@@ -129,12 +131,15 @@ export class TurnFileCards {
     this.#cards.set(file, { ...card, metadata: { kind: card.metadata?.kind } });
   }
 
-  /** Returns the cards of files that the turn has made and removed again, marked as such. */
-  async #takeRemoved(): Promise<Artifact[]> {
-    const own = [...this.#cards].filter(([, { metadata }]) => metadata?.kind === 'created');
+  /** Returns the cards of files that the turn has made and removed again, or only needed for the output. */
+  async #takeObsolete(output: unknown): Promise<Artifact[]> {
+    const sources = readSourceFolder(output);
     const found = await Promise.all(
-      own.map(async ([file, card]) => {
-        if (card.path === undefined || (await inspect(file))) return [];
+      Array.from(this.#cards, async ([file, card]) => {
+        if (card.path === undefined) return [];
+        const isSource = sources !== undefined && isPathInside(sources, file);
+        const isGone = card.metadata?.kind === 'created' && !(await inspect(file));
+        if (!isSource && !isGone) return [];
         this.#cards.delete(file);
         return [{ ...card, metadata: { ...card.metadata, isRemoved: true } }];
       }),
@@ -176,6 +181,12 @@ function findWrittenFile(output: unknown, toolCallId: string): Artifact[] | unde
   const file = { reference: output.filePath, disposition: 'unknown', metadata: { kind } } as const;
   const artifact = toToolArtifact(file, toolCallId, 0);
   return artifact && [artifact];
+}
+
+function readSourceFolder(output: unknown): string | undefined {
+  const meta = isRecord(output) && isRecord(output._meta) ? output._meta : {};
+  const folder = meta[SOURCE_FOLDER_META_KEY];
+  return typeof folder === 'string' ? folder : undefined;
 }
 
 async function inspect(file: string): Promise<FileState | undefined> {

@@ -4,7 +4,7 @@ import type { MessagePart } from '#shared/messages/parts.ts';
 import type { ShownMessage } from '../conversation/shown-message.ts';
 import { readRefusal } from '../steps/refusal.ts';
 import { readWidget } from '../widgets/read-widget.ts';
-import { isProductSource } from './products.ts';
+import { isProductSource, listProducts } from './products.ts';
 import type { PartsRow, Row, TextRow } from './row.ts';
 import { TextSplitter } from './split-text.ts';
 
@@ -55,7 +55,7 @@ function buildMessageRows(message: ShownMessage, earlier: readonly MessagePart[]
   if (role === 'system') return [];
   const rows: Row[] = [...buildSenderRow(message), ...buildPartRows(message)];
   const sources = [...earlier, ...parts.filter(isProductSource)];
-  if (sources.length > 0) {
+  if (listProducts(sources).length > 0) {
     rows.push({ kind: 'products', key: `${id}:products`, parts: sources, message });
   }
   // An answer that ended before any output still shows its status, and can be tried again.

@@ -33,7 +33,7 @@ export function listProducts(sources: readonly MessagePart[]): Product[] {
   return [...products.values()];
 }
 
-/** Returns the files that the answer made and removed again, such as the pictures with which it checks a document. */
+/** Returns the files that the answer only needed on its way: pictures of a document that it removed again, or sources. */
 function findRemovedFiles(sources: readonly MessagePart[]): Set<string> {
   const removed = new Set<string>();
   for (const source of sources) {
