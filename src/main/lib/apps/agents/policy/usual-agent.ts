@@ -54,7 +54,8 @@ export function registerUsualAgent(
     }),
     plugins.register(({ subChatId, policy }) => async () => {
       if (!isUsual(policy)) return { plugins: [], errorCount: 0 };
-      const found = await Promise.all(
+      // An application that is just being updated must not cost the others their skills.
+      const loaded = await Promise.allSettled(
         listEnabled().map(async ({ appId }) => {
           const skills = await listSkills(appId);
           for (const { file } of skills)
@@ -62,7 +63,11 @@ export function registerUsualAgent(
           return { name: createAppServerName(appId), skills };
         }),
       );
-      return { plugins: found.filter(({ skills }) => skills.length > 0), errorCount: 0 };
+      const found = loaded.flatMap((result) => (result.status === 'fulfilled' ? result.value : []));
+      return {
+        plugins: found.filter(({ skills }) => skills.length > 0),
+        errorCount: loaded.length - found.length,
+      };
     }),
   ];
   return () => disposeAll(disposals);
