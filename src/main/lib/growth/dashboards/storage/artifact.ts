@@ -8,7 +8,6 @@ import {
   readContainedFile,
 } from '#main/lib/system/contained-files.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
-import { canonicalJson } from '#shared/json.ts';
 import { errorCode } from '#shared/errors.ts';
 import {
   type DashboardContent,
@@ -221,7 +220,7 @@ export async function inspectArtifact(
   return { entryPath: entry ?? null, updatedAt, latestFile, index };
 }
 
-/** Checks everything that a dashboard publishes, and returns the fingerprints of its content. */
+/** Checks everything that a dashboard publishes, and returns its fingerprint. */
 export async function validateDashboardArtifact(
   directory: string,
   { manifest, bytes }: { manifest: DashboardManifest; bytes: Buffer },
@@ -237,14 +236,8 @@ export async function validateDashboardArtifact(
     const data = await readContainedFile(directory, file, sizes.get(file)!);
     content.update(`\n${file} ${data.length}\n`).update(data);
   }
-  const rest = content.digest('hex');
-  const { schedule: _schedule, ...independent } = manifest;
-  return {
-    entryPath,
-    updatedAt,
-    fingerprint: sha256Hex(`${rest} ${sha256Hex(bytes)}`),
-    scheduleIndependentFingerprint: sha256Hex(`${rest} ${canonicalJson(independent)}`),
-  };
+  const fingerprint = sha256Hex(`${content.digest('hex')} ${sha256Hex(bytes)}`);
+  return { entryPath, updatedAt, fingerprint };
 }
 
 /** Returns what a list or a preview needs, without reading the content. */

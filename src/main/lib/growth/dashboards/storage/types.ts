@@ -47,8 +47,6 @@ export interface DashboardArtifact {
   updatedAt: string;
   /** Changes with every published file. */
   fingerprint: string;
-  /** Like `fingerprint`, but without the schedule that the manifest may declare. */
-  scheduleIndependentFingerprint: string;
 }
 
 export interface DashboardPreview {
