@@ -1,5 +1,6 @@
 import { getChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { ChatCreation } from '#main/lib/chat-sessions/lifecycle/chat-creation.ts';
+import { neutralizeHostTags } from '#main/lib/chat-sessions/prompt/host-tags.ts';
 import type { TurnOutcome } from '#main/lib/chat-sessions/turns/turn-outcomes.ts';
 import type { TurnRequest, TurnSubmitter } from '#main/lib/chat-sessions/queue/turn-submitter.ts';
 import { isCronChat } from '#main/lib/data/chats/core/chat-fields.ts';
@@ -112,7 +113,7 @@ function toTurnRequest(
     prompt: message,
     // A queued input would start again after a crash, although its run has been closed.
     whenBusy: 'reject',
-    runtimeReminders: [scheduledRunReminder, describeLastRun(taskId)],
+    runtimeReminders: [scheduledRunReminder, neutralizeHostTags(describeLastRun(taskId))],
     userMessageMetadata: { source: 'cron-execution', cronExecution: { taskId } },
     ...(images.length > 0 && {
       userMessageParts: [{ type: 'text', text: message, literal: true }, ...imageParts],
