@@ -118,6 +118,7 @@ test('the agent adds, changes and removes a task that the user has seen', async 
   expect(await wrong({ payload: { message: 'Hi', cwd: 'missing' } })).toMatch(/no such folder/);
   expect(await wrong({ location: 'cloud' })).toMatch(/top-level location/);
   expect(await wrong({ colour: 'red' })).toMatch(/colour/);
+  expect(await call({ action: 'update', taskId: task.id, name: 'Daily' })).toMatch(/"job"/);
   expect(cards).toHaveLength(asked);
 
   getDatabase()

@@ -227,6 +227,9 @@ async function handleLocal(input: Input, call: HostToolCall, deps: Deps): Promis
     agreedAccess: access === 'ask' ? null : access,
   });
   const isEdited = access !== (task.agreedAccess ?? 'ask') || payload || Object.keys(others).length;
+  if (action === 'update' && !isEdited && enabled === undefined) {
+    return errorResult('INVALID_ARGUMENT: "job" says what changes.');
+  }
   if (isEdited) await service.checkDefinition(definition, namespace);
   const toggle = enabled ? 'resume' : 'pause';
   const change = enabled !== undefined && !isEdited ? toggle : action;
