@@ -307,6 +307,10 @@ test.runIf(backend.isAvailable())(
     truncateSync(video, 2 ** 30);
     expect(await run()).toContain('talk.mp4 is too large');
     rmSync(video);
+    const picture = path.join(cwd, 'decisions/logo.png');
+    writeFileSync(picture, Buffer.from([0x89, 0x50, 0x4e, 0x47]));
+    expect(await run()).toContain('logo.png is not text');
+    rmSync(picture);
     expect(await run()).toContain('com.example.decisions 1.0.0 is packed');
     const { inspection } = await inspectSnapshot(offered[0]!, defaultPackageLimits, {});
     expect(inspection.manifest).toMatchObject({ id: 'com.example.decisions' });

@@ -76,6 +76,9 @@ async function readSources(folder: string, { cwd }: HostToolCall): Promise<AppSo
     names.map(async (name) => {
       const content = await readSmallFile(path.join(root, name), maxSourceBytes);
       if (content === undefined) throw new Error(`${name} is too large, or no longer there`);
+      if (content.includes('\uFFFD')) {
+        throw new Error(`${name} is not text. Put a picture into the page as a "data:" address`);
+      }
       return { path: name.replace(/^dist\//, 'src/'), content };
     }),
   );
