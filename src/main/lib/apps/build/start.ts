@@ -1,4 +1,3 @@
-import path from 'node:path';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import type { AppScope } from '#shared/apps/installed-apps.ts';
@@ -35,11 +34,10 @@ export function startInstallAppTool(): Dispose {
       const lease = captureCurrentHostIdentityLease();
       if (current?.root !== lease.root) {
         void current?.jobs.dispose();
-        const { builder } = createAppBuildServices(lease, nkappInstalledDeskComponentCatalog);
-        // The sandbox shows a build nothing but its own folder.
-        const directory = path.join(lease.root, 'agent-builds');
+        const services = createAppBuildServices(lease, nkappInstalledDeskComponentCatalog);
         const owner = { appId: 'agent', installationId: 'agent' };
-        current = { root: lease.root, jobs: new AppBuildJobs(directory, owner, builder) };
+        const jobs = new AppBuildJobs(services.jobsDirectory, owner, services.builder);
+        current = { root: lease.root, jobs };
       }
       return current.jobs;
     },
