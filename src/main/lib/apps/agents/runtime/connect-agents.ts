@@ -549,7 +549,6 @@ function openAgents(
     principal,
     desk,
     runtime,
-    skills,
     reportConnectorFailure: (...failure: Parameters<AgentOwner['reportConnectorFailure']>) =>
       owner.reportConnectorFailure(...failure),
     /** Returns what the application wants its agent to know in the next turn. */
