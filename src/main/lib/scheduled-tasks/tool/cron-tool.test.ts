@@ -131,6 +131,7 @@ test('the agent adds, changes and removes a task that the user has seen', async 
   expect(await call({ action: 'remove', taskId: task.id })).toMatch(/no such task/);
   isScoped = false;
   await call({ action: 'remove', taskId: task.id });
+  expect(cards.at(-1)).toMatchObject({ isWindowOnly: false });
   expect(await call({ action: 'list', location: 'all' })).toEqual({ success: true, local: [] });
 });
 

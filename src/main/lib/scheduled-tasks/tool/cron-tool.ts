@@ -181,8 +181,9 @@ async function handleLocal(input: Input, call: HostToolCall, deps: Deps): Promis
       taskDirectory: call.cwd,
       previous,
     });
-    // Whoever may read the owner's mail unasked is decided at the computer.
-    const isWindowOnly = definition.agreedAccess === 'full';
+    // Whoever may read the owner's mail unasked is decided at the computer. To stop that is possible from anywhere.
+    const isWindowOnly =
+      definition.agreedAccess === 'full' && change !== 'pause' && change !== 'remove';
     return deps.confirm(call, { toolName: cronToolName, input, surfaceDetails, isWindowOnly });
   };
   const reachable = within(() => listReachableTasks(call, service, deps));
