@@ -256,43 +256,48 @@ it('brings all of this back after a restart', async () => {
   await expect.poll(() => readFileView('prices.csv')).toBe('prices.csv has 2 rows');
 });
 
+const notesId = 'com.example.notes';
+const notesManifest = JSON.stringify({
+  manifestVersion: 4,
+  type: 'nuvikwork-app',
+  id: notesId,
+  version: '1.0.0',
+  name: 'Notes',
+  description: 'Made by an application',
+  runtime: {
+    minVersion: '1.0.0',
+    main: { scope: 'installation' },
+    toolCatalog: 'tool-catalog.json',
+  },
+  capabilities: {
+    views: [{ id: 'list', title: 'Notes', resourceUri: `ui://nkapp.${notesId}/index.html` }],
+  },
+  entrypoints: { primaryView: 'list' },
+});
+const notesSources = {
+  'manifest.json': notesManifest,
+  'tool-catalog.json': '{"tools":[]}',
+  'src/main.mjs': `export const commands = { load: () => 'The first note' };`,
+  'ui/index.html': `<!doctype html><title>Notes</title><body><script type="module">
+    await nuvikwork.ready;
+    document.body.textContent = await nuvikwork.call('load');
+  </script>`,
+};
+
 /** Offers an application in the market that builds another one. */
 function offerMaker(): void {
-  const id = 'com.example.notes';
-  const view = { id: 'list', title: 'Notes', resourceUri: `ui://nkapp.${id}/index.html` };
-  const runtime = { minVersion: '1.0.0', main: { scope: 'installation' } };
-  const manifest = {
-    manifestVersion: 4,
-    type: 'nuvikwork-app',
-    id,
-    version: '1.0.0',
-    name: 'Notes',
-    description: 'Made by an application',
-    runtime: { ...runtime, toolCatalog: 'tool-catalog.json' },
-    capabilities: { views: [view] },
-    entrypoints: { primaryView: 'list' },
-  };
-  const sources = {
-    'manifest.json': JSON.stringify(manifest),
-    'tool-catalog.json': '{"tools":[]}',
-    'src/main.mjs': `export const commands = { load: () => 'The first note' };`,
-    'ui/index.html': `<!doctype html><title>Notes</title><body><script type="module">
-      await nuvikwork.ready;
-      document.body.textContent = await nuvikwork.call('load');
-    </script>`,
-  };
   device.writeServiceFiles('apps/maker', {
-    'manifest.json': JSON.stringify({ ...manifest, name: 'Maker' })
-      .replaceAll(id, 'com.example.maker')
-      .replace('"title":"Notes"', '"title":"Maker"'),
+    'manifest.json': notesManifest
+      .replaceAll(notesId, 'com.example.maker')
+      .replaceAll('"Notes"', '"Maker"'),
     'tool-catalog.json': '{"tools":[]}',
     'dist/main.mjs': `
-      const files = Object.entries(${JSON.stringify(sources)}).map(([path, content]) => ({ path, content }));
+      const files = Object.entries(${JSON.stringify(notesSources)}).map(([path, content]) => ({ path, content }));
       const { builds } = nuvikwork;
       let job;
       export const commands = {
         async build() {
-          job = await builds.start({ appId: '${id}', version: '1.0.0', files, mode: 'preview' });
+          job = await builds.start({ appId: '${notesId}', version: '1.0.0', files, mode: 'preview' });
           while (job.state === 'running') job = await builds.retrieve({ jobId: job.jobId });
           return job.failure ?? job.state;
         },
@@ -337,6 +342,33 @@ it('shows a preview of what an application has built, once the user has installe
   await maker.getByRole('button', { name: 'show' }).click();
   const preview = page.frameLocator('iframe[title="Notes"]').frameLocator('iframe');
   await expect.poll(() => preview.locator('body').innerText()).toBe('The first note');
+});
+
+it('installs what the agent has built, and shows no cards for its sources', async () => {
+  const { page } = person;
+  const write = ([name, content]: [string, string]) => ({
+    name: 'Write',
+    input: { file_path: name, content },
+  });
+  const sources = Object.entries(notesSources).map(([name, content]): [string, string] => [
+    `notes/${name}`,
+    content,
+  ]);
+  const install = { name: 'mcp__nk-builtin__nuvikwork_install_app', input: { folder: 'notes' } };
+  await device.control('answers', [
+    { toolCalls: [...sources.map(write), write(['Plan.md', 'Notes first'])] },
+    { toolCalls: [install] },
+    { text: 'The window asks you now' },
+  ]);
+  await person.startTask('Build me an app for notes');
+  const consent = page.getByRole('dialog', { name: 'Install “Notes”?' });
+  await consent.getByRole('button', { name: 'Install' }).click();
+  await person.sees('“Notes” is installed');
+
+  await page.getByText('Build me an app for notes').first().click();
+  await person.sees('The window asks you now');
+  const cards = page.getByRole('list', { name: 'Files', exact: true }).getByRole('listitem');
+  await expect.poll(() => cards.allInnerTexts()).toEqual([expect.stringMatching(/^Plan\.md/)]);
 });
 
 /** Offers an application in the market that shows a clock in a small window. */
