@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { buildDirectoryAccessReminder, buildEnvironmentReminder } from './reminders.ts';
+import { buildDirectoryAccessReminder } from './reminders.ts';
 
 test('the directory reminder names the mount paths of a sandbox', () => {
   const mounts = new Map([
@@ -20,13 +20,5 @@ test('the directory reminder names the mount paths of a sandbox', () => {
   const additional = ['/a/docs', '/uploads', '/elsewhere'];
   expect(buildDirectoryAccessReminder('/w', additional, sandbox)).toContain(
     ':\n- /a/docs -> mounted in sandbox as /mnt/w/docs\n- /elsewhere\n\nRead-only',
-  );
-});
-
-test('the environment reminder leaves out a name that is not known', () => {
-  const environment = { language: 'en', platform: 'linux' };
-  expect(buildEnvironmentReminder(environment)).toMatch(/— UI language: en\. OS: linux\.$/);
-  expect(buildEnvironmentReminder({ ...environment, userName: 'Anna\nMeyer' })).toContain(
-    'Name: Anna Meyer.',
   );
 });

@@ -1,4 +1,3 @@
-import { findUserName } from '#main/auth/accounts.ts';
 import { asReminder } from '#platform/agent-sdk/reminder.ts';
 import type { PromptMessage } from '#platform/agent-sdk/options.ts';
 
@@ -21,25 +20,9 @@ export function addSystemRemindersToUserMessage(
   };
 }
 
-/** Describes the user and the system. It omits the time, which each message brings along. */
-export function buildEnvironmentReminder(environment: {
-  /** The user's name, if it is known. */
-  userName?: string;
-  language: string;
-  platform: string;
-}): string {
-  const { userName, language, platform } = environment;
-  const name = userName ? `Name: ${userName.replaceAll(/\s+/g, ' ')}. ` : '';
-  return `User environment — ${name}UI language: ${language}. OS: ${platform}.`;
-}
-
-/** Returns the environment reminder for this computer. */
+/** Describes the user's environment. It omits the time, which each message brings along. */
 export function describeUserEnvironment(language: string): string {
-  return buildEnvironmentReminder({
-    userName: findUserName(),
-    language,
-    platform: process.platform,
-  });
+  return `User environment — UI language: ${language}. OS: ${process.platform}.`;
 }
 
 /** Says where a sandboxed shell finds the host's directories. */

@@ -169,7 +169,9 @@ test('the system prompt fits the language and the services of the session', () =
     ...request,
     language: 'zh-CN',
     searchToolName: 'WebSearch',
+    userName: 'Anna\nMeyer',
   });
+  expect(own).toContain('Name of the user: Anna Meyer\n');
   expect(own).toMatch(/write Simplified Chinese\.[^]*You are Nuvi[^]*gio trash/);
   expect(own).not.toContain('web_search_response_rules');
   const protection = { fileDeleteProtectionEnabled: true };
