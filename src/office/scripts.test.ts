@@ -96,6 +96,7 @@ test('pages are printed as pictures, or saved as a PDF file', async (context) =>
   expect((await sharp(bytes).stats()).channels[0]?.min).toBeLessThan(100);
   expect(readdirSync(cwd).sort()).toEqual(['a.docx', 'dot.png']);
   expect(await run('render a.docx --to a.pdf')).toBe('Saved a.pdf');
+  await expect(run('render a.docx --to b.pdf --pages 2')).rejects.toThrow('gets all pages');
   expect(await run('read a.pdf')).toMatch(/^2 pages[^]*One[^]*Two/);
   // LibreOffice would open this as a web page, and load what it links to.
   writeFileSync(path.join(cwd, 'page.docx'), '<html><body>Hello</body></html>');

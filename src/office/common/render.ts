@@ -69,6 +69,10 @@ export function renderCommand(open: (file: string) => unknown, viewFormat = 'pdf
       const { file, options } = invocation;
       const { pages, to } = options;
       if (to) assertMayWrite(to, '.pdf', invocation);
+      if (to && pages)
+        throw new InputError(
+          'The PDF file gets all pages. Leave --pages out, and then pick some with "merge" of the pdf skill.',
+        );
       open(file);
       const program = findOffice();
       if (!program) {
