@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import type { FileRequests } from '#platform/reader-process/requests.ts';
-import { decodeText } from '#shared/decode-text.ts';
+import { decodeText, isBinary } from '#shared/decode-text.ts';
 import { htmlToText } from './html-text.ts';
 import type { Section, SourceFailure } from '#shared/knowledge-bases/records.ts';
 import { InputError } from '../office/common/input-error.ts';
@@ -79,10 +79,7 @@ async function readHtml(file: string): Promise<Section[]> {
 
 async function readDecoded(file: string): Promise<string> {
   const bytes = await readFile(file);
-  const isWide =
-    (bytes[0] === 0xff && bytes[1] === 0xfe) || (bytes[0] === 0xfe && bytes[1] === 0xff);
-  if (isWide) return new TextDecoder(bytes[0] === 0xff ? 'utf-16le' : 'utf-16be').decode(bytes);
-  if (bytes.includes(0)) throw new UnreadableFile('damaged');
+  if (isBinary(bytes)) throw new UnreadableFile('damaged');
   return decodeText(bytes);
 }
 

@@ -2,6 +2,13 @@ const sampleBytes = 64 * 1024;
 /** The characters 80 to 9F of Windows-1252, which Node 20 decodes as control characters. */
 const windowsCharacters = '€\u0081‚ƒ„…†‡ˆ‰Š‹Œ\u008DŽ\u008F\u0090‘’“”•–—˜™š›œ\u009DžŸ';
 
+/** Returns whether the bytes are no text. Text holds zeros only in UTF-16, which begins with a mark. */
+export function isBinary(bytes: Uint8Array): boolean {
+  const isWide =
+    (bytes[0] === 0xff && bytes[1] === 0xfe) || (bytes[0] === 0xfe && bytes[1] === 0xff);
+  return !isWide && bytes.includes(0);
+}
+
 /** Decodes UTF-8, or else the encoding that fits the bytes best. `isCut` ignores half a character at the end. */
 export async function decodeText(bytes: Uint8Array, { isCut = false } = {}): Promise<string> {
   const options = { stream: isCut };

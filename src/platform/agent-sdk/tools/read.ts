@@ -5,7 +5,7 @@ import * as z from 'zod';
 import { withPinnedPath } from '#platform/system/judged-path.ts';
 import { isDocument } from '#platform/reader-process/document-texts.ts';
 import { getReaderPool } from '#platform/reader-process/reader-pool.ts';
-import { decodeText } from '#shared/decode-text.ts';
+import { decodeText, isBinary } from '#shared/decode-text.ts';
 import { errorCode } from '#shared/errors.ts';
 import { commonImageTypes, readImageFormat } from '#shared/files/image-type.ts';
 import { describeUnknown } from '#shared/mcp/similar-names.ts';
@@ -52,7 +52,7 @@ export function readTool(files: FileAccess): Tool {
         if (start.toString('latin1', 0, 5) === '%PDF-')
           return readPdf(pinned, stats.size, { offset, limit }, call);
         if (isDocument(target)) return readDocument(files, target, { offset, limit }, call);
-        if (start.includes(0))
+        if (isBinary(start))
           throw new Error('This is a binary file. Use the skill or a program for its kind');
         const isDecoded = !isUtf8(start) && stats.size <= maxDecodedBytes;
         const chunks = isDecoded

@@ -194,6 +194,9 @@ test('does not damage text in another encoding, and replaces a link instead of f
   expect(await run('Read', { file_path: file })).toMatch(/café one[^]*not UTF-8/);
   const change = { file_path: file, old_string: 'one', new_string: 'two' };
   await expect(run('Edit', change)).rejects.toThrow('not UTF-8');
+  // Excel and the Windows editor save Unicode text like this.
+  writeFileSync(path.join(cwd, 'utf16.txt'), Buffer.from('\uFEFFcafé', 'utf16le'));
+  expect(await run('Read', { file_path: 'utf16.txt' })).toMatch(/^1\tcafé\n/);
 
   const outside = path.join(temporaryDirectory(), 'outside.txt');
   symlinkSync(outside, path.join(cwd, 'dangling'));
