@@ -56,8 +56,12 @@ export async function addChart(
   { categories, values, at, ...look }: z.infer<z.ZodObject<typeof chartFields>>,
   accent: string,
 ): Promise<void> {
-  const columns = values.map((range) => resolveColumn(workbook, sheet, range));
   const labels = resolveColumn(workbook, sheet, categories);
+  const columns = values.map((range) => {
+    const column = resolveColumn(workbook, sheet, range);
+    assertSeries(range, column, labels.area);
+    return column;
+  });
   const rows = sequence(labels.area.top, labels.area.bottom);
   const cells = columns.map((column) =>
     rows.map((_, index) => column.sheet.find(column.area.top + index, column.area.left)),
@@ -211,6 +215,21 @@ function resolveColumn(
   if (left !== right || bottom === maxRow)
     throw new InputError(`"${range}" is not a part of one column, such as B2:B9.`);
   return column;
+}
+
+/** Throws for ranges that would give a chart with an empty place or a wrong name. */
+function assertSeries(
+  range: string,
+  { sheet, area }: ReturnType<typeof resolveColumn>,
+  labels: Area,
+): void {
+  const valueAt = (row: number) => sheet.find(row, area.left)?.value ?? null;
+  if (typeof valueAt(area.top) === 'string' && valueAt(area.top - 1) === null)
+    throw new InputError(
+      `"${range}" begins with the header of the column. Leave it out, and in the categories too.`,
+    );
+  if (area.bottom - area.top !== labels.bottom - labels.top)
+    throw new InputError(`"${range}" and the categories must have the same number of cells.`);
 }
 
 function link(

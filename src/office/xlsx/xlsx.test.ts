@@ -501,6 +501,10 @@ test('a chart names its columns as the cells show dates', async (context) => {
   const columns = { A: { format: 'mmm yyyy' } };
   await run('create a.xlsx', { sheets: [{ name: 'A', rows, columns, charts: [chart] }] });
   expect((await show('a.xlsx')).match(/Feb 2026/g)).toHaveLength(2);
+  const edit = (values: string) =>
+    run('edit a.xlsx', [{ op: 'chart', ...chart, categories: 'A1:A3', values: [values] }]);
+  await expect(edit('B1:B3')).rejects.toThrow('begins with the header');
+  await expect(edit('B2:B3')).rejects.toThrow('same number of cells');
 });
 
 test('numbers that a model has put into quotes are understood, or reported', async (context) => {
