@@ -1,5 +1,4 @@
 import { errorMessage } from '#shared/errors.ts';
-import { InputError } from '../common/input-error.ts';
 import { colors } from '../common/theme.ts';
 import { OfficePackage } from '../ooxml/office-package.ts';
 import { createWorkbook, workbookSchema } from './create.ts';
@@ -16,9 +15,9 @@ export function calculateFormulas(workbook: Workbook, lines: string, sheetName?:
   calculator.run();
   const home = sheetName === undefined ? workbook.sheets[0]! : workbook.getSheet(sheetName);
   const calculate = (line: string): string => {
-    const content = interpret(`=${line.replace(/^=/, '')}`);
-    if (!('formula' in content)) throw new InputError(`"${line}" is not a formula.`);
     try {
+      const content = interpret(`=${line.replace(/^=/, '')}`);
+      if (!('formula' in content)) return '(no formula)';
       const { values, problem } = calculator.evaluate(home, content.formula);
       const result = values.map((row) => row.map(describe).join(',')).join('\n');
       return problem ? `${result} (${problem})` : result;

@@ -45,7 +45,7 @@ function checkFormula(formula: string): string {
     return formula;
   } catch (error) {
     throw new InputError(
-      `The formula =${formula} is not valid: ${errorMessage(error)}. Use English names and commas between arguments.`,
+      `The formula =${formula} is not valid: ${errorMessage(error)}. Use English names, commas between arguments and 'My costs'!A1 for another sheet.`,
     );
   }
 }

@@ -418,6 +418,9 @@ test('formulas are calculated without a change of the file', async (context) => 
   expect(await run('calculate a.xlsx --sheet 预算', formulas)).toBe(
     '=SUM(D2:D4) → 2040.5\nMAX(Other!A2:A3)*2 → 10\n=D2/0 → #DIV/0!',
   );
+  expect(await run('calculate a.xlsx --sheet 预算', '=SUM(D2;D3)\n=D2')).toMatch(
+    /another sheet\.\)\n=D2 → 1200\.5$/,
+  );
   expect(await run('calculate a.xlsx', '=0.1+0.2+Other!A3-D4')).toBe(
     '(Cells without the name of a sheet are those of "预算")\n=0.1+0.2+Other!A3-D4 → -34.7',
   );
