@@ -20,6 +20,8 @@ import {
 } from './task-sandbox.ts';
 
 export interface TaskModel {
+  /** Names one of the user's own models. Without it, the model gateway answers. */
+  ownKey?: string;
   id: string;
   format: NuvikSettings['model']['format'];
   contextWindow: number;

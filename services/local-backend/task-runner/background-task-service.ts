@@ -67,7 +67,6 @@ export class BackgroundTaskService {
       ...options,
       openCatalogue: (identityId) => new FileCatalogue(options.folder, identityId),
       selectModel: (session) => this.#selectModel(session),
-      hasOwnModel: (session) => 'own' in (this.#findModel(session) ?? {}),
       findResources: (mentions) => findTaskResources(mentions, options),
       answerRequest: (...request) => this.#answerRequest(...request),
     });
@@ -171,9 +170,10 @@ export class BackgroundTaskService {
     const found = this.#findModel(session);
     if (!found) throw new TaskError('MODEL_REQUIRED', 'The chosen model is gone. Choose another.');
     if ('own' in found) {
-      const { model: id, format, contextWindow, maxOutputTokens, readsImages } = found.own;
+      const { key: ownKey, model: id, format, readsImages } = found.own;
+      const { contextWindow, maxOutputTokens } = found.own;
       const reasoningEffort = found.own.isReasoning ? thinkingLevel : undefined;
-      return { id, format, readsImages, reasoningEffort, contextWindow, maxOutputTokens };
+      return { ownKey, id, format, readsImages, reasoningEffort, contextWindow, maxOutputTokens };
     }
     if (!found.server && schedulerTaskId !== undefined)
       throw new TaskError('MODEL_REQUIRED', 'A scheduled task needs a real model. Connect one.');
@@ -192,7 +192,7 @@ export class BackgroundTaskService {
   /** Adds the credentials, which the agent does not have. */
   #answerRequest(
     session: SessionRecord,
-    { connectors }: TaskResources,
+    { model: { ownKey }, resources }: { model: TaskModel; resources: TaskResources },
     request: IncomingMessage,
     response: ServerResponse,
   ): void {
@@ -203,7 +203,7 @@ export class BackgroundTaskService {
       response.writeHead(401).end();
       return;
     }
-    if (connectors.some((connector) => 'url' in connector && connector.url === address)) {
+    if (resources.connectors.some((connector) => 'url' in connector && connector.url === address)) {
       request.headers = {
         ...Object.fromEntries(connectorHeaders.map((name) => [name, request.headers[name]])),
         host: new URL(featureOrigins.mcp).host,
@@ -212,9 +212,10 @@ export class BackgroundTaskService {
       handle(request, response);
       return;
     }
-    const found = this.#findModel(session);
-    if (found && 'own' in found) void this.#models.forward(found.own, request, response);
-    else if (!found || request.method !== 'POST' || request.url !== '/v1/messages')
+    // The user may have allowed another model since the turn began, or forbidden this one.
+    const own = this.#models.list(actorOf(session)).find(({ key }) => key === ownKey);
+    if (own) void this.#models.forward(own, request, response);
+    else if (ownKey !== undefined || request.method !== 'POST' || request.url !== '/v1/messages')
       response.writeHead(404).end();
     else {
       request.headers = {

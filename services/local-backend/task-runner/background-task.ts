@@ -23,6 +23,7 @@ import {
   type AnswerOption,
   type PromptContent,
   type PromptResult,
+  type TaskModel,
   type ToolCall,
   toolCallSchema,
 } from './agent-process.ts';
@@ -99,6 +100,8 @@ export class BackgroundTask {
   readonly #hostVerdicts = new Map<string, Promise<HostVerdict>>();
   #agent: RunningAgent | undefined;
   #turn: Turn | undefined;
+  /** The model of the latest turn. */
+  #model: TaskModel | undefined;
   /** The session as it was at the last prompt. The members of a space take turns with the same agent. */
   #session: SessionRecord | undefined;
   #running: Promise<void> = Promise.resolve();
@@ -136,7 +139,7 @@ export class BackgroundTask {
       const outcome = await work.then(
         (result) => ({ result }),
         (error: unknown) => ({
-          error: toRpcError(turn.failure ?? error, this.#options.hasOwnModel(session)),
+          error: toRpcError(turn.failure ?? error, this.#model?.ownKey !== undefined),
         }),
       );
       this.#closeQuestions(turn);
@@ -254,6 +257,7 @@ export class BackgroundTask {
     const { folders, selectModel, findResources, prepareSpace, answerRequest } = this.#options;
     const { openConnection = createCheckedOpener() } = this.#options;
     const model = selectModel(session);
+    this.#model = model;
     const mentions = collectMentions(path.join(folders.root, 'mentions.json'), text, findResources);
     const space = prepareSpace(session, folders);
     const found = findResources(mentions);
@@ -274,7 +278,7 @@ export class BackgroundTask {
       explainRefusal: (host) =>
         `Access to ${host} is not allowed. Do not try to reach it in another way.`,
       serve: (request, response) =>
-        answerRequest(this.#session ?? session, resources, request, response),
+        answerRequest(this.#session ?? session, { model, resources }, request, response),
     });
     try {
       const process = await AgentProcess.start({

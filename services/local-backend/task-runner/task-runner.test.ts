@@ -98,6 +98,18 @@ const command = (text: string): ModelAnswerInput => ({
   toolCalls: [{ name: 'Bash', input: { command: text } }],
 });
 
+const ownModel = {
+  key: 'custom-1',
+  address: 'http://127.0.0.1:9',
+  apiKey: 'the-secret-key',
+  format: 'openai',
+  model: 'small',
+  contextWindow: 32_000,
+  maxOutputTokens: 4000,
+  readsImages: false,
+  isReasoning: false,
+};
+
 /** Returns the command lines of the running processes of all tasks, or of one. */
 function processesOf(taskId = ''): string[] {
   return readdirSync('/proc').flatMap((pid) => {
@@ -427,17 +439,7 @@ describe.skipIf(obstacle)('in a sandbox', () => {
         JSON.stringify({ error: { message: `Refused: ${request.headers.authorization}` } }),
       );
     });
-    const model = {
-      key: 'custom-1',
-      address: `http://127.0.0.1:${port}`,
-      apiKey: 'the-secret-key',
-      format: 'openai',
-      model: 'small',
-      contextWindow: 32_000,
-      maxOutputTokens: 4000,
-      readsImages: false,
-      isReasoning: false,
-    };
+    const model = { ...ownModel, address: `http://127.0.0.1:${port}` };
     const { status, models } = backgroundTaskPaths;
     const idle = { obstacle: null, runningTasks: 0, hasSchedules: false, hasPhones: false };
     const unset = { ...idle, reason: 'no-model', modelKeys: [] };
@@ -469,6 +471,16 @@ describe.skipIf(obstacle)('in a sandbox', () => {
     await call('DELETE', `${models}/custom-2`);
     expect(await call('DELETE', `${models}/custom-1`)).toEqual(unset);
     expect(readFileSync(file, 'utf8')).not.toContain('the-secret-key');
+  });
+
+  test('a turn keeps its model while the user allows another one', async () => {
+    const { prompt, call } = await open();
+    const { asked, answer, ended, output } = prompt('ask me');
+    const question = await asked();
+    await call('PUT', `${backgroundTaskPaths.models}/custom-1`, ownModel);
+    answer(question, { optionId: 'allow', answerTexts: ['Blue'] });
+    expect(await ended()).toMatchObject({ result: { stopReason: 'end_turn' } });
+    expect(output()).toContain('Blue');
   });
 
   test('every task can make documents', async () => {

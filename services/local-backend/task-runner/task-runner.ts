@@ -29,8 +29,6 @@ export interface TaskRunnerOptions {
   agentFolder?: string;
   /** Returns the model for the session's user. Throws if there is none that may run the session. */
   selectModel: (session: SessionRecord) => TaskModel;
-  /** Returns whether the session's model is one of the user's own, with a key of theirs. */
-  hasOwnModel: (session: SessionRecord) => boolean;
   /** Finds the skills and connectors that a task's prompts mention. Throws if one cannot work in the background. */
   findResources: (mentions: readonly string[]) => TaskResources;
   /** Called before each turn. Updates `folders.space` if the session belongs to a space, and returns undefined if not. */
@@ -38,7 +36,7 @@ export interface TaskRunnerOptions {
   /** Answers what the session's agent, which holds no key, asks of its model and its connectors. */
   answerRequest: (
     session: SessionRecord,
-    resources: TaskResources,
+    setup: { model: TaskModel; resources: TaskResources },
     request: IncomingMessage,
     response: ServerResponse,
   ) => void;
