@@ -34,6 +34,11 @@ export interface TaskRunner {
   ): Promise<void>;
   /** Returns false if the question is no longer open. `answer` holds `outcome`, `optionId` and `answerTexts`. */
   answer(sessionId: string, answer: { questionId: string; answer: unknown }): boolean;
+  /**
+   * Asks the user whether a connector may do what the running turn wants of it. Resolves with false if they refuse, and at
+   * the end of the turn.
+   */
+  confirm(sessionId: string, action: { title: string; rawInput: object }): Promise<boolean>;
   cancel(sessionId: string): Promise<void>;
   /** Called at the start for sessions whose last turn has no end: closes them as "interrupted". */
   recover(session: SessionRecord, log: SessionLog): void;

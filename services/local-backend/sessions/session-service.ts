@@ -197,6 +197,14 @@ export class SessionService {
       throw new SessionError('QUESTION_CLOSED');
   }
 
+  /** Asks the user whether a connector may do what the session's running turn wants of it. */
+  async confirm(
+    { record }: Session,
+    action: Parameters<TaskRunner['confirm']>[1],
+  ): Promise<boolean> {
+    return (await this.#runner?.confirm(record.id, action)) ?? false;
+  }
+
   /** Stops the running turn, if there is one. */
   async cancel(identityId: string, sessionId: string): Promise<void> {
     const session = this.require(identityId, sessionId);

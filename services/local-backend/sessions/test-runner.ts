@@ -43,6 +43,10 @@ export class EchoRunner implements TaskRunner {
     return this.#questions.delete(questionId);
   }
 
+  async confirm(): Promise<boolean> {
+    return false;
+  }
+
   async cancel(sessionId: string): Promise<void> {
     this.#cancel.get(sessionId)?.();
   }
@@ -90,9 +94,11 @@ export class ScriptedRunner implements TaskRunner {
   readonly prompts: string[] = [];
   readonly answers: unknown[] = [];
   #settle: ((answer: Record<string, unknown>) => void) | undefined;
+  readonly #logs = new Map<string, SessionLog>();
 
-  async prompt(_session: object, log: SessionLog, { promptId, text }: Prompt): Promise<void> {
+  async prompt({ id }: { id: string }, log: SessionLog, { promptId, text }: Prompt): Promise<void> {
     this.prompts.push(promptId);
+    this.#logs.set(id, log);
     for (const word of text.split(' ')) {
       if (word === 'run') this.#run(log);
       else if (word === 'ask') await this.#askQuestions(log, promptId);
@@ -146,6 +152,16 @@ export class ScriptedRunner implements TaskRunner {
     this.answers.push(answer);
     this.#settle?.(answer as Record<string, unknown>);
     return true;
+  }
+
+  async confirm(sessionId: string, action: Parameters<TaskRunner['confirm']>[1]): Promise<boolean> {
+    const goOn = this.#settle;
+    const { optionId } = await this.#ask(this.#logs.get(sessionId)!, crypto.randomUUID(), {
+      toolCallId: 'p',
+      ...action,
+    });
+    this.#settle = goOn;
+    return optionId === 'yes';
   }
 
   async cancel(): Promise<void> {

@@ -1,22 +1,28 @@
-import type { Schedule } from '#shared/scheduled-tasks/schedule.ts';
 import { findScheduleProblem } from '#shared/scheduled-tasks/occurrences.ts';
 import { showTime } from '#shared/scheduled-tasks/show-time.ts';
 import { toSchedulerTrigger, toWireSpec } from '#shared/cloud-schedules/trigger.ts';
 import { createTranslator } from '#shared/locale/translate.ts';
+import { SCHEDULE_TOOL, type PlannedWork } from '#shared/spaces/question-card.ts';
 import type { CloudScheduler } from '../cloud-scheduler/cloud-scheduler.ts';
 import type { StoredSchedule } from '../cloud-scheduler/schedule-store.ts';
 
+type Confirm = (action: { title: string; rawInput: PlannedWork }) => Promise<boolean>;
+
 /** Marks the schedules that the assistant has made, and may remove. */
 const mark = { is_from_assistant: true };
+const refusal =
+  'The user refused this, so nothing is scheduled. Do not try another way to the same end. Go on without it, or ask what they want instead.';
 
 /** Lets a personal assistant have something done later. The user finds it among the scheduled tasks. */
 export class AssistantSchedules {
   readonly #scheduler: CloudScheduler;
   readonly #identityId: string;
+  readonly #confirm: Confirm;
 
-  constructor(scheduler: CloudScheduler, identityId: string) {
+  constructor(scheduler: CloudScheduler, identityId: string, confirm: Confirm) {
     this.#scheduler = scheduler;
     this.#identityId = identityId;
+    this.#confirm = confirm;
   }
 
   list(): object[] {
@@ -26,11 +32,14 @@ export class AssistantSchedules {
       .map((schedule) => this.#describe(schedule));
   }
 
-  /** Throws, with a reason for the agent, unless the time comes. */
-  create(name: string, prompt: string, schedule: Schedule): object {
+  /** Throws, with a reason for the agent, unless the time comes and the user agrees. */
+  async create(work: PlannedWork): Promise<object> {
+    const { name, instructions: prompt, schedule } = work;
+    assertComes(schedule);
+    if (!(await this.#confirm({ title: SCHEDULE_TOOL, rawInput: work }))) throw new Error(refusal);
+    // The answer may have taken days.
+    assertComes(schedule);
     const now = new Date();
-    const problem = findScheduleProblem(schedule, now.getTime());
-    if (problem) throw new Error(createTranslator('en')(`cron.problem.${problem}`));
     const ownZone = Intl.DateTimeFormat().resolvedOptions().timeZone;
     const trigger = toSchedulerTrigger(schedule, { now, ownZone });
     const payload = { delivery_mode: 'isolated' as const, prompt, ...mark };
@@ -60,4 +69,9 @@ export class AssistantSchedules {
       ...(lastRun && { last_task_id: lastRun.sessionId, last_status: lastRun.status }),
     };
   }
+}
+
+function assertComes(schedule: PlannedWork['schedule']): void {
+  const problem = findScheduleProblem(schedule, Date.now());
+  if (problem) throw new Error(createTranslator('en')(`cron.problem.${problem}`));
 }

@@ -5,9 +5,11 @@ import type { Call, Reply, Route } from '../core/call.ts';
 import type { SessionService } from '../sessions/session-service.ts';
 import type { Session } from '../sessions/session-store.ts';
 import type { Accounts } from '../sign-in/accounts.ts';
+import type { SpaceService } from '../spaces/space-service.ts';
 import type { TaskConnector } from '../task-runner/task-resources.ts';
 import { proxyOrigin } from '../task-runner/task-sandbox.ts';
 import { AssistantSchedules } from './assistant-schedules.ts';
+import { ownerOf } from './assistant-turns.ts';
 import {
   AssistantComputerTasks,
   notHandedOver,
@@ -18,6 +20,7 @@ interface Options extends ComputerTaskOptions {
   accounts: Accounts;
   schedules: CloudScheduler;
   sessions: SessionService;
+  spaces: Pick<SpaceService, 'store'>;
 }
 
 const toolsPath = '/personal-assistant/tasks';
@@ -83,7 +86,12 @@ export class AssistantTasks {
           throw new Error(notHandedOver);
         sessions.prompt(identityId, id, crypto.randomUUID(), [{ type: 'text', text }]);
       },
-      schedules: new AssistantSchedules(this.#options.schedules, identityId),
+      schedules: new AssistantSchedules(this.#options.schedules, identityId, async (action) => {
+        // The user answers in the conversation with the assistant.
+        const space = this.#options.spaces.store.findAssistantSpace(identityId);
+        const [session] = space ? sessions.list(ownerOf(space.id)) : [];
+        return session !== undefined && sessions.confirm(session, action);
+      }),
       computer: {
         start: (name, text) => this.#computerTasks.start(identityId, name, text),
         list: () => this.#computerTasks.list(identityId),

@@ -113,7 +113,17 @@ test('the assistant begins tasks now, later and on the computer, and continues t
   const past = { kind: 'at', at: '2020-01-01T09:00' };
   expect(await use('schedule_task', { ...reminder, schedule: past })).toContain('has passed');
   const schedule = { kind: 'at', at: '2099-01-01T09:00' };
-  const planned = read(await use('schedule_task', { ...reminder, schedule }));
+  const plan = async (optionId: string): Promise<Record<string, string>> => {
+    const planning = use('schedule_task', { ...reminder, schedule });
+    await eventually(async () => (await alex.read()).assistant.state).toBe('waiting');
+    const { messageId, text } = (await alex.messages()).at(-1)!;
+    expect(JSON.parse(text)).toEqual({ ...reminder, schedule });
+    await alex.answer(messageId, { kind: 'select', optionId });
+    return read(await planning);
+  };
+  expect((await plan('no')).error).toContain('The user refused');
+  expect(await use('list_tasks', {})).not.toContain('2099-01-01 09:00');
+  const planned = await plan('yes');
   expect(planned).toMatchObject({ next_run: 'Thursday, 2099-01-01 09:00' });
   expect(await use('list_tasks', {})).toContain('2099-01-01 09:00');
   await use('remove_schedule', { schedule_id: planned.schedule_id });

@@ -167,6 +167,19 @@ test.skipIf(obstacle)(
     await alex.call('DELETE', `${SESSIONS_PATH}/${started?.session_id}`);
     expect(await listTasks()).toEqual([]);
 
+    const schedule = { kind: 'at', at: '2099-05-01T09:00' };
+    const reminder = { name: 'Garden', instructions: 'Say: water the tulips', schedule };
+    backend.models.arrange([
+      { toolCalls: [{ name: 'mcp__tasks__schedule_task', input: reminder }] },
+      { text: 'Then not' },
+    ]);
+    await alex.send('Remind me');
+    await eventually(async () => (await alex.read()).assistant.state).toBe('waiting');
+    const { messageId: request } = (await alex.messages()).at(-1)!;
+    await alex.answer(request, { kind: 'select', optionId: 'reject' });
+    await eventually(async () => (await alex.messages()).at(-1)?.outcome).toBe('completed');
+    expect(JSON.stringify(linesOf((await alex.messages()).at(-1)!))).toContain('The user refused');
+
     // The practice model answers.
     await alex.send('Write a report');
     await eventually(async () => (await alex.messages()).at(-1)?.outcome).toBe('completed');

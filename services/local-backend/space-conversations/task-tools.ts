@@ -2,6 +2,7 @@ import { type CallToolResult, createMcpHandler, McpServer } from '@modelcontextp
 import * as z from 'zod';
 import { errorMessage } from '#shared/errors.ts';
 import { scheduleSchema } from '#shared/scheduled-tasks/schedule.ts';
+import { SCHEDULE_TOOL } from '#shared/spaces/question-card.ts';
 import type { Session } from '../sessions/session-store.ts';
 import type { AssistantSchedules } from './assistant-schedules.ts';
 import { AnswerContent } from './answer-content.ts';
@@ -65,9 +66,9 @@ That agent knows only your instructions and sees none of your files. The user fi
       })),
   );
   server.registerTool(
-    'schedule_task',
+    SCHEDULE_TOOL,
     {
-      description: `Has a task done in the background later, once or again and again, and tells the user when it is done.
+      description: `Has a task done in the background later, once or again and again, and tells the user when it is done. The user is asked first.
 Like other tasks in the background, it can neither see the user's mail nor other things on their computer. For a reminder, have it say what the user is to remember.`,
       inputSchema: z.object({
         name: z.string().trim().min(1).max(60).describe('A title for the user'),
@@ -75,8 +76,7 @@ Like other tasks in the background, it can neither see the user's mail nor other
         schedule: scheduleSchema,
       }),
     },
-    ({ name, instructions, schedule }) =>
-      answer(async () => tasks.schedules.create(name, instructions, schedule)),
+    (work) => answer(() => tasks.schedules.create(work)),
   );
   server.registerTool(
     'remove_schedule',

@@ -87,8 +87,9 @@ const interruption = Symbol('interruption');
 /** The session writes the same when it finds a turn without an end. */
 const interrupted = { error: { code: internalError, message: 'interrupted' } };
 const cancelled: QuestionAnswer = { outcome: 'cancelled' };
-const hostOptions: AnswerOption[] = [
-  { optionId: 'allow', name: 'Allow', kind: 'allow_always' },
+/** Returns the options of a request for permission. "allow_always" holds for the whole task. */
+const optionsFor = (allowed: 'allow_once' | 'allow_always'): AnswerOption[] => [
+  { optionId: 'allow', name: 'Allow', kind: allowed },
   { optionId: 'reject', name: 'Reject', kind: 'reject_once' },
 ];
 
@@ -223,6 +224,11 @@ export class BackgroundTask {
     return true;
   }
 
+  async confirm(action: Parameters<TaskRunner['confirm']>[1]): Promise<boolean> {
+    const { optionId } = await this.#ask(toPermissionCall(action), optionsFor('allow_once'));
+    return optionId === 'allow';
+  }
+
   /** Resolves when the running turn has ended. */
   async cancel(reason?: typeof interruption): Promise<void> {
     if (this.#turn) {
@@ -354,15 +360,10 @@ export class BackgroundTask {
   async #askAboutHost(host: string): Promise<HostVerdict> {
     if (isLocalHost(host)) return 'blocked';
     if (this.#approvedHosts.has(host)) return 'allowed';
-    const title = 'SandboxNetworkAccess';
-    const toolCall = {
-      toolCallId: randomUUID(),
-      title,
-      rawInput: { host },
-      _meta: { toolName: title, dovri: { permissionKind: 'permission' } },
-    };
+    const request = toPermissionCall({ title: 'SandboxNetworkAccess', rawInput: { host } });
     const resume = this.#agent?.process.pauseTimeLimits();
-    const { outcome, optionId } = await this.#ask(toolCall, hostOptions).finally(resume);
+    const asking = this.#ask(request, optionsFor('allow_always'));
+    const { outcome, optionId } = await asking.finally(resume);
     if (outcome === 'cancelled') return 'blocked';
     if (optionId !== 'allow') return 'declined';
     this.#approvedHosts.add(host);
@@ -427,6 +428,12 @@ function socketFolderOf(taskId: string): string {
 /** Removes the socket of a process that was killed while the agent started. */
 export function removeSocket(taskId: string): void {
   rmSync(socketFolderOf(taskId), { recursive: true, force: true });
+}
+
+/** Describes what the back end itself asks the user about. */
+function toPermissionCall({ title, rawInput }: Pick<ToolCall, 'title' | 'rawInput'>): ToolCall {
+  const _meta = { toolName: title, dovri: { permissionKind: 'permission' } };
+  return { toolCallId: randomUUID(), title, rawInput, _meta };
 }
 
 /** Replaces the agent's own name for the tool and its input by the application's. */

@@ -100,6 +100,10 @@ export class SandboxedTaskRunner implements TaskRunner {
     return this.#tasks.get(sessionId)?.answer(questionId, answer) ?? false;
   }
 
+  async confirm(sessionId: string, action: Parameters<TaskRunner['confirm']>[1]): Promise<boolean> {
+    return (await this.#tasks.get(sessionId)?.confirm(action)) ?? false;
+  }
+
   async cancel(sessionId: string): Promise<void> {
     await this.#tasks.get(sessionId)?.cancel();
   }

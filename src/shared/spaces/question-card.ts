@@ -1,4 +1,5 @@
 import * as z from 'zod/mini';
+import { scheduleSchema } from '../scheduled-tasks/schedule.ts';
 
 /** Where an answer goes. The path is "/" and the id of the question. */
 const bindingSchema = z.object({ '@path': z.string() });
@@ -40,6 +41,17 @@ export const questionComponentSchema = z.discriminatedUnion('component', [
   }),
 ]);
 export type QuestionComponent = z.infer<typeof questionComponentSchema>;
+
+/** The tool with which a personal assistant has something done later. */
+export const SCHEDULE_TOOL = 'schedule_task';
+
+/** What the user is asked about before that. The "description" of the question holds it as JSON. */
+export const plannedWorkSchema = z.object({
+  name: z.string(),
+  instructions: z.string(),
+  schedule: scheduleSchema,
+});
+export type PlannedWork = z.infer<typeof plannedWorkSchema>;
 
 /** A line of the `a2ui` text of a question, which is a message of A2UI 0.9. */
 export const questionSurfaceSchema = z.object({

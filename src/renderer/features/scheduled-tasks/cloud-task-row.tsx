@@ -7,12 +7,12 @@ import { ListRow } from '#renderer/platform/design/list.tsx';
 import { Menu } from '#renderer/platform/design/menu.tsx';
 import { Status } from '#renderer/platform/design/status.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
+import { describeSchedule, formatRunTime } from '#renderer/platform/locale/describe-schedule.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { CloudScheduledTask } from '#shared/cloud-schedules/records.ts';
 import { toSchedule } from '#shared/cloud-schedules/trigger.ts';
 import { manageCloudTask } from './cloud-runs.ts';
-import { describeSchedule, formatRunTime } from './describe-schedule.ts';
 import { RunStatus } from './run-status.tsx';
 import {
   cloudFailureTexts,

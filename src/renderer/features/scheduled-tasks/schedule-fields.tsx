@@ -2,10 +2,10 @@ import { useAtomValue } from 'jotai';
 import type { ChangeEvent } from 'react';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { Select } from '#renderer/platform/design/select.tsx';
+import { formatRunTime, nameOfWeekday } from '#renderer/platform/locale/describe-schedule.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { findScheduleProblem, listNextRuns } from '#shared/scheduled-tasks/occurrences.ts';
-import { formatRunTime, nameOfWeekday } from './describe-schedule.ts';
 import {
   getOwnTimeZone,
   repeats,

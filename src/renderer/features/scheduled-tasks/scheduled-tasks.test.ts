@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { describeSchedule } from '#renderer/platform/locale/describe-schedule.ts';
 import type { Schedule } from '#shared/scheduled-tasks/schedule.ts';
 import { toCloudRunRow } from './cloud-runs.ts';
-import { describeSchedule } from './describe-schedule.ts';
 import { LatestWinsRunner } from './latest-wins-runner.ts';
 import { mergePagedRunSources } from './merged-runs.ts';
 import {

@@ -91,6 +91,10 @@ export const pageTexts = {
   },
   'spaceChat.question.website': { en: 'Open a website', zh: '打开网站' },
   'spaceChat.question.tool': { en: 'Use {tool}', zh: '使用 {tool}' },
+  'spaceChat.question.planned': {
+    en: 'It works in the background on this computer, without access to your files, mail and other apps. It asks before it opens a new website.',
+    zh: '任务在此电脑的后台运行，无法访问您的文件、邮件和其他应用。打开新网站前会先征求您的同意。',
+  },
   'spaceChat.question.taken': {
     en: 'Somebody else has already answered this question.',
     zh: '其他成员已经回答了这个问题。',

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { QuestionComponent } from '#shared/spaces/question-card.ts';
+import { type QuestionComponent, SCHEDULE_TOOL } from '#shared/spaces/question-card.ts';
 import { readOpenQuestion, toInteraction, toReply } from './question-card.ts';
 import { assistant, testMessage } from './test-space.ts';
 
@@ -54,6 +54,23 @@ it('asks the questions of a card, and answers them with the values of the option
     ],
   });
   expect(toReply(question, { ...answered, approved: false })).toEqual({ kind: 'cancel' });
+});
+
+it('says what the assistant wants to have done later, and when', () => {
+  const schedule = { kind: 'cron', expr: '0 9 * * 1-5' };
+  const work = { name: 'News', instructions: 'Sum up the news', schedule };
+  const question = ask([
+    { component: 'Text', id: 'title', text: SCHEDULE_TOOL },
+    { component: 'Text', id: 'description', text: JSON.stringify(work) },
+  ]);
+  expect(toInteraction(question, 'talk')).toMatchObject({
+    surfaceDetails: {
+      title: 'Create the scheduled task “News”?',
+      subject: 'Sum up the news',
+      details: [{ name: 'When', value: expect.stringContaining('Monday to Friday at') }],
+      summary: expect.stringContaining('without access to your files'),
+    },
+  });
 });
 
 it('approves and refuses with the replies that the card brings', () => {

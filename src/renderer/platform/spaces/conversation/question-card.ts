@@ -1,10 +1,20 @@
 import * as z from 'zod/mini';
+import { describeSchedule } from '#renderer/platform/locale/describe-schedule.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import type { InteractionResponse, PendingInteraction } from '#shared/chat-session/interactions.ts';
+import type {
+  ApprovalDescription,
+  InteractionResponse,
+  PendingInteraction,
+} from '#shared/chat-session/interactions.ts';
 import { showApproval } from '#shared/chat-session/show-approval.ts';
 import { parseJson } from '#shared/json.ts';
 import type { SpaceInteraction } from '#shared/spaces/conversation.ts';
-import { type QuestionComponent, questionSurfaceSchema } from '#shared/spaces/question-card.ts';
+import {
+  plannedWorkSchema,
+  type QuestionComponent,
+  questionSurfaceSchema,
+  SCHEDULE_TOOL,
+} from '#shared/spaces/question-card.ts';
 import type { ConversationMessage } from '../watch/conversation-messages.ts';
 import {
   type AskHumanCard,
@@ -65,13 +75,24 @@ export function toInteraction(
       each.component === 'Text' && each.id === wanted ? [each.text] : [],
     )[0] ?? '';
   const toolName = textOf('title');
-  const subject = textOf('description');
-  const isWebsite = toolName === 'SandboxNetworkAccess';
-  const title = isWebsite
-    ? t('spaceChat.question.website')
-    : t('spaceChat.question.tool', { tool: toolName });
-  const surfaceDetails = showApproval({ title, subject }, t);
+  const surfaceDetails = showApproval(describeRequest(toolName, textOf('description')), t);
   return { ...common, kind: 'confirmation', toolName, surfaceDetails };
+}
+
+function describeRequest(toolName: string, subject: string): ApprovalDescription {
+  if (toolName === 'SandboxNetworkAccess')
+    return { title: t('spaceChat.question.website'), subject };
+  const { data: planned } = z.safeParse(plannedWorkSchema, parseJson(subject));
+  if (toolName !== SCHEDULE_TOOL || !planned)
+    return { title: t('spaceChat.question.tool', { tool: toolName }), subject };
+  const { name, instructions, schedule } = planned;
+  return {
+    icon: 'clock',
+    title: t('cron.confirm.add', { name }),
+    subject: instructions,
+    details: [{ name: t('cron.form.when'), value: describeSchedule(schedule) }],
+    summary: t('spaceChat.question.planned'),
+  };
 }
 
 /** Turns the response to a card into the reply that the space takes. */
