@@ -239,7 +239,7 @@ function dataHome() {
 }
 
 /** Newer versions of Node use a version of SQLite that comes with its binaries; see `sqlite-package.ts`. */
-const isCompiling = process.versions.node.startsWith('20.');
+const isCompiling = Number.parseInt(process.versions.node) < 22;
 const buildStamp = path.join(root, 'dist/built');
 const installStamp = 'node_modules/.cache/installed-lock';
 const unpackStamp = 'node_modules/.cache/unpacked-lock';
