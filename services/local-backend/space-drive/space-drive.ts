@@ -87,7 +87,8 @@ export class SpaceDrive {
 
   /**
    * Copies a file that the assistant has made into "materials". It replaces an earlier one of the assistant that nobody has
-   * changed, and otherwise gets a conflict name if `name` is taken. A repeat with the same `id` returns the known file. Throws `PATH_HAS_MOVED` if the source has become a link.
+   * changed, and otherwise gets a conflict name if `name` is taken. A repeat with the same `id` returns the known file.
+   * Throws `PATH_HAS_MOVED` if the source has become a link.
    */
   async addFile(
     spaceId: string,
