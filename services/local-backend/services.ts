@@ -192,7 +192,12 @@ export function createServices(options: ServicesOptions): Services {
     accounts,
     computerTasks,
   });
-  const schedules = new CloudScheduler({ ...options, accounts, sessions });
+  const schedules = new CloudScheduler({
+    ...options,
+    accounts,
+    sessions,
+    assertResources: (prompt) => backgroundTasks.assertResources(prompt),
+  });
   const sessionSockets = new SessionSockets({
     accounts,
     sessions,
@@ -289,9 +294,7 @@ export function createServices(options: ServicesOptions): Services {
     ...spaces.routes,
     ...spaceDrive.routes,
     ...conversations.routes,
-    ...createSchedulerRoutes(schedules, accounts, (prompt) =>
-      backgroundTasks.assertResources(prompt),
-    ),
+    ...createSchedulerRoutes(schedules, accounts),
     ...new AgentServices({ ...options, accounts }).routes,
     ...connectorGateway.routes,
     ...connectorMarket.routes,

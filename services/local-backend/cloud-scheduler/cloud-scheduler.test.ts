@@ -36,7 +36,7 @@ function start(folder = temporaryDirectory(), sessionFiles?: SessionFiles) {
   const tokens = accounts.signIn(accounts.identities[0]);
   const runner = new EchoRunner();
   const sessions = new SessionService({ accounts, folder, taskRunner: runner, sessionFiles });
-  const scheduler = new CloudScheduler({ folder, accounts, sessions });
+  const scheduler = new CloudScheduler({ folder, accounts, sessions, assertResources() {} });
   const stop = () => scheduler.dispose();
   onTestFinished(stop);
   const runsOf = ({ id }: StoredSchedule) => scheduler.store.get(id)!.executions;

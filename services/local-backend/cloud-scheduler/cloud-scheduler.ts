@@ -30,18 +30,22 @@ interface Options {
   folder: string;
   accounts: Pick<Accounts, 'identities' | 'sessionsOf'>;
   sessions: Pick<SessionService, 'create' | 'findCreated' | 'notified' | 'require'>;
+  /** Throws a `TaskError` if no run could use what the prompt mentions. */
+  assertResources: (prompt: string) => void;
 }
 
 /** Starts a task at each time of a schedule, whether or not the application is open. */
 export class CloudScheduler {
   readonly store: ScheduleStore;
+  readonly assertResources: Options['assertResources'];
   readonly #accounts: Options['accounts'];
   readonly #sessions: Options['sessions'];
   readonly #stopListening: () => void;
   #timer: NodeJS.Timeout | undefined;
   #isDisposed = false;
 
-  constructor({ folder, accounts, sessions }: Options) {
+  constructor({ folder, accounts, sessions, assertResources }: Options) {
+    this.assertResources = assertResources;
     this.#accounts = accounts;
     this.#sessions = sessions;
     this.store = new ScheduleStore(folder);

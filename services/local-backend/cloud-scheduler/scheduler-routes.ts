@@ -49,8 +49,6 @@ interface Run {
 export function createSchedulerRoutes(
   scheduler: CloudScheduler,
   accounts: Pick<Accounts, 'route'>,
-  /** Throws a `TaskError` if no run could use what the prompt mentions. */
-  assertResources: (prompt: string) => void,
 ): Route[] {
   const { store } = scheduler;
   const route = (
@@ -66,7 +64,7 @@ export function createSchedulerRoutes(
   };
   const assertTarget = ({ payload }: StoredSchedule['target']): void => {
     try {
-      assertResources(payload.prompt);
+      scheduler.assertResources(payload.prompt);
     } catch (error) {
       if (!(error instanceof TaskError)) throw error;
       throw refusal(422, { code: error.code, reason: error.message });

@@ -32,9 +32,10 @@ export class AssistantSchedules {
       .map((schedule) => this.#describe(schedule));
   }
 
-  /** Throws, with a reason for the agent, unless the time comes and the user agrees. */
+  /** Throws, with a reason for the agent, unless the work is possible and the user agrees. */
   async create(work: PlannedWork): Promise<object> {
     const { name, instructions: prompt, schedule } = work;
+    this.#scheduler.assertResources(prompt);
     assertComes(schedule);
     if (!(await this.#confirm({ title: SCHEDULE_TOOL, rawInput: work }))) throw new Error(refusal);
     // The answer may have taken days.

@@ -113,6 +113,8 @@ test('the assistant begins tasks now, later and on the computer, and continues t
   const past = { kind: 'at', at: '2020-01-01T09:00' };
   expect(await use('schedule_task', { ...reminder, schedule: past })).toContain('has passed');
   const schedule = { kind: 'at', at: '2099-01-01T09:00' };
+  const lost = { ...reminder, instructions: 'Use @[skill:lost]', schedule };
+  expect(await use('schedule_task', lost)).toContain('not in the market');
   const plan = async (optionId: string): Promise<Record<string, string>> => {
     const planning = use('schedule_task', { ...reminder, schedule });
     await eventually(async () => (await alex.read()).assistant.state).toBe('waiting');
