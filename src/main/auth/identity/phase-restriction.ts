@@ -7,14 +7,10 @@ const LOCAL_IDENTITY_PHASE_RESTRICTION_CODE = 'LOCAL_IDENTITY_PHASE_RESTRICTED';
 type RestrictedCapability =
   | 'agent.pendingCompletions'
   | 'agents.legacySharedStorage'
-  | 'chats.searchChatsByContent'
   | 'commands.legacySharedStorage'
-  | 'cron.refreshAfterMigration'
   | 'debug.openProjectDataDir'
   | 'files.writePastedText'
-  | 'startup.cleanupStaleRunningTasks'
-  | 'window.navigation-view'
-  | 'window.previewChatArtifact';
+  | 'window.navigation-view';
 
 export class LocalIdentityPhaseRestrictionError extends CodedError {
   readonly phase = '1A';

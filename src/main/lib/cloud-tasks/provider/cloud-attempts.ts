@@ -225,8 +225,8 @@ export class CloudAttemptService {
       });
   }
 
-  /** Keeps the waiting messages of a task, or of all, back until `resume`, also across a restart. */
-  hold(taskId?: string): void {
+  /** Keeps the waiting messages of a task back until `resume`, also across a restart. */
+  hold(taskId: string): void {
     for (const attempt of this.#open(taskId)) if (hasNotLeft(attempt)) this.#setHeld(attempt, true);
   }
 
@@ -416,12 +416,12 @@ export class CloudAttemptService {
     });
   }
 
-  /** Returns the messages to a task, or to all, that are neither accepted nor refused, in their order. */
-  #open(taskId?: string): CloudAttempt[] {
+  /** Returns the messages to a task that are neither accepted nor refused, in their order. */
+  #open(taskId: string): CloudAttempt[] {
     return this.all().filter(
       ({ operation, state, ...attempt }) =>
         operation === 'continue' &&
-        (taskId === undefined || attempt.taskId === taskId) &&
+        attempt.taskId === taskId &&
         (state === 'sending' || state === 'unknown'),
     );
   }
