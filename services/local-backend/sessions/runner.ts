@@ -35,10 +35,10 @@ export interface TaskRunner {
   /** Returns false if the question is no longer open. `answer` holds `outcome`, `optionId` and `answerTexts`. */
   answer(sessionId: string, answer: { questionId: string; answer: unknown }): boolean;
   /**
-   * Asks the user whether a connector may do what the running turn wants of it. Resolves with false if they refuse, and at
-   * the end of the turn.
+   * Asks the user whether a connector may do what the running turn wants of it. Throws an error whose message is for the
+   * agent if they refuse, or if the turn ends before they have answered.
    */
-  confirm(sessionId: string, action: { title: string; rawInput: object }): Promise<boolean>;
+  confirm(sessionId: string, action: { title: string; rawInput: object }): Promise<void>;
   cancel(sessionId: string): Promise<void>;
   /** Called at the start for sessions whose last turn has no end: closes them as "interrupted". */
   recover(session: SessionRecord, log: SessionLog): void;

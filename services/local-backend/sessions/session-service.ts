@@ -197,12 +197,15 @@ export class SessionService {
       throw new SessionError('QUESTION_CLOSED');
   }
 
-  /** Asks the user whether a connector may do what the session's running turn wants of it. */
+  /** Asks the user whether a connector may do what the session's running turn wants of it. Throws if not. */
   async confirm(
-    { record }: Session,
+    identityId: string,
+    sessionId: string | undefined,
     action: Parameters<TaskRunner['confirm']>[1],
-  ): Promise<boolean> {
-    return (await this.#runner?.confirm(record.id, action)) ?? false;
+  ): Promise<void> {
+    const { record } = this.require(identityId, sessionId);
+    if (!this.#runner) throw new SessionError('TASKS_UNAVAILABLE');
+    await this.#runner.confirm(record.id, action);
   }
 
   /** Stops the running turn, if there is one. */

@@ -43,8 +43,8 @@ export class EchoRunner implements TaskRunner {
     return this.#questions.delete(questionId);
   }
 
-  async confirm(): Promise<boolean> {
-    return false;
+  async confirm(): Promise<void> {
+    throw new Error('Nobody answers');
   }
 
   async cancel(sessionId: string): Promise<void> {
@@ -154,14 +154,14 @@ export class ScriptedRunner implements TaskRunner {
     return true;
   }
 
-  async confirm(sessionId: string, action: Parameters<TaskRunner['confirm']>[1]): Promise<boolean> {
+  async confirm(sessionId: string, action: Parameters<TaskRunner['confirm']>[1]): Promise<void> {
     const goOn = this.#settle;
     const { optionId } = await this.#ask(this.#logs.get(sessionId)!, crypto.randomUUID(), {
       toolCallId: 'p',
       ...action,
     });
     this.#settle = goOn;
-    return optionId === 'yes';
+    if (optionId !== 'yes') throw new Error('The user refused');
   }
 
   async cancel(): Promise<void> {

@@ -6,12 +6,11 @@ import { SCHEDULE_TOOL, type PlannedWork } from '#shared/spaces/question-card.ts
 import type { CloudScheduler } from '../cloud-scheduler/cloud-scheduler.ts';
 import type { StoredSchedule } from '../cloud-scheduler/schedule-store.ts';
 
-type Confirm = (action: { title: string; rawInput: PlannedWork }) => Promise<boolean>;
+/** Asks the user. Throws an error whose message is for the agent if they refuse. */
+type Confirm = (action: { title: string; rawInput: PlannedWork }) => Promise<void>;
 
 /** Marks the schedules that the assistant has made, and may remove. */
 const mark = { is_from_assistant: true };
-const refusal =
-  'The user refused this, so nothing is scheduled. Do not try another way to the same end. Go on without it, or ask what they want instead.';
 
 /** Lets a personal assistant have something done later. The user finds it among the scheduled tasks. */
 export class AssistantSchedules {
@@ -37,7 +36,7 @@ export class AssistantSchedules {
     const { name, instructions: prompt, schedule } = work;
     this.#scheduler.assertResources(prompt);
     assertComes(schedule);
-    if (!(await this.#confirm({ title: SCHEDULE_TOOL, rawInput: work }))) throw new Error(refusal);
+    await this.#confirm({ title: SCHEDULE_TOOL, rawInput: work });
     // The answer may have taken days.
     assertComes(schedule);
     const now = new Date();

@@ -66,7 +66,7 @@ export class AssistantTasks {
   async #serve(identityId: string, { url, headers, body }: Call): Promise<Reply> {
     // Loading the protocol would slow down every start.
     const { answerToolRequest } = await import('./task-tools.ts');
-    const { sessions, findMention } = this.#options;
+    const { sessions, spaces, findMention } = this.#options;
     const texts = Object.entries(headers).flatMap(([name, value]): [string, string][] =>
       typeof value === 'string' ? [[name, value]] : [],
     );
@@ -88,9 +88,8 @@ export class AssistantTasks {
       },
       schedules: new AssistantSchedules(this.#options.schedules, identityId, async (action) => {
         // The user answers in the conversation with the assistant.
-        const space = this.#options.spaces.store.findAssistantSpace(identityId);
-        const [session] = space ? sessions.list(ownerOf(space.id)) : [];
-        return session !== undefined && sessions.confirm(session, action);
+        const owner = ownerOf(spaces.store.findAssistantSpace(identityId)?.id ?? '');
+        await sessions.confirm(owner, sessions.list(owner)[0]?.record.id, action);
       }),
       computer: {
         start: (name, text) => this.#computerTasks.start(identityId, name, text),

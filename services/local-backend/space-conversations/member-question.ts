@@ -73,7 +73,8 @@ export class MemberQuestion {
       const isOffered = options.some(({ optionId }) => optionId === reply.optionId);
       if (this.#questions.length > 0 || !isOffered)
         return { errors: [errorAt('', 'UNKNOWN_OPTION')] };
-      return { answer: { outcome: 'selected', optionId: reply.optionId } };
+      const answerTexts = reply.text === undefined ? undefined : [reply.text];
+      return { answer: { outcome: 'selected', optionId: reply.optionId, answerTexts } };
     }
     // An empty form must not allow anything.
     if (this.#questions.length === 0) return { errors: [errorAt('', 'UNKNOWN_QUESTION')] };

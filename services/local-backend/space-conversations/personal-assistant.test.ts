@@ -176,9 +176,9 @@ test.skipIf(obstacle)(
     await alex.send('Remind me');
     await eventually(async () => (await alex.read()).assistant.state).toBe('waiting');
     const { messageId: request } = (await alex.messages()).at(-1)!;
-    await alex.answer(request, { kind: 'select', optionId: 'reject' });
+    await alex.answer(request, { kind: 'select', optionId: 'reject', text: 'At 10, please' });
     await eventually(async () => (await alex.messages()).at(-1)?.outcome).toBe('completed');
-    expect(JSON.stringify(linesOf((await alex.messages()).at(-1)!))).toContain('The user refused');
+    expect(JSON.stringify(linesOf((await alex.messages()).at(-1)!))).toContain('At 10, please');
 
     // The practice model answers.
     await alex.send('Write a report');

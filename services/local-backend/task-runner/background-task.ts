@@ -11,6 +11,7 @@ import {
   normalizeEngineToolInput,
   normalizeEngineToolName,
 } from '#shared/agent-engines/native-tools.ts';
+import { explainRefusal } from '#shared/chat-session/tool-denial.ts';
 import { SESSION_METHOD } from '#shared/cloud-sessions/protocol.ts';
 import { errorCode, errorMessage, isDiskFull } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
@@ -99,6 +100,8 @@ export class BackgroundTask {
   readonly #approvedHosts = new Set<string>();
   /** What the user has said about hosts in the running turn. */
   readonly #hostVerdicts = new Map<string, Promise<HostVerdict>>();
+  /** What they have written about the hosts that they have declined. */
+  readonly #objections = new Map<string, string>();
   #agent: RunningAgent | undefined;
   #turn: Turn | undefined;
   /** The model of the latest turn. */
@@ -224,9 +227,11 @@ export class BackgroundTask {
     return true;
   }
 
-  async confirm(action: Parameters<TaskRunner['confirm']>[1]): Promise<boolean> {
-    const { optionId } = await this.#ask(toPermissionCall(action), optionsFor('allow_once'));
-    return optionId === 'allow';
+  async confirm(action: Parameters<TaskRunner['confirm']>[1]): Promise<void> {
+    const asking = this.#ask(toPermissionCall(action), optionsFor('allow_once'));
+    const { outcome, optionId, answerTexts } = await asking;
+    if (outcome !== 'selected' || optionId !== 'allow')
+      throw new Error(explainRefusal(answerTexts?.join('\n')));
   }
 
   /** Resolves when the running turn has ended. */
@@ -281,8 +286,11 @@ export class BackgroundTask {
     const proxy = new NetworkProxy({
       decide: (host) => this.#judgeHost(host),
       open: openConnection,
-      explainRefusal: (host) =>
-        `Access to ${host} is not allowed. Do not try to reach it in another way.`,
+      explainRefusal: (host) => {
+        const words = this.#objections.get(host);
+        const advice = words ? `The user says: ${words}` : 'Do not try to reach it in another way.';
+        return `Access to ${host} is not allowed. ${advice}`;
+      },
       serve: (request, response) =>
         answerRequest(this.#session ?? session, { model, resources }, request, response),
     });
@@ -339,10 +347,15 @@ export class BackgroundTask {
       // The time limit of a web request begins after this, and would be too short for the user.
       const url =
         request.title === 'WebFetch' && isRecord(request.rawInput) && request.rawInput.url;
-      if (typeof url === 'string' && URL.canParse(url))
-        await this.#judgeHost(normalizeHost(new URL(url).hostname));
-      const allowed = options.find(({ kind }) => kind.startsWith('allow'));
-      return { outcome: { outcome: 'selected', optionId: allowed?.optionId } };
+      const host =
+        typeof url === 'string' && URL.canParse(url) ? normalizeHost(new URL(url).hostname) : '';
+      const isDeclined = host !== '' && (await this.#judgeHost(host)) === 'declined';
+      const chosen = options.find(({ kind }) => kind.startsWith(isDeclined ? 'reject' : 'allow'));
+      return {
+        outcome: { outcome: 'selected', optionId: chosen?.optionId },
+        // The proxy's own explanation does not reach the agent if the page has an https address.
+        ...(isDeclined && { message: explainRefusal(this.#objections.get(host)) }),
+      };
     }
     const { outcome, optionId, answerTexts } = await this.#ask(request, options);
     return {
@@ -363,8 +376,9 @@ export class BackgroundTask {
     const request = toPermissionCall({ title: 'SandboxNetworkAccess', rawInput: { host } });
     const resume = this.#agent?.process.pauseTimeLimits();
     const asking = this.#ask(request, optionsFor('allow_always'));
-    const { outcome, optionId } = await asking.finally(resume);
+    const { outcome, optionId, answerTexts = [] } = await asking.finally(resume);
     if (outcome === 'cancelled') return 'blocked';
+    this.#objections.set(host, answerTexts.join('\n'));
     if (optionId !== 'allow') return 'declined';
     this.#approvedHosts.add(host);
     return 'allowed';

@@ -273,6 +273,7 @@ describe.skipIf(obstacle)('in a sandbox', () => {
       { toolCalls: [{ name: 'Bash', input: { command: fetchSite, timeout: 1000 } }] },
       { toolCalls: [{ name: 'WebFetch', input: { url: 'http://site.example/' } }] },
       command('curl -s http://other.example'),
+      { toolCalls: [{ name: 'WebFetch', input: { url: 'https://third.example/' } }] },
       { text: 'Done' },
     ]);
     const { asked, answer, ended, output } = prompt('Read the site');
@@ -285,8 +286,10 @@ describe.skipIf(obstacle)('in a sandbox', () => {
     expect(output().match(/the page/g)).toHaveLength(3);
     expect(second.params).toMatchObject({ toolCall: { rawInput: { host: 'other.example' } } });
     answer(second, { optionId: 'reject' });
+    await expect.poll(output).toContain('Access to other.example is not allowed');
+    answer(await asked(), { optionId: 'reject', answerTexts: ['The first site says it all'] });
     await ended();
-    expect(output()).toContain('Access to other.example is not allowed');
+    expect(output()).toContain('The first site says it all');
   });
 
   test('a stopped turn ends its commands, and the next one goes on', async () => {

@@ -100,8 +100,10 @@ export class SandboxedTaskRunner implements TaskRunner {
     return this.#tasks.get(sessionId)?.answer(questionId, answer) ?? false;
   }
 
-  async confirm(sessionId: string, action: Parameters<TaskRunner['confirm']>[1]): Promise<boolean> {
-    return (await this.#tasks.get(sessionId)?.confirm(action)) ?? false;
+  async confirm(sessionId: string, action: Parameters<TaskRunner['confirm']>[1]): Promise<void> {
+    const task = this.#tasks.get(sessionId);
+    if (!task) throw new Error('No turn is running.');
+    await task.confirm(action);
   }
 
   async cancel(sessionId: string): Promise<void> {

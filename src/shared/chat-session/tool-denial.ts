@@ -46,5 +46,13 @@ export function normalizeToolDenialMessage(message: string | undefined, fallback
   return (message?.trim() || fallback).slice(0, maxMessage);
 }
 
+/** Tells the agent that the user has refused its call, with what they have written about that. */
+export function explainRefusal(words = ''): string {
+  const advice = words.trim()
+    ? `They say: ${words.trim()}`
+    : 'Do not try another way to the same end. Go on without it, or ask what they want instead.';
+  return `The user refused this call, so it was not made. ${advice}`;
+}
+
 /** The message of a refusal for which the user wrote nothing. */
 export const plainRefusal = 'User rejected the permission request.';

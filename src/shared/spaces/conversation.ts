@@ -162,6 +162,8 @@ export const spaceCommandResultSchema = z.object({
 });
 export type SpaceCommandResult = z.infer<typeof spaceCommandResultSchema>;
 
+export const MAX_REFUSAL_LENGTH = 9000;
+
 /**
  * The payload of a call to `SPACE_INTERACTION_ROUTE`, as JSON. Only the first valid answer to a question counts. The
  * statuses are 202, 400 with `fieldErrors`, 403 for anybody who is no member, and 409 if the question is settled.
@@ -171,7 +173,12 @@ export const spaceInteractionSchema = z.object({
   conversationId: z.string(),
   outputId: z.string(),
   reply: z.discriminatedUnion('kind', [
-    z.object({ kind: z.literal('select'), optionId: z.string() }),
+    z.object({
+      kind: z.literal('select'),
+      optionId: z.string(),
+      /** What the member has written about a refusal, for the assistant. */
+      text: z.optional(z.string().check(z.maxLength(MAX_REFUSAL_LENGTH))),
+    }),
     z.object({ kind: z.literal('cancel') }),
     z.object({
       kind: z.literal('question'),

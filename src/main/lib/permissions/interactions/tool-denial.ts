@@ -1,5 +1,5 @@
 import type { SdkPermissionResult } from '#platform/agent-sdk/options.ts';
-import type { ToolDenial } from '#shared/chat-session/tool-denial.ts';
+import { explainRefusal, type ToolDenial } from '#shared/chat-session/tool-denial.ts';
 import {
   createRuntimeInteractionDenial,
   type SettledInteraction,
@@ -20,17 +20,14 @@ const sdkDenialKinds = {
 
 /** Returns the denial that the agent gets in place of a result, or undefined if the call was approved. */
 export function readInteractionDenial(resolution: SettledInteraction): ToolDenial | undefined {
-  const { approved, denial, interrupt, reasonCode, settlementReason, message = '' } = resolution;
+  const { approved, denial, interrupt, reasonCode, settlementReason, message } = resolution;
   if (approved) return undefined;
   if (denial) return denial;
-  const advice = message.trim()
-    ? `They say: ${message.trim()}`
-    : 'Do not try another way to the same end. Go on without it, or ask what they want instead.';
   return createRuntimeInteractionDenial({
     settlementReason,
     reasonCode,
     interrupt,
-    userMessage: `The user refused this call, so it was not made. ${advice}`,
+    userMessage: explainRefusal(message),
     unresolvedMessage:
       unresolvedMessages[settlementReason] ??
       'Nobody has answered before the turn ended, so the call was not made.',

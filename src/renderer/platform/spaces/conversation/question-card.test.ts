@@ -93,4 +93,6 @@ it('approves and refuses with the replies that the card brings', () => {
   const replyTo = (approved: boolean) => toReply(question, { ...response, approved });
   expect(replyTo(true)).toEqual({ kind: 'select', optionId: 'once' });
   expect(replyTo(false)).toEqual({ kind: 'select', optionId: 'no' });
+  const objection = { ...response, approved: false, message: 'Ask me later' };
+  expect(toReply(question, objection)).toMatchObject({ optionId: 'no', text: 'Ask me later' });
 });

@@ -7,8 +7,9 @@ import type {
   PendingInteraction,
 } from '#shared/chat-session/interactions.ts';
 import { showApproval } from '#shared/chat-session/show-approval.ts';
+import { cutText } from '#shared/cut-text.ts';
 import { parseJson } from '#shared/json.ts';
-import type { SpaceInteraction } from '#shared/spaces/conversation.ts';
+import { MAX_REFUSAL_LENGTH, type SpaceInteraction } from '#shared/spaces/conversation.ts';
 import {
   plannedWorkSchema,
   type QuestionComponent,
@@ -104,7 +105,9 @@ export function toReply(
   const button = components.find((each) => each.component === 'Button' && each.id === wanted);
   if (button?.component === 'Button') {
     const read = parseAskHumanRpcMessage(button.action.event.context.message);
-    return read?.reply ?? { kind: 'cancel' };
+    const { reply = { kind: 'cancel' } as const } = read ?? {};
+    const text = cutText(response.message ?? '', MAX_REFUSAL_LENGTH);
+    return reply.kind === 'select' && text ? { ...reply, text } : reply;
   }
   if (!response.approved) return { kind: 'cancel' };
   const given = (response.updatedInput?.answers ?? {}) as Record<string, string | string[]>;

@@ -4,7 +4,7 @@ import type {
   EngineInteractionRequest,
   EngineInteractionResponse,
 } from '../../events/engine-interaction.ts';
-import { fieldsOf, hostMetadataOf, metadataOf } from '../../events/wire-values.ts';
+import { fieldsOf, hostMetadataOf, metadataOf, textOf } from '../../events/wire-values.ts';
 import { toNativeToolName } from './session-updates.ts';
 
 /** Asks the client to approve a tool call, or to answer the questions that the call puts. */
@@ -28,10 +28,8 @@ export async function askClient(
   const chosen = options.find(({ optionId }) => optionId === fieldsOf(response.outcome).optionId);
   if (!chosen) return { action: 'cancel' };
   if (chosen.kind.startsWith('reject')) {
-    return {
-      action: 'reject',
-      denial: { kind: 'user-rejected', message: 'The call was not approved.' },
-    };
+    const message = textOf(response.message) ?? 'The call was not approved.';
+    return { action: 'reject', denial: { kind: 'user-rejected', message } };
   }
   const { answers } = response;
   if (isRecord(answers))
