@@ -61,6 +61,21 @@ it.skipIf(obstacle)(
       .first()
       .waitFor();
     await expectScreen('assistant-files');
+
+    const schedule = { kind: 'cron', expr: '0 9 * * 5' };
+    const reminder = { name: 'Pack', instructions: 'Say: pack for the lake', schedule };
+    answers.push(
+      { calls: [{ name: 'mcp__tasks__schedule_task', input: reminder }] },
+      { text: 'You will hear from me on Fridays.' },
+    );
+    await person.say('Remind me every Friday to pack');
+    await person.sees('Create the scheduled task “Pack”?');
+    await person.sees(/^Every Friday at 9:00/);
+    await expectScreen('assistant-schedule');
+    await person.button('Approve').click();
+    await person.sees('You will hear from me on Fridays.');
+    await person.openView('Scheduled tasks');
+    await person.sees(/^Every Friday at 9:00/);
   },
   240_000,
 );
