@@ -16,8 +16,8 @@ function SkillsPage() {
 
 it('says how many add-ons of the other kinds match', async () => {
   const { user } = await renderScreen(<SkillsPage />, {
-    'mcp.listPublicConnectorCatalog': ({ query }) =>
-      query.keyword === 'qr'
+    'mcp.listPublicConnectorCatalog': (input) =>
+      input?.query?.keyword === 'qr'
         ? { servers: [{}, {}], cliCards: [{}] }
         : { servers: [], cliCards: [] },
     'plugins.listMarketPaginated': () => ({ plugins: [] }),
