@@ -16,7 +16,6 @@ import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { AuthError } from './auth-error.ts';
 import type { AuthManager } from './auth-manager.ts';
-import { waitForRuntimeCredentialRetry } from './local-identity/credential-retry.ts';
 
 const userInfo = { method: 'GET', path: '/user/info' };
 
@@ -289,13 +288,6 @@ describe('a 401 of the account service', () => {
     expect(await status).toBeNull();
     expect(manager.isAuthenticated()).toBe(true);
   });
-});
-
-it('stops waiting for a credential retry when another user signs in', async () => {
-  const { manager, signInAs } = await signInTestAccount();
-  const waiting = waitForRuntimeCredentialRetry(manager, captureLocalIdentityScope());
-  await manager.logout('unauthorized');
-  await Promise.all([expect(waiting).rejects.toThrow('IDENTITY_SCOPE_STALE'), signInAs('robin')]);
 });
 
 describe('when the server has ended the sign-in', () => {

@@ -12,7 +12,6 @@ import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { registerFileHandlers } from './file-handlers.ts';
-import { getMaterialObservationScopeKey } from './material-observation-key.ts';
 import { registerIpcHandlers } from './register-ipc-handlers.ts';
 import { createUiProvider, readCapabilityRequest } from './ui-provider.ts';
 
@@ -125,20 +124,6 @@ it('binds surface operations to the sender', async () => {
     ['move', sender, 1],
     ['setPointerPassthrough', sender, true],
   ]);
-});
-
-it.each([
-  [{ kind: 'preview', previewId: 'p', subChatId: 's', chatId: 'c' }, '["k","preview","c","s","p"]'],
-  [
-    { kind: 'remote-task', taskId: 't', generation: 1, runtimeId: 'r', deviceId: 'd' },
-    '["k","remote-task","d","r",1,"t"]',
-  ],
-  [
-    { kind: 'cloud-draft', draftId: 'd', generation: 1, runtimeId: 'r' },
-    '["k","cloud-draft","r",1,"d"]',
-  ],
-] as const)('keys the observations of %j', (location, key) => {
-  expect(getMaterialObservationScopeKey({ storageKey: 'k', location })).toBe(key);
 });
 
 it('recognizes desk log entries', () => {

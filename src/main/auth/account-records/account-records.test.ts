@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { prepareNativeConnectorCredentials } from './connector-credentials.ts';
 import { parseEnvironmentVariablesBlock } from './environment-variables.ts';
-import { completeNativePersonalQuotaContext, readNativeUserInfo } from './native-user-info.ts';
+import { readNativeUserInfo } from './native-user-info.ts';
 import { normalizeUserTags } from './user-tags.ts';
 
 describe('native user info', () => {
@@ -25,15 +25,6 @@ describe('native user info', () => {
     ],
   ])('is refused when incomplete: %j', (info, message) => {
     expect(() => readNativeUserInfo(info)).toThrow(message);
-  });
-
-  it('includes a numeric balance for personal accounts only', async () => {
-    const complete = (info: unknown, balance: unknown) =>
-      completeNativePersonalQuotaContext(info, async () => ({ data: { balance } }));
-    expect(await complete(ann, 0)).toMatchObject({ user: { id: 'ann' }, quota: { remaining: 0 } });
-    await expect(complete(ann, Infinity)).rejects.toThrow('balance is missing or invalid');
-    await expect(complete(ann, '5')).rejects.toThrow('balance is missing or invalid');
-    await expect(complete({ user_id: 'ann' }, 5)).rejects.toThrow('requires a personal identity');
   });
 });
 

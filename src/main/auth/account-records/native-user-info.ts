@@ -1,5 +1,5 @@
 import { isRecord } from '#shared/json.ts';
-import { isFilledText, malformed, unwrap } from './envelope.ts';
+import { isFilledText, malformed } from './envelope.ts';
 
 interface Organization {
   org_id: string;
@@ -31,23 +31,6 @@ export function readNativeUserInfo(info: unknown): NormalizedUserInfo {
   const user: NativeUserInfo = { ...fields, user_id, is_biz, ...(name && { name }) };
   if (is_biz) user.organization = readOrganization(biz);
   return { ...user, user };
-}
-
-/** Adds the remaining balance to the user info of a personal account. Throws for any other account. */
-export async function completeNativePersonalQuotaContext(
-  info: unknown,
-  readBalance: () => Promise<unknown>,
-): Promise<Record<string, unknown>> {
-  const user = unwrap(info);
-  if (!isRecord(user) || user.is_biz !== false || !isFilledText(user.user_id)) {
-    throw malformed('Native personal quota requires a personal identity');
-  }
-  const answer = unwrap(await readBalance());
-  const remaining = isRecord(answer) ? answer.balance : undefined;
-  if (typeof remaining !== 'number' || !Number.isFinite(remaining)) {
-    throw malformed('Native personal balance is missing or invalid');
-  }
-  return { ...user, user: { ...user, id: user.user_id }, quota: { remaining } };
 }
 
 function readOrganization(biz: unknown): Organization {

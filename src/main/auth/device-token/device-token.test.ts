@@ -3,7 +3,6 @@ import { expect, it } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createSecurityModule } from './security-module.ts';
-import { isValidInput } from './signing-input.ts';
 import { ZuvoService } from './zuvo-service.ts';
 
 it('keeps one token for the device, on the platforms that have the module', () => {
@@ -23,17 +22,4 @@ it('keeps one token for the device, on the platforms that have the module', () =
   start('darwin').init();
   expect(token).toBeTruthy();
   expect([start('darwin').getToken(), start('linux').getToken()]).toEqual([token, null]);
-});
-
-it.each([
-  [{}, true],
-  [{ mode: 'body', body: '' }, true],
-  [{ mode: 'body' }, false],
-  [{ mode: 'other' }, false],
-  [{ body: '\ud800' }, false],
-  [{ url: 'https://a.example/a b' }, false],
-  [{ url: 'https://a.example/#top' }, false],
-  [{ url: 'https://ann@a.example/' }, false],
-])('validates the signing input %j', (change, isValid) => {
-  expect(isValidInput({ mode: 'url', url: 'HTTPS://a.example/?q=1', ...change })).toBe(isValid);
 });

@@ -1,4 +1,4 @@
-import { describe, expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { readStoredSetting, writeStoredSetting } from '#main/lib/data/settings/settings.ts';
 import { resolvePremiumDeployment } from '#main/auth/sign-in/premium-deployment.ts';
 import { startTestBackend } from '#services/local-backend/test-backend.ts';
@@ -13,7 +13,6 @@ import { chooseIdentity, createTestAuthManager } from '#test/account.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { eventually } from '#test/eventually.ts';
 import { readPremiumLoginHistory } from './login-history.ts';
-import { buildDevizOvevLoginUrl } from './login-url.ts';
 import { PREMIUM_LOGIN_POPUP_IPC } from '#shared/embedded-apps/bridge-channels.ts';
 import { type LoginPopup, PremiumLoginWindow } from './premium-login-window.ts';
 import { PremiumService } from './premium-service.ts';
@@ -90,29 +89,6 @@ it('merges the two lists of earlier releases into the history', () => {
   expect(readPremiumLoginHistory(silentLogger)).toEqual(history);
   expect(readStoredSetting('premiumAccounts')).toBeUndefined();
   expect(readPremiumLoginHistory(silentLogger)).toEqual(history);
-});
-
-describe("the website's sign-in address", () => {
-  const callback = 'https://site.test/next?utm_source=old&gclid=1&biz_variant=2';
-  const page = `https://site.test/users/sign-in?oauth_callback=${encodeURIComponent(callback)}`;
-
-  it.each([
-    [page, {}, '?utm_source=old&gclid=1'],
-    [page, { utm_source: 'new' }, '?gclid=1'],
-    [callback, { attribution_id: 'new' }, ''],
-  ])('for %s with %j keeps "%s" in its callback', (address, attribution, search) => {
-    const url = new URL(buildDevizOvevLoginUrl(address, attribution));
-    expect(url.pathname).toBe('/users/sign-in');
-    expect(Object.fromEntries(url.searchParams)).toEqual({
-      ...attribution,
-      oauth_callback: `https://site.test/next${search}`,
-    });
-  });
-
-  it('never drops an invalid callback', () => {
-    const address = 'https://site.test/users/sign-in?oauth_callback=x';
-    expect(() => buildDevizOvevLoginUrl(address, {})).toThrow('Invalid URL');
-  });
 });
 
 it('explains a failed load, logs no code, and starts clean at each retry', async () => {

@@ -7,22 +7,6 @@ export interface MarketSessionTargets {
   includeSubdomains?: boolean;
 }
 
-export interface EnterpriseMarketConfiguration {
-  enterprise?: { webUrl?: unknown; allowedOrigins?: readonly unknown[] };
-  privateMarkets?: readonly { url?: unknown; allowedOrigins?: readonly unknown[] }[];
-}
-
-export function resolveEnterpriseMarketTargets({
-  enterprise,
-  privateMarkets = [],
-}: EnterpriseMarketConfiguration): MarketSessionTargets {
-  return targetsOf([
-    enterprise?.webUrl,
-    ...(enterprise?.allowedOrigins ?? []),
-    ...privateMarkets.flatMap(({ url, allowedOrigins = [] }) => [url, ...allowedOrigins]),
-  ]);
-}
-
 /** Returns the targets for the HTTP addresses among the values, in their order and without duplicates. */
 export function targetsOf(addresses: readonly unknown[]): MarketSessionTargets {
   const urls = addresses.flatMap((address) =>

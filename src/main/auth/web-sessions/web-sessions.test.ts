@@ -8,7 +8,7 @@ import {
   waitForKpwCleanupBestEffort,
 } from './kpw-cleanup.ts';
 import { PartitionCleaner, type WebSession } from './partition-cleaner.ts';
-import { resolveEnterpriseMarketTargets, targetsOf } from './session-targets.ts';
+import { targetsOf } from './session-targets.ts';
 import { WebSessions } from './web-sessions.ts';
 
 function setUp(...domains: string[]) {
@@ -41,18 +41,6 @@ function setUp(...domains: string[]) {
   const sessions = new WebSessions({ cleaner, getUser, log });
   return { world, cleaner, sessions, setCookie, hosts: () => [...jar.keys()] };
 }
-
-it('lists each market address and origin once', () => {
-  const allowedOrigins = ['https://market.test', 'file:///etc', 7];
-  const configuration = {
-    enterprise: { webUrl: 'https://market.test/shop' },
-    privateMarkets: [{ url: 'https://market.test', allowedOrigins }],
-  };
-  expect(resolveEnterpriseMarketTargets(configuration)).toEqual({
-    cookieUrls: ['https://market.test/shop', 'https://market.test/'],
-    storageOrigins: ['https://market.test'],
-  });
-});
 
 it('clears subdomains, but not hosts that only end alike', async () => {
   const { world, cleaner, hosts } = setUp('market.test', 'id.market.test', 'supermarket.test');
