@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { assertEngineCompatible, type BlockerInput } from './compatibility.ts';
 import { isOrdinaryNativeTool, projectEngineNativeToolPolicy } from './native-tool-policy.ts';
 import { assertManagedPluginHookRuntimeCompatibility } from './plugin-hooks.ts';
-import { projectPreviousEnvironmentMcpServers, resolveTurnSafetyPlans } from './safety-plans.ts';
+import { resolveTurnSafetyPlans } from './safety-plans.ts';
 
 const turn: BlockerInput = {
   engine: 'zid',
@@ -99,17 +99,4 @@ test('the previous environment is projected only if it needs no hooks', () => {
   expect(
     resolveTurnSafetyPlans({ ...input, requiredHostToolHookIds: ['guard'] }).previousHost,
   ).toBeUndefined();
-
-  const headers = { 'x-internal-execution-env': 'local', 'x-internal-safety-plan': 'now' };
-  const servers = {
-    'nk-builtin': { type: 'http', url: 'http://127.0.0.1:1', hostInvocationContext: true, headers },
-  };
-  const project = (signature: string) =>
-    projectPreviousEnvironmentMcpServers(
-      servers,
-      { location: 'local', signature },
-      { location: 'vzx', signature: 'then' },
-    );
-  expect(Object.values(project('now')['nk-builtin']!.headers!)).toEqual(['vzx', 'then']);
-  expect(project('other')).toBe(servers);
 });

@@ -1,6 +1,4 @@
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
-import { builtinServerName } from '#shared/mcp/tool-names.ts';
-import type { McpServerSettings } from '../runtime-host/mcp-servers.ts';
 import type { ExecutionEnvironment } from './compatibility.ts';
 
 export const TURN_SAFETY_INTERNAL_HEADERS = {
@@ -52,29 +50,4 @@ function planFor(environment: ExecutionEnvironment, input: SafetyPlanInput): Tur
     implementedHostToolHookIds: environment === 'vm' ? workspaceHostToolHookIds : [],
   };
   return { ...plan, signature: canonicalJsonDigest([plan, deniedToolNames.toSorted()]) };
-}
-
-type Servers = Readonly<Record<string, McpServerSettings>>;
-type PlanMark = { location: ExecutionEnvironment; signature: string };
-
-/** Returns the servers as they were configured in the previous environment. Only the host's own entry differs. */
-export function projectPreviousEnvironmentMcpServers(
-  servers: Servers,
-  current: PlanMark,
-  previous: PlanMark,
-): Servers {
-  const { executionEnvironment, planSignature } = TURN_SAFETY_INTERNAL_HEADERS;
-  const entry = servers[builtinServerName];
-  const isCurrentHostEntry =
-    entry?.hostInvocationContext === true &&
-    URL.parse(entry.url ?? '')?.hostname === '127.0.0.1' &&
-    entry.headers?.[executionEnvironment] === current.location &&
-    entry.headers[planSignature] === current.signature;
-  if (!isCurrentHostEntry) return servers;
-  const headers = {
-    ...entry.headers,
-    [executionEnvironment]: previous.location,
-    [planSignature]: previous.signature,
-  };
-  return { ...servers, [builtinServerName]: { ...entry, headers } };
 }

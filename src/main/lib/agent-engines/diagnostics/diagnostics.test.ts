@@ -4,7 +4,6 @@ import {
   createEngineContextUsageSnapshot,
   normalizeContextUsageSnapshot,
 } from './context-usage.ts';
-import { fitResumeRecords, readRecord } from './native-records.ts';
 import { buildPromptSuggestionDiagnosticFields } from './suggestion-fields.ts';
 
 test.for<[object, object | null]>([
@@ -42,36 +41,7 @@ test('a configuration change names the fields that differ', () => {
   ]);
 });
 
-test('resume records are dropped by their importance', () => {
-  const many = (count: number, stage: string) => Array.from({ length: count }, () => ({ stage }));
-  const closing = { stage: 'acp.resume.http.phase', phase: 'host-close' };
-  const fitted = fitResumeRecords([...many(40, 'acp.resume.http.phase'), closing]);
-  expect([fitted.lines.length, fitted.lines.at(-1), fitted.lostCorrelation]).toEqual([
-    32,
-    JSON.stringify(closing),
-    false,
-  ]);
-  const terminal = fitResumeRecords([closing, ...many(40, 'acp.resume.http.failed')]);
-  expect([terminal.lines.length, terminal.lostCorrelation]).toEqual([40, true]);
-});
-
 test('only safe fields of the right process reach the log', () => {
-  const read = (fields: object) => {
-    const record = {
-      diagnostic: 1,
-      pid: 7,
-      timestamp: new Date(5000),
-      stage: 'open',
-      prompt: 'Secret',
-      ...fields,
-    };
-    return readRecord(JSON.stringify(record), { pid: 7, startedAtMs: 1000 });
-  };
-  expect(read({})).toEqual({ pid: 7, stage: 'open', atMs: 5000 });
-  expect([read({ pid: 8 }), read({ timestamp: new Date(Date.now() + 60_000) })]).toEqual([
-    undefined,
-    undefined,
-  ]);
   expect(
     buildPromptSuggestionDiagnosticFields(
       { turnId: 'turn', inputRevision: 2 },

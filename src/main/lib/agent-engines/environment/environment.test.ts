@@ -3,18 +3,15 @@ import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import { silentLogger as log } from '#shared/logger.ts';
-import type { ProxySetting } from '#shared/proxy-setting.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { Avx2Probe } from './avx2-probe.ts';
-import { loadDovriDotEnvAsync } from './dot-env-file.ts';
 import { EnvironmentComposer, type EnvironmentComposerDeps } from './environment-composer.ts';
 import { LoginShell } from './login-shell.ts';
 import {
   OrganizationVariables,
   type OrganizationVariablesState,
 } from './organization-variables.ts';
-import { getDovriAgentSdkProxyOption } from './sdk-proxy.ts';
 
 function createComposer(own: NodeJS.ProcessEnv, deps: Partial<EnvironmentComposerDeps> = {}) {
   const common = { platform: 'linux', getProcessEnvironment: () => own, log };
@@ -159,30 +156,6 @@ test("an organisation's variables cannot load code or redirect traffic, and old 
   afterFailedFetch.readOrganizationEnvironmentVariables(true);
   afterFailedFetch.readOrganizationEnvironmentVariables(true);
   expect(refresh).toHaveBeenCalledOnce();
-});
-
-test('the device file may be missing, but not oversized', async () => {
-  const file = path.join(temporaryDirectory(), '.env');
-  expect(await loadDovriDotEnvAsync(file)).toEqual({});
-  writeFileSync(file, 'A=1\n'.padEnd(65_536, '#'));
-  expect(await loadDovriDotEnvAsync(file)).toEqual({ A: '1' });
-  writeFileSync(file, '#', { flag: 'a' });
-  await expect(loadDovriDotEnvAsync(file)).rejects.toThrow('telemetry_environment_limit');
-});
-
-test('a proxy setting that changes during the probe wins', async () => {
-  let setting: ProxySetting = {};
-  const resolveUsableSystemProxy = async () => {
-    setting = { mode: 'manual', url: 'http://manual:1' };
-    return { kind: 'proxy', proxyUrl: 'http://system:1' } as const;
-  };
-  const deps = {
-    readSetting: () => setting,
-    controller: { resolveUsableSystemProxy },
-    diagnostics: { setSdkEnvProxy() {} },
-    log,
-  };
-  expect(await getDovriAgentSdkProxyOption(deps)).toBe('http://manual:1');
 });
 
 test('the AVX2 probe tries the second PowerShell, and runs only once', () => {

@@ -1,5 +1,5 @@
 import { CodedError } from '#shared/errors.ts';
-import type { EngineFailure, EngineFailureReason } from '#shared/messages/engine-failure.ts';
+import type { EngineFailure } from '#shared/messages/engine-failure.ts';
 import { createEngineFailure } from './engine-failure.ts';
 
 /** Carries a failure record to the code that reports it to the user. */
@@ -29,49 +29,6 @@ export function createEngineCleanupError(error: unknown): EngineFailureError {
     source: { namespace: 'engine-process-cleanup', code: 'cleanup-failed' },
   });
   return new EngineFailureError(failure, error);
-}
-
-export type HostFailureFact = 'input-validation' | 'runtime-exception' | EngineFailureReason;
-
-type HostFailureRule = Pick<EngineFailure, 'kind' | 'reason' | 'retryDisposition'>;
-
-const hostFailureRules: Partial<Record<HostFailureFact, HostFailureRule>> = {
-  'input-validation': {
-    kind: 'invalid-request',
-    reason: 'invalid-request',
-    retryDisposition: 'non-retryable',
-  },
-  'sandbox-approval-expired': {
-    kind: 'permission-denied',
-    reason: 'sandbox-approval-expired',
-    retryDisposition: 'non-retryable',
-  },
-  'runtime-exception': { kind: 'unknown', retryDisposition: 'unknown' },
-};
-
-const plainCode = /^[\w.:-]{1,128}$/;
-
-/** Returns the record of a failure in the host, as opposed to one in the engine. */
-export function createHostFailure(seen: {
-  fact: HostFailureFact;
-  code?: number | string;
-  phase?: EngineFailure['phase'];
-  cause?: unknown;
-}): EngineFailure {
-  const { fact, code, phase = 'turn', cause } = seen;
-  const isCodeSafe = typeof code === 'string' ? plainCode.test(code) : Number.isSafeInteger(code);
-  const rule = hostFailureRules[fact] ?? {
-    kind: 'protocol-error',
-    reason: fact as EngineFailureReason,
-    retryDisposition: 'unknown',
-  };
-  return createEngineFailure({
-    observation: { phase, protocol: 'host', cause },
-    decoderId: 'host-failure-v1',
-    safeMessage: 'Host task failed',
-    source: { namespace: 'desktop-host', type: fact, ...(isCodeSafe && { code }) },
-    ...rule,
-  });
 }
 
 const maxVisited = 16;

@@ -5,7 +5,6 @@ import { CodedError } from '#shared/errors.ts';
 import { isEngineFailure } from '#shared/messages/engine-failure.ts';
 import {
   createEngineCleanupError,
-  createHostFailure,
   EngineFailureError,
   readTerminalEngineFailure,
 } from './engine-failure-error.ts';
@@ -86,21 +85,6 @@ test('logs known identifiers, and only a fingerprint of other text', () => {
   expect(projectEngineFailureSource(trap)).toEqual({});
   const diagnostic = { schemaVersion: 1, stage: 'directory-snapshot', component: 'workspace' };
   expect(readServiceFailureDiagnostic({ ...diagnostic, code: 'odd' })).toEqual(diagnostic);
-});
-
-test('a host failure names its cause, and a code only if it is valid', () => {
-  expect(createHostFailure({ fact: 'input-validation', code: 'TOO_LONG' })).toMatchObject({
-    kind: 'invalid-request',
-    source: { namespace: 'desktop-host', type: 'input-validation', code: 'TOO_LONG' },
-  });
-  const failure = createHostFailure({ fact: 'runtime-exception', code: 'a b' });
-  expect(failure).toMatchObject({ classificationStatus: 'unclassified' });
-  expect(failure).not.toHaveProperty('reason');
-  expect(failure.source).not.toHaveProperty('code');
-  expect(createHostFailure({ fact: 'compaction-failed' })).toMatchObject({
-    kind: 'protocol-error',
-    reason: 'compaction-failed',
-  });
 });
 
 test('finds the terminal failure behind a failed clean-up', () => {

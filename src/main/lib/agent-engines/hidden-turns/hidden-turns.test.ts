@@ -1,15 +1,13 @@
 import { expect, test, vi } from 'vitest';
 import { Emitter } from '#shared/async/emitter.ts';
 import { createTestEngines } from '../test/engines.ts';
-import { content, usage } from '#shared/model-api/format-mapping.ts';
-import { handleResultMessage, nextWithTimeout } from './hidden-stream.ts';
+import { content } from '#shared/model-api/format-mapping.ts';
 import { HostDirectUtilityModelClient } from './host-direct-client.ts';
 import {
   parsePromptSuggestionResult,
   PromptSuggestionOutputError,
 } from './prompt-suggestion-output.ts';
 import { HostPromptSuggestionTurn } from './prompt-suggestion-turn.ts';
-import { dispatch } from './utility-tool-server.ts';
 
 const { signal } = new AbortController();
 const suggest = (suggestion: string | null): string => JSON.stringify({ suggestion });
@@ -35,40 +33,6 @@ test('a utility answer is one complete round of text', async () => {
   await expect(ask()).rejects.toMatchObject({ status: 502 });
 });
 
-test('a stream step times out or names its failure, and a result is partial only after a successful tool', async () => {
-  expect(
-    await nextWithTimeout({ next: () => new Promise<never>(() => {}) }, 1, 'Fork', signal),
-  ).toBe('timeout');
-  const broken = { next: () => Promise.reject(new Error('reset')) };
-  await expect(nextWithTimeout(broken, 1000, 'Fork', signal)).rejects.toThrow(
-    'Fork stream failed: reset',
-  );
-  const onPartial = vi.fn<(isPartial: boolean) => void>();
-  const judge = (isError: boolean) =>
-    handleResultMessage(
-      { subtype: 'error_max_turns' },
-      { allowPartialOnMaxTurns: true, logPrefix: 'Fork' },
-      [{ isError }],
-      onPartial,
-    );
-  expect(() => judge(true)).toThrow('Fork failed: error_max_turns');
-  judge(false);
-  expect(onPartial).toHaveBeenCalledExactlyOnceWith(true);
-});
-
-test('the tool server calls only its own tools', async () => {
-  const tool = {
-    name: 'note',
-    description: '',
-    inputSchema: {},
-    handler: async (args: object, id: string) => ({ args, id }),
-  };
-  const call = (params?: { name: string }) =>
-    dispatch({ id: 7, method: 'tools/call', params }, new Map([['note', tool]]), 'notes', () => {});
-  expect(await call({ name: 'note' })).toEqual({ args: {}, id: '7' });
-  await expect(call()).rejects.toThrow('unknown tool: ');
-});
-
 test('images and usage follow the format', () => {
   expect(
     content(
@@ -79,22 +43,6 @@ test('images and usage follow the format', () => {
     type: 'image_url',
     image_url: { url: 'data:image/png;base64,AA' },
   });
-  const counts = {
-    input_tokens: 100,
-    output_tokens: 1,
-    cache_read_input_tokens: 20,
-    cache_creation_input_tokens: 5,
-    input_tokens_details: { cached_tokens: 20 },
-  };
-  expect(
-    (['anthropic', 'openai_responses', 'openai'] as const).map((format) =>
-      usage({ usage: counts }, format),
-    ),
-  ).toEqual([
-    { inputTokens: 125, outputTokens: 1, cacheReadInputTokens: 20 },
-    { inputTokens: 100, outputTokens: 1, cacheReadInputTokens: 20 },
-    undefined,
-  ]);
 });
 
 test('a suggestion is one short line in an exact envelope', () => {

@@ -37,10 +37,6 @@ const envelopeSchema = z.object({
 export type ModelCatalogScope = Readonly<z.output<typeof scopeSchema>>;
 type ModelCatalogEnvelope = Readonly<z.output<typeof envelopeSchema>>;
 
-export function parseScope(value: unknown): ModelCatalogScope | undefined {
-  return scopeSchema.safeParse(value).data;
-}
-
 /** Returns undefined if any field is invalid. A damaged envelope is never repaired. */
 export function parseEnvelope(value: unknown): ModelCatalogEnvelope | undefined {
   return envelopeSchema.safeParse(value).data;

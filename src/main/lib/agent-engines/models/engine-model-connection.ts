@@ -74,22 +74,6 @@ function guessFromModelName(model: string): { kind: ProviderKind; protocol: Engi
   return { kind: { providerName, providerNpm: compatiblePackage }, protocol: 'openai-chat' };
 }
 
-/** Returns the name under which OpenCode stored a session's earlier model, if that can be told for sure. */
-export function resolveOpenCodePreviousModelIdentity(
-  route: EngineRouteInput,
-  currentIdentity: string,
-  previousModel: string,
-  protocol = route.modelProtocol,
-  environment = process.env,
-): string | undefined {
-  const identityOf = (input: EngineRouteInput): string =>
-    `${resolveEngineProviderKind(input).providerName}/${input.model}`;
-  const override = environment[`ENGINE_${route.engine.toUpperCase().replace('-', '_')}_MODEL`];
-  if (route.modelProtocolResolution !== 'fixed' || override) return undefined;
-  if (currentIdentity !== identityOf(route)) return undefined;
-  return identityOf({ ...route, model: previousModel, modelProtocol: protocol });
-}
-
 export function buildHostModelConnection(
   route: EngineRouteInput,
   { strategyId, baseUrl, apiKey }: Pick<ModelConnection, 'strategyId' | 'baseUrl' | 'apiKey'>,

@@ -46,19 +46,6 @@ export function upgradeLocalInferenceRoute(
   );
 }
 
-/** Throws if the saved thinking level was chosen on a different route than `candidate`. */
-export function assertSessionThinkingRouteUnchanged(
-  { thinking }: SessionRouteState,
-  candidate: ModelExecutionRouteV2,
-): void {
-  const fields = ['modeKey', 'harness', 'modelId', 'catalogScopeId'] as const;
-  if (!thinking || fields.every((field) => thinking.route[field] === candidate[field])) return;
-  throw new SessionModelRouteError(
-    'model_route_catalog_scope_mismatch',
-    'Saved thinking intensity requires the original model route',
-  );
-}
-
 /** Returns the SDK engine's own catalogue provider if the conversation depends on it. */
 export function sessionCatalogProvider(
   { routes, sessionId, isCronChat, isAppAgentChat }: SessionRouteState,

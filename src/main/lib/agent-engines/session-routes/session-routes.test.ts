@@ -5,11 +5,7 @@ import { getDatabase } from '#main/lib/data/db/database.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { ModelExecutionRouteV2 } from '#shared/models/session-route.ts';
 import { createTestEngines, type TestEngines } from '../test/engines.ts';
-import {
-  assertSessionThinkingRouteUnchanged,
-  readPendingModelRoute,
-  sessionCatalogProvider,
-} from './route-state-rules.ts';
+import { readPendingModelRoute, sessionCatalogProvider } from './route-state-rules.ts';
 import { readSessionModelExecutionRouteState } from './session-route-store.ts';
 import { SessionModelRouteService } from './session-model-route-service.ts';
 
@@ -184,7 +180,7 @@ test('a pending model selection takes effect with the next turn', async () => {
   expect(stored().ext).not.toHaveProperty('pendingModelExecutionRouteV2');
 });
 
-test('the stored state decides on pending routes, thinking levels, providers and model locks', async () => {
+test('the stored state decides on pending routes, providers and model locks', async () => {
   const { asUser, routes } = await createTestEngines();
   const { route, thinking } = await routes.resolveNewRouteWithThinking('standard', 'high');
   const stateWith = (ext: object) => {
@@ -202,10 +198,6 @@ test('the stored state decides on pending routes, thinking levels, providers and
   expect(() => pendingOn('codex')).toThrow('model_route_upgrade_failed');
 
   const state = stateWith({ modelExecutionRouteV2: route, modelThinking: thinking });
-  expect(() => assertSessionThinkingRouteUnchanged(state, route)).not.toThrow();
-  expect(() => assertSessionThinkingRouteUnchanged(state, { ...route, modelId: 'other' })).toThrow(
-    'model_route_catalog_scope_mismatch',
-  );
 
   const policy = { legacySessionsUseSdkCatalog: true };
   const legacy = stateWith({});

@@ -2,7 +2,7 @@ import { eq } from 'drizzle-orm';
 import { expect, onTestFinished, test } from 'vitest';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { archiveChat } from '#main/lib/data/chats/archive-chats.ts';
+import { archiveChatsBatch } from '#main/lib/data/chats/archive-chats.ts';
 import { forkLineage } from '#main/lib/data/chats/fork-lineage.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
@@ -157,7 +157,7 @@ test('a session whose server does not stop stays occupied, and can be ended agai
   await runWithTestIdentity(async () => {
     sessions.claimLocalModelSession(subChatId);
     device.stop = () => Promise.reject(new Error('It hangs'));
-    archiveChat({ id: chatId });
+    archiveChatsBatch([chatId]);
     expect(await sessions.settleLocalModelChatSessions(chatId)).toEqual([subChatId]);
     device.now += 29_000;
     expect(sessions.readSnapshot(subChatId).endingOverdue).toBe(false);
