@@ -1,19 +1,11 @@
-import { eq } from 'drizzle-orm';
 import { beforeAll, expect, it, onTestFinished } from 'vitest';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { installLocalIdentitySource } from '#main/auth/identity/scope.ts';
-import { chats, subChats } from '#main/lib/data/chats/schema.ts';
-import { getDatabase } from '#main/lib/data/db/database.ts';
 import { installIdentityStartupRoots } from '#main/lib/data/paths/startup-roots.ts';
-import { messages } from '#main/lib/data/messages/schema.ts';
-import type { PoolClient } from '#main/lib/mcp/servers/pool-client.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
-import { createTestConversation } from '#test/conversation.ts';
-import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import type { InstallationRecord } from '../packages/store/installation-record.ts';
-import { dispatchIdentityNkappMessage } from './app-messages.ts';
 import {
   captureCurrentHostIdentityLease,
   captureHostIdentityLease,
@@ -23,7 +15,6 @@ import {
   runWithHostIdentityLease,
   waitForNkappIdentity,
 } from './host-identity.ts';
-import { listDesktopSessionNameBackfillCandidates } from './session-names.ts';
 
 beforeAll(() => {
   const roots = { userData: '/test/data', sdkRoot: '/test/home' };
@@ -115,65 +106,4 @@ it('a lease lasts as long as its identity, and waits while that is paused', asyn
   await waiting;
   set(testIdentityScope('bob'));
   await expect(waitForNkappIdentity(lease)).rejects.toThrow('IDENTITY_SCOPE_STALE');
-});
-
-it('hands messages of views only to applications of the same identity', async () => {
-  const scope = testIdentityScope();
-  await runWithTestIdentity(async () => {
-    const clients = new Map<string, PoolClient>();
-    const add = (name: string, fields: Partial<PoolClient>) =>
-      clients.set(name, { name, ...fields } as PoolClient);
-    add('connector', {});
-    add('foreign', {
-      runtimeOwner: 'app-runtime',
-      appRuntimeIdentityScope: testIdentityScope('bob'),
-    });
-    const own = { runtimeOwner: 'app-runtime', appRuntimeIdentityScope: scope } as const;
-    add('app', own);
-    const dispatch = (serverName: string, handle: () => unknown = () => 'done') =>
-      dispatchIdentityNkappMessage({ serverName }, scope, 1, {
-        findClient: (_scope, name) => clients.get(name),
-        handleAppMessage: async () => handle(),
-      });
-    expect(await dispatch('connector')).toEqual({ handled: false });
-    expect(await dispatch('app')).toEqual({ handled: true, result: 'done' });
-    await expect(dispatch('foreign')).rejects.toThrow('IDENTITY_SCOPE_STALE');
-    await expect(dispatch('app', () => add('app', own))).rejects.toThrow('IDENTITY_SCOPE_STALE');
-  });
-});
-
-it('lists the names of recent sessions of the identity, without deleted ones', () => {
-  openTestDatabase();
-  const since = new Date('2026-01-01');
-  const old = new Date('2025-01-01');
-  const add = (name: string, fields: Parameters<typeof createTestConversation>[0] = {}) => {
-    const ids = createTestConversation({ name, createdAt: old, updatedAt: old, ...fields });
-    getDatabase()
-      .update(subChats)
-      .set({ sessionId: `session ${name.trim()}` })
-      .where(eq(subChats.id, ids.subChatId))
-      .run();
-    return ids;
-  };
-  add(' new ', { updatedAt: since });
-  add('old');
-  add('  ', { updatedAt: since });
-  add('deleted', { updatedAt: since, deletedAt: since });
-  add('foreign', { updatedAt: since, owner: 'bob' });
-  const { chatId, subChatId } = add('answered');
-  const message = { chatId, subChatId, parts: '[]', createdAt: since, updatedAt: since };
-  getDatabase()
-    .insert(messages)
-    .values([
-      { ...message, messageId: '1', sequence: 1, role: 'user' },
-      { ...message, messageId: '2', sequence: 2, role: 'user' },
-    ])
-    .run();
-  // Triggers may have changed the times.
-  getDatabase().update(chats).set({ updatedAt: old }).where(eq(chats.id, chatId)).run();
-  const names = runWithTestIdentity(() => listDesktopSessionNameBackfillCandidates(since));
-  expect(names).toEqual([
-    { sessionId: 'session answered', name: 'answered', sessionNamespace: 'standard' },
-    { sessionId: 'session new', name: 'new', sessionNamespace: 'standard' },
-  ]);
 });

@@ -8,7 +8,7 @@ import { serviceOrigins } from '#shared/profile/origins.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { NkappAdmission, nkofficeOpenContext, trustedSource } from './platform-gate.ts';
+import { NkappAdmission, nkofficeOpenContext } from './platform-gate.ts';
 import { type AutoUpdateScope, AutoUpdatePolicies } from './update-policy.ts';
 
 const sourceKey = JSON.stringify([serviceOrigins.config, 'production']);
@@ -159,22 +159,6 @@ it('admits applications as the service says, and remembers it for the next start
 });
 
 it('trusts only the addresses of the product', () => {
-  const isTrusted = (address: unknown, isCurrent = true) =>
-    trustedSource({
-      sourceKey: JSON.stringify([address, 'production']),
-      isCurrent: () => isCurrent,
-    });
-  expect(isTrusted(`${serviceOrigins.api}/api`)).toBe(true);
-  expect(isTrusted(serviceOrigins.api, false)).toBe(false);
-  expect(trustedSource(undefined)).toBe(false);
-  for (const address of [
-    null,
-    'https://elsewhere.test',
-    `${serviceOrigins.api}/x`,
-    `${serviceOrigins.api}?a`,
-  ]) {
-    expect(isTrusted(address)).toBe(false);
-  }
   expect(nkofficeOpenContext({ source: 'file_card', session_kind: 'x' })).toEqual({
     source: 'file_card',
     session_kind: 'unknown',

@@ -9,11 +9,10 @@ import { defineScopedSetting, storeOrDelete } from '#main/lib/remote-config/inte
 import { scopeOwner } from '#main/lib/remote-config/service/feature-scope.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { isRecord, parseJson } from '#shared/json.ts';
+import { isRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { NKAPP_RUNTIME_CONFIG } from '#shared/profile/manifest/nkapp-runtime.ts';
-import { nonProductionOrigins, serviceOrigins } from '#shared/profile/origins.ts';
 import {
   type AutoUpdatePolicies,
   autoUpdatePolicySchema,
@@ -161,32 +160,6 @@ export function getNkappAdmission(): NkappAdmission {
 
 export function isNkappAdmissionEnabled(): boolean {
   return getNkappAdmission().read().state === 'enabled';
-}
-
-const trustedOrigins: readonly string[] = [
-  serviceOrigins.api,
-  serviceOrigins.config,
-  nonProductionOrigins.test.gateway,
-  nonProductionOrigins.staging.gateway,
-];
-
-/** Returns whether remote values come from one of the product's own services, and not from an address that a user set. */
-export function trustedSource(
-  source: Pick<FeatureScope, 'isCurrent' | 'sourceKey'> | undefined,
-): boolean {
-  if (!source?.isCurrent()) return false;
-  const key = parseJson(source.sourceKey);
-  const address: unknown = Array.isArray(key) ? key[0] : undefined;
-  if (typeof address !== 'string' || !URL.canParse(address)) return false;
-  const { origin, pathname, username, password, search, hash } = new URL(address);
-  return (
-    !username &&
-    !password &&
-    !search &&
-    !hash &&
-    ['/', '/api'].includes(pathname) &&
-    trustedOrigins.includes(origin)
-  );
 }
 
 /** Describes how the office component was opened, in the words that usage statistics know. */

@@ -1,13 +1,7 @@
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import type {
-  AppCatalogSnapshot,
-  AppSidebarEntry,
-  InstalledAppEntry,
-  InstalledAppView,
-} from '#shared/apps/views.ts';
+import type { AppCatalogSnapshot, AppSidebarEntry, InstalledAppEntry } from '#shared/apps/views.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
-import { CodedError } from '#shared/errors.ts';
 
 /** A list that is published as a whole, and is unknown until then. */
 export class AppCatalog<Entry> {
@@ -80,39 +74,4 @@ export interface PlatformIdentity {
 export interface Platform {
   readonly admission: PlatformAdmission;
   readonly identity: PlatformIdentity;
-}
-
-/** Names the view in which a part of the product shows its state. */
-export interface StateViewGrant {
-  readonly appId: string;
-  readonly installationId: string;
-  readonly installationRevision: string;
-  readonly viewId: string;
-  readonly identityGeneration: number;
-}
-
-/** Returns the view of a grant. Throws if anything has changed since it was given. */
-export function readStateViewGrant(
-  grant: StateViewGrant,
-  catalog: AppCatalogSnapshot<InstalledAppEntry>,
-  { admission, identity }: Platform,
-  allowsStateView: (entry: InstalledAppEntry) => boolean,
-): InstalledAppView {
-  if (admission.read() !== 'enabled') throw new CodedError('NKAPP_RUNTIME_UNAVAILABLE');
-  if (identity.readGeneration() !== grant.identityGeneration) {
-    throw new CodedError('NKAPP_IDENTITY_CHANGED');
-  }
-  const entry = catalog.entries.find(({ appId }) => appId === grant.appId);
-  const isGranted =
-    catalog.status === 'ready' &&
-    entry?.enabled === true &&
-    entry.available &&
-    allowsStateView(entry) &&
-    entry.installationId === grant.installationId &&
-    entry.installationRevision === grant.installationRevision &&
-    entry.sidebarViewIds[0] === grant.viewId;
-  if (!isGranted) throw new CodedError('NKAPP_APPLICATION_UNAVAILABLE');
-  const view = entry.views.find(({ viewId }) => viewId === grant.viewId);
-  if (view?.mainSession !== 'none') throw new CodedError('NKAPP_VIEW_UNAVAILABLE');
-  return view;
 }

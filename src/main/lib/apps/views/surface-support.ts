@@ -1,4 +1,3 @@
-import { stat } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import type { FileDragState } from '#main/lib/desktop/floating-surfaces/surface-placement.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
@@ -47,49 +46,6 @@ function loadNativeModule({
   } catch {
     return {};
   }
-}
-
-/** Reads what the user has copied, for surfaces that offer to work with it. It never throws. */
-export function createClipboardProvider(environment: Environment = system) {
-  const native = loadNativeModule(environment);
-  const { clipboard, platform, readFileReferences } = environment;
-  const call = (name: string): unknown => {
-    try {
-      return native[name]?.() ?? null;
-    } catch {
-      return null;
-    }
-  };
-  return {
-    revision: () => call('getClipboardRevision'),
-    currentRevision: () => call('getCurrentClipboardRevision') ?? call('getClipboardRevision'),
-    formats: async () =>
-      (await clipboard()
-        .formats.list()
-        .catch(() => null)) ?? [],
-    text: async () =>
-      (
-        await clipboard()
-          .read()
-          .catch(() => ({ text: '' }))
-      ).text ?? '',
-    async filePaths(): Promise<string[]> {
-      if (platform !== 'linux') return (call('getClipboardFilePaths') as string[] | null) ?? [];
-      const result = await readFileReferences().catch(() => undefined);
-      return result?.status === 'ok' ? result.entries.map(({ path }) => path) : [];
-    },
-    async isFile(file: string): Promise<boolean> {
-      const stats = await stat(file).catch(() => undefined);
-      return stats?.isFile() ?? false;
-    },
-    async image(): Promise<Uint8Array | null> {
-      const content = await clipboard()
-        .read()
-        .catch(() => undefined);
-      return content?.image ?? null;
-    },
-    stop: () => void call('stopClipboardMonitor'),
-  };
 }
 
 interface FileDragProvider {
@@ -152,26 +108,4 @@ export class FileDragStateMonitor {
     clearTimeout(this.#timer);
     this.#provider.stop();
   }
-}
-
-/**
- * Throws unless the page covers what lies behind it, so that a screenshot shows nothing else. This function is serialised
- * into the page and may reference nothing outside itself.
- */
-export function assertOpaqueScreenshotBackground(frame: Window): void {
-  const { documentElement, body } = frame.document;
-  const [root, content] = [documentElement, body].map((part) => frame.getComputedStyle(part));
-  const isOpaque = (color: string): boolean => {
-    const [, alpha] = /^rgba\(.*[,/]\s*([\d.]+%?)\)$/.exec(color) ?? [];
-    return alpha === undefined ? color.startsWith('rgb(') : alpha === '1' || alpha === '100%';
-  };
-  const isTransparent =
-    root!.backgroundColor === 'rgba(0, 0, 0, 0)' && root!.backgroundImage === 'none';
-  const isCovered =
-    isOpaque(root!.backgroundColor) || (isTransparent && isOpaque(content!.backgroundColor));
-  const isPlain = [root!, content!].every(
-    ({ opacity, filter, mixBlendMode }) =>
-      opacity === '1' && filter === 'none' && mixBlendMode === 'normal',
-  );
-  if (!isCovered || !isPlain) throw new Error('请为目标页面设置不透明背景后截图。');
 }

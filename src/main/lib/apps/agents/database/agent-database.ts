@@ -4,8 +4,6 @@ import { CREATE_SCHEMA_SQL, QUEUE_PAUSES_SCHEMA_SQL, RESPONSE_FORKS_SCHEMA_SQL }
 import { isSqliteOpenSchemaCompatible, type SchemaObject } from './schema-objects.ts';
 
 const busyTimeoutMs = 5000;
-const maxSnapshotBytes = 32 * 1024 * 1024;
-
 /** Reports that this version of the application cannot use a database. */
 export class AppDatabaseSchemaMismatchError extends AgentCapabilityError {
   constructor(message: string) {
@@ -173,36 +171,6 @@ function hasTable(connection: Database.Database, name: string): boolean {
       .prepare("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?")
       .get(name) !== undefined
   );
-}
-
-/** Returns a copy of the database for diagnosis. `deadlineAt` is in epoch milliseconds. */
-export function serializeInspectionSnapshot(
-  connection: Database.Database,
-  appId: string,
-  deadlineAt: number,
-): { readonly bytes: Buffer; readonly capturedAt: string } {
-  const assertInTime = (): void => {
-    if (Date.now() < deadlineAt) return;
-    throw new AgentCapabilityError('DEADLINE_EXCEEDED', 'Database inspection timed out');
-  };
-  const assertSize = (size: number): void => {
-    if (size <= maxSnapshotBytes) return;
-    throw new AgentCapabilityError('STORAGE_UNAVAILABLE', 'Database snapshot exceeds 32 MiB');
-  };
-  assertInTime();
-  assertDatabaseIdentity(connection, appId);
-  const [pages, pageSize] = ['page_count', 'page_size'].map((name) =>
-    Number(connection.pragma(name, { simple: true })),
-  );
-  assertSize(pages! * pageSize!);
-  assertInTime();
-  const capturedAt = new Date().toISOString();
-  const bytes = connection.serialize();
-  // Marks the copy as one without a log. SQLite would look for the log and refuse to open the copy.
-  bytes.fill(1, 18, 20);
-  assertSize(bytes.length);
-  assertInTime();
-  return { bytes, capturedAt };
 }
 
 /** Turns a failure of SQLite into one that application code can handle. Returns any other error as it is. */

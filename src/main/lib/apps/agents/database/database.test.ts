@@ -6,10 +6,8 @@ import { silentLogger } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import {
   type AppAgentDatabaseMigration,
-  initializeSchema,
   migrateAppAgentDatabase,
   openDatabase,
-  serializeInspectionSnapshot,
 } from './agent-database.ts';
 import { AppAgentDatabaseManager } from './database-manager.ts';
 import { hasConstantDefault } from './schema-objects.ts';
@@ -104,19 +102,6 @@ it('applies all migrations or none', () => {
   expect(database.pragma('foreign_keys', { simple: true })).toBe(1);
   run(create('a'), { ...create('b'), isNeeded: () => false });
   expect(listTables()).toEqual(['a']);
-});
-
-it('copies a database for diagnosis, unless it is too large', () => {
-  const database = open(createFile());
-  const inTime = Date.now() + 60_000;
-  const { bytes } = serializeInspectionSnapshot(database, appId, inTime);
-  const copy = new Database(bytes);
-  expect(copy.prepare('SELECT app_id FROM app_agent_metadata').pluck().get()).toBe(appId);
-  expect(() => serializeInspectionSnapshot(database, appId, 0)).toThrow('timed out');
-  const large = new Database(':memory:');
-  initializeSchema(large, appId);
-  large.exec('CREATE TABLE large AS SELECT zeroblob(32 * 1024 * 1024)');
-  expect(() => serializeInspectionSnapshot(large, appId, inTime)).toThrow('exceeds 32 MiB');
 });
 
 it('keeps the applications of an identity apart', () => {

@@ -22,22 +22,6 @@ export interface InstallOrigin {
   readonly replacesOfficial: boolean;
 }
 
-export function sameOrigin(a: InstallOrigin, b: InstallOrigin): boolean {
-  const [one, other] = [a.verification, b.verification];
-  return (
-    a.scope === b.scope &&
-    a.archiveSha256 === b.archiveSha256 &&
-    a.previousInstallationId === b.previousInstallationId &&
-    a.previousOperationId === b.previousOperationId &&
-    a.replacesOfficial === b.replacesOfficial &&
-    one.origin === other.origin &&
-    one.reason === other.reason &&
-    one.kid === other.kid &&
-    one.sourceUrl === other.sourceUrl &&
-    one.authority === other.authority
-  );
-}
-
 /** The market gives ids of this form only to the maker of the product. */
 const firstPartyId = /^com\.nuvikwork\./;
 

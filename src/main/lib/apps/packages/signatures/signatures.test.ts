@@ -8,7 +8,7 @@ import { collectEntries } from '../archive/read-archive.ts';
 import { readLocalArchiveSignature, type SigningTrust } from './archive-signature.ts';
 import { DeviceSigningKeys } from './device-signing-keys.ts';
 import { emptyCache, mergeCacheEntries, mergeDirectory, parseCache } from './key-cache.ts';
-import { resolveTrustLevel, sameOrigin } from './origin-verification.ts';
+import { resolveTrustLevel } from './origin-verification.ts';
 import { type AppSigningKey, importAppSigningKey, parseAppSigningJwks } from './signing-keys.ts';
 
 const sourceUrl = 'https://market.example/open-platform/v1/nkapp/jwks.json';
@@ -188,12 +188,4 @@ it('trusts the maker, but not everybody whom the market has checked', () => {
   expect(resolveTrustLevel('com.example.notes', official)).toBe('public');
   expect(resolveTrustLevel('com.nuvikwork.notes', { origin: 'unofficial' })).toBe('public');
   expect(resolveTrustLevel('a', { ...official, authority: 'internal' })).toBe('private');
-  const origin = {
-    scope: 's',
-    archiveSha256: 'a',
-    verification: official,
-    replacesOfficial: false,
-  };
-  expect(sameOrigin(origin, { ...origin, verification: { ...official } })).toBe(true);
-  expect(sameOrigin(origin, { ...origin, verification: { ...official, kid: 'a' } })).toBe(false);
 });

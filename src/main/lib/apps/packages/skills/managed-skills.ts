@@ -195,23 +195,3 @@ export async function readVerifiedFile(
 function integrityFailure(): Error {
   return new Error('managed-skill-integrity-failed');
 }
-
-const releaseReferencesSchema = z
-  .array(
-    z.strictObject({
-      kind: z.string().regex(/^[a-z_]{1,32}$/),
-      id: z.string().regex(/^[A-Za-z\d-]{1,128}$/),
-      version: z.string().max(128).nullable(),
-      archiveSha256: z
-        .string()
-        .regex(/^[\da-f]{64}$/i)
-        .nullable(),
-    }),
-  )
-  .max(128)
-  .optional();
-
-/** Tests the list of releases that skills were taken from. */
-export function isReleaseReferenceList(value: unknown): boolean {
-  return releaseReferencesSchema.safeParse(value).success;
-}

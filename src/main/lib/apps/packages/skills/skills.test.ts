@@ -3,7 +3,6 @@ import path from 'node:path';
 import { expect, it } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
 import {
-  isReleaseReferenceList,
   type ManagedSkillsRelease,
   resolveManagedSkillSources,
   restoreManagedSkills,
@@ -97,12 +96,4 @@ it.each([
   expect(() => parseSkillMarkdown(markdown, 'one')).toThrow(
     expect.objectContaining({ code: 'INVALID_INPUT', message }),
   );
-});
-
-it('checks references to releases', () => {
-  const reference = { kind: 'app', id: 'a-1', version: null, archiveSha256: null };
-  expect(isReleaseReferenceList(undefined)).toBe(true);
-  expect(isReleaseReferenceList([reference])).toBe(true);
-  expect(isReleaseReferenceList([{ ...reference, id: 'a.1' }])).toBe(false);
-  expect(isReleaseReferenceList(Array.from({ length: 129 }, () => reference))).toBe(false);
 });

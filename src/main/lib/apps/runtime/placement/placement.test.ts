@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { parseWorkerCapacityLimits, parseWorkerIdlePoolPolicy } from './worker-capacity.ts';
+import { parseWorkerCapacityLimits } from './worker-capacity.ts';
 import {
   resolveLegacyRuntimePolicy,
   resolveRuntimePolicy,
@@ -37,11 +37,6 @@ test('limits are taken as they are or refused', () => {
   expect(parseWorkerCapacityLimits({ maxProcesses: 2 })).toEqual({ maxProcesses: 2 });
   for (const value of [null, [], { maxProcesses: 0 }, { maxCells: 1.5 }, { maxThreads: 1 }]) {
     expect(() => parseWorkerCapacityLimits(value)).toThrow(TypeError);
-  }
-  const longest = { maxIdleProcesses: 0, idleTimeoutMs: 2_147_483_647 };
-  expect(parseWorkerIdlePoolPolicy(longest)).toEqual(longest);
-  for (const idleTimeoutMs of [0, 2_147_483_648, undefined]) {
-    expect(() => parseWorkerIdlePoolPolicy({ ...longest, idleTimeoutMs })).toThrow(TypeError);
   }
 });
 

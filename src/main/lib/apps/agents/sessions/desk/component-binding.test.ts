@@ -6,7 +6,6 @@ import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import {
   normalizeDeskComponentConversationBinding,
-  readChatWorkspace,
   resolveDeskComponentParentForSubChat,
   writeChatActiveVadavorId,
 } from './component-binding.ts';
@@ -57,26 +56,4 @@ test('a task of an application has no workbench package', () => {
       'not-found',
     ]);
   });
-});
-
-test('the folders of a task are read only for a current caller', async () => {
-  const chat = { id: 'chat', revision: 1 };
-  const directories = { workingDirectory: '/work', managedDirectory: '/managed' };
-  const others = { outputDirectory: null, uploadsDirectory: null, additionalDirectories: [] };
-  const workspace = { chat, ...directories, ...others };
-  expect(
-    await readChatWorkspace(
-      () => workspace,
-      chat,
-      () => {},
-    ),
-  ).toEqual(workspace);
-  expect(await readChatWorkspace(undefined, undefined, () => {})).toBeNull();
-  await expect(readChatWorkspace(undefined, chat, () => {})).rejects.toThrow('unavailable');
-  let checks = 0;
-  const expire = (): void => {
-    checks += 1;
-    if (checks === 2) throw new Error('revoked');
-  };
-  await expect(readChatWorkspace(() => workspace, chat, expire)).rejects.toThrow('revoked');
 });

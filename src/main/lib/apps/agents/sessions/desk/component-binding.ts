@@ -8,12 +8,6 @@ import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { assertChatIdentityAccess, identityTransaction } from '#main/lib/data/ownership.ts';
-import {
-  type ChatWorkspace,
-  type MainSessionReference,
-  normalizeChatWorkspace,
-} from '#shared/apps/descriptors/host-records.ts';
-import { AppRuntimeError } from '#shared/apps/errors.ts';
 
 const name = z.string().trim().min(1);
 
@@ -87,21 +81,5 @@ export function writeChatActiveVadavorId(change: {
       throw new Error('A NKAPP-bound chat cannot activate a Legacy VadaVor');
     }
     activeVadavorId.write(chatId, vadavorId ?? undefined);
-  });
-}
-
-/** Returns the folders of the task beside which an application works, or null if there is none. */
-export async function readChatWorkspace(
-  provider: ((chat: MainSessionReference) => unknown) | undefined,
-  chat: MainSessionReference | undefined,
-  check: () => void,
-): Promise<ChatWorkspace | null> {
-  check();
-  if (!chat) return null;
-  const workspace = await provider?.(chat);
-  check();
-  if (workspace) return normalizeChatWorkspace(workspace);
-  throw new AppRuntimeError('HANDLER_FAILED', 'Chat workspace is unavailable', {
-    details: { capabilityError: { code: 'CAPABILITY_UNAVAILABLE' } },
   });
 }

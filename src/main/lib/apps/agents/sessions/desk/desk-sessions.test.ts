@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { arrangeLongTurn } from '#main/lib/chat-sessions/test/long-turn.ts';
-import { markChatsDeleted, restoreDeletedChat } from '#main/lib/data/chats/archive-chats.ts';
+import { markChatsDeleted, restoreDeletedChatsBatch } from '#main/lib/data/chats/archive-chats.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
 import { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
@@ -522,7 +522,7 @@ test('the user can go on in a task, whatever has become of its session', async (
   await chat.asUser(() => chat.queue.removeQueuedMessage(subChatId, 'unsent'));
   await remove();
   expect(findAgent()).toBeUndefined();
-  chat.asUser(() => restoreDeletedChat(chatId));
+  chat.asUser(() => restoreDeletedChatsBatch([chatId]));
   await ask('Second.');
 });
 

@@ -1,12 +1,9 @@
-import path from 'node:path';
 import * as z from 'zod';
 import { parseJson } from '#shared/json.ts';
 import { invalidRequest, readRequest } from '../../capability-requests.ts';
 
 const maxCursorLength = 8192;
 const maxDraftSessions = 10_000;
-const maxProjectDirectories = 32;
-
 export const managementViews = ['recent', 'attention', 'pinned', 'archived', 'all'] as const;
 export type ManagementView = (typeof managementViews)[number];
 
@@ -74,34 +71,6 @@ const draftsSchema = z.strictObject({
 export function readDraftReferences(value: unknown): readonly string[] {
   if (value === undefined) return [];
   return [...new Set(readRequest(draftsSchema, value).draftSessionIds)].toSorted();
-}
-
-function directory(message: string) {
-  return z.string(message).refine((value) => path.isAbsolute(value), message);
-}
-
-const invalidDirectories = 'Project additionalDirectories are invalid';
-const projectSchema = z.object({
-  rootPath: directory('Project rootPath is invalid').nullable(),
-  additionalDirectories: z.array(directory(invalidDirectories), invalidDirectories),
-});
-
-/** Returns the directories of a project in their normal form. */
-export function readProjectDirectories(value: unknown): z.infer<typeof projectSchema> {
-  const { rootPath, additionalDirectories } = readRequest(projectSchema, value);
-  if (rootPath === null && additionalDirectories.length > 0) {
-    throw invalidRequest('Project additionalDirectories require a rootPath');
-  }
-  const directories = [...(rootPath === null ? [] : [rootPath]), ...additionalDirectories];
-  if (directories.length > maxProjectDirectories) {
-    throw invalidRequest('Project directory limit was exceeded');
-  }
-  const normalized = directories.map((given) => path.resolve(given));
-  if (new Set(normalized).size < normalized.length) {
-    throw invalidRequest('Project directories must be unique');
-  }
-  const [root = null, ...others] = normalized;
-  return { rootPath: root, additionalDirectories: others };
 }
 
 export function wholeNumber(min: number, max = Number.MAX_SAFE_INTEGER, message?: string) {

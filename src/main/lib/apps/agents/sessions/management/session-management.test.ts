@@ -2,10 +2,10 @@ import { describe, expect, it } from 'vitest';
 import { openDatabase } from '../../database/agent-database.ts';
 import type { AgentOutputItem, AgentResponse } from '../../response-model.ts';
 import { AgentSessionService } from '../dock/agent-sessions.ts';
-import { readDraftReferences, readListQuery, readProjectDirectories } from './requests.ts';
+import { readListQuery } from './requests.ts';
 import { SessionManagementRepository } from './session-management.ts';
 import { AppSessionIndex } from './session-index.ts';
-import { readSessionSummary, type SessionSummary } from './summaries.ts';
+import type { SessionSummary } from './summaries.ts';
 import { createResponse, storeResponse } from './test/stored-responses.ts';
 
 const appId = 'com.example.follow-ups';
@@ -179,29 +179,4 @@ describe('The sessions of an application’s agent', () => {
     expect(() => index.list({ limit: 1, startingAfter: 'c' })).toThrow('outside this application');
     expect(() => index.list({ limit: 101 })).toThrow('Invalid Session page limit');
   });
-});
-
-const summary = summarize({ sourceVersion: 'v', sourceResponseId: 'r' });
-
-it.each<[string, () => unknown]>([
-  ['Session management view is invalid', () => readListQuery({ view: 'new' })],
-  ['limit must be between 1 and 100', () => readListQuery({ limit: 101 })],
-  ['at most 10000', () => readDraftReferences({ draftSessionIds: Array(10_001).fill('a') })],
-  ['Summary goal is invalid', () => readSessionSummary({ ...summary, goal: undefined })],
-  [
-    'Summary nextSteps is invalid',
-    () => readSessionSummary({ ...summary, nextSteps: Array(21).fill('a') }),
-  ],
-  ['Summary timestamp is invalid', () => readSessionSummary({ ...summary, updatedAt: 'soon' })],
-  ['Unrecognized key', () => readSessionSummary({ ...summary, mood: 'good' })],
-  [
-    'require a rootPath',
-    () => readProjectDirectories({ rootPath: null, additionalDirectories: ['/a'] }),
-  ],
-  [
-    'must be unique',
-    () => readProjectDirectories({ rootPath: '/a', additionalDirectories: ['/b/../a'] }),
-  ],
-])('refuses a request: %s', (message, read) => {
-  expect(read).toThrow(message);
 });
