@@ -9,10 +9,6 @@ import {
   annotationInputToMessageParts,
   sealAnnotationInput,
 } from '#shared/messages/annotations/input.ts';
-import {
-  parseAnnotationSource,
-  parseAnnotationTarget,
-} from '#shared/messages/annotations/source-and-target.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createTestChat } from '../test/test-chat.ts';
 import { buildAnnotatedRequest } from '../prompt/annotated-request.ts';
@@ -158,15 +154,4 @@ it('takes an approved input through a turn and its replay, and fails the turn if
 
   writeFileSync(notes.filePath, 'Other');
   expect(await submit()).toBe('failed');
-});
-
-it('validates sources and targets', () => {
-  const source = { id: 'a', name: '' };
-  expect(parseAnnotationSource({ ...source, fileType: 'unknown' })).toEqual(source);
-  expect(
-    parseAnnotationSource({ ...source, previewImageDataUrl: 'data:image/gif;base64,AA==' }),
-  ).toBeNull();
-  expect(parseAnnotationTarget({ kind: 'image', x: 0, y: 1 })).not.toBeNull();
-  expect(parseAnnotationTarget({ kind: 'image', x: 1.0001, y: 1 })).toBeNull();
-  expect(parseAnnotationTarget({ kind: 'text', start: 0, quote: '  ' })).toBeNull();
 });

@@ -5,7 +5,6 @@ import {
   openWorkspaceArtifact,
   WorkspaceArtifactError,
 } from '#main/lib/files/attachments/workspace-artifact.ts';
-import { detectImageFormat } from '#main/lib/files/images/image-attachment.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { errorCode } from '#shared/errors.ts';
 import type { AnnotationInput } from '#shared/messages/annotations/input.ts';
@@ -87,19 +86,6 @@ export async function freezeWorkspaceInputResource(
 ): Promise<FileVersion> {
   const extension = /\.([a-z0-9]{1,16})$/.exec(source.filePath.toLowerCase())?.[1] ?? 'bin';
   return saveWorkspaceInputResource(await readFileVersion(source), extension, request);
-}
-
-/** Saves an image into the workspace's input images. `format` is the media type that its sender declared. */
-export async function saveWorkspaceImageResource({
-  bytes,
-  format,
-  ...workspace
-}: { bytes: Buffer; format?: string } & Omit<SnapshotRequest, 'directory'>): Promise<FileVersion> {
-  workspace.assertActive();
-  const { extension } = detectImageFormat(bytes, format);
-  if (extension === 'bin') throw new Error('Image resource format is unavailable');
-  const request = { ...workspace, directory: INPUT_DIRECTORIES.image };
-  return saveWorkspaceInputResource(bytes, extension, request);
 }
 
 async function saveWorkspaceInputResource(

@@ -9,11 +9,7 @@ import { temporaryDirectory } from '#test/temporary.ts';
 import { createTestChat } from '../test/test-chat.ts';
 import { ManagedConversationPolicies } from './managed-policies.ts';
 import { ModeSystemPromptSourceController } from './mode-system-prompt.ts';
-import {
-  resolveBuiltinWorkbenchUsageContext,
-  resolveExecutionPolicyEnvironment,
-  type WorkbenchPackages,
-} from './policy-environment.ts';
+import { resolveExecutionPolicyEnvironment, type WorkbenchPackages } from './policy-environment.ts';
 import {
   commandUsesSourcePath,
   createRuntimeRelocationPathGuardHookFactory,
@@ -88,18 +84,6 @@ test('a discovered package applies unless the turn is bound to an agent', async 
   });
   expect(resolve(true)).toMatchObject({ discoveredVadavorIdForSubTask: null, skipVm: false });
   expect(resolve(true, 'coding').skipVm).toBe(true);
-});
-
-test('a package from a server is in use only if that very server is known', () => {
-  const served = { enabled: true, source: 'mcp', mcpServerName: 'draw', manifest };
-  const usage = (serverName: string) =>
-    resolveBuiltinWorkbenchUsageContext(served, 'design', [{ vadavorId: 'p', serverName }]);
-  expect(usage('draw')).toEqual({
-    workspaceModeId: 'design',
-    workbenchId: 'p',
-    workbenchVersion: '1',
-  });
-  expect(usage('other')).toBeUndefined();
 });
 
 test("a mode's prompt is fetched once, and kept when a refresh fails", async () => {

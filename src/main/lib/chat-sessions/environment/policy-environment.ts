@@ -89,19 +89,3 @@ export function resolveExecutionPolicyEnvironment(
     skipVm: constraints?.forceNoVm === true || hostOnly || chatType === 'coding',
   };
 }
-
-/** Identifies the built-in workbench that a turn uses, if any. */
-export function resolveBuiltinWorkbenchUsageContext(
-  active: WorkbenchPackage | undefined,
-  workspaceModeId: string,
-  knownServers: readonly { vadavorId?: string; serverName: string }[] = [],
-): { workspaceModeId: string; workbenchId: string; workbenchVersion: string } | undefined {
-  if (!isBuiltinWorkbenchMode(workspaceModeId) || !active?.enabled) return undefined;
-  const { source, mcpServerName, manifest } = active;
-  if (!manifest.defaultWorkspaceModeIds?.includes(workspaceModeId)) return undefined;
-  const isServed = knownServers.some(
-    ({ vadavorId, serverName }) => vadavorId === manifest.id && serverName === mcpServerName,
-  );
-  if (source !== 'builtin' && !(source === 'mcp' && isServed)) return undefined;
-  return { workspaceModeId, workbenchId: manifest.id, workbenchVersion: manifest.version };
-}

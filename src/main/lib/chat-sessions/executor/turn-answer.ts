@@ -3,10 +3,7 @@ import { updateChatTaskStatus } from '#main/lib/data/chats/chat-records.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import { bindLocalUnreadTurn } from '#main/lib/desktop/unread/unread-repository.ts';
-import {
-  artifactDeliveryChanges,
-  recordCommittedTurnArtifactPresentation,
-} from '#main/lib/files/artifacts/turn-presentation.ts';
+import { artifactDeliveryChanges } from '#main/lib/files/artifacts/turn-presentation.ts';
 import { type BoundLogger, conversationLogger } from '#shared/bound-logger.ts';
 import type {
   StreamingSnapshot,
@@ -240,12 +237,11 @@ export class TurnAnswer {
   }
 
   #storeMessage(taskStatus: FinalTaskStatus): void {
-    const { chatId, subChatId, assistantMessageId } = this.#turn;
+    const { chatId, subChatId } = this.#turn;
     const status = taskStatus === 'interrupted' ? 'cancelled' : taskStatus;
     this.#projector.project({ type: 'message-metadata', messageMetadata: this.#attribution() });
     this.#projector.flushAssistantSnapshot('turn-ended', true, status, taskStatus);
     const { parts } = this.#projector.getSnapshot();
-    recordCommittedTurnArtifactPresentation({ chatId, subChatId, assistantMessageId, parts });
     if (parts.some(({ type }) => type === 'artifact')) {
       const { identityScope } = this.#projector;
       artifactDeliveryChanges.emit({ identityScope, chatId, subChatId });

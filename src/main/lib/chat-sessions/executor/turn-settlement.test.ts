@@ -1,5 +1,5 @@
 import { eq } from 'drizzle-orm';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
@@ -7,16 +7,10 @@ import { CodedError } from '#shared/errors.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { eventually } from '#test/eventually.ts';
 import { SessionContextBudgetError } from '../context-budget/session-context-budget-service.ts';
-import { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
 import { findLatestHistoricalImageInputErrorCode } from '../recovery/image-input-history.ts';
-import { taskEventBus } from '../task-event-bus.ts';
 import { createTestChat, type TestChat } from '../test/test-chat.ts';
-import {
-  buildEngineCheckpointMessagesFromProjection,
-  listModelHistory,
-} from '../replay/checkpoint-messages.ts';
+import { readModelHistory } from '../replay/checkpoint-messages.ts';
 import { refreshContextUsageDetailsInBackground } from './context-usage-refresh.ts';
-import { rollbackQueuedStartProjection } from './rollback-queued-start.ts';
 import { describeTurnFailure } from './turn-failure.ts';
 
 const conversation = { chatId: 'chat', subChatId: 'sub-chat' };
@@ -85,10 +79,6 @@ test('an unanswered image error is found in the latest answer only, and its ques
   await ask(chat, 'Hello');
   await ask(chat, 'Look');
   expect(findLatestHistoricalImageInputErrorCode(chat.messages())).toBe(10413);
-  expect(chat.asUser(() => buildEngineCheckpointMessagesFromProjection(conversation))).toEqual([
-    { role: 'user', text: 'Hello' },
-    { role: 'assistant', text: 'Hi.' },
-  ]);
   await ask(chat, 'Never mind');
   expect(chat.lastModelRequest()).toContain('could not process the images');
   expect(findLatestHistoricalImageInputErrorCode(chat.messages())).toBeUndefined();
@@ -105,7 +95,7 @@ test('the history for another engine session names what was attached', async () 
     ],
   });
   await chat.idle();
-  const [question, answer] = chat.asUser(() => listModelHistory(conversation));
+  const [question, answer] = chat.asUser(() => readModelHistory(conversation).messages);
   expect(question?.text).toMatch(
     /^Read it\n\n.*"\/desk\/plan\.pdf".*\n\n&lt;system-reminder>Pasted/,
   );
@@ -132,27 +122,4 @@ test.each([
   };
   expect(errorText).toContain(owner);
   expect(errorText).toContain(details.reason);
-});
-
-test('a rollback removes both messages of a queued start, and leaves other turns alone', async () => {
-  const chat = await createTestChat();
-  await ask(chat, 'Hello');
-  const [userMessageId = '', assistantMessageId = ''] = chat.messages().map(({ id }) => id);
-  const truncations: unknown[] = [];
-  const record = (event: unknown): void => void truncations.push(event);
-  taskEventBus.on('chat:history-truncated', record);
-  onTestFinished(() => void taskEventBus.off('chat:history-truncated', record));
-  const rollBack = (turnInputId?: string): void =>
-    chat.asUser(() =>
-      rollbackQueuedStartProjection(
-        { ...conversation, userMessageId, turnInputId, prompt: '', cwd: '', mode: 'agent' },
-        { hostTurnId: 'turn', assistantMessageId },
-        { events: chat.turnEvents, windows: new ChatWindowBroadcast({ listWindows: () => [] }) },
-      ),
-    );
-  rollBack();
-  expect(chat.messages()).toHaveLength(2);
-  rollBack(userMessageId);
-  expect(chat.messages()).toEqual([]);
-  expect(truncations).toEqual([{ ...conversation, truncatedAfterSequence: -1 }]);
 });

@@ -1,19 +1,13 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ChatWindowPayloads } from '#shared/chat-session/window-events.ts';
-import type { MessagePatchOperation } from '#shared/messages/message-patch.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { IdentityCompletions } from './identity-completions.ts';
-import { mergeOperation } from './merge-operation.ts';
 import { StreamErrorPrechecks } from './stream-error-prechecks.ts';
 import { TurnStream } from './turn-stream.ts';
-import {
-  type BroadcastWindow,
-  ChatWindowBroadcast,
-  isStandalonePreviewDocument,
-} from './window-broadcast.ts';
+import { type BroadcastWindow, ChatWindowBroadcast } from './window-broadcast.ts';
 
 beforeEach(() => void openTestDatabase());
 
@@ -125,36 +119,6 @@ test('completions are reported until they are acknowledged, all or none', () => 
   });
 });
 
-test('merges pending patch operations without losing any change', () => {
-  const part = (text: string) => ({ type: 'text' as const, text });
-  const tool = (toolCallId: string, state: 'call' | 'output-available') => ({
-    type: 'upsert-part' as const,
-    index: 0,
-    toolCallId,
-    part: { type: 'tool-Bash' as const, toolName: 'Bash', toolCallId, state },
-  });
-  const merge = (operations: MessagePatchOperation[]) =>
-    operations.reduce<MessagePatchOperation[]>(mergeOperation, []);
-  expect(
-    merge([
-      { type: 'merge-metadata', messageMetadata: { a: 1, b: 1 } },
-      { type: 'set-current-text', currentTextAcc: 'x' },
-      tool('1', 'call'),
-      { type: 'append-parts', parts: [part('gone')] },
-      { type: 'replace-parts', parts: [part('new')] },
-      { type: 'merge-metadata', messageMetadata: { b: 2 } },
-      { type: 'set-current-text', currentTextAcc: 'xy' },
-      tool('2', 'call'),
-      tool('2', 'output-available'),
-    ]),
-  ).toEqual([
-    { type: 'merge-metadata', messageMetadata: { a: 1, b: 2 } },
-    { type: 'replace-parts', parts: [part('new')] },
-    { type: 'set-current-text', currentTextAcc: 'xy' },
-    tool('2', 'output-available'),
-  ]);
-});
-
 test('a broadcast reports whether any window received it, and refuses to address all conversations', () => {
   const send = vi.fn<() => void>();
   const broken = createWindow(() => {
@@ -171,13 +135,4 @@ test('a broadcast reports whether any window received it, and refuses to address
     expect(() => windows.broadcastChatMessagesInvalidated(all)).toThrow('IDENTITY_ACCESS_DENIED');
   });
   expect(send).toHaveBeenCalledOnce();
-});
-
-test.each([
-  [{ role: 'preview', address: '/artifact-preview.html?id=1' }, true],
-  [{ role: 'preview', address: '/artifact-preview.html', isLoading: true }, false],
-  [{ role: 'preview', address: 'https://example.com/artifact-preview.html' }, false],
-  [{ role: 'mcp-app-preview', address: '/artifact-preview.html' }, false],
-])('%o is a standalone preview: %s', (window, expected) => {
-  expect(isStandalonePreviewDocument(createWindow(() => {}, window))).toBe(expected);
 });

@@ -104,18 +104,6 @@ function send(windows: readonly BroadcastWindow[], channel: string, event: objec
   return delivered;
 }
 
-const previewDocuments: Record<string, string> = {
-  preview: '/artifact-preview.html',
-  'mcp-app-preview': '/mcp-app-preview.html',
-};
-
-/** Returns true for a preview window that has loaded the application's own preview page. */
-export function isStandalonePreviewDocument({ role, isClosed, page }: BroadcastWindow): boolean {
-  if (isClosed || page.isLoading || !Object.hasOwn(previewDocuments, role)) return false;
-  // The address of one of the application's own pages is a path; any other page has a full URL.
-  return page.address.split(/[?#]/)[0] === previewDocuments[role];
-}
-
 export const chatWindowBroadcast = new ChatWindowBroadcast({
   listWindows: () => getShell().windows.all(),
 });

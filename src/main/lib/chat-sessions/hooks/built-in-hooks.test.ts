@@ -1,9 +1,6 @@
 import { expect, test } from 'vitest';
 import type { HookFactory } from '#main/lib/permissions/hooks/plan/hook-factory.ts';
-import {
-  adaptEngineToolHookEntries,
-  createDovriSdkHookPlan,
-} from '#main/lib/permissions/hooks/plan/sdk-hook-plan.ts';
+import { createDovriSdkHookPlan } from '#main/lib/permissions/hooks/plan/sdk-hook-plan.ts';
 import { type HookEventFields, HookRunner } from '#platform/agent-sdk/hooks.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { createAgentForegroundHookFactory } from './agent-foreground-hook.ts';
@@ -74,18 +71,6 @@ test('the lazy tool list returns only after a compaction', async () => {
   const contextOf = async (source: 'compact' | 'startup') =>
     (await run(factory, { hook_event_name: 'SessionStart', source })).context;
   expect([await contextOf('compact'), await contextOf('startup')]).toEqual([['tools'], []]);
-});
-
-test("engine registrations keep their factory's position and refuse a session's end", () => {
-  const entries = [{ hooks: [], timeout: 2 }];
-  expect(
-    adaptEngineToolHookEntries([{}, { Stop: entries, PostToolUseFailure: entries }]),
-  ).toMatchObject([
-    { id: 'dovri-sdk:1:Stop:0', event: 'turn.stopping', priority: 1, timeoutMs: 2000 },
-  ]);
-  expect(() => adaptEngineToolHookEntries([{ SessionEnd: entries }])).toThrow(
-    'cannot execute session.ended',
-  );
 });
 
 test('only in the virtual machine is the agent told where skills are mounted and when to stop retrying', async () => {

@@ -1,12 +1,12 @@
 import { readdirSync } from 'node:fs';
 import path from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import {
   archiveChatsBatch,
   markChatsDeleted,
-  restoreDeletedChat,
+  restoreDeletedChatsBatch,
 } from '#main/lib/data/chats/archive-chats.ts';
-import { registerManagedConversations } from '#main/lib/data/chats/managed-conversations.ts';
+import { listConversationsOfChats } from '#main/lib/data/chats/delete-chats.ts';
 import { getChatRow, listDeletedChats } from '#main/lib/data/chats/read-chats.ts';
 import { RemoteFileCache } from '#main/lib/files/remote-cache/remote-file-cache.ts';
 import { arrangeLongTurn } from '../test/long-turn.ts';
@@ -30,22 +30,19 @@ test('a task whose files are partly removed cannot be restored, and goes at the 
   const remove = workspaces.removePrivateWorkspaceIfUnused.bind(workspaces);
   workspaces.removePrivateWorkspaceIfUnused = () => Promise.reject(new Error('Disk failure'));
   await expect(asUser(() => deletion.emptyChatTrash())).rejects.toThrow('Disk failure');
-  expect(asUser(() => [listDeletedChats(), restoreDeletedChat(id)])).toEqual([[], undefined]);
+  expect(asUser(() => [listDeletedChats(), restoreDeletedChatsBatch([id])])).toEqual([[], []]);
   workspaces.removePrivateWorkspaceIfUnused = remove;
   await asUser(() => deletion.removeIncompleteChats());
   expect(existing()).toEqual(others);
 });
 
-test('a batch counts a vanished task as deleted and stops at a task that its application keeps', async () => {
+test('a batch counts a vanished task as deleted and stops at a task that cannot be cleaned up', async () => {
   const { asUser, ids, deletion, existing } = await createTasks();
   const [first, kept, last] = ids;
-  onTestFinished(
-    registerManagedConversations({
-      assertConversationDeletionReady(chatId) {
-        if (chatId === kept) throw new Error('In use');
-      },
-    }),
-  );
+  const [conversation] = asUser(() => listConversationsOfChats([kept]));
+  deletion.registerSubChatCleanup((subChatId) => {
+    if (subChatId === conversation!.id) throw new Error('In use');
+  });
   const batch = [first, first, 'vanished', kept, last];
   expect(await asUser(() => deletion.permanentlyDeleteChatsBatch(batch))).toMatchObject({
     deletedIds: [first, 'vanished'],
@@ -60,7 +57,7 @@ test('emptying the trash spares archived tasks unless asked, and tasks restored 
   const [restored, archived, trashed] = ids;
   asUser(() => archiveChatsBatch([archived]));
   asUser(() => markChatsDeleted([restored, trashed]));
-  deletion.registerSubChatCleanup(() => void restoreDeletedChat(restored));
+  deletion.registerSubChatCleanup(() => void restoreDeletedChatsBatch([restored]));
   expect(await asUser(() => deletion.emptyChatTrash())).toEqual({ count: 1 });
   const selected = asUser(() =>
     deletion.permanentlyDeleteChatsBatch([restored], 'archived-or-trashed'),
@@ -84,7 +81,7 @@ test('the user’s waiting messages come back with their task from the trash, an
   const { outcome } = await fromChannel;
   await chat.asUser(() => deletion.moveToTrash(['chat']));
   expect(await outcome).toEqual({ type: 'input.discarded' });
-  chat.asUser(() => restoreDeletedChat('chat'));
+  chat.asUser(() => restoreDeletedChatsBatch(['chat']));
   expect(chat.asUser(() => chat.queue.getQueueState('sub-chat'))).toMatchObject({
     pauseReason: 'user_stop',
     items: [{ prompt: 'And the second quarter' }],

@@ -2,7 +2,6 @@ import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { markChatsDeleted } from '#main/lib/data/chats/archive-chats.ts';
 import { deleteChat, listConversationsOfChats } from '#main/lib/data/chats/delete-chats.ts';
 import { listIncompleteChats } from '#main/lib/data/chats/incomplete-chats.ts';
-import { assertChatDeletionReady } from '#main/lib/data/chats/managed-conversations.ts';
 import {
   getChatRow,
   getChatWithDetails,
@@ -146,7 +145,6 @@ export class ChatDeletion {
   async stopAndCleanupChatsForDelete(
     chatIds: readonly string[],
   ): Promise<StopHandle & { subChats: { id: string }[] }> {
-    for (const chatId of chatIds) assertChatDeletionReady(chatId);
     const subChats = listConversationsOfChats(chatIds);
     const handles: StopHandle[] = [];
     const rollback = (): void => this.#rollBack(handles);

@@ -7,17 +7,15 @@ import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { SessionModelRouteService } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
 import { createSubChatRecord } from '#main/lib/data/chats/create-chat.ts';
 import { readNativeManagement } from '#main/lib/data/chats/managed-conversations.ts';
-import { getChatRow, getSubChatById } from '#main/lib/data/chats/read-chats.ts';
+import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { runMetadataWrite } from '#main/lib/data/db/metadata-write.ts';
-import { assertChatIdentityAccess, checkSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
+import { assertChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { getDevizovevDir } from '#main/lib/data/paths/path-manager.ts';
-import { getLanguage } from '#main/lib/desktop/language.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { mainSessionTranscriptPath } from '#platform/agent-sdk/session/transcript-paths.ts';
 import { shortId } from '#shared/bound-logger.ts';
-import { getModelOutputLanguageName } from '../prompt/fixed-sections.ts';
 
 const log = createCategoryLogger('SubChats');
 
@@ -53,14 +51,6 @@ export async function createNewSubChat(
   return { success: true, chatId, subChatId };
 }
 
-/** Returns a conversation's task and engine session, or null if it does not exist. */
-export function readSubChatSessionBinding(subChatId: string) {
-  const subChat = checkSubChatIdentityAccess(subChatId) ? getSubChatById(subChatId) : null;
-  if (!subChat) return null;
-  const { chatId, sessionId, chat } = subChat;
-  return { chatId, sessionId, chat: { id: chat.id, deletedAt: chat.deletedAt } };
-}
-
 /** Copies a session's files to where the agent SDK looks for them. It overwrites nothing. */
 export async function copySessionDataToSdkProject(
   sourceDirectory: string,
@@ -84,20 +74,4 @@ export async function copySessionDataToSdkProject(
     projectId,
     targetDirectory,
   });
-}
-
-/** Returns the prompt that makes the agent greet the user in a new conversation. */
-export function buildNewSessionSystemMessage(language = getLanguage()): string {
-  return `[System] New session started.
-
-This is a brand new conversation session. The previous conversation history and working directory have been cleared.
-
-Your task:
-1. Greet the user briefly and inform them that this is a new session (previous history has been cleared)
-2. Let the user know they can set a new working directory if needed
-3. Ask what they need help with
-
-Requirements:
-- The user's interface language is ${getModelOutputLanguageName(language)}. Respond in this language.
-- Keep your response concise (2-3 sentences max)`;
 }

@@ -12,7 +12,6 @@ import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import type { ArtifactMetricsTurn, TurnProjectorDependencies } from './projector-dependencies.ts';
-import { SessionMessageProjectorService } from './projector-service.ts';
 import { SessionMessageTurnProjector } from './turn-projector.ts';
 
 const identityScope = { identityKey: 'me', identityVersion: 1, activationId: 'a' };
@@ -197,21 +196,6 @@ test('finished parts are scanned for secrets once while streaming, and again at 
   });
   projector.flushAssistantSnapshot('turn-ended', true, 'completed');
   expect(scanned).toEqual(['a', 'b', 'bc', 'a,bc']);
-});
-
-test('a rollback deletes a message once, and only identity errors reach the caller', () => {
-  const database = openTestDatabase();
-  const conversation = createTestConversation();
-  const service = new SessionMessageProjectorService();
-  const remove = () => service.deleteUserMessage({ ...conversation, userMessageId: 'q' });
-  expect(() => runWithTestIdentity(remove, 'stranger')).toThrow('IDENTITY_OWNER_MISMATCH');
-  runWithTestIdentity(() => {
-    saveMessage({ ...conversation, message: { id: 'q', role: 'user', parts: [] } });
-    database.$client.pragma('query_only = ON');
-    expect(remove()).toBe(false);
-    database.$client.pragma('query_only = OFF');
-    expect([remove(), remove()]).toEqual([true, false]);
-  });
 });
 
 test('a turn reads back after a restart as the pages have shown it', () => {

@@ -15,10 +15,7 @@ import { createTestChat } from '../test/test-chat.ts';
 import { readAttachedImages } from './attached-images.ts';
 import { generateLazyLoadSearchGuidance } from './lazy-search-guidance.ts';
 import { buildMainSessionPromptFromParts } from './prompt-from-parts.ts';
-import {
-  parseRemoteResourceMentionPayload,
-  resolveProfileReferenceBlock,
-} from './reference-mentions.ts';
+import { resolveProfileReferenceBlock } from './reference-mentions.ts';
 import { buildMainSessionSystemPrompt } from './system-prompt.ts';
 import { transformTextMentions } from './text-mentions.ts';
 import { buildMainSessionUserMessage } from './user-message.ts';
@@ -272,15 +269,6 @@ test('a profile reference is resolved once per prompt, or reported as unavailabl
   );
   expect(await resolve('a')).toBeNull();
   expect(await resolve('gone')).toContain('reference "gone" that is unavailable');
-});
-
-test('a remote resource needs a server and a tool', () => {
-  const parse = (server: string) =>
-    parseRemoteResourceMentionPayload(
-      JSON.stringify({ server, tool: 't', url: '', args: { id: 1, deep: {} } }),
-    );
-  expect(parse(' s ')).toEqual({ name: '', server: 's', tool: 't', args: { id: 1 } });
-  expect(parse(' ')).toBeNull();
 });
 
 test('a blocked prompt and its answer record whether it was the first turn', async () => {

@@ -1,4 +1,3 @@
-import { isRecord, parseJson } from '#shared/json.ts';
 import { decodePercent } from '#shared/messages/mention-tokens.ts';
 import { neutralizeHostTags, taggedBlock } from './host-tags.ts';
 
@@ -6,14 +5,6 @@ import { neutralizeHostTags, taggedBlock } from './host-tags.ts';
 interface ProfileReference {
   kind: string;
   name: string;
-}
-
-interface RemoteResourceMention {
-  name: string;
-  server: string;
-  tool: string;
-  url?: string;
-  args?: Record<string, unknown>;
 }
 
 const referenceToken = /@\[profile-ref:[^\]]*\]/g;
@@ -68,28 +59,4 @@ export async function resolveProfileReferenceBlock(
   }
   const quoted = neutralizeHostTags(JSON.stringify(name));
   return `The user selected a reference ${quoted} that is unavailable (deleted or not accessible). Tell the user; do not substitute another reference or claim to have used it.`;
-}
-
-/** Returns null unless the payload is a JSON record that names a server and a tool. */
-export function parseRemoteResourceMentionPayload(payload: string): RemoteResourceMention | null {
-  const record = parseJson(payload);
-  if (!isRecord(record)) return null;
-  const server = readText(record.server).trim();
-  const tool = readText(record.tool).trim();
-  if (!server || !tool) return null;
-  const url = readText(record.url);
-  const args = sanitizeMentionArgs(record.args);
-  return { name: readText(record.name), server, tool, ...(url && { url }), ...(args && { args }) };
-}
-
-/** Keeps only scalar arguments. Returns undefined if none is left. */
-function sanitizeMentionArgs(args: unknown): Record<string, unknown> | undefined {
-  const entries = Object.entries(isRecord(args) ? args : {}).filter(([, value]) =>
-    ['string', 'number', 'boolean'].includes(typeof value),
-  );
-  return entries.length > 0 ? Object.fromEntries(entries) : undefined;
-}
-
-function readText(value: unknown): string {
-  return typeof value === 'string' ? value : '';
 }

@@ -28,11 +28,6 @@ interface EngineCheckpointMessage {
   text: string;
 }
 
-/** Returns the text of the recent messages that a model may read, oldest first. */
-export function listModelHistory(range: HistoryRange): EngineCheckpointMessage[] {
-  return readModelHistory(range).messages;
-}
-
 /** Returns the same with the number of earlier messages that are left out. */
 export function readModelHistory({ subChatId, beforeSequence, compileCommand }: HistoryRange): {
   messages: EngineCheckpointMessage[];
@@ -48,17 +43,6 @@ export function readModelHistory({ subChatId, beforeSequence, compileCommand }: 
     })
     .filter(({ text }) => text !== '');
   return { messages, omittedCount };
-}
-
-/**
- * Returns the history for an engine that takes it as separate messages. A final user message is left out,
- * because the current question follows and the roles have to alternate.
- */
-export function buildEngineCheckpointMessagesFromProjection(
-  range: HistoryRange,
-): EngineCheckpointMessage[] {
-  const messages = listModelHistory(range);
-  return messages.at(-1)?.role === 'user' ? messages.slice(0, -1) : messages;
 }
 
 /** Returns the text of a message, with what the user attached to it. */

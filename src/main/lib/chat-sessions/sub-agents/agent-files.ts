@@ -1,41 +1,13 @@
 import { readdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
-import { isDeepStrictEqual } from 'node:util';
 import {
   type NamedAgentDefinition,
   parseAgentMd,
 } from '#main/lib/extensions/commands/agent-definitions.ts';
-import { parseFrontmatter } from '#main/lib/extensions/skills/skill-document.ts';
 import type { AgentDefinition } from '#platform/agent-sdk/options.ts';
-import { CodedError, errorCode } from '#shared/errors.ts';
+import { errorCode } from '#shared/errors.ts';
 
 const extension = '.md';
-
-/** Returns the text of an agent file. Throws `INVALID_REQUEST` for a name with a line break. */
-export function generateAgentMd(definition: NamedAgentDefinition): string {
-  const { name, description, prompt, tools, disallowedTools, model, background, maxTurns } =
-    definition;
-  if (/[\r\n]/.test(name)) {
-    throw new CodedError('INVALID_REQUEST', { message: 'An agent name must be one line' });
-  }
-  const lines = [
-    textLine('name', name),
-    textLine('description', description),
-    tools && `tools: ${JSON.stringify(tools)}`,
-    disallowedTools?.length && textLine('disallowedTools', disallowedTools.join(', ')),
-    model && model !== 'inherit' && textLine('model', model),
-    background !== undefined && `background: ${background}`,
-    maxTurns !== undefined && `maxTurns: ${maxTurns}`,
-  ];
-  return ['---', ...lines.filter(Boolean), '---', '', prompt].join('\n');
-}
-
-/** Quotes a value only if it would not read back as itself, for example because a line break would add a key. */
-function textLine(key: string, value: string): string {
-  const plain = `${key}: ${value}`;
-  const { data } = parseFrontmatter(`---\n${plain}\n---\n`);
-  return isDeepStrictEqual(data, { [key]: value }) ? plain : `${key}: ${JSON.stringify(value)}`;
-}
 
 /** Returns the agent of that name in the directory, or null if its file is missing or invalid. */
 export async function loadAgent(

@@ -3,24 +3,10 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createTestChat } from '../test/test-chat.ts';
-import { buildAgentsOption, generateAgentMd, loadAgent } from './agent-files.ts';
+import { buildAgentsOption, loadAgent } from './agent-files.ts';
 import { buildMainSessionSubagentOptions } from './subagent-options.ts';
 
 const auditor = { description: 'Audits', prompt: 'You audit.' };
-
-test('plain values are written as they are', () => {
-  const definition = {
-    ...auditor,
-    name: 'a',
-    tools: [],
-    disallowedTools: ['Bash', 'Edit'],
-    model: 'inherit',
-  };
-  expect(generateAgentMd(definition)).toBe(
-    '---\nname: a\ndescription: Audits\ntools: []\ndisallowedTools: Bash, Edit\n---\n\nYou audit.',
-  );
-  expect(() => generateAgentMd({ ...auditor, name: 'a\ntools: []' })).toThrow('one line');
-});
 
 test.for(['Reads\ntools: ["Bash"]', 'Note: reads # all', 'Reads\n---\nMore', '2024'])(
   'the description %j reads back unchanged and adds no field',
@@ -29,7 +15,7 @@ test.for(['Reads\ntools: ["Bash"]', 'Note: reads # all', 'Reads\n---\nMore', '20
     const definition = { ...auditor, description, disallowedTools: ['*', 'Edit'], maxTurns: 3 };
     writeFileSync(
       path.join(directory, 'file.md'),
-      generateAgentMd({ ...definition, name: 'other' }),
+      `---\nname: other\ndescription: ${JSON.stringify(description)}\ndisallowedTools: "*, Edit"\nmaxTurns: 3\n---\n\n${definition.prompt}`,
     );
     expect(await buildAgentsOption(['file', 'missing', 'file'], directory)).toEqual({
       file: definition,

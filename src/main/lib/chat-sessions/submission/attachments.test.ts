@@ -1,11 +1,10 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
 import { parseLocalFileAttachmentPath } from '#main/lib/files/attachments/attachment-path.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { saveWorkspaceImageResource } from '../annotation-materials/input-snapshots.ts';
 import { createTestChat } from '../test/test-chat.ts';
 
 const createPng = () =>
@@ -46,15 +45,4 @@ it('keeps a cut-off picture from the model, whose server would refuse every late
   await chat.idle();
   expect(chat.lastModelRequest().match(/"type":"image"/g)).toHaveLength(1);
   expect(chat.lastModelRequest()).toContain('An attached image could not be read');
-});
-
-it('saves an input image under the format of its bytes, not the declared one', async () => {
-  const request = { workspaceRoot: temporaryDirectory(), assertActive() {}, format: 'image/jpeg' };
-  const bytes = await createPng();
-  const saved = await saveWorkspaceImageResource({ ...request, bytes });
-  expect(saved.relativePath).toMatch(/^\.dovri-input-images\/[\da-f]{64}\.png$/);
-  expect(readFileSync(saved.filePath)).toEqual(bytes);
-  await expect(
-    saveWorkspaceImageResource({ ...request, bytes: Buffer.from('Text') }),
-  ).rejects.toThrow('Image resource format is unavailable');
 });

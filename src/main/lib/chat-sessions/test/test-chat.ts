@@ -20,7 +20,6 @@ import {
   type ChatSessionsDeps,
   createChatSessions,
 } from '../create-chat-sessions.ts';
-import { NoopAgentLoopDebugObserver } from '../debug-recorder/observer.ts';
 import { IdentityCompletions } from '../fan-out/identity-completions.ts';
 import { StreamErrorPrechecks } from '../fan-out/stream-error-prechecks.ts';
 import { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
@@ -29,6 +28,7 @@ import { buildMainSessionSystemPrompt, toSystemPromptPolicy } from '../prompt/sy
 import { transcriptReader } from '../replay/transcript-reader.ts';
 import { submitMessage } from '../submission/submit-message.ts';
 import { AgentTurnEventStream } from '../turn-events/agent-turn-event-stream.ts';
+import { SilentDebugObserver } from './silent-debug-observer.ts';
 
 type WindowEvent = {
   [Channel in keyof ChatWindowPayloads]: { channel: Channel; payload: ChatWindowPayloads[Channel] };
@@ -145,7 +145,7 @@ function openChat(engines: TestEngines, options: TestChatOptions): TestChat {
     apiErrors: {},
     transcriptReader,
     getAgentHome: () => path.join(directory, 'config'),
-    debug: options.debug ?? new NoopAgentLoopDebugObserver(),
+    debug: options.debug ?? new SilentDebugObserver(),
     titles: options.titles ?? { nameTask: async () => {} },
     isPremiumEdition: () => false,
     log: silentLogger,

@@ -55,10 +55,3 @@ export function writeTitle(seen: TitleSnapshot, title: string): TitleSnapshot | 
     return { ...seen, chatName: title, subChatName: title, chatVersion: version };
   });
 }
-
-/** Returns the displayed title, or undefined if there is none or the conversation belongs to another task. */
-export function getLocalSessionTitle(chatId: string, subChatId: string): string | undefined {
-  const names = captureTitleSnapshot(subChatId);
-  if (names?.chatId !== chatId) return undefined;
-  return names.chatName?.trim() || names.subChatName?.trim() || undefined;
-}

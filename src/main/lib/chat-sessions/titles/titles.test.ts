@@ -8,7 +8,6 @@ import { silentLogger } from '#shared/logger.ts';
 import { createTestChat } from '../test/test-chat.ts';
 import { SessionTitleService } from './session-title-service.ts';
 import { describeRequest, joinTitleContext, readableSourceName } from './title-context.ts';
-import { getLocalSessionTitle } from './title-store.ts';
 import { cleanMentionsForTitle, normalizeGeneratedSessionTitle } from './title-text.ts';
 
 const newSession = { generateTitle: true, isNewSession: true, isSessionRecovery: false };
@@ -90,8 +89,6 @@ test('a name that the user gives wins, also while the model thinks', async () =>
   chat.rename('Write the report');
   await naming;
   expect(chat.chatName()).toBe('Write the report');
-  const titleIn = (chatId: string) => chat.asUser(() => getLocalSessionTitle(chatId, 'sub-chat'));
-  expect([titleIn('chat'), titleIn('another')]).toEqual(['Write the report', undefined]);
 });
 
 test('generates no title if the organisation checks prompts', async () => {

@@ -3,7 +3,6 @@ import type { EngineContentBlock } from '#main/lib/agent-engines/events/engine-c
 import type { EngineEvent } from '#main/lib/agent-engines/events/engine-event.ts';
 import { extractToolResultArtifacts } from '#main/lib/files/artifacts/tool-result-artifacts.ts';
 import { resolveExplicitArtifactPath } from '#shared/artifacts/artifact-paths.ts';
-import { isRecord } from '#shared/json.ts';
 import type { Artifact } from '#shared/messages/assistant-parts.ts';
 import { isSafeArtifactLinkUrl } from '#shared/messages/safe-link.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
@@ -112,13 +111,4 @@ export function projectEngineInlineMediaAssets(
   return event.content.flatMap((block, index) =>
     toAsset(block, `${eventId}:media:${index}`, { sourceToolCallId: event.toolCallId }),
   );
-}
-
-export function isEngineProjectedInlineMediaAsset(value: unknown): value is EngineInlineMediaAsset {
-  if (!isRecord(value) || value.type !== inlineAssetType || !value.envelope) return false;
-  const asset = isRecord(value.asset) ? value.asset : {};
-  const { assetId, sourceMessageId, sourceToolCallId, mediaType, mimeType, base64Data } = asset;
-  const texts = [assetId, sourceMessageId ?? sourceToolCallId, mimeType, base64Data];
-  const isMedia = mediaType === 'image' || mediaType === 'audio';
-  return isMedia && texts.every((text) => typeof text === 'string');
 }

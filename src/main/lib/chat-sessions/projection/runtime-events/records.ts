@@ -1,4 +1,3 @@
-import type { EngineConfigOption } from '#main/lib/agent-engines/events/acp-content.ts';
 import type { EngineContentBlock } from '#main/lib/agent-engines/events/engine-content.ts';
 import type { EngineEvent } from '#main/lib/agent-engines/events/engine-event.ts';
 import {
@@ -38,10 +37,6 @@ export function applyChanges<Value extends object>(
   const given = Object.entries(changes).filter(([, value]) => value !== undefined);
   const merged = Object.entries({ ...base, ...Object.fromEntries(given) });
   return Object.fromEntries(merged.filter(([, value]) => value !== null)) as Value;
-}
-
-export function cloneRuntimeConfigOption(option: EngineConfigOption): EngineConfigOption {
-  return structuredClone(option);
 }
 
 /** Returns a block of a compaction's summary for the page, or undefined if the page cannot show it. */

@@ -4,7 +4,7 @@ import {
   engineEvent,
   type EngineEventScope,
 } from '#main/lib/agent-engines/events/engine-event.ts';
-import { isEngineProjectedInlineMediaAsset, projectEngineInlineMediaAssets } from './artifacts.ts';
+import { projectEngineInlineMediaAssets } from './artifacts.ts';
 import { RuntimeEventEnvelopeSequencer } from './envelope.ts';
 import { projectQuestions } from './question-projection.ts';
 import { RuntimeEventProjectionRouter } from './router.ts';
@@ -48,7 +48,6 @@ test('events are numbered within one epoch, and inline media get ids from that n
   expect(assets).toMatchObject([
     { asset: { assetId: 'epoch:2:media:1', sourceToolCallId: toolCallId } },
   ]);
-  expect(assets.every(isEngineProjectedInlineMediaAsset)).toBe(true);
 });
 
 test("an engine's question is shown in the host's form once its input is complete", () => {

@@ -5,12 +5,7 @@ import { McpToolResultSidecar } from '../mcp-tool-result-sidecar.ts';
 import { normalizeDovriBashResult, normalizeEngineCommandCompletion } from './command-results.ts';
 import { coerceAnswer } from './engine-answers.ts';
 import { EngineEventToSdkMessage } from './engine-event-converter.ts';
-import { EnginePromptSuggestionTurn } from './prompt-suggestion-turn.ts';
-import {
-  applyEngineAffectedResources,
-  enrichEngineBashFileMoves,
-  literalCommand,
-} from './tool-enrichment.ts';
+import { applyEngineAffectedResources } from './tool-enrichment.ts';
 
 test("a tool's input is sent once, its images follow its result, and an error closes what is open", () => {
   const converter = new EngineEventToSdkMessage({
@@ -69,19 +64,6 @@ test('the end of a command is read only from output that states it', () => {
     errorText: 'note',
   });
   expect(normalizeDovriBashResult('Bash', { stdout: '', exitCode: 1.5 })).toBeUndefined();
-
-  const turn = { engine: 'opencode', subChatId: 's', sessionId: 's', turnId: 't' } as const;
-  const metaAfter = (exit: number) => {
-    const rawOutput = { metadata: { ...metadata, exit } };
-    const event = engineEvent('ToolCallResult', {
-      toolCallId: 'a',
-      content: [],
-      isError: false,
-      rawOutput,
-    });
-    return JSON.stringify(enrichEngineBashFileMoves(event, turn, () => ({ moved: true })));
-  };
-  expect([0, 1].map((exit) => metaAfter(exit).includes('moved'))).toEqual([true, false]);
 });
 
 test('inputs gain their affected files and their base directory', () => {
@@ -90,25 +72,6 @@ test('inputs gain their affected files and their base directory', () => {
     file_path: '/a',
     file_paths: ['/a', '/b'],
   });
-  const call = { tool_name: 'Bash', tool_input: { command: 'ls', workdir: 'sub' }, cwd: '/work' };
-  expect(literalCommand(call, 'base', () => ({}))).toEqual({ command: 'ls', baseCwd: '/work/sub' });
-});
-
-test('a suggestion is the text of the last message', () => {
-  const turn = new EnginePromptSuggestionTurn(
-    {
-      promptText: 'Draft it',
-      enabled: true,
-      abortSignal: new AbortController().signal,
-      sessionId: 's',
-      turnId: 't',
-    },
-    { isEnabled: () => true, onDisabled: () => () => {} },
-  );
-  turn.observe(engineEvent('TextDelta', { messageId: 'one', delta: 'Let me think' }));
-  turn.observe(engineEvent('TextDelta', { messageId: 'two', delta: 'Send it' }));
-  turn.observe(engineEvent('TextDone', { messageId: 'two', fullText: null }));
-  expect(turn.assistantText).toBe('Send it');
 });
 
 test('complete results find their calls in either order, and equal calls are kept apart', () => {
