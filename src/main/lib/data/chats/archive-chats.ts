@@ -4,43 +4,16 @@ import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { WORKSPACE_EVENTS } from '#shared/tracking-events/workspace.ts';
 import { type AppDatabase, getDatabase, withDatabase } from '../db/database.ts';
 import { allMetadataWrite } from '../db/metadata-write.ts';
-import {
-  assertChatIdentitiesAccess,
-  assertChatIdentityAccess,
-  identityTransaction,
-} from '../ownership.ts';
-import {
-  assertChatInCurrentMode,
-  assertChatsInMode,
-  compareAndSwapSession,
-} from './chat-records.ts';
+import { assertChatIdentitiesAccess, identityTransaction } from '../ownership.ts';
+import { assertChatsInMode, compareAndSwapSession } from './chat-records.ts';
 import { notifyManagedConversationChanged } from './core/conversation-changes.ts';
 import { captureConversationTarget } from './conversation-target.ts';
 import { isIncomplete } from './incomplete-chats.ts';
 import { usesManagedConversationMetadataRevision } from './managed-conversations.ts';
-import { type ChatRow, getChatRow } from './read-chats.ts';
+import type { ChatRow } from './read-chats.ts';
 import { chats } from './schema.ts';
 
 const log = createCategoryLogger('Chats');
-
-/** Archives a chat and returns its row, or undefined if it does not exist. */
-export function archiveChat({ id }: { id: string }): ChatRow | undefined {
-  const before = getChatRow(id);
-  if (!before) return undefined;
-  assertChatInCurrentMode(before);
-  identityTransaction(() => writeArchivedAt([id], new Date()));
-  notifyManagedConversationChanged(id, before.archivedAt ? 'updated' : 'archived');
-  return getChatRow(id);
-}
-
-/** Takes a chat of any app mode out of the archive. Returns its row, or undefined if it does not exist. */
-export function restoreChat(chatId: string): ChatRow | undefined {
-  const before = getChatRow(chatId);
-  if (!before) return undefined;
-  identityTransaction(() => writeArchivedAt([chatId], null));
-  notifyManagedConversationChanged(chatId, before.archivedAt ? 'unarchived' : 'updated');
-  return getChatRow(chatId);
-}
 
 /** Archives all of the chats or none. Chats that are already archived keep their archive time. */
 export function archiveChatsBatch(chatIds: readonly string[]): ChatRow[] {
@@ -81,15 +54,6 @@ export function markChatsDeleted(chatIds: readonly string[]): void {
     const target = captureConversationTarget(id, { isPermanent: false });
     notifyManagedConversationChanged(id, 'deleted', undefined, target);
   }
-}
-
-/** Restores a chat from the trash, and also from the archive. Returns undefined if it was not in the trash. */
-export function restoreDeletedChat(chatId: string): ChatRow | undefined {
-  assertChatIdentityAccess(chatId);
-  log.info('Restoring chat from trash', { chatId });
-  const [chat] = identityTransaction(() => takeOutOfTrash([chatId]));
-  if (chat) announceRestored(chat);
-  return chat;
 }
 
 /** Restores all of the chats from the trash or none, and returns the rows that changed. */

@@ -1,38 +1,14 @@
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it } from 'vitest';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { getDatabase } from '../db/database.ts';
 import { scheduledTasks, taskRunLogs } from '../scheduled-tasks/schema.ts';
 import { searchChatsByContent } from '../sidebar/operations/search-chats.ts';
-import { archiveChat, archiveChatsBatch, restoreChat } from './archive-chats.ts';
 import { clearChatGroup, setChatGroupColor } from './chat-groups.ts';
 import { listRecentChats } from './chat-lists.ts';
-import { onConversationChanged } from './core/conversation-changes.ts';
 import { getChatRow } from './read-chats.ts';
 import { renameSubChat } from './update-chats.ts';
-
-const managed = (metadataRevision: boolean): string =>
-  JSON.stringify({ nativeManagement: { schemaVersion: 1, subChatId: 's', metadataRevision } });
-
-it('advances the version of a managed chat, but not of an ordinary one, when it is archived', () => {
-  openTestDatabase();
-  const ordinary = createTestConversation().chatId;
-  const id = createTestConversation({ ext: managed(true) }).chatId;
-  const foreign = createTestConversation({ sessionNamespace: 'shop' }).chatId;
-  const changes: string[] = [];
-  onTestFinished(onConversationChanged(({ type }) => changes.push(type)));
-  runWithTestIdentity(() => {
-    expect(archiveChat({ id })).toMatchObject({ version: 1, archivedAt: expect.any(Date) });
-    archiveChat({ id });
-    expect(restoreChat(id)).toMatchObject({ version: 3, archivedAt: null });
-    expect(changes).toEqual(['archived', 'updated', 'unarchived']);
-    archiveChatsBatch([ordinary, id]);
-    expect([getChatRow(ordinary)?.version, getChatRow(id)?.version]).toEqual([0, 4]);
-    expect(() => archiveChat({ id: foreign })).toThrow('CHAT_MODE_CONFLICT');
-    expect(archiveChat({ id: 'missing' })).toBeUndefined();
-  });
-});
 
 it('dissolves a group among the active chats and keeps the rest of their ext', () => {
   openTestDatabase();

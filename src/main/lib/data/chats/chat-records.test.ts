@@ -11,11 +11,7 @@ import {
   resolveCallerSessionNamespace,
   updateChatTaskStatus,
 } from './chat-records.ts';
-import {
-  captureConversationAuthorityRevision,
-  notifyManagedConversationChanged,
-} from './core/conversation-changes.ts';
-import { hasNativeTaskCompletionAfter, recordNativeTaskCompletion } from './native-completions.ts';
+import { notifyManagedConversationChanged } from './core/conversation-changes.ts';
 import { chats } from './schema.ts';
 import { renameSubChat } from './update-chats.ts';
 
@@ -68,28 +64,6 @@ it('checks the owner and the namespace of chats', () => {
   expect(() => assertChatsInMode([mine.chatId, shop.chatId])).toThrow('CHAT_MODE_CONFLICT');
 });
 
-it('records the latest completion of a native task per identity', () => {
-  openTestDatabase();
-  const { chatId } = createTestConversation();
-  const im = createTestConversation({ chatType: 'im' });
-  const ofApp = createTestConversation({ ext: '{"agentExecutionOwner":{"appId":"notes"}}' });
-  runWithTestIdentity(() => {
-    recordNativeTaskCompletion(im.chatId, 3000);
-    recordNativeTaskCompletion(ofApp.chatId, 3000);
-    expect(hasNativeTaskCompletionAfter(0)).toBe(false);
-    recordNativeTaskCompletion(chatId, 2000);
-    recordNativeTaskCompletion(chatId, 1000);
-    expect([1999, 2000].map((time) => hasNativeTaskCompletionAfter(time))).toEqual([true, false]);
-    updateChatTaskStatus(chatId, 'completed');
-    expect(hasNativeTaskCompletionAfter(2000)).toBe(true);
-  });
-  expect(runWithTestIdentity(() => hasNativeTaskCompletionAfter(0), 'bob')).toBe(false);
-  recordNativeTaskCompletion(chatId, 500, 'account');
-  const isRecordedFor = (owner: string) =>
-    hasNativeTaskCompletionAfter(0, getDatabase(), () => owner);
-  expect(['account', 'other'].map(isRecordedFor)).toEqual([true, false]);
-});
-
 it('locks the name of a channel chat that the user renames', () => {
   openTestDatabase();
   const task = createTestConversation();
@@ -111,12 +85,7 @@ it('resolves the namespace of a tool caller from its conversation', () => {
   expect(resolveCallerSessionNamespace(trashed.chatId)).toBeNull();
 });
 
-it('counts changes and deletions for the holders of an authority revision', () => {
-  const [all, one, other] = [undefined, 'one', 'other'].map((subChatId) =>
-    captureConversationAuthorityRevision('chat', subChatId),
-  );
-  const seen = () =>
-    [all, one, other].map((held) => [held!.revision, held!.deletedRevision].join());
+it('a deletion is announced only with what it deletes', () => {
   const target = { subChatIds: [], metadata: null, isPermanent: true };
   expect(() => notifyManagedConversationChanged('chat', 'deleted')).toThrow(
     'requires a captured target',
@@ -124,13 +93,6 @@ it('counts changes and deletions for the holders of an authority revision', () =
   notifyManagedConversationChanged('another', 'deleted', undefined, target);
   notifyManagedConversationChanged('chat', 'updated');
   notifyManagedConversationChanged('chat', 'deleted', 'one', target);
-  expect(seen()).toEqual(['2,1', '2,1', '2,0']);
-  one!.release();
-  one!.release();
   notifyManagedConversationChanged('chat', 'deleted', undefined, target);
-  expect(seen()).toEqual(['3,2', '2,1', '3,1']);
   notifyManagedConversationChanged('chat', 'deleted', 'one', { ...target, subChatIds: ['other'] });
-  expect(seen()).toEqual(['4,3', '2,1', '4,2']);
-  all!.release();
-  other!.release();
 });

@@ -5,15 +5,10 @@ import { CodedError } from '#shared/errors.ts';
 import type { TaskStatus } from '#shared/messages/message.ts';
 import { getDatabase, prepared } from '../db/database.ts';
 import { runMetadataWrite } from '../db/metadata-write.ts';
-import {
-  assertChatIdentityAccess,
-  assertSubChatIdentityAccess,
-  identityTransaction,
-} from '../ownership.ts';
+import { assertChatIdentityAccess, identityTransaction } from '../ownership.ts';
 import { recordTaskProjectActivity } from '../projects/project-activity.ts';
 import { channelFields, statusFields } from './core/chat-fields.ts';
 import { defineSubChatField, updateChatFields } from './core/define-chat-field.ts';
-import { recordNativeTaskCompletion } from './native-completions.ts';
 import { chats } from './schema.ts';
 import { getCurrentSessionNamespace } from './core/session-namespace.ts';
 
@@ -30,12 +25,6 @@ export function updateChatTaskStatus(chatId: string, taskStatus: TaskStatus): vo
   assertChatIdentityAccess(chatId);
   const status = { taskStatus, taskStatusUpdatedAt: Date.now() };
   updateChatFields(chatId, (fields) => fields.setAll(statusFields, status));
-  if (taskStatus === 'completed') recordNativeTaskCompletion(chatId, Date.now());
-}
-
-export function updateSubChatSessionMemoryPath(subChatId: string, path: string): void {
-  assertSubChatIdentityAccess(subChatId);
-  sessionMemoryPath.write(subChatId, path);
 }
 
 /** Records that the user renamed a messaging channel's chat, so that it no longer follows the channel's name. */

@@ -16,7 +16,6 @@ import {
   onManagedConversationChanged,
 } from './core/conversation-changes.ts';
 import { getForkedChatName } from './copy-conversation.ts';
-import { getOrCreateDefaultChat } from './create-chat.ts';
 import { deleteChat } from './delete-chats.ts';
 import { getSubChatRecord } from './page-records.ts';
 import {
@@ -97,24 +96,6 @@ it('archives for another device only at the expected version', () => {
     expect(listArchivedChats()).toMatchObject([{ id: sessionId }]);
     expect(setSessionArchived({ sessionId, archived: false }).version).toBe(2);
     expect(listArchivedChats()).toEqual([]);
-  });
-});
-
-it('gives a directory one default chat, and another one when that is archived', () => {
-  openTestDatabase();
-  const project = { name: 'site', path: '/home/ann/site' };
-  const { id } = getDatabase().insert(projects).values(project).returning().get();
-  createTestConversation({ projectId: id, sessionNamespace: 'shop' });
-  runWithTestIdentity(() => {
-    const chatId = getOrCreateDefaultChat(id).id;
-    expect(getOrCreateDefaultChat(id).id).toBe(chatId);
-    expect(getChatWithDetails(chatId)).toMatchObject({
-      name: 'Default Chat',
-      worktreePath: project.path,
-      subChats: [{ mode: 'agent' }],
-    });
-    archiveChatsBatch([chatId]);
-    expect(getOrCreateDefaultChat(id).id).not.toBe(chatId);
   });
 });
 

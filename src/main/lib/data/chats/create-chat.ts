@@ -1,5 +1,3 @@
-import { and, eq } from 'drizzle-orm';
-import { createRecordId } from '../db/columns.ts';
 import { getDatabase } from '../db/database.ts';
 import { placeCreatedTaskInSidebarInTransaction } from '../sidebar/layout-upkeep.ts';
 import { runMetadataWrite } from '../db/metadata-write.ts';
@@ -9,9 +7,7 @@ import {
   identityTransaction,
 } from '../ownership.ts';
 import { isCronChat } from './core/chat-fields.ts';
-import { activeNativeChatConditions } from './chat-lists.ts';
 import { notifyManagedConversationChanged } from './core/conversation-changes.ts';
-import { type ChatRow, getChatRow } from './read-chats.ts';
 import { chats, subChats } from './schema.ts';
 import { publishConversationBranchCreated } from './session-changes.ts';
 import { getCurrentSessionNamespace, withSessionNamespace } from './core/session-namespace.ts';
@@ -60,20 +56,4 @@ export function createSubChatRecord(
   });
   notifyManagedConversationChanged(subChat.chatId, 'updated', subChat.id);
   publishConversationBranchCreated(subChat.chatId);
-}
-
-/** Returns an active chat of the workspace project, creating one if there is none. */
-export function getOrCreateDefaultChat(projectId: string): ChatRow {
-  return identityTransaction(() => {
-    const known = getDatabase()
-      .select()
-      .from(chats)
-      .where(and(...activeNativeChatConditions(), eq(chats.projectId, projectId)))
-      .get();
-    if (known) return known;
-    const id = createRecordId();
-    const chat = { id, projectId, name: 'Default Chat' };
-    createChatAggregate({ chat, subChat: { id: createRecordId() } });
-    return getChatRow(id)!;
-  });
 }

@@ -1,8 +1,6 @@
 import { eq } from 'drizzle-orm';
 import * as z from 'zod';
-import type { Dispose } from '#shared/async/disposable.ts';
 import { getDatabase } from '../db/database.ts';
-import { captureConversationTarget } from './conversation-target.ts';
 import { defineChatField } from './core/define-chat-field.ts';
 import { chats } from './schema.ts';
 
@@ -33,24 +31,6 @@ export const activeVadavorId = defineChatField({
   sync: true,
 });
 
-/** Speaks for the applications that own conversations. */
-interface ManagedConversationRegistry {
-  /** Throws if the application that owns the conversation does not allow its deletion. */
-  assertConversationDeletionReady(
-    chatId: string,
-    chat: { metadata: string | null; subChatIds: readonly string[] },
-  ): void;
-}
-
-let registry: ManagedConversationRegistry | undefined;
-
-export function registerManagedConversations(next: ManagedConversationRegistry): Dispose {
-  registry = next;
-  return () => {
-    if (registry === next) registry = undefined;
-  };
-}
-
 /** Returns the chat's management record, or undefined for an ordinary chat. */
 export function readNativeManagement(
   chatId: string,
@@ -66,15 +46,4 @@ export function readNativeManagement(
 /** Returns whether the chat's name and archive state may change only through `compareAndSwapSession`. */
 export function usesManagedConversationMetadataRevision(chatId: string): boolean {
   return readNativeManagement(chatId)?.metadataRevision === true;
-}
-
-/** Throws if an application owns the chat and does not allow its deletion. A missing chat passes. */
-export function assertChatDeletionReady(chatId: string, database = getDatabase()): void {
-  if (!database.select({ id: chats.id }).from(chats).where(eq(chats.id, chatId)).get()) return;
-  const { metadata, subChatIds } = captureConversationTarget(
-    chatId,
-    { isPermanent: false },
-    database,
-  );
-  registry?.assertConversationDeletionReady(chatId, { metadata, subChatIds });
 }

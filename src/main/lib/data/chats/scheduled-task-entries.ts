@@ -1,5 +1,5 @@
 import { and, desc, eq, isNull } from 'drizzle-orm';
-import { getChatIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { containsWords } from '#shared/messages/search-snippet.ts';
 import { getDatabase } from '../db/database.ts';
 import { chatIdentityCondition } from '../ownership.ts';
@@ -37,41 +37,6 @@ export function searchCronTasksByName(search: { query: string; limit: number }):
     })
     .sort((a, b) => b.chatUpdatedAt.getTime() - a.chatUpdatedAt.getTime())
     .slice(0, search.limit);
-}
-
-/** Shapes a scheduled task like a chat, for lists that show both. */
-export function cronTaskEntryToListItem(entry: CronTaskEntry) {
-  return {
-    id: entry.chatId,
-    identityKey: getChatIdentityScope()?.identityKey ?? null,
-    sessionNamespace: getCurrentSessionNamespace(),
-    name: entry.chatName,
-    projectId: entry.projectId ?? '',
-    localProjectId: entry.cronTask.localProjectId,
-    updatedAt: entry.chatUpdatedAt,
-    cronTask: entry.cronTask,
-    spawnedFromImChannel: false,
-    createdAt: null,
-    archivedAt: null,
-    deletedAt: null,
-    version: null,
-    worktreePath: null,
-    branch: null,
-    baseBranch: null,
-    prUrl: null,
-    prNumber: null,
-    additionalDirectories: null,
-    outputDirectory: null,
-    source: null,
-    wecomAccountId: null,
-    wecomUserId: null,
-    chatType: null,
-    ext: null,
-    sourceChatId: null,
-    sourceChatName: null,
-    boundByImChatId: null,
-    boundByImChatName: null,
-  };
 }
 
 function findLatestRunChat(taskId: string) {

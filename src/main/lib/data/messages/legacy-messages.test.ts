@@ -8,11 +8,7 @@ import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { subChats } from '../chats/schema.ts';
 import { startLegacyBackfill } from './legacy-backfill.ts';
-import {
-  backfillMessagesFromSubChats,
-  getLegacySubChatRows,
-  migrateSubChatOnDemand,
-} from './legacy-messages.ts';
+import { backfillMessagesFromSubChats, migrateSubChatOnDemand } from './legacy-messages.ts';
 import { getAllMessagesBySubChat } from './message-lookups.ts';
 import { appendMessages, deleteMessagesAfter } from './message-writes.ts';
 import { getMessageWriteVersion } from './write-versions.ts';
@@ -114,7 +110,6 @@ it('keeps the legacy text, reads its older forms, and never restores deleted mes
     expect(migrateSubChatOnDemand(subChatId)).toBe(false);
     expect(getAllMessagesBySubChat(subChatId)).toEqual([]);
   });
-  expect(getLegacySubChatRows(database)).toMatchObject([{ id: subChatId, messages }]);
 });
 
 it('migrates in a worker thread, whatever the main thread writes meanwhile', async () => {

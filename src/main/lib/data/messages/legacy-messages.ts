@@ -101,16 +101,6 @@ export function migrateOneSubChat(
   }, database);
 }
 
-/** Returns every sub-chat whose legacy text is a non-empty JSON array, migrated or not. */
-export function getLegacySubChatRows(database: AppDatabase) {
-  const { id, chatId, sessionId, name, messages: text } = subChats;
-  return database
-    .select({ id, chatId, sessionId, name, messages: text })
-    .from(subChats)
-    .where(and(hasLegacyText, sql`iif(json_valid(${text}), json_array_length(${text}), 0) > 0`))
-    .all();
-}
-
 /** Returns the number of rows that were added or removed. */
 function migrateOrRepair(subChatId: string, database: AppDatabase, log: CategoryLogger): number {
   if (unusable.has(subChatId)) return 0;

@@ -7,14 +7,7 @@ import {
   withHistoryMessagesAfterUserMessage,
 } from './history-iteration.ts';
 import { setLimitBytes } from './history-window.ts';
-import {
-  findMessageBySdkMessageUuid,
-  getCompleteMessageSnapshotWithinBudget,
-  getHistoryMessageById,
-  getMessageReconciliationProjection,
-  hasAssistantHistoryBeforeSequence,
-  hasUserImageMessages,
-} from './message-lookups.ts';
+import { getHistoryMessageById } from './message-lookups.ts';
 import { appendMessages, type NewMessage } from './message-writes.ts';
 
 const call = (toolName: string, input: object = {}) => ({
@@ -38,38 +31,6 @@ beforeEach(() => {
 function store(...messages: NewMessage[]): void {
   appendMessages({ ...conversation, messages });
 }
-
-it('returns what an engine needs to reconcile its session', () => {
-  runWithTestIdentity(() => {
-    expect(getCompleteMessageSnapshotWithinBudget(subChatId, 0)).toEqual([]);
-    store(
-      { id: 'empty', role: 'assistant', parts: [] },
-      { id: 'q', role: 'user', parts: [text('question')] },
-      {
-        id: 'a',
-        role: 'assistant',
-        parts: [text('@[image:x]')],
-        metadata: { sdkMessageUuid: 'u' },
-      },
-    );
-    expect(getMessageReconciliationProjection(subChatId, 2)).toMatchObject([
-      { id: 'q', parts: [text('question')] },
-      { id: 'a', parts: [], metadata: { sdkMessageUuid: 'u' } },
-    ]);
-    const find = (sdkMessageUuid: string) =>
-      findMessageBySdkMessageUuid({ subChatId, sdkMessageUuid });
-    expect([find('u')?.id, find('v')]).toEqual(['a', null]);
-    expect(getCompleteMessageSnapshotWithinBudget(subChatId, 10)).toBeNull();
-    expect(getCompleteMessageSnapshotWithinBudget(subChatId, 1000)).toHaveLength(3);
-    expect(() => getCompleteMessageSnapshotWithinBudget(subChatId, -1)).toThrow(RangeError);
-    const spokeBefore = [2, 3].map((place) => hasAssistantHistoryBeforeSequence(subChatId, place));
-    expect(spokeBefore).toEqual([false, true]);
-
-    expect(hasUserImageMessages(subChatId)).toBe(false);
-    store({ id: 'image', role: 'user', parts: [text('See @[image:x]')] });
-    expect(hasUserImageMessages(subChatId)).toBe(true);
-  });
-});
 
 it('finds tool receipts in oversized answers', () => {
   setLimitBytes(2000);

@@ -1,4 +1,3 @@
-import { CodedError } from '#shared/errors.ts';
 import type { MessageMetadata } from '#shared/messages/message.ts';
 import { getDatabase, prepared, readTransaction, withDatabase } from '../db/database.ts';
 import { assertSubChatIdentityAccess } from '../ownership.ts';
@@ -13,16 +12,6 @@ import {
   rowToMessage,
   type StoredMessage,
 } from './stored-message.ts';
-
-const EXECUTION_HISTORY_MAX_BYTES = 64 * 1024 * 1024;
-
-export class MessageHistoryBudgetError extends CodedError {
-  constructor() {
-    super('HISTORY_LIMIT', {
-      message: 'Session reconciliation history exceeds the safe read budget',
-    });
-  }
-}
 
 const allMessages = `SELECT ${messageColumns} FROM messages
   WHERE sub_chat_id = $subChatId ORDER BY sequence`;
@@ -49,30 +38,6 @@ export function getCompleteMessageSnapshotWithinBudget(
     ).get({ subChatId })!;
     if (bytes > budgetBytes) return null;
     return prepared<MessageRow>(allMessages).all({ subChatId }).map(rowToMessage);
-  });
-}
-
-/** Returns what an engine needs to reconcile its session: all metadata, but only the parts of user messages. */
-export function getMessageReconciliationProjection(
-  subChatId: string,
-  limit = Number.MAX_SAFE_INTEGER,
-): StoredMessage[] {
-  return readTransaction(() => {
-    assertSubChatIdentityAccess(subChatId);
-    const { bytes } = prepared<{ bytes: number }>(
-      `SELECT coalesce(sum(metadataBytes + iif(role = 'user', partsBytes, 0)), 0) AS bytes FROM
-       (SELECT ${headerColumns} FROM messages WHERE sub_chat_id = $subChatId
-        ORDER BY sequence DESC LIMIT $limit)`,
-    ).get({ subChatId, limit })!;
-    if (bytes > EXECUTION_HISTORY_MAX_BYTES) throw new MessageHistoryBudgetError();
-    return prepared<MessageRow>(
-      `SELECT row_id AS rowId, message_id AS messageId, role, sequence, created_at AS createdAt,
-         iif(role = 'user', ${partsSql}, '[]') AS parts, metadata
-       FROM messages WHERE sub_chat_id = $subChatId ORDER BY sequence DESC LIMIT $limit`,
-    )
-      .all({ subChatId, limit })
-      .map(rowToMessage)
-      .toReversed();
   });
 }
 
@@ -122,20 +87,6 @@ export function getHistoryMessageById(
   });
 }
 
-/** Returns the first message that was built from the given transcript entry. */
-export function findMessageBySdkMessageUuid(request: {
-  subChatId: string;
-  sdkMessageUuid: string;
-}): StoredMessage | null {
-  const { subChatId, sdkMessageUuid } = request;
-  assertSubChatIdentityAccess(subChatId);
-  const row = prepared<MessageRow>(
-    `SELECT ${messageColumns} FROM messages WHERE sub_chat_id = $subChatId
-     AND json_extract(metadata, '$.sdkMessageUuid') = $sdkMessageUuid ORDER BY sequence LIMIT 1`,
-  ).get({ subChatId, sdkMessageUuid });
-  return row ? rowToMessage(row) : null;
-}
-
 export function getMessageSequenceEntries(subChatId: string): { id: string; sequence: number }[] {
   assertSubChatIdentityAccess(subChatId);
   return prepared<{ id: string; sequence: number }>(
@@ -159,17 +110,6 @@ export function hasAssistantHistoryBeforeSequence(subChatId: string, sequence: n
     `SELECT 1 FROM messages WHERE sub_chat_id = $subChatId AND sequence < $sequence
      AND role = 'assistant' AND ${partsBytesSql} > 2 LIMIT 1`,
   ).get({ subChatId, sequence });
-  return found !== undefined;
-}
-
-export function hasUserImageMessages(subChatId: string): boolean {
-  assertSubChatIdentityAccess(subChatId);
-  const found = prepared(
-    `SELECT 1 FROM
-       (SELECT ${partsSql} AS content FROM messages WHERE sub_chat_id = $subChatId AND role = 'user')
-     WHERE instr(content, '"data-image"') OR instr(content, '"image_url"') OR instr(content, '@[image:')
-     LIMIT 1`,
-  ).get({ subChatId });
   return found !== undefined;
 }
 

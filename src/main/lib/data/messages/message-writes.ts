@@ -80,16 +80,6 @@ export function saveMessage(input: Conversation & { message: NewMessage }): Stor
   });
 }
 
-/** Replaces all messages of a conversation with the given list. */
-export function replaceMessagesBySubChat(
-  input: Conversation & { messages: readonly NewMessage[] },
-): StoredMessage[] {
-  return identityTransaction(() => {
-    assertSubChatIdentityAccess(input.subChatId, getChatIdentityScope(), input.chatId);
-    return rewriteMessages(input, input.messages);
-  });
-}
-
 /** Replaces a conversation's messages without checking its owner. Call it inside a transaction. */
 export function rewriteMessages(
   conversation: Conversation,

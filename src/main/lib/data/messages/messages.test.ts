@@ -10,7 +10,6 @@ import {
   appendMessages,
   deleteMessagesAfter,
   type NewMessage,
-  replaceMessagesBySubChat,
   saveMessage,
 } from './message-writes.ts';
 import { readRecentMessages } from './recent-messages.ts';
@@ -98,33 +97,6 @@ it('reads recent messages whatever their size, and says how many there are befor
     appendMessage({ ...conversation, message: question });
     const asked = readRecentMessages({ subChatId, limit: 2, contentOf: ['user'] }).messages;
     expect(asked.map(({ parts }) => parts)).toEqual([[], question.parts]);
-  });
-});
-
-it('shortens a long message wherever its stored pieces are divided', () => {
-  const read = (parts: MessagePart[]) => {
-    replaceMessagesBySubChat({ ...conversation, messages: [{ id: 'x', role: 'user', parts }] });
-    return readRecentMessages({ subChatId, limit: 1 }).messages[0]!.parts;
-  };
-  const long = '1'.repeat(5000);
-  const call = { type: 'tool-Bash', toolCallId: 'c', toolName: 'Bash', output: long };
-  runWithTestIdentity(() => {
-    for (const [part, key, short] of [
-      [call, 'output"', { ...call, output: long.slice(0, 2000) }],
-      [
-        { type: 'data-image', data: { base64Data: long } },
-        'Data"',
-        { type: 'data-image', data: {} },
-      ],
-    ] as const) {
-      for (let cut = 0; cut <= key.length; cut += 1) {
-        const text = (length: number) => ({ type: 'text' as const, text: '1'.repeat(length) });
-        const start = JSON.stringify([text(0), part]).indexOf(key) + cut;
-        const filler = text(40 * 32 * 1024 - start);
-        const parts = read([filler, part as MessagePart]);
-        expect([key, cut, parts[1]]).toEqual([key, cut, short]);
-      }
-    }
   });
 });
 

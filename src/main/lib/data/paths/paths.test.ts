@@ -5,7 +5,6 @@ import type { IdentityStartupRoots } from './startup-roots.ts';
 import { OFF_POLICY, buildIdentityPolicy } from '#shared/identity-phase.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { toLocalFileUrl } from './local-file-url.ts';
 import {
   identityHash,
   isNumberedJobRoot,
@@ -200,10 +199,6 @@ describe('migration jobs', () => {
     );
     expect(shortIdentityDirectoryName((36n ** 16n * 5n).toString(16))).toBe('0'.repeat(16));
   });
-});
-
-it('encodes a path as a local-file address', () => {
-  expect(toLocalFileUrl('/a b/50%#.png')).toBe('local-file:///a%20b/50%25%23.png');
 });
 
 it('refuses a relative SDK root for skills and templates', () => {

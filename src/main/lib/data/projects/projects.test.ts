@@ -8,10 +8,8 @@ import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { deleteChat } from '../chats/delete-chats.ts';
 import { getChatRow } from '../chats/read-chats.ts';
 import { getDatabase } from '../db/database.ts';
-import { scheduledTasks } from '../scheduled-tasks/schema.ts';
 import { parseGitRemote } from './git-remote.ts';
 import { getLegacySidebarProjectId } from './legacy-chat-groups.ts';
 import {
@@ -24,7 +22,6 @@ import {
 import { normalizeRootPaths, readProjectFolders } from './project-folders.ts';
 import { resetProjectMigration } from './reset-migration.ts';
 import { localProjects } from './schema.ts';
-import { createOrTouchWorkspaceProject, deleteWorkspaceProject } from './workspace-projects.ts';
 
 const look = { name: 'Taxes', icon: 'folder', iconColor: 'gray' } satisfies Partial<NewProject>;
 
@@ -132,32 +129,5 @@ it('removes the projects that were made from groups, and keeps their tasks', () 
     expect(listLocalProjects().items.map((project) => project.id)).toEqual([own.id]);
     expect(getChatRow(chatId)).toMatchObject({ localProjectId: null, deletedAt: null });
     expect(resetProjectMigration().status).toBe('already-reset');
-  });
-});
-
-it('keeps one workspace project per directory, and deletes it only when unused', async () => {
-  openTestDatabase();
-  const folder = temporaryDirectory();
-  await runWithTestIdentity(async () => {
-    const known = await createOrTouchWorkspaceProject({ path: `${folder}/`, name: 'Site' });
-    expect(await createOrTouchWorkspaceProject({ path: folder, name: 'Other' })).toMatchObject({
-      id: known.id,
-      name: 'Site',
-      gitProvider: null,
-    });
-    await expect(createOrTouchWorkspaceProject({ path: 'site' })).rejects.toThrow(
-      'WORKSPACE_UNAVAILABLE',
-    );
-    const { chatId } = createTestConversation({ projectId: known.id });
-    const task = { name: 'Backup', schedule: '{}', payload: '{}', projectId: known.id };
-    getDatabase().insert(scheduledTasks).values(task).run();
-    expect(() => deleteWorkspaceProject(known.id)).toThrow('WORKSPACE_IN_USE');
-    await deleteChat(chatId);
-    expect(() => deleteWorkspaceProject(known.id)).toThrow('WORKSPACE_IN_USE');
-    getDatabase().update(scheduledTasks).set({ deletedAt: new Date() }).run();
-    expect([deleteWorkspaceProject(known.id), deleteWorkspaceProject(known.id)]).toEqual([
-      true,
-      false,
-    ]);
   });
 });

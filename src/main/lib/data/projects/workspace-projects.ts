@@ -2,11 +2,9 @@ import { mkdir, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { eq, sql } from 'drizzle-orm';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { CodedError } from '#shared/errors.ts';
-import { getDatabase, prepared } from '../db/database.ts';
+import { getDatabase } from '../db/database.ts';
 import { identityTransaction } from '../ownership.ts';
 import { getDefaultWorkspacePath } from '../paths/path-manager.ts';
-import { listWorkspaceConversationDeletionTargets } from '../workspaces/chat-directories.ts';
 import { workspaceUnavailable } from '../workspaces/prepare-directories.ts';
 import { getGitRemoteInfo } from './git-remote.ts';
 import { projects } from './schema.ts';
@@ -48,18 +46,6 @@ export async function getOrCreateDefaultWorkspaceProject(
 export function getWorkspaceProjectById(id: string): WorkspaceProject | undefined {
   requireChatIdentityScope();
   return getDatabase().select().from(projects).where(eq(projects.id, id)).get();
-}
-
-/** Returns false if there is no such project. Throws `WORKSPACE_IN_USE` while a task of any identity uses it. */
-export function deleteWorkspaceProject(projectId: string): boolean {
-  return identityTransaction(() => {
-    const scheduledTask = prepared(
-      'SELECT 1 FROM scheduled_tasks WHERE project_id = $projectId AND deleted_at IS NULL',
-    ).get({ projectId });
-    const hasChats = listWorkspaceConversationDeletionTargets(projectId).length > 0;
-    if (hasChats || scheduledTask) throw new CodedError('WORKSPACE_IN_USE');
-    return getDatabase().delete(projects).where(eq(projects.id, projectId)).run().changes > 0;
-  });
 }
 
 function touchProject(directory: string): WorkspaceProject | undefined {

@@ -27,16 +27,6 @@ export function assertGenericSettingKey(key: string): void {
   if (family) throw new Error(family[1]);
 }
 
-/** Returns whether the key holds the application's own bookkeeping rather than a user's choice. */
-export function isInternalSetting(storedKey: string): boolean {
-  return storedKey.startsWith('internal:');
-}
-
-/** Returns whether the key belongs to one identity or is private to a service. */
-export function isPrivateSetting(storedKey: string): boolean {
-  return storedKey.startsWith('__');
-}
-
 /** Returns the key under which one identity's value of a setting is stored. */
 export function identitySettingKey(prefix: string, identityKey: string, key: string): string {
   return prefix + JSON.stringify([identityKey, key]);

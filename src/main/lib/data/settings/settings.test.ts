@@ -5,7 +5,7 @@ import { businessAdmission } from '#main/lib/system/lifecycle/business-admission
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { chats } from '../chats/schema.ts';
-import { closeDatabase, writeTransaction } from '../db/database.ts';
+import { closeDatabase } from '../db/database.ts';
 import {
   observeMetadataWrites,
   runMetadataWrite,
@@ -20,11 +20,8 @@ import {
   deleteSetting,
   deleteSettingsByPrefix,
   getSetting,
-  getSettingInTransaction,
   onSettingChanged,
-  readSettings,
   setSetting,
-  setSettingInTransaction,
   updateSetting,
 } from './settings.ts';
 
@@ -48,7 +45,7 @@ it('returns the default for a missing or invalid value, but not for a stored nul
 });
 
 it('gives a newer version its value back that this one could not read', () => {
-  const database = openTestDatabase();
+  openTestDatabase();
   const define = <Value>(item: z.ZodType<Value>) =>
     defineSetting({ key: 'history', schema: z.array(item), default: [], scope: 'device' });
   const current = define(z.string());
@@ -60,34 +57,17 @@ it('gives a newer version its value back that this one could not read', () => {
   expect(getSetting(newer)).toEqual([{ name: 'Ann' }]);
   updateSetting(newer, (names) => [...names, 'Tom']);
   expect(getSetting(newer)).toEqual([{ name: 'Ann' }, 'Tom']);
-  expect(readSettings()).toEqual({ history: [{ name: 'Ann' }, 'Tom'] });
   updateSetting(current, () => []);
-  setSettingInTransaction(database, newer, ['Liz'], new Date());
+  setSetting(newer, ['Liz']);
   expect(getSetting(newer)).toEqual(['Liz']);
 });
 
-it('lists device settings only, and deletes by an exact prefix', () => {
+it('deletes settings by an exact prefix', () => {
   openTestDatabase();
   for (const key of ['a_1', 'a_2', 'ab1', 'A_3', 'internal:note', '__secret'])
     setSetting(untyped(key), 1);
   runWithTestIdentity(() => setSetting(modelLevelSetting, 'best'));
   expect(deleteSettingsByPrefix('a_')).toBe(2);
-  expect(readSettings()).toEqual({ ab1: 1, A_3: 1 });
-  closeDatabase();
-  expect(readSettings()).toEqual({});
-});
-
-it("writes a setting as part of the caller's transaction", () => {
-  const database = openTestDatabase();
-  const note = untyped('note');
-  const writeAndFail = () => {
-    setSettingInTransaction(database, note, 'draft', new Date(5000));
-    expect(getSettingInTransaction(database, note)).toBe('draft');
-    expect(database.select().from(appSettings).get()?.updatedAt).toEqual(new Date(5000));
-    throw new Error('rolled back');
-  };
-  expect(() => writeTransaction(writeAndFail)).toThrow('rolled back');
-  expect(getSetting(note)).toBeUndefined();
 });
 
 it('keeps values as JSON and reads what older versions wrote as text', () => {

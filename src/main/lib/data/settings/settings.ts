@@ -5,23 +5,12 @@ import { businessAdmission } from '#main/lib/system/lifecycle/business-admission
 import { Emitter } from '#shared/async/emitter.ts';
 import { CodedError } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
-import {
-  type AppDatabase,
-  getDatabase,
-  prepared,
-  withDatabase,
-  writeTransaction,
-} from '../db/database.ts';
+import { getDatabase, prepared, withDatabase, writeTransaction } from '../db/database.ts';
 import { runMetadataWrite } from '../db/metadata-write.ts';
 import type { Setting } from './define-setting.ts';
 import { MODEL_PREFERENCE_KEYS } from './model-preferences.ts';
 import { appSettings } from './schema.ts';
-import {
-  assertGenericSettingKey,
-  isPrivateSetting,
-  isInternalSetting,
-  resolveIdentityPreferenceKey,
-} from './setting-keys.ts';
+import { assertGenericSettingKey, resolveIdentityPreferenceKey } from './setting-keys.ts';
 
 /** JSON has no `undefined`; use `deleteSetting` to go back to the default. */
 type Storable<Value> = NoInfer<Exclude<Value, undefined>>;
@@ -79,28 +68,6 @@ export function updateSetting<Value>(
   if (isWritten) changes.emit(storedKey);
 }
 
-/** Reads a setting through the connection on which the caller holds a transaction. Throws if the read fails. */
-export function getSettingInTransaction<Value>(
-  transaction: AppDatabase,
-  setting: Setting<Value>,
-): Value {
-  return readValue(setting, resolveKey(setting), transaction);
-}
-
-/** Writes a setting inside the caller's transaction. Listeners are not called, because it may still roll back. */
-export function setSettingInTransaction<Value>(
-  transaction: AppDatabase,
-  setting: Setting<Value>,
-  value: Storable<Value>,
-  updatedAt: Date,
-): void {
-  const storedKey = resolveKey(setting);
-  withDatabase(transaction, () => {
-    writeStoredSetting(storedKey, value, updatedAt);
-    dropReadableAside(setting, storedKey);
-  });
-}
-
 export function deleteSetting(setting: Setting<unknown>): void {
   if (MODEL_PREFERENCE_KEYS.has(setting.key)) assertNoMigration();
   const storedKey = resolveKey(setting);
@@ -118,21 +85,6 @@ export function deleteSettingsByPrefix(prefix: string): number {
     'appSettings',
     getDatabase().delete(appSettings).where(hasPrefix),
   ).changes;
-}
-
-/** Returns all device settings except the private and internal ones, by key. Returns `{}` if the read fails. */
-export function readSettings(): Record<string, unknown> {
-  try {
-    const rows = getDatabase().select().from(appSettings).all();
-    return Object.fromEntries(
-      rows
-        .filter(({ key }) => !isPrivateSetting(key) && !isInternalSetting(key))
-        .map(({ key, value }) => [key, parseStored(value)]),
-    );
-  } catch (error) {
-    log.warn('Failed to list the settings', { error });
-    return {};
-  }
 }
 
 /** Reads a row by its stored key, for the owners of guarded families. Throws if the read fails. */

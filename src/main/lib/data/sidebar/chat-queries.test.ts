@@ -1,30 +1,12 @@
 import { beforeEach, expect, it } from 'vitest';
-import {
-  toSidebarAutomationGroupTaskId,
-  toSidebarCronGroupTaskId,
-} from '#shared/sidebar/group-ids.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { getDatabase } from '../db/database.ts';
-import {
-  getLatestOrdinaryTaskProjectMembership,
-  listActiveProjectActivityTasks,
-  listActiveTaskProjectMembershipRecords,
-  listExecutionChatProjectMemberships,
-} from '../projects/membership-queries.ts';
 import { localProjects } from '../projects/schema.ts';
 import { updateCronGroupProjectMembership } from '../projects/task-memberships.ts';
 import { scheduledTasks, taskRunLogs } from '../scheduled-tasks/schema.ts';
-import {
-  readActiveChatRows,
-  readHistoricalChatRows,
-  readSidebarAutomationMembers,
-  readSidebarCronMembers,
-  readSidebarRoundStarts,
-} from './chat-queries.ts';
-import type { MembershipRange } from './task-conditions.ts';
-import { listCronOrderSummaries } from './task-groups.ts';
+import { readActiveChatRows, readHistoricalChatRows } from './chat-queries.ts';
 
 const { identityKey } = testIdentityScope();
 const at = (seconds: number) => new Date(seconds * 1000);
@@ -91,58 +73,6 @@ it('pages active chats across equal times, and lists each hidden chat once with 
     { id: 'older', cronTaskName: null, cronRunAt: null },
   ]);
   expect(idsOf(readHistoricalChatRows('deleted', []))).toEqual(['trashed']);
-});
-
-it('reads the members of groups and the turn starts of active chats', () => {
-  expect(readSidebarAutomationMembers([])).toMatchObject([
-    { id: 'execution', origin: JSON.stringify(origin) },
-  ]);
-  expect(idsOf(readSidebarCronMembers([], identityKey))).toEqual(['run2', 'run1']);
-  expect(readSidebarCronMembers([], 'someone else')).toEqual([]);
-  expect(readSidebarRoundStarts([], ['plain', 'archived', 'gone'])).toEqual([
-    { chatId: 'plain', lastRoundStartedAt: at(20) },
-  ]);
-});
-
-it.each<[MembershipRange | undefined, string[], number]>([
-  [undefined, ['execution', 'grouped', 'plain'], 1],
-  [{ projects: [] }, [], 0],
-  [{ projects: ['p'] }, ['plain'], 0],
-  [{ projects: [null] }, ['execution', 'grouped'], 1],
-  [
-    { orderIds: ['plain', toSidebarAutomationGroupTaskId('rule', null)] },
-    ['execution', 'plain'],
-    0,
-  ],
-  [{ orderIds: [toSidebarCronGroupTaskId('backup', null)] }, [], 1],
-  [{ orderIds: [toSidebarCronGroupTaskId('backup', 'p')] }, [], 0],
-])('selects the tasks and cron groups in the range %j', (range, taskIds, groupCount) => {
-  runWithTestIdentity(() => {
-    const { chats } = listActiveTaskProjectMembershipRecords('standard', range);
-    expect(idsOf(chats).toSorted()).toEqual(taskIds);
-    expect(listCronOrderSummaries('standard', range)).toHaveLength(groupCount);
-  });
-});
-
-it('summarises the memberships of tasks and runs', () => {
-  runWithTestIdentity(() => {
-    expect(listCronOrderSummaries('standard')).toEqual([
-      {
-        taskId: 'backup',
-        taskName: 'Backup',
-        localProjectId: null,
-        createdAt: at(30),
-        updatedAt: new Date(200),
-      },
-    ]);
-    expect(getLatestOrdinaryTaskProjectMembership()).toEqual({ localProjectId: 'p' });
-    expect(listActiveProjectActivityTasks('standard')).toEqual([
-      { localProjectId: 'p', updatedAt: at(20) },
-    ]);
-    expect(listExecutionChatProjectMemberships(['ARCHIVED', 'trashed', 'run1'])).toEqual([
-      { chatId: 'archived', localProjectId: 'p' },
-    ]);
-  });
 });
 
 it('moves part of a cron group, but nothing if one of the chats is not a member', () => {

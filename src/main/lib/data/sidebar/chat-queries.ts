@@ -12,16 +12,11 @@ import {
   max,
   or,
   type SQL,
-  sql,
 } from 'drizzle-orm';
-import { automationExecutionOrigin } from '../chats/core/chat-fields.ts';
 import { nativeChatCondition } from '../chats/core/chat-conditions.ts';
 import { chats } from '../chats/schema.ts';
 import { getDatabase } from '../db/database.ts';
-import { notCronExecutionChatPredicate } from '../scheduled-tasks/run-conditions.ts';
 import { scheduledTasks, taskRunLogs } from '../scheduled-tasks/schema.ts';
-import { isAmong } from '../sync/presence.ts';
-import { hasNoCustomGroup } from './task-conditions.ts';
 
 // Device sync runs these queries outside any identity scope, so the caller must pass the owner and the namespace
 // among its extra conditions.
@@ -82,49 +77,4 @@ export function readHistoricalChatRows(kind: 'archived' | 'deleted', extra: Extr
     .groupBy(chats.id)
     .orderBy(desc(orderingTime[kind]), asc(chats.id));
   return page ? query.limit(page.limit).all() : query.all();
-}
-
-/** Selects the active executions of automation rules that are listed in their rule's group. */
-export function sidebarAutomationMemberConditions(extra: Extra): SQL {
-  return conditions('active', [
-    eq(chats.chatType, 'task'),
-    notCronExecutionChatPredicate(),
-    sql`${automationExecutionOrigin.typeSql()} = 'object'`,
-    hasNoCustomGroup(),
-    ...extra,
-  ]);
-}
-
-/** Reads the members of all automation groups, newest first. `origin` is JSON text. */
-export function readSidebarAutomationMembers(extra: Extra) {
-  const { id, localProjectId, createdAt } = chats;
-  const origin = sql<string>`${automationExecutionOrigin.sql()}`;
-  return getDatabase()
-    .select({ id, localProjectId, createdAt, origin })
-    .from(chats)
-    .where(sidebarAutomationMemberConditions(extra))
-    .orderBy(desc(createdAt), asc(id))
-    .all();
-}
-
-/** Reads one row for each scheduled run whose chat is active, the latest run first. */
-export function readSidebarCronMembers(extra: Extra, identityKey?: string) {
-  const isOwn = identityKey === undefined ? undefined : eq(scheduledTasks.identityKey, identityKey);
-  return getDatabase()
-    .select({ id: chats.id, taskId: taskRunLogs.taskId, localProjectId: chats.localProjectId })
-    .from(taskRunLogs)
-    .innerJoin(chats, eq(chats.id, taskRunLogs.chatId))
-    .innerJoin(scheduledTasks, eq(scheduledTasks.id, taskRunLogs.taskId))
-    .where(conditions('active', [...extra, isOwn]))
-    .orderBy(desc(taskRunLogs.runAt), desc(chats.id), desc(taskRunLogs.id))
-    .all();
-}
-
-/** Reads when the last turn started in each of the given chats that is active. */
-export function readSidebarRoundStarts(extra: Extra, chatIds: readonly string[]) {
-  return getDatabase()
-    .select({ chatId: chats.id, lastRoundStartedAt: chats.lastRoundStartedAt })
-    .from(chats)
-    .where(conditions('active', [...extra, isAmong(chats.id, chatIds)]))
-    .all();
 }

@@ -4,11 +4,7 @@ import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { getDatabase } from '../db/database.ts';
 import { observeMetadataWrites } from '../db/metadata-write.ts';
 import { readSidebarLayout } from './sidebar-layout.ts';
-import {
-  patchLocalProjectOrderSetting,
-  readSidebarPinnedSessionIds,
-  writeSidebarSyncSetting,
-} from './sync-settings.ts';
+import { readSidebarPinnedSessionIds, writeSidebarSyncSetting } from './sync-settings.ts';
 
 it('stores the pins of another device once', () => {
   openTestDatabase();
@@ -30,26 +26,4 @@ it('stores the pins of another device once', () => {
     revision: 4,
     pinnedTaskIds: ['a', 'b'],
   });
-});
-
-it('patches the project order in its stored schema version', () => {
-  const old = { schemaVersion: 1, revision: 3, projectIds: ['a', 'b'], extra: true };
-  expect(patchLocalProjectOrderSetting(old, { manualOrder: ['a', 'b'] })).toBe(old);
-  expect(patchLocalProjectOrderSetting(old, { manualOrder: ['b'] })).toEqual({
-    ...old,
-    revision: 4,
-    projectIds: ['b'],
-    pinnedProjectIds: [],
-  });
-  expect(patchLocalProjectOrderSetting(undefined, {})).toEqual({
-    schemaVersion: 2,
-    revision: 1,
-    manualOrder: [],
-    pinnedProjectIds: [],
-  });
-  for (const unknown of [null, 42, { schemaVersion: 3 }]) {
-    expect(() => patchLocalProjectOrderSetting(unknown, {})).toThrow(
-      'METADATA_PROJECT_ORDER_SCHEMA_UNSUPPORTED',
-    );
-  }
 });

@@ -1,17 +1,9 @@
-import { isDeepStrictEqual } from 'node:util';
-import { CodedError } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import { prepared } from '../db/database.ts';
 import { projectSettingPrefix } from '../db/metadata-write.ts';
 import { identitySettingKey } from '../settings/setting-keys.ts';
 import { readStoredSetting, writeStoredSetting } from '../settings/settings.ts';
-import {
-  isKnownDocument,
-  type LocalProjectOrder,
-  normalizeLocalProjectOrderSetting,
-  normalizeSidebarTaskLayout,
-  SIDEBAR_TASK_LAYOUT_SCHEMA_VERSION,
-} from './layout-documents.ts';
+import { normalizeSidebarTaskLayout } from './layout-documents.ts';
 import { getAllPinnedTaskIds } from './layout-orders.ts';
 import { notifySidebarChanged } from './sidebar-changes.ts';
 
@@ -51,27 +43,4 @@ export function readSidebarPinnedSessionIds(owner: Owner, ids: readonly string[]
     lastLayout = { text, pinned };
   }
   return new Set(ids.filter((id) => lastLayout.pinned.has(id)));
-}
-
-/**
- * Applies a change to a stored project order, keeping its schema version and its other fields. Returns the stored
- * value itself if nothing changes. Throws if the version is unknown.
- */
-export function patchLocalProjectOrderSetting(
-  stored: unknown,
-  patch: Partial<Pick<LocalProjectOrder, 'manualOrder' | 'pinnedProjectIds'>>,
-): unknown {
-  if (stored !== undefined && !isKnownDocument(stored)) {
-    throw new CodedError('METADATA_PROJECT_ORDER_SCHEMA_UNSUPPORTED');
-  }
-  const before = normalizeLocalProjectOrderSetting(stored);
-  const after = { ...before, ...patch };
-  if (stored && isDeepStrictEqual(after, before)) return stored;
-  return {
-    schemaVersion: SIDEBAR_TASK_LAYOUT_SCHEMA_VERSION,
-    ...stored,
-    revision: before.revision + 1,
-    [stored?.schemaVersion === 1 ? 'projectIds' : 'manualOrder']: after.manualOrder,
-    pinnedProjectIds: after.pinnedProjectIds,
-  };
 }

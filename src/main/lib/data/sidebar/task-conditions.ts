@@ -1,21 +1,10 @@
-import { and, eq, isNull, or, type SQL, sql } from 'drizzle-orm';
-import {
-  type AutomationGroup,
-  fromSidebarAutomationGroupTaskId,
-  fromSidebarCronGroupTaskId,
-} from '#shared/sidebar/group-ids.ts';
+import { and, eq, isNull, type SQL, sql } from 'drizzle-orm';
+import type { AutomationGroup } from '#shared/sidebar/group-ids.ts';
 import { automationExecutionOrigin, isCronChat, sidebarGroup } from '../chats/core/chat-fields.ts';
 import { nativeChatCondition } from '../chats/core/chat-conditions.ts';
 import { chats } from '../chats/schema.ts';
 import { chatIdentityCondition } from '../ownership.ts';
 import { notCronExecutionChatPredicate } from '../scheduled-tasks/run-conditions.ts';
-import { taskRunLogs } from '../scheduled-tasks/schema.ts';
-import { isAmong } from '../sync/presence.ts';
-
-/** Restricts a list to some projects (null stands for no project) or to some rows of the sidebar. */
-export type MembershipRange =
-  | { projects: readonly (string | null)[] }
-  | { orderIds: readonly string[] };
 
 /** Selects the chats that the user has not put into one of the coloured groups of older versions. */
 export function hasNoCustomGroup(): SQL {
@@ -74,32 +63,4 @@ export function automationTaskGroupCondition(
     isInProject(group.localProjectId),
     eq(groupedAutomationRuleId(), group.ruleId),
   )!;
-}
-
-/** Builds the condition of a range. With `cron`, the query must join `task_run_logs`. */
-export function rangeCondition(
-  range: MembershipRange | undefined,
-  cron: boolean,
-  sessionNamespace: string,
-): SQL | undefined {
-  if (!range) return undefined;
-  if ('projects' in range) return anyOf(range.projects.map(isInProject));
-  if (cron) {
-    const groups = range.orderIds.flatMap((id) => fromSidebarCronGroupTaskId(id) ?? []);
-    return anyOf(
-      groups.map(({ cronTaskId, localProjectId }) =>
-        and(eq(taskRunLogs.taskId, cronTaskId), isInProject(localProjectId)),
-      ),
-    );
-  }
-  const groups = range.orderIds.flatMap((id) => fromSidebarAutomationGroupTaskId(id) ?? []);
-  return anyOf([
-    isAmong(chats.id, range.orderIds),
-    ...groups.map((group) => automationTaskGroupCondition({ ...group, sessionNamespace })),
-  ]);
-}
-
-/** Unlike `or`, selects nothing for an empty list. */
-function anyOf(alternatives: (SQL | undefined)[]): SQL {
-  return or(...alternatives) ?? sql`0`;
 }

@@ -1,4 +1,4 @@
-import { and, eq, max, min, ne, type SQL } from 'drizzle-orm';
+import { and, eq, ne, type SQL } from 'drizzle-orm';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import {
   type AutomationGroup,
@@ -17,8 +17,6 @@ import {
   automationTaskGroupCondition,
   groupedAutomationRuleId,
   isInProject,
-  type MembershipRange,
-  rangeCondition,
 } from './task-conditions.ts';
 
 /** Lists the active tasks of a sidebar row: the members of the group that the id names, or the task itself. */
@@ -56,24 +54,6 @@ export function listActiveCronGroupChatIds(
     .where(and(isMember, activeRunCondition(getCurrentSessionNamespace())))
     .all()
     .map(({ id }) => id);
-}
-
-/** Returns one row for each scheduled task and project that has active runs. */
-export function listCronOrderSummaries(sessionNamespace: string, range?: MembershipRange) {
-  return getDatabase()
-    .select({
-      taskId: taskRunLogs.taskId,
-      taskName: scheduledTasks.name,
-      localProjectId: chats.localProjectId,
-      createdAt: min(chats.createdAt).mapWith(chats.createdAt),
-      updatedAt: max(taskRunLogs.runAt).mapWith((runAt: number) => new Date(runAt)),
-    })
-    .from(taskRunLogs)
-    .innerJoin(chats, eq(chats.id, taskRunLogs.chatId))
-    .innerJoin(scheduledTasks, eq(scheduledTasks.id, taskRunLogs.taskId))
-    .where(and(activeRunCondition(sessionNamespace), rangeCondition(range, true, sessionNamespace)))
-    .groupBy(taskRunLogs.taskId, chats.localProjectId)
-    .all();
 }
 
 /**

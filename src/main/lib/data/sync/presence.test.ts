@@ -6,11 +6,7 @@ import { getDatabase } from '../db/database.ts';
 import { localProjects } from '../projects/schema.ts';
 import { scheduledTasks, taskRunLogs } from '../scheduled-tasks/schema.ts';
 import { readChatLifecyclePage, readChatPresence, readChatPresences } from './chat-presence.ts';
-import {
-  readLocalProjectAnchorNames,
-  readLocalProjectPage,
-  readLocalProjectPresence,
-} from './project-presence.ts';
+import { readLocalProjectPage, readLocalProjectPresence } from './project-presence.ts';
 
 const { identityKey } = testIdentityScope();
 const scope = { identityKey, namespace: 'standard' };
@@ -69,9 +65,6 @@ it('syncs projects, including deleted ones', () => {
     .run();
   const kinds = ['a', 'b', 'c', 'd'].map((id) => readLocalProjectPresence(scope, id).kind);
   expect(kinds).toEqual(['visible', 'visible', 'excluded', 'missing']);
-  expect(readLocalProjectAnchorNames(scope, ['a', 'b', 'c', 'd'])).toEqual(
-    new Map([['a', 'Taxes']]),
-  );
   const first = readLocalProjectPage(scope, { limit: 1 });
   expect(first).toMatchObject({ rows: [{ id: 'a' }], next: 'a' });
   expect(readLocalProjectPage(scope, { after: 'a', limit: 2 })).toMatchObject({

@@ -22,20 +22,6 @@ export function readLocalProjectPresences(
   return toPresences(ids, rows, (project) => isVisible(project, scope));
 }
 
-/** Returns the names of the given projects that are visible and not deleted. */
-export function readLocalProjectAnchorNames(
-  scope: SyncScope,
-  ids: readonly string[],
-): Map<string, string> {
-  const rows = getDatabase()
-    .select()
-    .from(localProjects)
-    .where(isAmong(localProjects.id, ids))
-    .all();
-  const visible = rows.filter((project) => isVisible(project, scope) && !project.deletedAt);
-  return new Map(visible.map(({ id, name }) => [id, name]));
-}
-
 /** Returns a page of projects, ordered by id. `after` is the previous page's `next`. */
 export function readLocalProjectPage(
   { identityKey, namespace }: SyncScope,

@@ -67,19 +67,6 @@ export function getChatAdditionalDirectories(chatId: string): string[] | undefin
   return [...new Set(list as string[])];
 }
 
-/** Lists every chat of a workspace project, whatever its state or owner, with its conversations. */
-export function listWorkspaceConversationDeletionTargets(
-  projectId: string,
-): { chatId: string; metadata: string | null; subChatIds: string[] }[] {
-  return prepared<{ chatId: string; metadata: string | null; subChatIds: string }>(
-    `SELECT id AS chatId, ext AS metadata,
-       (SELECT json_group_array(id) FROM sub_chats WHERE chat_id = chats.id) AS subChatIds
-     FROM chats WHERE project_id = $projectId`,
-  )
-    .all({ projectId })
-    .map((chat) => ({ ...chat, subChatIds: JSON.parse(chat.subChatIds) as string[] }));
-}
-
 /** Returns the strings in a chat's stored JSON array, and warns about anything else in it. */
 export function parseStringArray(chatId: string, storedJson: string | null): string[] {
   if (!storedJson) return [];

@@ -18,7 +18,6 @@ import { captureConversationTarget } from '../conversation-target.ts';
 import { nativeChatCondition } from '../core/chat-conditions.ts';
 import { notifyManagedConversationChanged } from '../core/conversation-changes.ts';
 import { defineSubChatField, SubChatFields } from '../core/define-chat-field.ts';
-import { assertChatDeletionReady } from '../managed-conversations.ts';
 import { chats, subChats } from '../schema.ts';
 
 const maxSessionIds = 500;
@@ -97,7 +96,6 @@ export class NativeConversationRepository {
   delete(chatId: string, expectedVersion: number): void {
     const target = identityTransaction(() => {
       assertChatIdentityAccess(chatId);
-      assertChatDeletionReady(chatId);
       compareAndSwapSession({ sessionId: chatId, expectedVersion, patch: {} });
       const captured = captureConversationTarget(chatId, { isPermanent: false });
       const remove = getDatabase().update(chats).set({ deletedAt: new Date() });
