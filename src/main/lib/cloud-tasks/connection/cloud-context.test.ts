@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { sameCloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import { signInTestAccount } from '#test/account.ts';
-import { CloudContext, getCloudRequest, runCloudRequest } from './cloud-context.ts';
+import { CloudContext } from './cloud-context.ts';
 import { CloudTaskError } from './cloud-task-error.ts';
 
 test('a credential serves one identity, and is stale as soon as another one is active', async () => {
@@ -42,19 +42,7 @@ test('a credential serves one identity, and is stale as soon as another one is a
   });
 });
 
-test('a request finds what it runs under, and its error names the code for pages', async () => {
-  const scope = { runtimeId: 'r', generation: 1 };
-  const context = {
-    lease: { token: 't', identityKey: 'i', scope },
-    signal: new AbortController().signal,
-    isCurrent: () => true,
-  };
-  const found = runCloudRequest(context, async () => {
-    await Promise.resolve();
-    return getCloudRequest();
-  });
-  expect(getCloudRequest()).toBeUndefined();
-  expect(await found).toBe(context);
+test('an error names the code for pages', async () => {
   const error = new CloudTaskError('TASK_BUSY', { cloudAttemptId: 'a' });
   expect(error.trpcDetails).toEqual({ cloudErrorCode: 'TASK_BUSY', cloudAttemptId: 'a' });
 });

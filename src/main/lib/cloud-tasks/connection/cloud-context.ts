@@ -1,4 +1,3 @@
-import { AsyncLocalStorage } from 'node:async_hooks';
 import { randomUUID } from 'node:crypto';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import type { AuthManager } from '#main/auth/auth-manager.ts';
@@ -191,18 +190,4 @@ export interface CloudRequestContext {
   signal: AbortSignal;
   /** Returns whether the operation may still take effect. */
   isCurrent: () => boolean;
-}
-
-const requestContext = new AsyncLocalStorage<CloudRequestContext>();
-
-/** Runs an operation, and everything that it calls or awaits, with the context. */
-export function runCloudRequest<Result>(
-  context: CloudRequestContext,
-  operation: () => Result,
-): Result {
-  return requestContext.run(context, operation);
-}
-
-export function getCloudRequest(): CloudRequestContext | undefined {
-  return requestContext.getStore();
 }

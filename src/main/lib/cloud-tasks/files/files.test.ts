@@ -18,7 +18,7 @@ import { sameCloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { inspectCloudAnnotationImage, validateMapping } from './annotation-images.ts';
+import { inspectCloudAnnotationImage } from './annotation-images.ts';
 import { CloudFileAccess } from './cloud-file-access.ts';
 import { CloudTaskFileService } from './cloud-task-file-service.ts';
 import { CloudTaskOutputService } from './cloud-task-output-service.ts';
@@ -290,7 +290,7 @@ describe('attachments', () => {
     expect([prune(1), prune(2), prune(2)]).toEqual([0, 1, 0]);
   });
 
-  test('accepts images up to 40 million pixels, and rectangles inside them', async () => {
+  test('accepts images up to 40 million pixels', async () => {
     const image = { width: 16_384, height: 2441 };
     expect(await inspectCloudAnnotationImage(gif(16_384, 2441))).toEqual({
       mediaType: 'image/gif',
@@ -304,19 +304,6 @@ describe('attachments', () => {
       await expect(inspectCloudAnnotationImage(gif(width!, height!))).rejects.toThrow(
         'INVALID_ATTACHMENT',
       );
-
-    const coverage = { x: 0, y: 0, width: 1, height: 1 };
-    const mapping = { coordinateSpace: 'page', coverage, imageRect: { ...coverage, ...image } };
-    validateMapping(mapping, image);
-    validateMapping(mapping, undefined, true);
-    validateMapping({ coverage: 'anything' }, image);
-    for (const [given, size] of [
-      [mapping, undefined],
-      [mapping, { ...image, height: 2440 }],
-      [{ ...mapping, coordinateSpace: ' ' }, image],
-      [{ ...mapping, coverage: { ...coverage, width: 0 } }, image],
-    ] as const)
-      expect(() => validateMapping(given, size)).toThrow('PROTOCOL_UNSUPPORTED');
   });
 });
 

@@ -1,23 +1,4 @@
 const scheme = 'dovri-artifact:';
-const maxUriLength = 4096;
-const maxNameBytes = 255;
-
-/** Returns whether the URI names an entry of an artifact catalog, in the only form that catalogs write. */
-export function isArtifactCatalogUri(uri: unknown): uri is string {
-  if (typeof uri !== 'string' || uri.length > maxUriLength) return false;
-  // The parser would silently repair these.
-  if (/[\\\s\p{Cc}]/u.test(uri)) return false;
-  const url = parseArtifactUri(uri);
-  const [, host] = /^dovri-artifact:\/\/([A-Za-z\d][\w.-]{0,255})\//.exec(uri) ?? [];
-  if (!url || host === undefined || host !== url.hostname) return false;
-  const names = readPath(uri);
-  return (
-    names !== undefined &&
-    names.every((name) => !name.includes(':')) &&
-    Buffer.byteLength(names.at(-1)!) <= maxNameBytes
-  );
-}
-
 /** Returns the URI if it can name an artifact of a task on another computer. */
 export function remoteArtifactUri(uri: unknown): string | undefined {
   if (typeof uri !== 'string') return undefined;

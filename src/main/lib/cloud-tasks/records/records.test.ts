@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createTranslator } from '#shared/locale/translate.ts';
 import { describeApiError } from '#shared/messages/api-error-texts.ts';
-import { isArtifactCatalogUri, remoteArtifactUri } from './artifact-uris.ts';
+import { remoteArtifactUri } from './artifact-uris.ts';
 import {
   decodeCloudConfirmation,
   decodeCloudPermission,
@@ -153,7 +153,6 @@ test.each([
   ['dovri-artifact://user@task/a', false, false],
   ['https://task/a', false, false],
 ])('%s is a catalog URI: %s, and one of a remote task: %s', (uri, isCatalog, isRemote) => {
-  expect(isArtifactCatalogUri(uri)).toBe(isCatalog);
   expect(remoteArtifactUri(uri)).toBe(isRemote ? uri : undefined);
 });
 

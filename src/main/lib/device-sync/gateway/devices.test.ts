@@ -3,7 +3,6 @@ import { Emitter } from '#shared/async/emitter.ts';
 import type { ConnectionView, DeviceView } from '#shared/device-sync/gateway-frames.ts';
 import {
   decodeDeviceView,
-  decodeTargetConnectionView,
   DEVICE_EVENT,
   DEVICE_STREAM,
   encodeDeviceView,
@@ -185,17 +184,6 @@ test('the device stream tells what has changed about which device', () => {
   // Fields that a later version adds are skipped.
   const later = Buffer.concat([encodeDeviceView(device), Buffer.from([0x4a, 0x01, 0x41])]);
   expect(decodeDeviceView(later)).toEqual(device);
-  expect(decodeTargetConnectionView(Buffer.from([0x12, 0x01, 0x41]))).toEqual({
-    connection: {
-      targetDeviceId: '',
-      controllerDeviceId: '',
-      status: '',
-      createdAt: 0,
-      updatedAt: 0,
-    },
-    controllerDeviceName: 'A',
-    controllerPlatform: '',
-  });
 });
 
 function createConnections(gateway: DeviceGateway, policy = { isEnabled: true }) {

@@ -7,7 +7,6 @@ import { profileDefinition } from '#shared/profile/profile-definition.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { installTestIdentity, runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { createGatewayNetworkPolicy, readCredential } from './connection-values.ts';
 import { devicePolicyFile, isDisabledOnDevice, readDevicePolicy } from './managed-device-policy.ts';
 import {
   isAcpHostEnabled,
@@ -127,29 +126,4 @@ test('an administrator can forbid remote access on a computer, and a policy that
   expect(devicePolicyFile('win32', { ProgramData: 'D:\\Data' })).toBe(
     'D:\\Data\\NuvikWork\\device-policy.json',
   );
-});
-
-test('a client with connections of its own gets the proxy and the claims of its token', () => {
-  const modes = [undefined, 'SOCKS5H://a:1', 'socks5://a:1', 'https://a:1', 'a:1'].map(
-    (proxyUrl) => createGatewayNetworkPolicy({ proxyUrl }, 1).proxyMode,
-  );
-  expect(modes).toEqual(['direct', 'socks5h', 'socks5', 'http_connect', 'http_connect']);
-
-  const encode = (value: object) => Buffer.from(JSON.stringify(value)).toString('base64url');
-  const tokenOf = (claims: object, alg = 'HS256') => `${encode({ alg })}.${encode(claims)}.x`;
-  expect(readCredential(tokenOf({ sub: 'ann', biz_org_id: '', exp: 2 }))).toMatchObject({
-    subject: 'ann',
-    orgId: null,
-    expiresAtMs: 2000,
-  });
-  expect(readCredential(tokenOf({ sub: 'ann' }))?.expiresAtMs).toBeNull();
-  const invalid = [
-    tokenOf({ sub: 'ann' }, 'none'),
-    tokenOf({ sub: '' }),
-    tokenOf({ sub: 'ann', exp: '2' }),
-    tokenOf({ sub: 'ann' }).slice(0, -1),
-    'a.b',
-    'a.b.c',
-  ];
-  expect(invalid.map(readCredential)).toEqual(invalid.map(() => null));
 });

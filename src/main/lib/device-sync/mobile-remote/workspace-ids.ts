@@ -4,7 +4,6 @@ import { eq, inArray } from 'drizzle-orm';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { assertChatIdentitiesAccess, assertChatIdentityAccess } from '#main/lib/data/ownership.ts';
-import { getWorkspaceCwdByChatId } from '#main/lib/data/workspaces/chat-directories.ts';
 import { sessionWorkspaces } from '../session-sdk/schema.ts';
 
 export interface SessionWorkspace {
@@ -42,12 +41,6 @@ export function ensureWorkspaceIds(workspaces: readonly SessionWorkspace[]): Map
   }
   if (added.length > 0) getDatabase().insert(sessionWorkspaces).values(added).run();
   return bySession;
-}
-
-/** Returns the folder in which the session works, or undefined if it is deleted or has only its managed folder. */
-export function readSessionWorkspaceRoot(sessionId: string): string | undefined {
-  const chat = getChatRow(sessionId);
-  return chat && !chat.deletedAt ? (getWorkspaceCwdByChatId(sessionId) ?? undefined) : undefined;
 }
 
 /** Returns the folder into which the session writes its results, if it has one of its own. */

@@ -7,7 +7,6 @@ import { runWithTestIdentity } from '#test/identity.ts';
 import type { SessionEventPublication } from './api.ts';
 import { sessionEventStore as store } from './event-store.ts';
 import {
-  findSessionTurnTerminal,
   getSessionEventStream,
   hasLegacyBackfillSignalFrame,
   INITIAL_EVENT_STREAM_ID,
@@ -255,22 +254,6 @@ test('acknowledged events are not sent again', () => {
     expect(store.acknowledge(runtimeId, acks)).toBe(3);
     expect(store.acknowledge('other', [second])).toBe(0);
     expect(store.listUnacked(runtimeId).events).toMatchObject([{ seq: 2, turnId: 'turn-1' }]);
-  });
-});
-
-test('finds the event that ended a turn', () => {
-  runWithTestIdentity(() => {
-    const error: Message = { jsonrpc: '2.0', id: 3, error: { code: -32603, message: 'no' } };
-    publish(response('max_tokens'), { turnId: 'limited' });
-    publish(response('cancelled'), { turnId: 'stopped' });
-    publish(error, { turnId: 'broken' });
-    const find = (turnIds: string[], status?: 'completed' | 'cancelled' | 'failed') =>
-      findSessionTurnTerminal({ runtimeId, sessionId, turnIds, ...(status && { status }) })?.seq;
-    expect(find(['limited'])).toBeUndefined();
-    expect(find(['limited', 'stopped', 'broken'])).toBe(2);
-    expect(find(['stopped', 'broken'], 'failed')).toBe(3);
-    expect(find(['stopped'], 'completed')).toBeUndefined();
-    expect(find([])).toBeUndefined();
   });
 });
 

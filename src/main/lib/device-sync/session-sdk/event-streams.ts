@@ -192,13 +192,6 @@ export function listSessionEventsBySeqRange(range: SeqRange): SessionEventLogRow
   return selectRange({ sessionId, eventStreamId, afterSeq, throughSeq, limit });
 }
 
-export type TurnOutcome = 'completed' | 'cancelled' | 'failed';
-
-const outcomes: Partial<Record<string, TurnOutcome>> = {
-  end_turn: 'completed',
-  cancelled: 'cancelled',
-};
-
 const responseSchema = z.object({
   jsonrpc: z.literal('2.0'),
   method: z.undefined().optional(),
@@ -210,40 +203,6 @@ const responseSchema = z.object({
 export function isPromptResponse(message: unknown): boolean {
   const response = responseSchema.safeParse(message).data;
   return response?.error !== undefined || response?.result?.stopReason !== undefined;
-}
-
-function readOutcome(row: SessionEventLogRow): TurnOutcome | undefined {
-  if (row.seqIds.length !== 1 || row.seqIds[0] !== row.seq) return undefined;
-  const response = responseSchema.safeParse(parseJson(row.payload.toString())).data;
-  if (!response) return undefined;
-  return response.error ? 'failed' : outcomes[response.result?.stopReason ?? ''];
-}
-
-const selectTurnEvents = selectEvents(
-  `session_id = $sessionId AND event_stream_id = $eventStreamId
-     AND turn_id IN (SELECT value FROM json_each($turnIds))
-   ORDER BY seq`,
-);
-
-interface TerminalQuery {
-  runtimeId: string;
-  sessionId: string;
-  turnIds: readonly string[];
-  status?: TurnOutcome;
-}
-
-/** Returns the event that ended one of the turns, if any. */
-export function findSessionTurnTerminal(query: TerminalQuery): SessionEventLogRow | undefined {
-  const { runtimeId, sessionId, turnIds, status } = query;
-  const stream = getSessionEventStream(runtimeId, sessionId);
-  if (!stream || turnIds.length === 0) return undefined;
-  const { eventStreamId } = stream;
-  return selectTurnEvents({ sessionId, eventStreamId, turnIds: JSON.stringify(turnIds) }).find(
-    (row) => {
-      const outcome = readOutcome(row);
-      return outcome !== undefined && (status === undefined || outcome === status);
-    },
-  );
 }
 
 /** Records that the gateway has taken the events. Returns how many of them are in a current log of this computer. */

@@ -8,7 +8,6 @@ import { isRecord } from '#shared/json.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { SESSION_METHOD } from '#shared/cloud-sessions/protocol.ts';
 import type { PlanEntry } from '#shared/chat-session/agent-turn-events.ts';
-import { fileNameOf } from '#shared/files/file-name.ts';
 import { cleanMessageBody, type ProjectionContext } from './projection-context.ts';
 import { splitForOutbound, truncateForOutbound } from './outbound-text.ts';
 import { projectToolPreview } from './tool-preview.ts';
@@ -209,27 +208,6 @@ export function planUpdateFrame(
     return { content: text, priority, status, _meta: buildFrameMeta(context, { planEntryKey }) };
   });
   return updateFrame(context, { sessionUpdate: 'plan', entries: projected });
-}
-
-/** A plan that the agent has written, or the path of the file that holds it. */
-export interface PlanDocument {
-  kind: 'markdown' | 'file';
-  text: string;
-}
-
-export function planDocumentFrame(
-  { kind, text }: PlanDocument,
-  context: ProjectionContext,
-): JsonRpcNotification {
-  const _meta = buildFrameMeta(context, { planEntryKey: planKey(text) });
-  const path = kind === 'file' ? context.toWorkspaceRelative(text) : undefined;
-  const shown = kind === 'markdown' ? text : (path ?? fileNameOf(text));
-  const name = truncateForOutbound(cleanMessageBody(shown, context));
-  const content =
-    path === undefined
-      ? { type: 'text', text: name }
-      : { type: 'resource_link', uri: artifactUri(context, path), name };
-  return updateFrame(context, { sessionUpdate: 'agent_message_chunk', content, _meta });
 }
 
 function planKey(text: string): string {

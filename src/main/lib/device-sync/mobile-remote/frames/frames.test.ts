@@ -8,12 +8,7 @@ import { encodeBrowserTabLabel } from '#shared/messages/browser-tabs.ts';
 import { A2UI_MIME_TYPE } from '#shared/embedded-apps/forms.ts';
 import { buildImageAttachmentMention } from '#shared/messages/image-mentions.ts';
 import type { Message } from '#shared/messages/message.ts';
-import {
-  planDocumentFrame,
-  planUpdateFrame,
-  projectArtifactPaths,
-  type SessionFrame,
-} from './frame-records.ts';
+import { planUpdateFrame, projectArtifactPaths, type SessionFrame } from './frame-records.ts';
 import { historyArtifactSourcePolicy, projectHistoryMessagesWithBoundaries } from './history.ts';
 import { createProjectionContext } from './projection-context.ts';
 import { outboundTurnId, projectTurnTerminalResponse, TurnProjector } from './turn-frames.ts';
@@ -379,16 +374,6 @@ test('plans name their steps, and a plan file its place in the workspace', () =>
   };
   const [key, ...repeated] = entries.map(({ _meta }) => _meta.dovri.planEntryKey);
   expect(repeated).toEqual([`${key}-1`, `${key}-2`]);
-  const contentOf = (text: string) =>
-    (planDocumentFrame({ kind: 'file', text }, context).params!.update as { content: object })
-      .content;
-  const uri = 'dovri-artifact://ws_1/docs/plan.md';
-  expect(contentOf(`${root}/docs/plan.md`)).toEqual({
-    type: 'resource_link',
-    uri,
-    name: 'docs/plan.md',
-  });
-  expect(contentOf('/home/alice/plan.md')).toEqual({ type: 'text', text: 'plan.md' });
 });
 
 test('only files in the workspace get a link', () => {
