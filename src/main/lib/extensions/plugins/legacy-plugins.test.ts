@@ -10,7 +10,7 @@ import { isLegacyClaimant } from './legacy-claimant.ts';
 import { listPersonalPluginSourcesBatched } from './personal-plugin-sources.ts';
 import { PluginCliInstalls } from './plugin-cli/plugin-cli-installs.ts';
 import { describeFailure, PluginCliMigration } from './plugin-cli/plugin-cli-migration.ts';
-import { convertToSourceLayout, inspect, readMarker } from './plugin-format.ts';
+import { convertToSourceLayout, inspect } from './plugin-format.ts';
 import { salesKit, writeTree } from './test/plugins.ts';
 
 test("finds the user's plugins in the shared directories", async () => {
@@ -57,15 +57,6 @@ test('converts a published plugin to our manifest layout', async () => {
   await convertToSourceLayout(kit);
   const format = await inspect(kit);
   expect(format).toMatchObject({ hasSource: true, hasLegacy: true, hasMarker: true });
-  expect(await readMarker(format.marker)).toEqual({ version: 1, sourceDirectory: '.dovri-plugin' });
-  const invalid = [{ originalDovriManifest: 7 }, { version: 2 }, { sourceDirectory: 'x' }];
-  for (const change of invalid) {
-    const marker = { version: 1, sourceDirectory: '.dovri-plugin', ...change };
-    writeTree(kit, { 'marker.json': marker });
-    await expect(readMarker(path.join(kit, 'marker.json'))).rejects.toThrow(
-      'Invalid or unsupported plugin format marker',
-    );
-  }
   await expect(inspect(path.join(kit, 'none'))).rejects.toThrow('Plugin directory does not exist');
 });
 

@@ -20,18 +20,6 @@ const enterpriseFields = [
   'installedAt',
 ] as const;
 
-/** Returns where a shared plugin comes from, or null if it was not installed from a share. */
-export async function readPluginShareMetadata(
-  pluginDir: string,
-): Promise<PluginShareOrigin | null> {
-  const file = await findPluginManifest(pluginDir);
-  const manifest = file && parseManifest(await readFile(file, 'utf8').catch(() => ''));
-  const share = manifest && manifest.dovriShare;
-  if (!isRecord(share) || share.type !== 'plugin' || typeof share.shareId !== 'string') return null;
-  const { shareId, extensionId } = share;
-  return { shareId, extensionId: typeof extensionId === 'string' ? extensionId : null };
-}
-
 /** Records where a shared plugin comes from. A failure is only logged, because the plugin works without it. */
 export async function writePluginShareMetadata(
   pluginDir: string,

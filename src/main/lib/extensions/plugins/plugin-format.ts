@@ -2,16 +2,12 @@ import { mkdir, readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
-import { readBoundedFile } from '#main/lib/system/claim-files/bounded-read.ts';
 import { pathExists } from '#main/lib/system/path-exists.ts';
 import { errorCode } from '#shared/errors.ts';
-import { parseJson } from '#shared/json.ts';
 import { legacyManifestDirectory, sourceManifestDirectory } from './package/manifest.ts';
 
 const manifestName = 'plugin.json';
 const markerName = '.plugin-format.json';
-const markerLimit = 1024 * 1024;
-
 const markerSchema = z.object({
   version: z.literal(1),
   sourceDirectory: z.literal(sourceManifestDirectory),
@@ -49,13 +45,6 @@ export async function inspect(pluginDir: string): Promise<PluginFormat> {
     pathExists(marker),
   ]);
   return { source, legacy, marker, hasSource, hasLegacy, hasMarker };
-}
-
-export async function readMarker(markerPath: string): Promise<PluginFormatMarker> {
-  const text = (await readBoundedFile(markerPath, markerLimit)).toString('utf8');
-  const { data } = markerSchema.safeParse(parseJson(text));
-  if (!data) throw new Error('Invalid or unsupported plugin format marker');
-  return data;
 }
 
 /** Gives a plugin that only has the legacy manifest one of our own, and records the conversion. */

@@ -1,4 +1,4 @@
-import { existsSync, linkSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, linkSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { buildZip } from '#main/lib/system/test/archives.ts';
@@ -8,11 +8,10 @@ import { temporaryDirectory } from '#test/temporary.ts';
 import { readIdentityPluginState } from './identity-plugin-state.ts';
 import {
   parsePluginEnterpriseMetadata,
-  readPluginShareMetadata,
   writePluginEnterpriseMetadata,
   writePluginShareMetadata,
 } from './origin-metadata.ts';
-import { markdown, salesKit, writeTree } from './test/plugins.ts';
+import { salesKit, writeTree } from './test/plugins.ts';
 import { openPlugins } from './test/service.ts';
 
 const zipOf = (files: Record<string, string | object>, folder = ''): Promise<Buffer> =>
@@ -267,12 +266,8 @@ test('prepares manifests for the engines and keeps their unknown keys', async ()
 
 test('remembers the share that a plugin came from', async () => {
   const kit = writeTree(temporaryDirectory(), salesKit());
-  expect(await readPluginShareMetadata(kit)).toBeNull();
   await writePluginShareMetadata(kit, { shareId: 's1', extensionId: null });
-  expect(await readPluginShareMetadata(kit)).toEqual({ shareId: 's1', extensionId: null });
   const empty = temporaryDirectory();
   await writePluginShareMetadata(empty, { shareId: 's1', extensionId: null });
   expect(existsSync(path.join(empty, '.claude-plugin'))).toBe(false);
-  writeFileSync(path.join(kit, '.claude-plugin/plugin.json'), markdown({}));
-  expect(await readPluginShareMetadata(kit)).toBeNull();
 });

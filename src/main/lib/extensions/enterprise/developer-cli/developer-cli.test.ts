@@ -11,7 +11,7 @@ import { createExecError, extractExecError } from './cli-errors.ts';
 import { CliProvisioning } from './cli-provisioning.ts';
 import { selectPackageUrl } from './package-url.ts';
 import { cleanupOldPathMarker, XEPO_PATH_MARKER } from './shell-profile.ts';
-import { addToWindowsPath, getWindowsShellOption } from './windows-path.ts';
+import { addToWindowsPath } from './windows-path.ts';
 import { XepoCli } from './xepo-cli.ts';
 
 const result = (changes: Partial<RunResult>): RunResult => ({
@@ -107,14 +107,6 @@ test('the user’s PATH on Windows is never lost', async () => {
   expect(await addTo({ exitCode: null, timedOut: true })).toEqual([]);
   expect(await addTo({ exitCode: 1, stderr: 'Access is denied' })).toEqual([]);
   expect(await addTo({ stdout: '' })).toEqual([]);
-
-  const shell = (platform: NodeJS.Platform, hasPowerShell: boolean) =>
-    getWindowsShellOption({ platform, environment: {}, log, exists: () => hasPowerShell }).shell;
-  expect([shell('win32', true), shell('win32', false), shell('linux', true)]).toEqual([
-    'powershell.exe',
-    'cmd.exe',
-    undefined,
-  ]);
 });
 
 test('removes only what earlier versions have added to the shell profile', async () => {

@@ -1,5 +1,3 @@
-import { existsSync } from 'node:fs';
-import path from 'node:path';
 import * as z from 'zod';
 import { toPowerShellArguments } from '#main/lib/system/platform/powershell.ts';
 import { readProgramOutput } from '#main/lib/system/program-output.ts';
@@ -45,32 +43,6 @@ export async function addToWindowsPath(
   } catch (error) {
     log.warn(`Failed to update Windows PATH: ${errorMessage(error)}`);
   }
-}
-
-/** Returns the shell for commands on Windows, and nothing elsewhere. */
-export function getWindowsShellOption({
-  platform,
-  environment,
-  log,
-  exists = existsSync,
-}: {
-  platform: NodeJS.Platform;
-  environment: NodeJS.ProcessEnv;
-  log: CategoryLogger;
-  exists?: (file: string) => boolean;
-}): { shell?: string } {
-  if (platform !== 'win32') return {};
-  const root = environment.SYSTEMROOT ?? environment.SystemRoot ?? String.raw`C:\Windows`;
-  const powershell = path.win32.join(
-    root,
-    'System32',
-    'WindowsPowerShell',
-    'v1.0',
-    'powershell.exe',
-  );
-  if (exists(powershell)) return { shell: 'powershell.exe' };
-  log.info('PowerShell not available, falling back to cmd.exe');
-  return { shell: 'cmd.exe' };
 }
 
 /**

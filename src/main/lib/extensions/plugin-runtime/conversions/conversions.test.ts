@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
@@ -14,7 +14,6 @@ import {
 } from './nuvik-agents.ts';
 import {
   assertInstalledExtension,
-  ensureInstalledSkillDirectory,
   materializeDirectNuvikExtension,
   sanitizeDovriSource,
 } from './nuvik-extension.ts';
@@ -114,18 +113,6 @@ test('a plugin becomes an extension with its hooks and without its servers', asy
   expect(existsSync(path.join(bare, 'hooks/hooks.json'))).toBe(false);
   await scrubVudivadazAgentFrontmatter(bare);
   expect(readFileSync(path.join(bare, 'agents/a.md'), 'utf8')).toBe('A');
-});
-
-test('a folder for the resources of a skill is never made behind a link', async () => {
-  const root = temporaryDirectory();
-  await ensureInstalledSkillDirectory(root, path.join(root, 'skills/a/assets'));
-  expect(existsSync(path.join(root, 'skills/a/assets'))).toBe(true);
-  mkdirSync(path.join(root, 'elsewhere'));
-  symlinkSync(path.join(root, 'elsewhere'), path.join(root, 'skills/b'));
-  await expect(
-    ensureInstalledSkillDirectory(root, path.join(root, 'skills/b/assets')),
-  ).rejects.toThrow('Nuvik skill resource directory is not a regular directory: skills/b');
-  await expect(ensureInstalledSkillDirectory(root, path.dirname(root))).rejects.toThrow('escapes');
 });
 
 test('an engine takes the hooks that it can run', () => {

@@ -1,4 +1,4 @@
-import { lstat, mkdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { isRecord } from '#shared/json.ts';
@@ -105,23 +105,6 @@ export async function assertInstalledExtension(
   }
   if (await lstatIfExists(path.join(extensionRoot, 'plugin.json'))) {
     throw new Error('Nuvik extension conversion retained an unsupported root plugin manifest');
-  }
-}
-
-/** Creates the directory inside the extension. Throws if a link or a file is in its way. */
-export async function ensureInstalledSkillDirectory(
-  extensionRoot: string,
-  directory: string,
-): Promise<void> {
-  const relative = path.relative(extensionRoot, ensureOwnedPath(extensionRoot, directory));
-  let current = extensionRoot;
-  for (const segment of relative.split(path.sep).filter(Boolean)) {
-    current = ensureOwnedPath(extensionRoot, path.join(current, segment));
-    if (!(await lstatIfExists(current))) await mkdir(current, { mode: 0o700 });
-    if (!(await lstat(current)).isDirectory()) {
-      const shown = path.relative(extensionRoot, current);
-      throw new Error(`Nuvik skill resource directory is not a regular directory: ${shown}`);
-    }
   }
 }
 

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { silentLogger as log } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { SkillPackageCache } from '../../skill-market/install/package-cache.ts';
-import { collectPackageFiles, packageDigest } from './package-files.ts';
+import { collectPackageFiles } from './package-files.ts';
 
 test('a package has neither links, secrets nor what tools leave behind', async () => {
   const root = temporaryDirectory();
@@ -19,11 +19,7 @@ test('a package has neither links, secrets nor what tools leave behind', async (
   expect(await list(false)).toEqual(['.env.example', 'SKILL.md']);
   expect(await list(true)).toHaveLength(6);
 
-  const digest = async () => packageDigest(await collectPackageFiles(root, false), 'test');
-  const before = await digest();
-  expect(await digest()).toBe(before);
   writeFileSync(path.join(root, 'SKILL.md'), 'changed');
-  expect(await digest()).not.toBe(before);
 });
 
 test('the package cache counts and clears its archives', async () => {

@@ -1,9 +1,6 @@
-import { createHash } from 'node:crypto';
-import { createReadStream } from 'node:fs';
 import { cp, lstat, readdir, realpath } from 'node:fs/promises';
 import path from 'node:path';
-import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
+import { CodedError } from '#shared/errors.ts';
 
 export interface PackageFile {
   source: string;
@@ -113,29 +110,4 @@ export async function collectPackageFiles(
   };
   await visit('');
   return files.toSorted((a, b) => a.relative.localeCompare(b.relative));
-}
-
-/** Returns the digest of the files' paths and content. `phase` only labels the log entry of a failure. */
-export async function packageDigest(files: readonly PackageFile[], phase: string): Promise<string> {
-  const digest = createHash('sha256');
-  for (const { source, relative } of files) {
-    const content = createHash('sha256');
-    try {
-      for await (const chunk of createReadStream(source)) content.update(chunk as Buffer);
-    } catch (error) {
-      const { errno, syscall } = error as NodeJS.ErrnoException;
-      createCategoryLogger('SkillMarket').error('Failed to read Skill package file during digest', {
-        phase,
-        source,
-        relative,
-        code: errorCode(error),
-        errno,
-        syscall,
-        error: errorMessage(error),
-      });
-      throw error;
-    }
-    digest.update(`${relative}\0${content.digest('hex')}\n`);
-  }
-  return digest.digest('hex');
 }

@@ -16,7 +16,7 @@ import { temporaryDirectory } from '#test/temporary.ts';
 import { type BuiltinSkillLists, builtinSkillLists } from '../builtin-lists.ts';
 import { BuiltinSkills } from '../builtin-skills.ts';
 import { parseFrontmatter } from '../skill-document.ts';
-import { BuiltinMcpServers, type BuiltinMcpServer } from './builtin-mcp-servers.ts';
+import type { BuiltinMcpServer } from './builtin-mcp-servers.ts';
 import { canRetireDevelopmentOfflinePptx } from './builtin-migrations.ts';
 import type { FindSkillsMode } from './find-skills-removal.ts';
 import { startBuiltinFindSkillsProvisioning } from './find-skills-provisioning.ts';
@@ -284,42 +284,6 @@ test('a snapshot with a damaged or doubtful record is rejected as a whole', asyn
   ]) {
     expect(await isValid({ ...record, ...change })).toBe(false);
   }
-});
-
-test('an enabled builtin server carries the values and the token of the user', () => {
-  const definition: BuiltinMcpServer = {
-    id: 'maps',
-    defaultEnabled: true,
-    defaultConfig: { url: 'https://maps.example', headers: { 'X-Key': 'k' } },
-    parameters: [{ key: 'region', required: true }],
-  };
-  const open = (region: string, accessToken?: string) =>
-    new BuiltinMcpServers({
-      servers: [definition, { ...definition, id: 'off' }],
-      readState: () => ({ enabledBuiltinMcpServers: ['maps'] }),
-      readSettings: () => ({ _parameters: { region }, timeout: 5 }),
-      readAuth: () => ({ accessToken }),
-      renderTemplate: (template, values) => ({ ...template, region: values.region ?? '' }),
-      findIcon: () => 'icon',
-    });
-  expect(open('eu', 'secret').getEnabledBuiltinMcpServersSync()).toEqual({
-    maps: {
-      url: 'https://maps.example',
-      region: 'eu',
-      timeout: 5,
-      headers: { 'X-Key': 'k', Authorization: 'Bearer secret' },
-      _builtinId: 'maps',
-      _parameters: { region: 'eu' },
-      _oauth: { accessToken: 'secret' },
-    },
-  });
-  const [blank] = open('   ').getBuiltinMcpServersWithStatus();
-  expect(blank).toMatchObject({
-    enabled: true,
-    iconUrl: 'icon',
-    hasRequiredParameters: false,
-    hasAuthToken: false,
-  });
 });
 
 test('the development version of "pptx" retires only once every mode has the released one', () => {

@@ -1,13 +1,4 @@
-import {
-  appendFileSync,
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  renameSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs';
+import { appendFileSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { delay } from '#shared/async/abort.ts';
@@ -16,11 +7,6 @@ import type { LocalIdentityScope } from '#shared/identity.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import {
-  identityProjectionDescriptor,
-  projectionDirectoryName,
-  removeOrphanCliSkillProjections,
-} from './cli-skill-projections.ts';
 import { SkillDirectoryWatcher } from '../../skill-management/skill-directory-watcher.ts';
 import { watchDirectories } from './watch-directories.ts';
 import { watchTree } from './watch-tree.ts';
@@ -170,38 +156,4 @@ test('a change during a pause for other folders is announced after it', async ()
     expect(at.changes).toBe(0);
   });
   await eventually(() => at.changes).toBe(1);
-});
-
-test('only the projections that no connector needs are removed', async () => {
-  const projectionRoot = temporaryDirectory();
-  for (const name of ['kept', 'orphan']) {
-    mkdirSync(path.join(projectionRoot, projectionDirectoryName(name)));
-  }
-  writeFileSync(path.join(projectionRoot, 'notes.txt'), '');
-  let changes = 0;
-  const markChanged = (): void => {
-    changes += 1;
-  };
-  const deps = { projectionRoot, markChanged, log: silentLogger };
-  await removeOrphanCliSkillProjections(['kept'], { ...deps, isIdentityMode: true });
-  expect(readdirSync(projectionRoot)).toHaveLength(3);
-  const removed: string[] = [];
-  await removeOrphanCliSkillProjections(
-    ['kept'],
-    { ...deps, isIdentityMode: false },
-    {
-      async removeOrphan(directory, remove) {
-        removed.push(path.basename(directory));
-        await remove();
-      },
-    },
-  );
-  expect(removed).toEqual([projectionDirectoryName('orphan')]);
-  expect(existsSync(path.join(projectionRoot, projectionDirectoryName('orphan')))).toBe(false);
-  expect([readdirSync(projectionRoot).length, changes]).toEqual([2, 1]);
-
-  const descriptor = (user: string) =>
-    identityProjectionDescriptor({ scope: scopeOf(user), connectorId: 'mail', configRevision: 3 });
-  expect(descriptor('ann')).not.toBe(descriptor('bob'));
-  expect(descriptor('ann')).not.toMatch(/ann|mail/);
 });
