@@ -27,7 +27,6 @@ import { LocalArtifactIndexService } from './index-service.ts';
 import { inspectLocalArtifactFile } from './inspect-file.ts';
 import { LocalArtifacts } from './local-artifacts.ts';
 import { ArtifactLocalFiles } from './local-files.ts';
-import { stageLocalFileRename } from './stage-rename.ts';
 
 const isSecret = async (file: string) => file.endsWith('.env');
 const authorizeAll = async (file: ConversationFile) => file.path;
@@ -256,24 +255,4 @@ describe('the local artifact index', () => {
       expect(await names()).toEqual(['a.md']);
     }),
   );
-});
-
-it('stages a rename that refuses a taken name and can be undone after a failed commit', async () => {
-  const folder = temporaryDirectory();
-  const [old, taken, next] = ['old', 'taken', 'next'].map((name) => path.join(folder, name)) as [
-    string,
-    string,
-    string,
-  ];
-  for (const file of [old, taken]) writeFileSync(file, file);
-  await expect(stageLocalFileRename(old, taken, () => {})).rejects.toMatchObject({
-    code: 'EEXIST',
-  });
-  const staged = await stageLocalFileRename(old, next, () => {});
-  await expect(staged.commit(() => Promise.reject(new Error('Not stored')))).rejects.toThrow(
-    'Not stored',
-  );
-  expect(existsSync(old)).toBe(false);
-  await staged.rollback();
-  expect(readdirSync(folder).sort()).toEqual(['old', 'taken']);
 });

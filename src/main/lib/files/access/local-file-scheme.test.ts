@@ -1,8 +1,8 @@
 import { mkdirSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { afterEach, expect, it, vi } from 'vitest';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
-import { toLocalFileUrl } from '#main/lib/data/paths/local-file-url.ts';
 import { getChatWorkspacePath, getDevizovevDir } from '#main/lib/data/paths/path-manager.ts';
 import { installIdentityStartupRoots } from '#main/lib/data/paths/startup-roots.ts';
 import { parseByteRange } from '#shared/files/byte-range.ts';
@@ -40,7 +40,7 @@ it("serves the media of the user's own tasks and nothing else", async () => {
 
   let access = new LocalFileAccess();
   const serve = (file: string, subChatId = '', range = '') => {
-    const request = new Request(`${toLocalFileUrl(file)}?subChatId=${subChatId}`, {
+    const request = new Request(`local-${pathToFileURL(file).href}?subChatId=${subChatId}`, {
       headers: { range },
     });
     return runWithTestIdentity(() => serveLocalFile(request, access), 'ann');

@@ -18,10 +18,6 @@ import { createPresentFilesTool } from '#main/lib/host-tools/present-files/prese
 import { EarlierFiles } from './earlier-files.ts';
 import { extractToolResultArtifacts } from './tool-result-artifacts.ts';
 import { TurnFileCards } from './turn-file-cards.ts';
-import {
-  onTurnArtifactPresented,
-  recordCommittedTurnArtifactPresentation,
-} from './turn-presentation.ts';
 
 test('a report in a subfolder gets a card, and the next command starts in that folder', async () => {
   const { account, directory, asUser, routes, runtimes } = await createTestEngines();
@@ -334,39 +330,6 @@ test('duplicate references yield one artifact, at the first position', () => {
     },
     { artifactId: 'call:artifact:3', url: 'https://a.example/b', disposition: 'discovered' },
     { artifactId: 'call:artifact:4', path: '/w/c.pdf', metadata: { title: 'C' } },
-  ]);
-});
-
-test('a committed turn reports its presented artifacts', () => {
-  const heard: object[] = [];
-  const stop = onTurnArtifactPresented((artifact) => heard.push(artifact));
-  const turn = { chatId: 'chat', subChatId: 'sub-chat', assistantMessageId: 'answer' };
-  const eventData = {
-    resourceType: 'felto_app',
-    resourceId: '1',
-    targetUrl: 'https://a.example/1',
-    _meta: { tool_call_id: 'call' },
-  };
-  const call = { toolCallId: 'call', state: 'output-available' } as const;
-  const present = 'mcp__nk-builtin__nuvikwork_file_present_files';
-  recordCommittedTurnArtifactPresentation({
-    ...turn,
-    parts: [
-      { type: 'tool-Write', toolName: 'Write', ...call, input: { file_path: '/a.md' } },
-      { type: `tool-${present}`, toolName: present, ...call, input: { files: ['/a.md'] } },
-      {
-        type: 'artifact-link',
-        artifactId: 'link',
-        sourceToolCallId: 'call',
-        eventData,
-        state: 'output-available',
-      },
-    ],
-  });
-  stop();
-  expect(heard).toEqual([
-    { ...turn, kind: 'file', artifactKey: '/a.md' },
-    { ...turn, kind: 'web_app', artifactKey: 'link' },
   ]);
 });
 

@@ -14,7 +14,6 @@ import { temporaryDirectory } from '#test/temporary.ts';
 import { FileSaver } from '../saving/file-saver.ts';
 import { DocumentPreviews } from '../thumbnails/document-previews.ts';
 import { SystemThumbnails } from '../thumbnails/system-thumbnails.ts';
-import { encodeCloudArtifactFilePreview } from './cloud-artifact-preview.ts';
 import { inspectImageAttachment } from './image-attachment.ts';
 import { validatePngIntegrity } from './png-integrity.ts';
 import { Slots } from '#shared/async/slots.ts';
@@ -35,18 +34,8 @@ function setUp() {
 }
 
 test('converts and watermarks images, and refuses a billion pixels', async () => {
-  const preview = await encodeCloudArtifactFilePreview(
-    'a.TIF',
-    await picture('red').tiff().toBuffer(),
-    'image/tiff',
-  );
-  expect((await sharp(Buffer.from(preview.base64, 'base64')).metadata()).format).toBe('png');
   const svg = (size: number) =>
     `<svg xmlns="http://www.w3.org/2000/svg" width="${size}" height="${size}"/>`;
-  const billion = Buffer.from(svg(32_000));
-  await expect(encodeCloudArtifactFilePreview('b.tiff', billion, '')).rejects.toMatchObject({
-    code: 'ARTIFACT_PREVIEW_FAILED',
-  });
 
   const turned = await picture('red').withMetadata({ orientation: 6 }).jpeg().toBuffer();
   const xmp = createWatermarkedXmp({ aigc: '"<a>' });

@@ -2,26 +2,9 @@ import { chmodSync, existsSync, readFileSync, statSync, utimesSync, writeFileSyn
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { decodePreviewContent } from '../access/text-preview.ts';
 import { RemoteFileCache, sanitizeRemoteFileName } from '../remote-cache/remote-file-cache.ts';
 import { writePastedText } from './pasted-text.ts';
-import { encode, suggestTextDocumentCopyPath } from './text-documents.ts';
-
-test.each(['utf-8', 'utf-16le', 'utf-16be'] as const)(
-  'a document keeps %s and its mark',
-  (encoding) => {
-    for (const bom of [true, false]) {
-      const content = 'A report for the whole team 报告';
-      expect(decodePreviewContent(encode(content, { encoding, bom })!, false)).toEqual({
-        state: 'ready',
-        content,
-        encoding,
-        bom,
-      });
-    }
-    expect(encode('\uD83D', { encoding, bom: false })).toBeUndefined();
-  },
-);
+import { suggestTextDocumentCopyPath } from './text-documents.ts';
 
 test('the name of a copy is free and fits the file system', async () => {
   const file = path.join(temporaryDirectory(), `${'报'.repeat(100)}.md`);

@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto';
 import { lstat } from 'node:fs/promises';
 import path from 'node:path';
 import { errorCode } from '#shared/errors.ts';
-import type { DocumentEncoding } from '../access/text-preview.ts';
 
 const maxNameBytes = 255;
 const maxProbes = 20;
@@ -30,14 +29,4 @@ function withSuffix(filePath: string, suffix: string): string {
   // The encoder stops before a character that does not fit whole.
   const { read } = new TextEncoder().encodeInto(name, room);
   return path.join(dir, name.slice(0, read) + ending);
-}
-
-/** Returns the text in a document's own encoding, or undefined if it has an unpaired surrogate. */
-export function encode(text: string, { encoding, bom }: DocumentEncoding): Buffer | undefined {
-  if (/\p{Surrogate}/u.test(text)) return undefined;
-  const bytes = Buffer.from(
-    bom ? `\uFEFF${text}` : text,
-    encoding === 'utf-8' ? 'utf8' : 'utf16le',
-  );
-  return encoding === 'utf-16be' ? bytes.swap16() : bytes;
 }
