@@ -1,6 +1,5 @@
 import type { CallToolResult } from '@modelcontextprotocol/server';
 import type { Dispose } from '#shared/async/disposable.ts';
-import type { CategoryLogger } from '#shared/logger.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
 import { firstText, textResult } from '../registry/tool-results.ts';
 import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
@@ -9,13 +8,6 @@ import { createPresentFilesTool, handlePresent, type PresentDeps } from './prese
 type Deliver = (files: { hostPath: string; fileName?: string }[]) => Promise<unknown>;
 type FindDelivery = (subChatId: string) => Deliver | undefined;
 
-interface NotificationContext {
-  subChatId: string;
-  channelId: string;
-  conversationId: string;
-  replyContext: unknown;
-}
-
 interface DeliveryDeps extends PresentDeps {
   /** Sends the files to the turn's conversation on a chat platform, and returns a status for each. */
   deliver: Deliver;
@@ -23,22 +15,6 @@ interface DeliveryDeps extends PresentDeps {
 
 const instruction =
   'Local artifact cards are available. Only claim IM delivery for files with status=sent. Do not regenerate files if delivery fails; retry delivery only when requested. Pending or unconfirmed delivery must not be retried automatically.';
-
-/** Makes the answers of a conversation go back to the chat platform that its turn came from. */
-export function prepareDefaultNotificationContext(
-  context: NotificationContext,
-  deps: { replyDispatcher: { watch(context: NotificationContext): void }; log: CategoryLogger },
-): void {
-  const { subChatId, channelId, conversationId, replyContext } = context;
-  deps.replyDispatcher.watch({ subChatId, channelId, conversationId, replyContext });
-  // A reply context may hold a signed address, so its content stays out of the log.
-  const fields = {
-    subChatId: subChatId.slice(-8),
-    channelId,
-    hasReplyContext: Boolean(replyContext),
-  };
-  deps.log.info('ReplyDispatcher watch registered for IM notification', fields);
-}
 
 let findDelivery: FindDelivery = () => undefined;
 

@@ -1,5 +1,4 @@
 import { sha256Hex } from '#main/lib/system/digest.ts';
-import { isRecord } from '#shared/json.ts';
 import {
   boundShellOutputHeadTail,
   cleanOutput,
@@ -58,15 +57,6 @@ export function projectNativeShellOutputSafety(
   const safe = toStructuredView(cleaned) ?? redactBasicShellSecrets(cleaned);
   if (safe === evidence.text) return undefined;
   return { text: withHeader('fallback', evidence, safe), action: 'unknown' };
-}
-
-/** Switches off an engine's own summary of its shell tool, because the host condenses long output. */
-export function suppressZezezIziNativeShellOutputSummary(
-  settings: Record<string, unknown>,
-): Record<string, unknown> {
-  const model = isRecord(settings.model) ? settings.model : {};
-  const tools = isRecord(model.summarizeToolOutput) ? model.summarizeToolOutput : {};
-  return { ...settings, model: { ...model, summarizeToolOutput: { ...tools, Bash: false } } };
 }
 
 function withHeader(

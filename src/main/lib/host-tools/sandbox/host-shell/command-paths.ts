@@ -1,13 +1,3 @@
-import path, { type PlatformPath, posix } from 'node:path';
-
-interface VmPathContext {
-  /** Where `cwd` is mounted inside the virtual machine. */
-  vmMountPath: string;
-  cwd: string;
-  /** These appear inside the mount under their own names. */
-  additionalDirectories: readonly string[];
-}
-
 /** Splits a command into words, keeping the backslashes of Windows paths. Returns null if it is cut short. */
 export function tokenize(command: string): string[] | null {
   const words = [''];
@@ -36,20 +26,4 @@ export function extractPowerShellDeletePaths(tokens: readonly string[]): string[
     } else if (!token.startsWith('-')) paths.push(token);
   }
   return paths.length > 0 ? paths : null;
-}
-
-/** Returns the host's path for one inside the virtual machine, or null if there is none or several. */
-export function resolveVmPath(
-  file: string,
-  { vmMountPath, cwd, additionalDirectories }: VmPathContext,
-  host: PlatformPath = path,
-): string | null {
-  if (!posix.isAbsolute(file)) return host.resolve(cwd, file.replaceAll('/', host.sep));
-  const [first = '', ...rest] = posix.relative(vmMountPath, file).split('/');
-  if (first === '..') return null;
-  const [directory, ...others] = additionalDirectories.filter(
-    (each) => host.basename(each) === first,
-  );
-  if (others.length > 0) return null;
-  return directory ? host.join(directory, ...rest) : host.join(cwd, first, ...rest);
 }

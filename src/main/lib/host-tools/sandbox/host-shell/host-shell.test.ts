@@ -1,6 +1,5 @@
 import { spawn } from 'node:child_process';
 import { connect } from 'node:net';
-import { win32 } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createTranslator } from '#shared/locale/translate.ts';
 import { startServer } from '#test/http-servers.ts';
@@ -9,7 +8,7 @@ import type { HostToolCall } from '../../registry/host-tool-call.ts';
 import { bindVzxSeatbeltWorkspacePaths } from '../macos/workspace-paths.ts';
 import { createTestSandbox } from '../test/test-sandbox.ts';
 import { canReuseVzxHostShellCommandExactly } from './command-analysis.ts';
-import { extractPowerShellDeletePaths, resolveVmPath, tokenize } from './command-paths.ts';
+import { extractPowerShellDeletePaths, tokenize } from './command-paths.ts';
 import { createHostShellTool, HostShellGrants } from './host-shell-tool.ts';
 import { runVzxManagedHostShell } from './managed-host-shell.ts';
 
@@ -39,19 +38,6 @@ test('paths are read from Windows commands and mapped between machines', () => {
   expect(extractPowerShellDeletePaths(tokens)).toEqual([String.raw`C:\Users\my file`, 'b c']);
   expect(extractPowerShellDeletePaths(['ri', '*', '-INCLUDE', 'a'])).toBeNull();
   expect(tokenize('ri "a')).toBeNull();
-  const context = {
-    vmMountPath: '/mnt',
-    cwd: 'C:\\w',
-    additionalDirectories: ['D:\\a', 'D:\\b', 'E:\\b'],
-  };
-  const files = ['x/y', '/mnt/x', '/mnt/a/x', '/mnt/b/x', '/mnt/../etc'];
-  expect(files.map((file) => resolveVmPath(file, context, win32))).toEqual([
-    'C:\\w\\x\\y',
-    'C:\\w\\x',
-    'D:\\a\\x',
-    null,
-    null,
-  ]);
   const { paths } = bindVzxSeatbeltWorkspacePaths(
     { cwd: '/link', additionalDirectories: ['/link/a', '/link2'], dirPath: 'a' },
     (cwd) => ({ path: '/real', alias: { path: cwd, target: '/real' } }),

@@ -11,9 +11,7 @@ import { createTestMachine } from '../test/test-machine.ts';
 import { getVmMountPath } from '../vm-paths.ts';
 import { translateCommonCliVmInvocation } from './cli-invocation.ts';
 import { resolvePackageInstallCwd } from './package-installs.ts';
-import { buildVmBackgroundTaskCliArgs, normalizeVmBackgroundTaskPorts } from './task-arguments.ts';
 import { runTaskByIdOperation } from './task-operations.ts';
-import { resolveVmProjectCwd } from './vm-command.ts';
 
 // Each step starts several processes.
 vi.setConfig({ testTimeout: 90_000 });
@@ -142,23 +140,6 @@ test('a background command reports its output, an equal install joins it, and a 
   expect(await runTaskByIdOperation(taskId, 'status', tasks)).toMatchObject({ status: 'exited' });
 });
 
-test('ports are validated and become arguments', () => {
-  const ports = normalizeVmBackgroundTaskPorts([
-    { port: 3000, label: ' web ' },
-    { port: 8080, label: ' ' },
-  ]);
-  const args = buildVmBackgroundTaskCliArgs({
-    action: 'start',
-    socketPath: 's',
-    ports,
-    command: 'x',
-  });
-  expect(args.join(' ')).toBe('task start --socket s --port 3000:web --port 8080 x');
-  for (const bad of [{}, [1], [{ port: 0 }], [{ port: 1.5 }]]) {
-    expect(() => normalizeVmBackgroundTaskPorts(bad)).toThrow('Invalid port');
-  }
-});
-
 test.each([
   ["cd 'my app' && pnpm i", '/mnt/my app'],
   ['ls; cd /other/../b && yarn add x', '/b'],
@@ -166,12 +147,6 @@ test.each([
   ['npm init', null],
 ])('the install directory of %s is %s', (command, expected) => {
   expect(resolvePackageInstallCwd(command, '/mnt')).toBe(expected);
-});
-
-test('a project must lie in the workspace', () => {
-  expect(resolveVmProjectCwd('C:\\w', 'C:\\w\\..a\\b', '/mnt', path.win32)).toBe('/mnt/..a/b');
-  expect(resolveVmProjectCwd('/w', '/w', '/mnt')).toBe('/mnt');
-  expect(() => resolveVmProjectCwd('/w', '/w2', '/mnt')).toThrow('outside workspacePath');
 });
 
 test('a command line from the guest gets host paths, and cannot leave the mount', () => {

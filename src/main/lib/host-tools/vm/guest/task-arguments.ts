@@ -1,5 +1,3 @@
-import { isRecord } from '#shared/json.ts';
-
 interface VmTaskPort {
   port: number;
   label?: string;
@@ -18,23 +16,6 @@ export interface VmTaskRequest {
   command?: string;
   taskId?: string;
   logLines?: number;
-}
-
-/** Validates the ports of a tool's input. Throws with a message for the agent. */
-export function normalizeVmBackgroundTaskPorts(ports: unknown): VmTaskPort[] {
-  if (ports === undefined || ports === null) return [];
-  if (!Array.isArray(ports)) throw new Error('Invalid ports: must be an array');
-  return ports.map((entry: unknown) => {
-    if (!isRecord(entry)) throw new Error('Invalid port: must be an object');
-    const { port } = entry;
-    if (typeof port !== 'number' || !Number.isInteger(port) || port < 1 || port > 65_535) {
-      throw new Error('Invalid port: must be an integer from 1 to 65535');
-    }
-    const [label, url] = [entry.label, entry.url].map((text) =>
-      typeof text === 'string' ? text.trim() : '',
-    );
-    return { port, ...(label && { label }), ...(url && { url }) };
-  });
 }
 
 export function buildVmBackgroundTaskCliArgs(request: VmTaskRequest): string[] {

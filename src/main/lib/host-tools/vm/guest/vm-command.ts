@@ -1,4 +1,3 @@
-import path from 'node:path';
 import { quoteForBash } from '#main/lib/permissions/shell-commands/quote-for-bash.ts';
 import {
   attributionVariables,
@@ -44,19 +43,4 @@ function buildManagedCliEnvironmentShellPrelude(
     ([name, value]) => `export ${name}=${quoteForBash(value)}`,
   );
   return [buildCaseInsensitiveShellUnset(attributionVariables), ...exports];
-}
-
-/** Returns the project's directory in the guest. Throws if the project is outside the workspace. */
-export function resolveVmProjectCwd(
-  workspacePath: string,
-  projectPath: string,
-  vmCwd: string,
-  host = path,
-): string {
-  const relative = host.relative(host.resolve(workspacePath), host.resolve(projectPath));
-  const segments = relative.split(/[/\\]/).filter(Boolean);
-  if (segments[0] === '..' || host.isAbsolute(relative)) {
-    throw new Error(`projectPath is outside workspacePath: ${projectPath}`);
-  }
-  return [vmCwd, ...segments].join('/');
 }

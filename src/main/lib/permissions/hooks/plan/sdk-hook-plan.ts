@@ -38,21 +38,6 @@ export function adaptLegacyEntries(outputs: Outputs): AdaptedEntry[] {
   );
 }
 
-/** Returns the registrations for an engine whose hooks the host dispatches. Throws for a "SessionEnd" hook. */
-export function adaptEngineToolHookEntries(
-  outputs: Outputs,
-  keepsToolFailures = false,
-): HostHookRegistration[] {
-  return adaptLegacyEntries(outputs)
-    .filter(({ event }) => keepsToolFailures || event !== 'tool.failed')
-    .map(({ sdkEvent: _sdkEvent, timeout, ...registration }) => {
-      const { event } = registration;
-      if (event === 'session.ended')
-        throw new Error(`Engine tool hook plan cannot execute ${event}`);
-      return { ...registration, timeoutMs: timeout && timeout * 1000 };
-    });
-}
-
 /** Joins the factories' hooks into the agent SDK's `hooks` option, with every call routed through a host plan. */
 export function createDovriSdkHookPlan(outputs: Outputs): SdkHookPlan {
   const entries = adaptLegacyEntries(outputs);
