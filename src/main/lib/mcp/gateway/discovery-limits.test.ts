@@ -1,9 +1,5 @@
 import { expect, test } from 'vitest';
-import {
-  finalizeLazyMcpBatch,
-  matchesLazyMcpOwner,
-  MAX_LAZY_MCP_BATCH_RESULT_BYTES,
-} from './discovery-limits.ts';
+import { finalizeLazyMcpBatch, MAX_LAZY_MCP_BATCH_RESULT_BYTES } from './discovery-limits.ts';
 
 const entry = (status: string, share: number) => ({
   toolName: 'tool',
@@ -21,18 +17,4 @@ test('a batch gives up its largest details first, and fails if that is not enoug
     content: [{ type: 'text', text: JSON.stringify({ tools }) }],
   });
   expect(finalizeLazyMcpBatch([entry('failed', 2)]).isError).toBe(true);
-});
-
-test('an owner matches only the same connection of the same server', () => {
-  const server = { name: 'mail', tools: [], client: {}, transport: {} };
-  const owner = { ...server, upstream: server };
-  const bound = { identityBinding: { user: 'a' } };
-  expect(matchesLazyMcpOwner(owner, server)).toBe(true);
-  expect(matchesLazyMcpOwner(owner, { ...server })).toBe(false);
-  expect(
-    matchesLazyMcpOwner({ ...owner, ...bound }, { ...server, ...structuredClone(bound) }),
-  ).toBe(true);
-  expect(matchesLazyMcpOwner({ ...owner, ...bound }, { ...server, ...bound, client: {} })).toBe(
-    false,
-  );
 });

@@ -1,36 +1,6 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { CallToolResult } from '@modelcontextprotocol/server';
 
 export const MAX_LAZY_MCP_BATCH_RESULT_BYTES = 64 * 1024;
-
-interface UpstreamFacts {
-  name: string;
-  identityBinding?: unknown;
-  displayName?: string;
-  lastUpdated?: unknown;
-  tools: unknown;
-  client: unknown;
-  transport: unknown;
-}
-
-/** Records the server that a lazily loaded tool belonged to when the model found it. */
-interface LazyMcpOwner extends UpstreamFacts {
-  upstream: UpstreamFacts;
-}
-
-const ownerFields = ['name', 'displayName', 'lastUpdated', 'tools', 'client', 'transport'] as const;
-
-/** Returns false once the server has been reconnected or reconfigured. */
-export function matchesLazyMcpOwner(
-  owner: LazyMcpOwner | undefined,
-  entry: UpstreamFacts,
-): boolean {
-  if (!owner || (owner.upstream !== entry && !owner.identityBinding)) return false;
-  return (
-    isDeepStrictEqual(owner.identityBinding, entry.identityBinding) &&
-    ownerFields.every((field) => owner[field] === entry[field])
-  );
-}
 
 /** Returns the details of several tools, leaving out the largest until the rest fits. */
 export function finalizeLazyMcpBatch(

@@ -9,7 +9,6 @@ import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { echoProgram, startTestRuntime } from '../test/runtime.ts';
 import type { McpAdaptorStatus } from './adaptor-status.ts';
-import { decodeJwtHeader, decodeJwtPayload } from './compact-jws.ts';
 import { DevizOvevMcpAdaptor } from './host-gateway.ts';
 import { getDefaultSocketPath } from './ipc-endpoint.ts';
 import {
@@ -151,14 +150,4 @@ test('the default policies accept loopback pages and other places for the token'
   expect(hasValidHttpAuthToken(request, url, { expectedToken: 'key' })).toBe(true);
   expect(hasValidHttpAuthToken(request, url, strict)).toBe(false);
   expect(hasValidHttpAuthToken(request, url, { expectedToken: '' })).toBe(false);
-});
-
-test('only a compact JWS of objects is decoded', () => {
-  const encode = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url');
-  const token = `${encode({ alg: 'ES256' })}.${encode([1])}.c2ln`;
-  expect(decodeJwtHeader(token)).toEqual({ alg: 'ES256' });
-  expect(() => decodeJwtPayload(token)).toThrow('JWT payload must be an object');
-  for (const broken of ['a..c', `${token}.d`, 'a.b=.c']) {
-    expect(() => decodeJwtHeader(broken)).toThrow('JWT must be a compact JWS');
-  }
 });

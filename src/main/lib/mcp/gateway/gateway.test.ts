@@ -32,7 +32,6 @@ import {
 import {
   describeServer,
   generateAdaptorToolName,
-  parseAdaptorToolName,
   ToolRegistry,
   ToolRegistryDedup,
 } from './tool-registry.ts';
@@ -321,11 +320,6 @@ test('the request scope is parsed from the URL', () => {
 test('tool names are unique and at most 64 characters long', () => {
   const generate = (name: string, tool: string) => generateAdaptorToolName({ name }, tool);
   expect(generate('github', 'create_issue')).toBe('github__create_issue');
-  expect(parseAdaptorToolName('github__create__issue')).toEqual({
-    serverName: 'github',
-    toolName: 'create__issue',
-  });
-  expect(parseAdaptorToolName('host_safe_delete')).toBeNull();
   const names = [
     ['My notes', 'a'],
     ['My-notes', 'a'],

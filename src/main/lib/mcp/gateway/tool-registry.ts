@@ -109,14 +109,6 @@ export function generateAdaptorToolName(
   return (server.slice(0, serverLength) + separator + tool).slice(0, available) + suffix;
 }
 
-/** Splits an adaptor tool name. Only the registry knows the original form of an altered name. */
-export function parseAdaptorToolName(
-  name: string,
-): { serverName: string; toolName: string } | null {
-  const [serverName = '', ...rest] = name.split(separator);
-  return rest.length === 0 ? null : { serverName, toolName: rest.join(separator) };
-}
-
 /**
  * Returns the names by which policies, hook matchers and confirmations may refer to a tool. The first is the
  * unabridged one, so that a rule still applies when the name that engines see has been shortened.

@@ -31,38 +31,6 @@ export function extractJsonRpcMethods(
   return methods.length === 0 ? 'unknown' : new Set(methods);
 }
 
-/** Summarises a request of an application view. */
-export interface McpAppRequest {
-  method: 'resources/read' | 'tools/call';
-  id?: string | number;
-  /** The resource URI or the tool name. */
-  target?: string;
-}
-
-export function parseMcpAppRequest(
-  body: unknown,
-  allowToolsCall: boolean,
-): McpAppRequest | undefined {
-  const parsed = typeof body === 'string' ? parseJson(body) : undefined;
-  const methods = messagesOf(parsed).map(({ method }) => method);
-  const method = (['resources/read', 'tools/call'] as const).find(
-    (name) => methods.includes(name) && (name !== 'tools/call' || allowToolsCall),
-  );
-  if (!method || !isRecord(parsed)) return method && { method };
-  const { jsonrpc, id, params } = parsed;
-  const isId = (typeof id === 'string' && id !== '') || Number.isSafeInteger(id);
-  const target = isRecord(params)
-    ? method === 'tools/call'
-      ? params.name
-      : params.uri
-    : undefined;
-  return {
-    method,
-    ...(jsonrpc === '2.0' && isId && { id: id as string | number }),
-    ...(typeof target === 'string' && { target }),
-  };
-}
-
 /** Returns the single message, or the messages of a batch. */
 function messagesOf(parsed: unknown): Record<string, unknown>[] {
   return [parsed].flat().filter(isRecord);

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
-import { extractJsonRpcMethods, parseMcpAppRequest } from './json-rpc-body.ts';
+import { extractJsonRpcMethods } from './json-rpc-body.ts';
 import { buildNkUpstreamRequestHeaders } from './request-headers.ts';
 import { buildProfileSignedFetch } from './signed-fetch.ts';
 
@@ -33,13 +33,6 @@ test('methods and application requests are read from request bodies', () => {
   expect(methods(initialized, true)).toEqual(new Set(['initialize']));
   expect(methods({ ...initialized, id: 1 }, true)).toBe('unknown');
   expect(extractJsonRpcMethods('{')).toBe('unknown');
-
-  const read = (body: unknown, allowToolsCall = true) =>
-    parseMcpAppRequest(JSON.stringify(body), allowToolsCall);
-  const call = message('tools/call', { id: 7, params: { name: 'paint' } });
-  expect(read(call)).toEqual({ method: 'tools/call', id: 7, target: 'paint' });
-  expect(read(call, false)).toBeUndefined();
-  expect(read([call, message('resources/read')])).toEqual({ method: 'resources/read' });
 });
 
 test('a request that cannot be signed is not sent', async () => {

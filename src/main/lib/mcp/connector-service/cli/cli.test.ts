@@ -7,12 +7,7 @@ import { openStore } from '../../test/store.ts';
 import type { ManagedCli } from '../extensions.ts';
 import type { CliServerConfig } from './cli-config.ts';
 import { getCliExecutionMode } from './execution-mode.ts';
-import {
-  cliHttpLimits,
-  isTargetUrlAllowed,
-  parseHttpPolicy,
-  requiredHttpsUrl,
-} from './http-policy.ts';
+import { cliHttpLimits, isTargetUrlAllowed, parseHttpPolicy } from './http-policy.ts';
 import { CliIdentityBindings } from './identity-binding.ts';
 import {
   getInstalledApiMarketDefinition,
@@ -91,10 +86,6 @@ it('forwards calls only to the published targets', () => {
   expect(allows(mcp, 'https://api.example/v10')).toBe(true);
   expect(allows(mcp, 'https://other.example/v1')).toBe(false);
   expect(allows(mcp, 'http://api.example/v1')).toBe(false);
-  expect(requiredHttpsUrl({ url: 'https://API.example' }, 'url')).toBe('https://api.example/');
-  expect(() => requiredHttpsUrl({ url: 'http://a.example' }, 'url')).toThrow(
-    'url must be a valid HTTPS URL',
-  );
 });
 
 it('knows the market definition and the ecosystem id of an installed connector', () => {

@@ -83,18 +83,6 @@ export function isTargetUrlAllowed(tool: CliTargets, address: string): boolean {
   );
 }
 
-/** Returns the normalised URL in `record[key]`. Throws unless it is an HTTPS URL without credentials or a fragment. */
-export function requiredHttpsUrl(record: Readonly<Record<string, unknown>>, key: string): string {
-  const text = record[key];
-  if (typeof text !== 'string' || text.trim() === '') throw new Error(`${key} is required`);
-  const url = URL.canParse(text) ? new URL(text) : undefined;
-  if (url?.protocol !== 'https:') throw new Error(`${key} must be a valid HTTPS URL`);
-  if (url.username || url.password || url.hash) {
-    throw new Error(`${key} must not contain user info or a fragment`);
-  }
-  return url.href;
-}
-
 function isDecodable(path: string): boolean {
   try {
     decodeURIComponent(path);

@@ -3,16 +3,11 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import { PathManager } from '#main/lib/data/paths/path-manager.ts';
 import { bindClaimSourceRoot } from '#main/lib/system/claim-files/source-root.ts';
-import { silentLogger } from '#shared/logger.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { testSecrets } from '../../test/runtime.ts';
 import { openStore } from '../../test/store.ts';
-import { createIdentityEncryptionProvider } from '../connector-encryption.ts';
-import { IdentityConnectorConfigStore } from '../connector-store.ts';
 import { ConnectorGenerations } from './connector-generations.ts';
-import { createEncryptedFileStorage } from './encrypted-file-storage.ts';
 import {
   decodeMcpConfigFiles,
   mcpConfigFileDigest,
@@ -121,22 +116,4 @@ test('copied files must match their manifest and their name', () => {
   expect(() => decode({ ...manifest, digest: 'a'.repeat(64) }, null)).toThrow(changed);
   // A digest generation needs both files.
   expect(() => decode(manifest, digest)).toThrow(changed);
-});
-
-test('a store without a database keeps its document in an encrypted file', () => {
-  const [userData, secrets] = [temporaryDirectory(), testSecrets()];
-  const storage = createEncryptedFileStorage(
-    userData,
-    createIdentityEncryptionProvider(() => secrets),
-  );
-  const open = () => new IdentityConnectorConfigStore({ storage, log: silentLogger });
-  runWithTestIdentity(() => {
-    open().createCustom(ann, 'mail', { command: 'mail' });
-    open().setPreference(ann, 'kpwEnabled', true);
-    expect(open().snapshot(ann)).toMatchObject({
-      revision: 2,
-      connectors: [{ name: 'mail' }],
-      preferences: { kpwEnabled: true },
-    });
-  }, 'ann');
 });

@@ -1,14 +1,5 @@
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import type { CliConnectorState } from '../../connector-service/cli/cli-config.ts';
-import { getCliExecutionMode } from '../../connector-service/cli/execution-mode.ts';
-
-/** How a connector's command-line tool is offered to engines. */
-export interface ManagedCliDescriptor {
-  hostServerName: string;
-  displayName?: string;
-  executionModes: ('mcp' | 'cli')[];
-  strategyId: 'managed-cli';
-}
 
 /** The state of a command-line tool as the connector screens show it. */
 export interface CliStateView {
@@ -33,27 +24,6 @@ const runtimeFields = [
   'gatewayAllowedMethods',
   'scope',
 ] as const satisfies readonly (keyof StoredServerConfig)[];
-
-/** Returns undefined if the connector has no command-line tool. */
-export function describeManagedCliConnector(
-  serverName: string,
-  {
-    state,
-    config,
-    displayName = state?.status === 'ready' ? state.manifest?.name : undefined,
-  }: { state?: CliConnectorState; config?: StoredServerConfig; displayName?: string },
-): ManagedCliDescriptor | undefined {
-  if (!state && !config?.cli) return undefined;
-  const mode = config?.cli
-    ? getCliExecutionMode(config)
-    : (state?.config.executionMode ?? 'managed_mcp_proxy');
-  return {
-    hostServerName: serverName,
-    displayName,
-    executionModes: mode === 'managed_mcp_proxy' ? ['mcp', 'cli'] : ['cli'],
-    strategyId: 'managed-cli',
-  };
-}
 
 /** `isProjection` says that the tool only repeats the connector's MCP tools, and brings no skills. */
 export function toView(

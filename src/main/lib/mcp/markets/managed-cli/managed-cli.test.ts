@@ -10,7 +10,7 @@ import { temporaryDirectory } from '#test/temporary.ts';
 import type { CliInstanceInput } from '../../connector-service/cli/cli-config.ts';
 import { startTestMarkets } from '../test/markets.ts';
 import { locateBundleRoot } from './bundle-root.ts';
-import { describeManagedCliConnector, httpRuntimeFingerprint, toView } from './cli-descriptor.ts';
+import { httpRuntimeFingerprint, toView } from './cli-descriptor.ts';
 import type { ManagedCliRuntime } from './cli-runtime.ts';
 import { runHealthCheck } from './health-check.ts';
 import { CommonCliLocalImportService } from './local-import.ts';
@@ -96,10 +96,6 @@ test('a tool is downloaded once, checked, published and withdrawn with its conne
     status: 'ready',
     command: 'tool',
     skillCount: 1,
-  });
-  expect(describeManagedCliConnector('tool', { state })).toMatchObject({
-    displayName: 'Tool',
-    executionModes: ['cli'],
   });
 
   await cli.asUser(async () => cli.managedCli.invalidateCliConnectorLifecycle('tool'));
