@@ -1,11 +1,7 @@
 import { expect, it } from 'vitest';
 import { toPlanNameLanguage } from '#renderer/platform/account/use-account-status.ts';
 import { buildPlanExpirationInfo } from '#shared/account/plan-expiration.ts';
-import {
-  accountCancellationErrorMessage,
-  resolveCloudAccountBindingState,
-  resolveProfileUser,
-} from './profile/profile-rules.ts';
+import { resolveCloudAccountBindingState, resolveProfileUser } from './profile/profile-rules.ts';
 import { formatTokenPlanBalance, TokenPlanBinding } from './token-plan/token-plan-rules.ts';
 import { formatCreditAmount, formatUtcDate, parseStrictDateTime } from './usage/usage-format.ts';
 import { summarizeAccountUsage } from './usage/usage-summary.ts';
@@ -91,7 +87,4 @@ it('falls back for a status that names nobody, and for an unknown language or co
   expect(resolveProfileUser({ loggedIn: true }, { name: 'Ann' })?.name).toBe('Ann');
   expect(resolveProfileUser({ loggedIn: false, userId: 'ann' }, undefined)).toBeNull();
   expect(['zh-HK', 'zh-SG', 'ja'].map(toPlanNameLanguage)).toEqual(['zh-TW', 'zh', 'en']);
-  const explain = (code: string) => accountCancellationErrorMessage({ code, status: 429 });
-  expect(explain('ORGANIZATION_OWNER')).toMatch(/organizationOwner$/);
-  expect(explain('OTHER')).toMatch(/rateLimited$/);
 });

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import type { ConnectorStatus } from '#shared/mcp/connector.ts';
 import { decideLegacyConnectorAccess } from '#shared/mcp/connector-access.ts';
-import { toBuiltinConnectorItem, toInstalledToolConnectorItem } from './builtin/builtin-items.ts';
+import { toBuiltinConnectorItem } from './builtin/builtin-items.ts';
 import { classifyConnectorSubmissionError } from './enterprise/submission-error.ts';
 import { PellumImport } from './import/pellum-import.ts';
 import { handleCustomServerToggle } from './installed/configuration-action.ts';
@@ -94,8 +94,6 @@ it('derives the state of a built-in connector', () => {
   expect(toBuiltinConnectorItem('ms365', failed).description).toBe(
     'connector.builtin.ms365.failed',
   );
-  const tool = toInstalledToolConnectorItem('lark', { ...sources, isSetUp: true });
-  expect(tool).toMatchObject({ enabled: false, ready: true, canUninstall: true });
 });
 
 it('allows restricted accounts only some sources', () => {

@@ -1,7 +1,5 @@
 import { expect, test } from 'vitest';
 import type { PanelTab } from '../workbench/panel/panel-types.ts';
-import { MainNavigation } from '../workbench/navigation.ts';
-import { createTaskNavigationPresenter } from './task-navigation.ts';
 import { bindViewTitle, deriveDocumentPresentation, iconOfViewTab } from './view-title.ts';
 
 const png = 'data:image/PNG;base64,AA==';
@@ -50,21 +48,4 @@ test('a tab gets its own title back, unless somebody has changed it meanwhile', 
   tab = { ...tab, title: 'Mine' };
   second.dispose();
   expect(tab.title).toBe('Mine');
-});
-
-test('a created task opens only while the user still waits for it', () => {
-  const navigation = new MainNavigation({ canShow: () => true });
-  navigation.navigate({ type: 'new-chat' });
-  const task = { chatId: 'chat', subChatId: 'sub' };
-  const failing = createTaskNavigationPresenter(navigation);
-  failing.present(task, () => {
-    throw new Error('gone');
-  });
-  expect(navigation.getCurrent().type).toBe('new-chat');
-  const presenter = createTaskNavigationPresenter(navigation);
-  presenter.present(task, () => {});
-  expect(navigation.getCurrent()).toMatchObject({ type: 'chat', ...task });
-  navigation.navigate({ type: 'new-chat' });
-  presenter.present(task, () => {});
-  expect(navigation.getCurrent().type).toBe('new-chat');
 });

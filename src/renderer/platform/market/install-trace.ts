@@ -87,26 +87,3 @@ export class InstallTrace {
     return Math.round(this.#deps.now() - start);
   }
 }
-
-/** Traces an installation that a framed market page has started. The page shows its progress itself. */
-export async function traceEnterpriseIframeInstall<Result>(
-  pluginId: string,
-  deps: Partial<Deps>,
-  install: () => Promise<Result>,
-): Promise<Result> {
-  const fields = { source: 'enterprise', entry: 'enterprise_iframe', action: 'install' } as const;
-  const trace = new InstallTrace({ pluginId, ...fields }, deps);
-  let outcome: Outcome = 'success';
-  trace.startPhase('rpc_wait');
-  try {
-    return await install();
-  } catch (error) {
-    outcome = outcomeOf(error);
-    throw error;
-  } finally {
-    trace.endPhase('rpc_wait', outcome);
-    trace.skipPhase('ui_wait', 'iframe_internal_state_unavailable');
-    trace.skipPhase('list_refresh', 'bridge_refresh_not_awaited');
-    trace.finish(outcome);
-  }
-}

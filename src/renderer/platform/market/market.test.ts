@@ -5,7 +5,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { lookupLocalizedCategoryLabel } from './category-label.ts';
 import { useEnterpriseTabFirst, useSettledRef } from './enterprise-tab.ts';
 import { downloadFailureText, extensionFailureText } from './extension-failures.ts';
-import { InstallTrace, traceEnterpriseIframeInstall } from './install-trace.ts';
+import { InstallTrace } from './install-trace.ts';
 import { runListRefresh } from './list-refresh.ts';
 import { mergeMarketLists, mergePriorityMarketLists } from './market-lists.ts';
 import { countVisibleMarkets } from './visible-markets.ts';
@@ -64,18 +64,6 @@ describe('the refresh after an installation', () => {
     expect(await runListRefresh(steps, { name: 'after', run: after })).toEqual(discarded);
     expect(after).not.toHaveBeenCalled();
     expect(await runListRefresh([], { name: 'after', run: after })).toEqual(discarded);
-  });
-});
-
-it('traces an installation from a framed page, also when it fails', async () => {
-  const { deps, report } = tracing();
-  await expect(traceEnterpriseIframeInstall('p', deps, broken)).rejects.toThrow('Broken');
-  expect(report()).toMatchObject({
-    outcome: 'failure',
-    phases: {
-      rpc_wait: { outcome: 'failure' },
-      ui_wait: { skipped: 'iframe_internal_state_unavailable' },
-    },
   });
 });
 

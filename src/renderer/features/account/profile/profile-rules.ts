@@ -1,6 +1,5 @@
 import type { AccountStatus } from '#renderer/platform/identity/page-identity-scope.ts';
 import type { CloudAccountBinding } from '#shared/account/usage.ts';
-import type { LabelKey } from '#shared/locale/page-texts.ts';
 
 interface ProfileUser {
   id: string;
@@ -57,23 +56,4 @@ export function resolveCloudAccountBindingState(binding: CloudAccountBinding): B
     default:
       return 'invalid';
   }
-}
-
-const cancellationTexts = new Map<string | undefined, LabelKey>([
-  ['ACTIVE_SUBSCRIPTION', 'profile.accountCancellation.errors.activeSubscription'],
-  ['ORGANIZATION_OWNER', 'profile.accountCancellation.errors.organizationOwner'],
-]);
-
-/** Returns the text that explains why the account was not closed. */
-export function accountCancellationErrorMessage(failure: {
-  resultUnconfirmed?: boolean;
-  code?: string;
-  status?: number;
-}): LabelKey {
-  const { resultUnconfirmed, code, status = 0 } = failure;
-  if (resultUnconfirmed) return 'profile.accountCancellation.errors.resultUnconfirmed';
-  const own = cancellationTexts.get(code);
-  if (own) return own;
-  if (status === 429) return 'profile.accountCancellation.errors.rateLimited';
-  return `profile.accountCancellation.errors.${status >= 400 ? 'unavailable' : 'requestFailed'}`;
 }

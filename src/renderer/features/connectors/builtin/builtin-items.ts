@@ -135,17 +135,3 @@ export function toBuiltinConnectorItem(
     uiState: state,
   };
 }
-
-/** The variant for connectors that are installed as command-line tools. They work once they are set up. */
-export function toInstalledToolConnectorItem(
-  id: string,
-  sources: ItemSources & { isSetUp: boolean },
-): BuiltinConnectorItem {
-  const { enabledField = 'enabled', canUninstall } = getBuiltinDefinition(id);
-  return {
-    ...toBuiltinConnectorItem(id, sources),
-    enabled: sources.state[enabledField],
-    ready: sources.isSetUp,
-    canUninstall,
-  };
-}

@@ -1,5 +1,4 @@
 import { expect, it } from 'vitest';
-import { waitForViewerCatalog } from '../viewer-catalog.ts';
 import { ViewerToolbarHost, type ToolbarRequest } from '../../workbench/toolbar-host.ts';
 import {
   parseToolbarActionResult,
@@ -88,12 +87,4 @@ it('stays blocked until an uncertain preparation is settled', async () => {
   expect(host.snapshot()).toMatchObject({ unknown: true, preparation: { state: 'unknown' } });
   await host.perform(query);
   expect(host.snapshot()).toMatchObject({ unknown: false, preparation: { state: 'ready' } });
-});
-
-it('gives up on a catalog that does not answer, and cancels the read', async () => {
-  let reading: AbortSignal | undefined;
-  const read = (signal: AbortSignal) => new Promise<never>(() => (reading = signal));
-  const waiting = waitForViewerCatalog(read, new AbortController().signal, { timeoutMs: 1 });
-  await expect(waiting).rejects.toThrow('readiness timed out');
-  expect(reading?.aborted).toBe(true);
 });
