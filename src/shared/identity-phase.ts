@@ -62,11 +62,6 @@ export function resolveLocalIdentityPhasePolicy(releaseMode = 'off'): LocalIdent
   });
 }
 
-/** Returns whether legacy shared data can be migrated into an identity, which requires identity isolation. */
-export function isSelectiveMigrationEnabled(releaseMode = 'off'): boolean {
-  return releaseMode === 'phase7';
-}
-
 /**
  * Returns whether a build of the stage `reader` can read `data`. Each identity format reads the earlier ones,
  * but never shared data ("off").

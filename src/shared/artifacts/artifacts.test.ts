@@ -17,10 +17,8 @@ import {
 } from './file-transfers.ts';
 import {
   ARTIFACT_PUBLICATION_META_KEY,
-  ARTIFACT_PUBLICATION_SCHEMA,
   ARTIFACT_PUBLICATION_STRUCTURED_KEY,
   extractCanonicalMediaTaskPaths,
-  parseArtifactPublicationEntries,
   readArtifactPublicationEntries,
   toArtifactPublicationFromEngineToolArtifacts,
 } from './publications.ts';
@@ -143,15 +141,6 @@ test('reads the publications of tools, engines and applications', () => {
     },
   ]);
 
-  const artifact = { providerId: 'p', id: 'i', kind: 'page', title: '' };
-  const item = (itemId: string, more: object = {}) => ({ itemId, artifact, ...more });
-  const value = {
-    schema: ARTIFACT_PUBLICATION_SCHEMA,
-    artifacts: [item('a', { filePath: '/a' }), item('a'), item(''), { itemId: 'b', artifact: {} }],
-  };
-  expect(parseArtifactPublicationEntries({ structuredContent: value })).toEqual([
-    { itemId: 'a', filePath: '/a', artifact },
-  ]);
   expect(
     extractCanonicalMediaTaskPaths('{"files":["/a.png",{"file_path":"file:///b.png"},"c.png"]}'),
   ).toEqual(['/a.png', '/b.png']);

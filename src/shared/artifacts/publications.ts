@@ -8,19 +8,10 @@ export const ARTIFACT_PUBLICATION_META_KEY = 'nuvikwork/artifacts';
 export const ARTIFACT_PUBLICATION_STRUCTURED_KEY = 'nuvikworkArtifacts';
 /** A tool names here, in `_meta`, the folder from which it has built something. Its files are no results themselves. */
 export const SOURCE_FOLDER_META_KEY = 'nuvikwork/sourceFolder';
-/** Marks a result that describes application items. */
-export const ARTIFACT_PUBLICATION_SCHEMA = 'nuvikwork.artifact-publication.v1';
 /** An engine lists its registered files under this key in a tool call's metadata. */
 export const ENGINE_TOOL_ARTIFACTS_META_KEY = 'nuvikwork/engineArtifacts';
 
 type FreeRecord = Record<string, unknown>;
-
-/** Describes an application item and its local file, if any. */
-export interface PublishedItem {
-  itemId: string;
-  filePath?: string;
-  artifact: { providerId: string; id: string; kind: string; title?: string; mimeType?: string };
-}
 
 /** Describes a file that an engine registered, as a publication entry. */
 export interface EngineArtifact {
@@ -92,36 +83,6 @@ export function toEngineArtifactMetadata(artifact: FreeRecord): FreeRecord | und
   const known = Object.entries(fields).filter(([, value]) => value !== undefined);
   const all = { ...(isRecord(metadata) && metadata), ...Object.fromEntries(known) };
   return Object.keys(all).length === 0 ? undefined : all;
-}
-
-/** Returns the distinct application items that a result describes. */
-export function parseArtifactPublicationEntries(value: unknown): PublishedItem[] {
-  if (!isRecord(value)) return [];
-  const { schema, artifacts } = isRecord(value.structuredContent) ? value.structuredContent : value;
-  if (schema !== ARTIFACT_PUBLICATION_SCHEMA || !Array.isArray(artifacts)) return [];
-  const items = new Map<string, PublishedItem>();
-  for (const entry of artifacts.filter(isRecord)) {
-    const itemId = readText(entry.itemId);
-    const artifact = readItemArtifact(entry.artifact);
-    if (!itemId || !artifact || items.has(itemId)) continue;
-    const filePath = readText(entry.filePath);
-    items.set(itemId, { itemId, ...(filePath && { filePath }), artifact });
-  }
-  return [...items.values()];
-}
-
-function readItemArtifact(value: unknown): PublishedItem['artifact'] | undefined {
-  if (!isRecord(value)) return undefined;
-  const [providerId, id, kind] = [value.providerId, value.id, value.kind].map(readText);
-  if (!providerId || !id || !kind) return undefined;
-  const mimeType = readText(value.mimeType);
-  return {
-    providerId,
-    id,
-    kind,
-    ...(typeof value.title === 'string' && { title: value.title }),
-    ...(mimeType && { mimeType }),
-  };
 }
 
 /** Returns the files that a media task produced. */

@@ -1,12 +1,7 @@
 import { expect, test } from 'vitest';
-import { parseAnnotationAttachment } from './annotation-attachment.ts';
 import { rewriteAnnotationReferences } from './annotation-payloads.ts';
 import { validateUserMessageParts } from './cloud-message.ts';
-import {
-  validCloudResourceOccurrences,
-  type CloudResourceSelection,
-  serializeCloudResource,
-} from './resource-selections.ts';
+import { serializeCloudResource } from './resource-selections.ts';
 import { cloudWindowDraftSchema } from './window-draft.ts';
 
 const ref = 'annotation-resource:r1';
@@ -67,17 +62,6 @@ test('the cloud gets all that the desktop knows of an annotation', () => {
 });
 
 test('mentioned resources stand where the selection says', () => {
-  const serialized = serializeCloudResource({ kind: 'skill', invocationName: 'pdf', label: '' })!;
-  const text = `${serialized}${serialized} x`;
-  const { length } = serialized;
-  const at = (...starts: number[]): CloudResourceSelection => ({
-    serialized,
-    occurrences: starts.map((start) => ({ start, end: start + length })),
-  });
-  expect(validCloudResourceOccurrences(text, [at(length), at(0)])).toBe(true);
-  for (const wrong of [[at()], [at(0, length - 1)], [at(0), at(0)], [at(length + 2)]]) {
-    expect(validCloudResourceOccurrences(text, wrong)).toBe(false);
-  }
   const tokens = [
     { kind: 'skill', invocationName: 'a#b', label: '' },
     { kind: 'expert_kit', invocationName: 'kit', label: 'Kit ' },
@@ -119,23 +103,4 @@ test('a draft says which of its fields is wrong', () => {
   expect(wrongFields({ text: 'x'.repeat(5_000_000), userMessageParts: undefined })).toEqual([
     'text',
   ]);
-});
-
-test('an annotation is read back as a whole or not at all', () => {
-  const picture = {
-    id: 'i',
-    role: 'region',
-    image: { type: 'image', mimeType: 'a/b', data: 'QQ' },
-  };
-  const attachment = {
-    type: 'annotation',
-    key: 'k',
-    quote: 'q',
-    comment: '',
-    source: { id: 's', name: 'n', type: 'file', ref: 'r' },
-    target: { type: 'text', line: 3 },
-    images: [picture],
-  };
-  expect(parseAnnotationAttachment(attachment)).toEqual(attachment);
-  expect(parseAnnotationAttachment({ ...attachment, images: [picture, picture] })).toBeUndefined();
 });

@@ -33,12 +33,6 @@ export interface UploadLogsRequest {
   platform: string;
 }
 
-export interface TargetConnectionView {
-  connection: ConnectionView;
-  controllerDeviceName: string;
-  controllerPlatform: string;
-}
-
 type DevicePushView = Omit<DeviceView, 'kind' | 'presence'> & { presence: string };
 
 type Reader = protobuf.Reader;
@@ -124,20 +118,6 @@ export function decodeConnectionView(bytes: Uint8Array): ConnectionView {
     3: (reader) => (view.status = reader.string()),
     4: (reader) => (view.createdAt = readInteger(reader)),
     5: (reader) => (view.updatedAt = readInteger(reader)),
-  });
-  return view;
-}
-
-export function decodeTargetConnectionView(bytes: Uint8Array): TargetConnectionView {
-  const view = {
-    connection: decodeConnectionView(new Uint8Array()),
-    controllerDeviceName: '',
-    controllerPlatform: '',
-  };
-  readFields(bytes, {
-    1: (reader) => (view.connection = decodeConnectionView(reader.bytes())),
-    2: (reader) => (view.controllerDeviceName = reader.string()),
-    3: (reader) => (view.controllerPlatform = reader.string()),
   });
   return view;
 }

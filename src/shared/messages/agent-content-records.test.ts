@@ -2,7 +2,6 @@ import { expect, test } from 'vitest';
 import {
   AGENT_CONTENT_MAX_BYTES,
   AGENT_CONTENT_MAX_PARTS,
-  normalizeAgentContent,
   normalizeAgentContentBody,
   normalizeAgentContentInput,
 } from './agent-content-records.ts';
@@ -13,22 +12,7 @@ const image = (url: unknown, detail?: string) => ({
   image_url: { url, ...(detail && { detail }) },
 });
 
-test('content of an application passes as it is, and cannot change afterwards', () => {
-  const content = [text(' '), image('data:image/svg+xml;base64,QUJD', 'low')];
-  const record = {
-    id: 'a',
-    title: 'x'.repeat(8192),
-    content,
-    version: '1',
-    createdAt: '2026-01-01',
-    updatedAt: '2026-01-02T10:00:00Z',
-  };
-  const normalized = normalizeAgentContent(record);
-  expect(normalized).toEqual(record);
-  expect(Object.isFrozen((normalized.content[1] as { image_url: object }).image_url)).toBe(true);
-  expect(() => normalizeAgentContent({ ...record, updatedAt: 'soon' })).toThrow('timestamps');
-  expect(() => normalizeAgentContent({ ...record, owner: 'me' })).toThrow(TypeError);
-  expect(() => normalizeAgentContent({ ...record, title: 'x'.repeat(8193) })).toThrow('title');
+test('refuses content that is too large', () => {
   const large = { title: 'x', content: 'é'.repeat(AGENT_CONTENT_MAX_BYTES / 2) };
   expect(() => normalizeAgentContentInput(large)).toThrow('Agent content is too large');
 });

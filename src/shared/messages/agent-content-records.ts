@@ -7,8 +7,6 @@ import { canonicalJson } from '../json.ts';
 export const AGENT_CONTENT_MAX_PARTS = 64;
 export const AGENT_CONTENT_MAX_BYTES = 8 * 1024 * 1024;
 const maxTitle = 8192;
-const maxId = 256;
-
 const dataImage = /^data:image\/[a-z0-9.+-]+;base64,[a-z0-9+/]+={0,2}$/i;
 
 const textPartSchema = z.strictObject({
@@ -41,11 +39,6 @@ const titleSchema = z
   .string()
   .check(z.minLength(1), z.maxLength(maxTitle, 'Agent content title is too large'));
 
-const invalidRecord = 'Invalid Agent content identity or timestamps';
-const dateSchema = z
-  .string(invalidRecord)
-  .check(z.refine((date) => !Number.isNaN(Date.parse(date)), invalidRecord));
-
 export type AgentContentPart = Readonly<z.infer<typeof partSchema>>;
 export type AgentContentBody = string | readonly AgentContentPart[];
 
@@ -59,10 +52,6 @@ export interface AgentContent extends AgentContentInput {
   readonly version: string;
   readonly createdAt: string;
   readonly updatedAt: string;
-}
-
-export function normalizeContentPart(part: unknown): AgentContentPart {
-  return freeze(read(partSchema, part));
 }
 
 export function normalizeAgentContentBody(body: unknown): AgentContentBody {
@@ -84,23 +73,6 @@ export function normalizeAgentContentInput(input: unknown): AgentContentInput {
     throw new TypeError('Agent content is too large');
   }
   return freeze(normalized);
-}
-
-export function normalizeAgentContent(record: unknown): AgentContent {
-  const { title, content, ...identity } = read(
-    z.strictObject({
-      id: z
-        .string(invalidRecord)
-        .check(z.minLength(1, invalidRecord), z.maxLength(maxId, invalidRecord)),
-      title: z.unknown(),
-      content: z.unknown(),
-      version: z.string(invalidRecord).check(z.minLength(1, invalidRecord)),
-      createdAt: dateSchema,
-      updatedAt: dateSchema,
-    }),
-    record,
-  );
-  return freeze({ ...identity, ...normalizeAgentContentInput({ title, content }) });
 }
 
 function isImageAddress(url: string): boolean {

@@ -29,7 +29,6 @@ export const OWN_MODEL_FAILURE_NAMESPACE = 'own-model-server';
 
 export const SERVICE_UNAVAILABLE_ERROR_KEY = '10500';
 export const REQUEST_RATE_LIMIT_ERROR_KEY = '429';
-export const HARNESS_HOST_CAPABILITY_MISSING_ERROR_KEY = 'host-capability-missing';
 export const SESSION_CONTEXT_IRREDUCIBLE_OVERFLOW_ERROR_KEY = 'session-context-overflow';
 export const SESSION_HISTORY_RECOVERY_OVERFLOW_ERROR_KEY = 'session-history-overflow';
 export const INITIALIZATION_PROXY_FAILURE_ERROR_KEY = 'initialization-proxy';

@@ -6,7 +6,7 @@ import {
   stripAgentContentBlocksFromParts,
   wrapAgentContentText,
 } from './agent-content.ts';
-import { getUserMessageText, type InlinePart, parseMarkdownLinks } from './inline-parts.ts';
+import { getUserMessageText, type InlinePart } from './inline-parts.ts';
 import { renderPageContextBlock } from './page-context.ts';
 import type { MessagePart } from './parts.ts';
 import { isSafeArtifactLinkUrl } from './safe-link.ts';
@@ -46,11 +46,6 @@ test('links become markdown that leads to the same place', () => {
   const markdown = getUserMessageText([text('See '), link, text('.')], 'markdown');
   expect(markdown).toBe('See [a \\[b\\] \\*c\\*](https://example.com/x_%28y%29?q=%3Cz%3E).');
   expect(getUserMessageText([{ ...link, auto: true }], 'markdown')).toBe(link.text);
-  const href = 'https://example.com/x_%28y%29?q=%3Cz%3E';
-  expect(parseMarkdownLinks(markdown)).toEqual([text('See '), { ...link, href }, text('.')]);
-  for (const plain of ['[](https://a.b)', '[a](file:///etc/passwd)', '[a]', '']) {
-    expect(parseMarkdownLinks(plain)).toEqual(plain ? [text(plain)] : []);
-  }
 });
 
 test.each([

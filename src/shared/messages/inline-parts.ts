@@ -99,23 +99,3 @@ function toMarkdown(part: InlinePart): string {
   );
   return `[${label}](${target})`;
 }
-
-const markdownLink = /\[((?:[^\\\]]|\\.)*)\]\(((?:[^\\)]|\\.)*)\)/gs;
-
-/** Parses Markdown links back into text and link parts. */
-export function parseMarkdownLinks(markdown: string): InlinePart[] {
-  const parts: InlinePart[] = [];
-  let position = 0;
-  const addText = (end: number): void => {
-    if (end > position) parts.push({ type: 'text', text: markdown.slice(position, end) });
-  };
-  for (const match of markdown.matchAll(markdownLink)) {
-    const [link, label = '', href] = match;
-    if (label === '' || !isSafeArtifactLinkUrl(href)) continue;
-    addText(match.index);
-    parts.push({ type: 'link', text: label.replace(/\\([\\`*_[\]<>])/g, '$1'), href });
-    position = match.index + link.length;
-  }
-  addText(markdown.length);
-  return parts;
-}

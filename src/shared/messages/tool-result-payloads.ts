@@ -38,41 +38,6 @@ export function parseStructuredToolResult<Schema extends z.ZodType>(
   return undefined;
 }
 
-const maxDisplayItems = 8;
-const maxDisplayText = 32_768;
-
-/**
- * Returns the records of a tool's result that may request a display, or undefined if the result is malformed.
- * Size limits apply before parsing.
- */
-export function displayRequestViews(toolResult: unknown): Record<string, unknown>[] | undefined {
-  const result = Array.isArray(toolResult) ? { content: toolResult } : toolResult;
-  if (!isRecord(result)) return [];
-  const views: Record<string, unknown>[] = [];
-  /** Returns whether the record is well formed. */
-  const visit = (record: unknown): boolean => {
-    if (!isRecord(record)) return false;
-    const { structuredContent, _meta } = record;
-    const inner = isRecord(structuredContent) ? structuredContent._meta : undefined;
-    const nested = [structuredContent, _meta, inner].filter((view) => view !== undefined);
-    if (!nested.every(isRecord)) return false;
-    views.push(record, ...nested);
-    return true;
-  };
-  if (!visit(result)) return undefined;
-  if (!('content' in result)) return views;
-  const { content } = result;
-  if (!Array.isArray(content) || content.length > maxDisplayItems) return undefined;
-  for (const item of content) {
-    if (!isRecord(item) || item.type !== 'text') continue;
-    if (typeof item.text !== 'string' || item.text.length > maxDisplayText) return undefined;
-    const text = item.text.trim();
-    if (text.startsWith('[')) return undefined;
-    if (text.startsWith('{') && !visit(parseJson(text))) return undefined;
-  }
-  return views;
-}
-
 function textsOf(content: unknown): unknown[] {
   if (!Array.isArray(content)) return [];
   return content.flatMap((item) => (isRecord(item) && item.type === 'text' ? [item.text] : []));

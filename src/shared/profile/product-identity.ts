@@ -7,7 +7,6 @@ const INTERNATIONAL_PRODUCT = 'nuvikwork';
 export const PRODUCT = buildValues.product;
 
 export const IS_NUVIK_CN = PRODUCT === CN_PRODUCT;
-export const IS_NUVIK_WORK = IS_NUVIK_CN || PRODUCT === INTERNATIONAL_PRODUCT;
 export const IS_CN = IS_NUVIK_CN;
 export const IS_CUSTOMER_PROFILE_BUILD = buildValues.isCustomerProfileBuild;
 

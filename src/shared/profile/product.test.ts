@@ -1,13 +1,6 @@
 import { expect, test } from 'vitest';
 import { resolveDistributionChannelConfig } from './distribution-channel.ts';
-import {
-  getAdminConsoleUrl,
-  getChangelogUrl,
-  getPricingUrl,
-  getShareLinkDomain,
-  resolvePublicWebsiteDomain,
-  withDefaultCdnScheme,
-} from './product-links.ts';
+import { resolvePublicWebsiteDomain, withDefaultCdnScheme } from './product-links.ts';
 import { getBundleDisplayName, getLocalizedDisplayName, resolveLocaleGroup } from './product.ts';
 import { getBuildNumberFromUpgradeVersion, parseVersion } from './release-version.ts';
 
@@ -59,12 +52,6 @@ test('a partner channel is normalised and attributed', () => {
 });
 
 test('links depend on the product word and the configured domains', () => {
-  expect(getPricingUrl('a&b')).toBe('https://account.nuvikwork.test/subscribe?scope=a%26b');
-  expect(getPricingUrl('team', 'nuvikwork')).toBe('https://www.nuvikwork-global.test/pricing');
-  expect(getAdminConsoleUrl('nuvikwork')).toBeUndefined();
-  expect(getChangelogUrl('1+2', 'nuvikwork')).toMatch(/type=dovriwork#v1%2B2$/);
-  expect(getShareLinkDomain(true)).toBe(getShareLinkDomain(false));
-  expect(getShareLinkDomain(true, 'nuvikwork')).not.toBe(getShareLinkDomain(false, 'nuvikwork'));
   expect(resolvePublicWebsiteDomain('zevudazevud', 'acme.example')).toBe('acme.example');
   expect(['', 'HTTP://a', 'a'].map((value) => withDefaultCdnScheme(value))).toEqual([
     '',

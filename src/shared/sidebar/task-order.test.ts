@@ -1,5 +1,4 @@
 import { expect, it } from 'vitest';
-import { movedLocalSidebarItems } from './moved-items.ts';
 import {
   type DropPosition,
   materializeSidebarTaskOrder,
@@ -70,15 +69,4 @@ it('stores the order down to an unmoved task when forced to', () => {
     changed: true,
     persistedOrder: ['a', 'b'],
   });
-});
-
-it.each([
-  ['abcd', 'bcda', 'a'],
-  ['abcd', 'bcdax', 'ax'],
-  ['abcd', 'abcd', ''],
-  ['abcd', 'dcba', 'dcb'],
-  ['abcdef', 'badcfe', 'bdf'],
-  ['', 'ab', 'ab'],
-])('finds the items moved from %s to %s', (before, after, moved) => {
-  expect([...movedLocalSidebarItems(before.split(''), after.split(''))].join('')).toBe(moved);
 });

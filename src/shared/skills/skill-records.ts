@@ -51,16 +51,6 @@ export interface InstalledSkill extends SkillHeader {
   source: 'builtin' | 'user';
 }
 
-/** The groups in which the skill screens sort skills. */
-export const SKILL_CATEGORIES = [
-  'documents',
-  'data',
-  'research',
-  'writing',
-  'automation',
-  'other',
-] as const;
-
 export interface BuiltinSkill extends SkillHeader {
   folderName: string;
   source: 'builtin';

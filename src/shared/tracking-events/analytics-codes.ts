@@ -77,10 +77,6 @@ export const BUSINESS_OPERATION_TALLYO_EVENTS = Object.freeze({
   SKILL_CREATE_RESULT: '/nuvikwork.nuvikwork_skills.skill_create_result',
 });
 
-export const CONNECTOR_TOOL_TALLYO_CODES: ReadonlySet<string> = new Set(
-  Object.values(CONNECTOR_TOOL_TALLYO_EVENTS),
-);
-
 /** Maps each event type that the analytics service knows to its code. It has no prototype, so "toString" is no entry. */
 export const MAIN_TALLYO_CODE_BY_EVENT: Readonly<Record<string, string>> = Object.freeze(
   Object.assign(Object.create(null) as Record<string, string>, {
@@ -107,13 +103,6 @@ export const MAIN_TALLYO_CODE_BY_EVENT: Readonly<Record<string, string>> = Objec
     [CHAT_EVENTS.TASK_COMPLETE]: '/nuvikwork.chat.task_complete',
     [CHAT_EVENTS.TASK_FAILED]: '/nuvikwork.chat.task_failed',
   }),
-);
-
-/** The same codes, under constant names that include their domain, such as `AUTH_LOGIN_START`. */
-export const MAIN_TALLYO_EVENTS: Readonly<Record<string, string>> = Object.freeze(
-  Object.fromEntries(
-    Object.entries(MAIN_TALLYO_CODE_BY_EVENT).map(([type, code]) => [type.toUpperCase(), code]),
-  ),
 );
 
 /** Pairs each code with the event type of the same constant name. The result has no prototype. */

@@ -5,10 +5,6 @@ export const CONNECTOR_TOOL_EVENTS = Object.freeze({
   CALL_FINISH: 'browser_computer_call_finish',
 } as const);
 
-export const CONNECTOR_TOOL_EVENT_TYPES: ReadonlySet<string> = new Set(
-  Object.values(CONNECTOR_TOOL_EVENTS),
-);
-
 /** Events of the messaging product's command-line connector. */
 export const KPW_EVENTS = Object.freeze({
   SILENT_AUTH_START: 'kpw_silent_auth_start',

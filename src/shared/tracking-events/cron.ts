@@ -118,8 +118,3 @@ export const CRON_FACT_PARAM_KEYS_BY_EVENT = Object.freeze({
 export const CRON_FACT_EVENT_TYPES: ReadonlySet<string> = new Set(
   Object.keys(CRON_FACT_PARAM_KEYS_BY_EVENT),
 );
-
-/** The parameters of all fact events, each once, in delivery order. */
-export const CRON_TALLYO_PARAM_KEYS: readonly string[] = Object.freeze([
-  ...new Set(Object.values(CRON_FACT_PARAM_KEYS_BY_EVENT).flat()),
-]);

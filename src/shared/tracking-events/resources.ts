@@ -15,10 +15,6 @@ export const MEDIA_GENERATION_EVENTS = Object.freeze({
   DELIVERY: 'media_generation_delivery_result',
 } as const);
 
-export const MEDIA_GENERATION_EVENT_TYPES: ReadonlySet<string> = new Set(
-  Object.values(MEDIA_GENERATION_EVENTS),
-);
-
 /** An embedded application was in use. */
 export const NKAPP_USAGE_EVENT = 'nkapp_usage_active';
 

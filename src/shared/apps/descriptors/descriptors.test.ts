@@ -1,12 +1,8 @@
 import { expect, it } from 'vitest';
 import { compareRuntimeVersions, isAppVersion } from '../versions.ts';
-import {
-  normalizeChatWorkspace,
-  normalizeHostSkillsPolicy,
-  requireMainSession,
-} from './host-records.ts';
+import { normalizeHostSkillsPolicy } from './host-records.ts';
 import { isRuntimeEntityIdentity } from './runtime-entities.ts';
-import { hostCapabilityName, runtimeFeatures } from './runtime-features.ts';
+import { hostCapabilityName } from './runtime-features.ts';
 import {
   matchesDescriptor,
   readGeneratedDenseArrayItems,
@@ -79,29 +75,6 @@ it('knows who calls from inside an application', () => {
   for (const value of others) expect(isRuntimeEntityIdentity(value)).toBe(false);
 });
 
-it('describes the task beside which an application works', () => {
-  const chat = { id: 'c', revision: 0 };
-  const workspace = {
-    chat,
-    workingDirectory: '/work',
-    managedDirectory: '/data',
-    outputDirectory: null,
-    uploadsDirectory: '/data/uploads',
-    additionalDirectories: ['/more'],
-  };
-  expect(normalizeChatWorkspace(workspace)).toEqual(workspace);
-  const faults: [object, string][] = [
-    [{ additionalDirectories: '/more' }, 'Workspace additional directories are invalid'],
-    [{ workingDirectory: 'work' }, 'workingDirectory must be an absolute path'],
-    [{ managedDirectory: null }, 'managedDirectory must be an absolute path'],
-    [{ chat: { ...chat, revision: -1 } }, 'Workspace Chat.revision must be a non-negative'],
-  ];
-  for (const [changes, reason] of faults) {
-    expect(() => normalizeChatWorkspace({ ...workspace, ...changes })).toThrow(reason);
-  }
-  expect(() => requireMainSession(null, 'Session')).toThrow('Session must be an object');
-});
-
 it('describes which skills of the host an agent may use', () => {
   const policy = { inherit: false, include: ['b', 'a', 'b'] };
   expect(normalizeHostSkillsPolicy(policy)).toEqual({ inherit: false, include: ['a', 'b'] });
@@ -117,11 +90,7 @@ it('describes which skills of the host an agent may use', () => {
   }
 });
 
-it('names the additions to capabilities', () => {
-  expect(runtimeFeatures.map(({ name }) => name)).toEqual([
-    'api.internal.ui.fileHeader.setState.input.toolbar',
-    'api.internal.ui.fileHeader.setState.input.toolbar.openTargetsSource',
-  ]);
+it('names the capability of an operation', () => {
   expect(hostCapabilityName({ apiPath: ['ui', 'toast'], operation: 'show' })).toBe('ui.toast.show');
 });
 

@@ -19,33 +19,3 @@ export function hostCapabilityName({
 }: Pick<HostCapability, 'apiPath' | 'operation'>): string {
   return [...apiPath, operation].join('.');
 }
-
-/** An addition to an existing capability that applications can ask for. */
-export interface RuntimeFeature {
-  readonly name: string;
-  readonly kind: 'input';
-  readonly execution: 'core';
-  readonly exposure: AppExposure;
-  readonly environments: readonly AppEnvironment[];
-  readonly apiPath: readonly string[];
-  /** The feature is declared, but no runtime offers it yet. */
-  readonly pendingRelease: boolean;
-}
-
-export const runtimeFeatures: readonly RuntimeFeature[] = [
-  fileHeaderInput('toolbar'),
-  fileHeaderInput('toolbar.openTargetsSource'),
-];
-
-function fileHeaderInput(member: string): RuntimeFeature {
-  const apiPath = ['internal', 'ui', 'fileHeader', 'setState'];
-  return {
-    name: `api.${apiPath.join('.')}.input.${member}`,
-    kind: 'input',
-    execution: 'core',
-    exposure: 'first-party',
-    environments: ['ui'],
-    apiPath,
-    pendingRelease: true,
-  };
-}

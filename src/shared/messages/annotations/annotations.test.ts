@@ -10,8 +10,6 @@ import { collectAnnotationDisplayEntries } from './display.ts';
 import {
   annotationInputToMessageParts,
   assertAnnotationMessageIdentity,
-  decodeAnnotationInput,
-  mapAnnotationInputText,
   sealAnnotationInput,
 } from './input.ts';
 import {
@@ -192,16 +190,8 @@ test('an approved input becomes one user message, and stays what was approved', 
     { type: 'data-image', data: { filePath: '/m.png', mediaType: 'image/png' } },
   ]);
 
-  const masked = mapAnnotationInputText(input, (text) => text.replace('key', '§1'), digest);
-  expect(decodeAnnotationInput(masked).projection).toEqual({
-    mode: 'replacement',
-    text: 'Use the §1',
-  });
   const stored = { role: 'user' as const, metadata: { annotationInput: input } };
   expect(() => assertAnnotationMessageIdentity(stored, input)).not.toThrow();
-  expect(() => assertAnnotationMessageIdentity(stored, masked)).toThrow(
-    expect.objectContaining({ code: 'STORAGE_CORRUPTED' }),
-  );
   expect(() => assertAnnotationMessageIdentity({ role: 'user', metadata: {} }, input)).toThrow(
     expect.objectContaining({ code: 'INVALID_REQUEST' }),
   );

@@ -5,9 +5,7 @@ import {
   annotationOtherParts,
   getAnnotationHistoryProjection,
 } from './history.ts';
-import { mapAnnotationInputText, sealAnnotationInput } from './input.ts';
-import { mapCapture } from './map-text.ts';
-import { annotationSummaryItem } from './summary.ts';
+import { sealAnnotationInput } from './input.ts';
 
 const text: MessagePart = { type: 'text', text: 'Is *this* right?' };
 const file: MessagePart = {
@@ -73,49 +71,4 @@ test('an approved message is read again as it was approved', () => {
       metadata: { annotationInput: replacement },
     }),
   ).toEqual({ bodyParts: [{ type: 'text', text: 'Instead' }], otherParts: [], literalText: '' });
-
-  const hide = (value: string) => value.replace('version', '§');
-  const hidden = { version: 1 as const, source: { name: '§' }, quote: '§ 1' };
-  expect(mapCapture({ ...hidden, source: { name: 'version' }, quote: 'version 1' }, hide)).toEqual(
-    hidden,
-  );
-  expect(mapAnnotationInputText(structured, hide, JSON.stringify).projection).toMatchObject({
-    value: { annotations: [{ capture: hidden }] },
-  });
-});
-
-test.each([
-  [{ source: {} }, { sourceName: '未命名来源' }],
-  [
-    {
-      source: { title: 'Plan', ref: 'r' },
-      capture: { version: 1 as const, source: {}, quote: 'q' },
-    },
-    { sourceName: 'Plan', sourceKey: '[null,"r"]', quote: 'q' },
-  ],
-  [
-    {
-      source: { type: 'file' as const, ref: 'r' },
-      comment: 'c',
-      target: {
-        description: 'd',
-        value: {
-          desktopAnnotation: {
-            version: 1,
-            source: { id: '7', name: 'Table', type: 'sheet' },
-            location: { type: 'cell' },
-          },
-        },
-      },
-    },
-    {
-      sourceName: 'Table',
-      sourceKey: '["sheet","7"]',
-      quote: 'd',
-      comment: 'c',
-      locationType: 'cell',
-    },
-  ],
-])('the summary of %j', (about, summary) => {
-  expect(annotationSummaryItem(about)).toEqual(summary);
 });

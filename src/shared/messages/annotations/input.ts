@@ -1,16 +1,10 @@
 import * as z from 'zod';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { JsonValue } from '#shared/json.ts';
-import {
-  inlinePartSchema,
-  inlinePartsToText,
-  type InlinePart,
-} from '#shared/messages/inline-parts.ts';
+import { inlinePartSchema, inlinePartsToText } from '#shared/messages/inline-parts.ts';
 import type { Message } from '#shared/messages/message.ts';
 import type { MessagePart, UserMessagePart } from '#shared/messages/parts.ts';
-import { isSafeArtifactLinkUrl } from '#shared/messages/safe-link.ts';
 import { toInertJson } from './compile.ts';
-import { mapAnnotationText, type TextMap } from './map-text.ts';
 
 const materialSchema = z.object({
   id: z.string().min(1),
@@ -75,48 +69,6 @@ export function sealAnnotationInput(
   const candidateDigest = digest({ sources, projection, materials });
   const approvedDigest = digest({ candidateDigest, materialKeys });
   return { sources, projection, materials, materialKeys, candidateDigest, approvedDigest };
-}
-
-/** Returns the approval with every text mapped, for example to mask secrets. */
-export function mapAnnotationInputText(
-  input: AnnotationInput,
-  map: TextMap,
-  digest: (value: unknown) => string,
-): AnnotationInput {
-  const sources = input.sources.map(({ description, content }) => ({
-    ...(description !== undefined && { description: map(description) }),
-    ...(content !== undefined && { content: map(content) }),
-  }));
-  return sealAnnotationInput(
-    { ...input, sources, projection: mapProjection(input.projection, map) },
-    digest,
-  );
-}
-
-function mapProjection(projection: Projection, map: TextMap): Projection {
-  if (projection.mode === 'replacement') return { ...projection, text: map(projection.text) };
-  const { materials, annotations } = projection.value;
-  return {
-    mode: 'structured',
-    bodyParts: projection.bodyParts.map((part) => mapInlinePart(part, map)),
-    value: {
-      materials: materials.map(({ id, filename, label }) => ({
-        id,
-        ...(filename !== undefined && { filename: map(filename) }),
-        ...(label !== undefined && { label: map(label) }),
-      })),
-      annotations: annotations.map((annotation) => mapAnnotationText(annotation, map)),
-    },
-  };
-}
-
-function mapInlinePart(part: InlinePart, map: TextMap): InlinePart {
-  const text = map(part.text);
-  if (part.type === 'text') return { ...part, text };
-  const href = map(part.href);
-  // Masking a secret can make a URL invalid.
-  if (isSafeArtifactLinkUrl(href)) return { ...part, text, href };
-  return { type: 'text', text, ...(part.editorBody && { editorBody: part.editorBody }) };
 }
 
 /** Returns the text of an approved input, which the model reads and the user message stores. */

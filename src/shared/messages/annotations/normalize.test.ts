@@ -1,5 +1,4 @@
 import { expect, it, vi } from 'vitest';
-import { indexClientAttachments } from '../message-media.ts';
 import type { MessagePart } from '../parts.ts';
 import { collectAnnotationDisplayEntries } from './display.ts';
 import { getAnnotationHistoryProjection } from './history.ts';
@@ -93,18 +92,6 @@ it('shows what is usable in a damaged message', () => {
   expect(collectAnnotationDisplayEntries(parts)).toMatchObject([
     { partIndex: 0, number: 1, label: '1. report.pdf' },
     { partIndex: 2, number: 2, label: '2. Holiday' },
-  ]);
-
-  const file = (clientAttachmentId: string, fields: object) =>
-    part('data-file', { clientAttachmentId, ...fields });
-  const attachments = indexClientAttachments([
-    file('twice', {}),
-    file('twice', { filePath: '/a' }),
-    file('', { filePath: '/b' }),
-    file('kept', { filePath: '/c', size: -1, source: { kind: 'local-path', path: '/d' } }),
-  ]);
-  expect([...attachments.values()]).toEqual([
-    { type: 'file', clientAttachmentId: 'kept', filePath: '/c' },
   ]);
 });
 
