@@ -1,4 +1,3 @@
-import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import type { MediaEndpoint, MediaValues } from '#platform/media-router/endpoint.ts';
 import { fitsSizeRule, parseImageSize } from '#platform/media-router/image-endpoints.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
@@ -34,8 +33,6 @@ export interface MediaContractParameter {
   maxBytes?: number;
 }
 
-const MEDIA_GENERATION_BASELINE_SKILL = 'media-generation';
-const MEDIA_GENERATION_PREMIUM_SKILL = 'media-generation-enterprise';
 const maasAspectRatios = ['1:1', '2:3', '3:2', '3:4', '4:3', '4:5', '5:4', '9:16', '16:9', '21:9'];
 
 export function resolveMediaGenerationGatewayPolicy(): MediaGatewayPolicy {
@@ -173,20 +170,6 @@ export function isManagedEndpointAvailable(
 
 export function kindOf({ outputType }: Pick<MediaEndpoint, 'outputType'>): MediaKind {
   return outputType === 'audio' ? 'music' : outputType;
-}
-
-/** Tells the skills layer which of the two media skills applies, and when to set it up again. */
-export function resolveMediaGenerationSkillRuntime() {
-  const isEnterprise = AppProfile.policy.flagWhenReady('skills.showEnterpriseMediaGenerationSkill');
-  const signature = isEnterprise ? 'enterprise' : 'baseline';
-  const capabilities = (['image', 'video', 'music'] as const).map(getMediaCapability);
-  return {
-    signature,
-    initializationSignature: canonicalJsonDigest([signature, capabilities]),
-    skillOverrides: isEnterprise
-      ? { [MEDIA_GENERATION_BASELINE_SKILL]: 'off', [MEDIA_GENERATION_PREMIUM_SKILL]: 'on' }
-      : { [MEDIA_GENERATION_PREMIUM_SKILL]: 'off' },
-  };
 }
 
 function findViolation(limit: MediaContractParameter, value: unknown): string | undefined {

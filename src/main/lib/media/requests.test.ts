@@ -7,7 +7,7 @@ import {
 } from './capabilities.ts';
 import { MediaGenerationGatewayError, readMediaHttpError } from './errors.ts';
 import { resolveMediaUrl } from './gateway/maas-gateway.ts';
-import { buildMediaRequest, validateLegacyMaasRequest } from './requests.ts';
+import { buildMediaRequest } from './requests.ts';
 
 const build = (kind: MediaKind, input: object) =>
   buildMediaRequest(kind, { prompt: 'A cat', ...input }, () => true);
@@ -48,14 +48,6 @@ test('a locked capability ignores the request and admits only its own endpoints'
     );
   expect(normalizeCapabilityModel('image', locked, 7)).toBe('image-model-b');
   expect([admits('image-model-a'), admits('image-model-b')]).toEqual([false, true]);
-});
-
-test('a direct route is checked like a command line', () => {
-  const path = '/vendors/minimax/v1/music-model-a/generation';
-  const validate = (format: unknown) =>
-    validateLegacyMaasRequest({ path, body: { prompt: 'Jazz', audio_setting: { format } } });
-  expect(validate('wav').body).toEqual({ prompt: 'Jazz', audio_setting: { format: 'wav' } });
-  expect(() => validate(3)).toThrow('--audio-format');
 });
 
 test('the token goes only to a plain, secure address', () => {

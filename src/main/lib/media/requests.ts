@@ -6,7 +6,6 @@ import {
 } from '#platform/media-router/endpoint.ts';
 import { readParameters } from '#platform/media-router/parameters.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { isRecord } from '#shared/json.ts';
 import {
   getMediaCapability,
   listCandidateModels,
@@ -76,28 +75,6 @@ export function buildMediaRequest(
   throw new MediaGenerationInputError(
     `Unsupported ${kind} parameters: ${candidates[0].unsupported.join(', ')}${hint}`,
   );
-}
-
-/** Checks a request that names a route of the model service directly, as older skills do. */
-export function validateLegacyMaasRequest({
-  path,
-  body,
-}: {
-  path: string;
-  body: MediaValues;
-}): MediaRequest {
-  const endpoint = listExposedEndpoints().find(({ apiPath }) => apiPath === path);
-  if (!endpoint) throw new MediaGenerationInputError('Unsupported MaaS media route');
-  const { audio_setting: audio, ...rest } = body;
-  const flat = isRecord(audio)
-    ? {
-        ...rest,
-        audio_format: audio.format,
-        sample_rate: audio.sample_rate,
-        bitrate: audio.bitrate,
-      }
-    : body;
-  return { endpoint, body: toBody(endpoint, flat) };
 }
 
 function toBody(endpoint: MediaEndpoint, fields: MediaValues): MediaValues {

@@ -156,14 +156,6 @@ describe('gates', () => {
         ],
       ],
       [
-        catalogue.targetSwitchesGate,
-        'target-switches',
-        [
-          [{ web: true }, { web: true }],
-          [{ web: false, tv: true }, { web: true }],
-        ],
-      ],
-      [
         pluginMarketSourceGate,
         'plugin-market.source',
         [

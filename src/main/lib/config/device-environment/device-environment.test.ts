@@ -7,7 +7,6 @@ import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { buildProfileCaEnvironment } from './certificates.ts';
 import { DeviceEnvironment } from './device-environment.ts';
-import { resolveExplicitEnv } from './model-gateway.ts';
 import { parseEnvContent } from './parse-environment.ts';
 import { getFlickoTestTicketCookie, getPremiumTenantCheckToken } from './secrets.ts';
 
@@ -96,26 +95,6 @@ test('secrets come only from the device file', () => {
 });
 
 describe('a model gateway of the user', () => {
-  const resolve = (variables: Record<string, string>) =>
-    resolveExplicitEnv(variables, undefined, silentLogger);
-
-  test('is used with its certificates, if they are valid', async () => {
-    const file = path.join(temporaryDirectory(), 'ca.pem');
-    await writeFile(file, certificate('a'));
-    const endpoint = { ROZEDEV_SERVER_ENDPOINT: 'https://models.example' };
-    const set = async (certificates: string) =>
-      (await resolve({ ...endpoint, NODE_EXTRA_CA_CERTS: certificates }))?.set;
-    expect(await set(file)).toEqual({ ...endpoint, NODE_EXTRA_CA_CERTS: file });
-    expect(await set('ca.pem')).toEqual({ ...endpoint, NODE_EXTRA_CA_CERTS: '' });
-    expect(await resolve({ NODE_EXTRA_CA_CERTS: file })).toBeUndefined();
-  });
-
-  test('is never replaced by another when its address is invalid', async () => {
-    await expect(resolve({ ROZEDEV_SERVER_ENDPOINT: 'http://models.example' })).rejects.toThrow(
-      'Explicit direct model gateway environment is incomplete or invalid',
-    );
-  });
-
   test("programs trust the profile's authorities besides the user's own", async () => {
     const directory = temporaryDirectory();
     const own = path.join(directory, 'own.pem');

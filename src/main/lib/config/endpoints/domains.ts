@@ -1,7 +1,6 @@
 import { nonProductionOrigins, serviceOrigins } from '#shared/profile/origins.ts';
-import { ADMIN_CONSOLE_URL, PUBLIC_WEBSITE_DOMAIN } from '#shared/profile/product-links.ts';
+import { PUBLIC_WEBSITE_DOMAIN } from '#shared/profile/product-links.ts';
 import { PRODUCT } from '#shared/profile/product-identity.ts';
-import { parseUrl } from '#shared/profile/urls.ts';
 import { deriveDomains } from './custom-domain.ts';
 import { getServiceEndpoints, type ServiceEndpoints } from './service-endpoints.ts';
 
@@ -13,10 +12,6 @@ const labels = { openapi: 'OpenAPI', gateway: 'gateway', website: 'website' };
 
 export function resolveOpenApiDomain(endpoints = getServiceEndpoints()): string {
   return resolveApiDomain('openapi', endpoints);
-}
-
-export function resolveGatewayDomain(endpoints = getServiceEndpoints()): string {
-  return resolveApiDomain('gateway', endpoints);
 }
 
 /** Returns the domain of the pages that open in a browser. It does not follow the session. */
@@ -48,34 +43,6 @@ export function shouldUseCustomDomain(endpoints = getServiceEndpoints()): boolea
 
 export function toApiBaseUrl(domain: string): string {
   return `https://${domain}`;
-}
-
-/**
- * Returns the public administration console. Returns undefined when the user works with any other back end
- * than the deployment's own, because the console would not know their organisation.
- */
-export function resolvePublicAdminConsoleUrl(
-  endpoints = getServiceEndpoints(),
-): string | undefined {
-  const { profile } = endpoints;
-  const isPublic =
-    profile.isReady &&
-    profile.deployment === 'saas' &&
-    profile.userMenu.adminConsoleSource() === 'publicWebsite';
-  const isRedirected =
-    endpoints.isPremiumEdition() ||
-    shouldUseCustomDomain(endpoints) ||
-    getDevStackDomain(endpoints) !== undefined;
-  if (!isPublic || isRedirected) return undefined;
-
-  const isProduction = endpoints.getDeploymentEnvironment() === 'production';
-  const services = endpoints.getDeclaredServices();
-  const base = parseUrl(services?.apiBaseUrl ?? (isProduction ? serviceOrigins.api : ''));
-  const session = endpoints.getSessionOriginOverride();
-  if (base?.pathname !== '/' || (session && session !== base.origin)) return undefined;
-  if (isProduction) return ADMIN_CONSOLE_URL;
-  const web = parseUrl(services?.webBaseUrl ?? '');
-  return web && new URL('/admin', web).href;
 }
 
 function resolveApiDomain(kind: DomainKind, endpoints: ServiceEndpoints): string {

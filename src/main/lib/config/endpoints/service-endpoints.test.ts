@@ -4,12 +4,7 @@ import { AppProfileFacade } from '#shared/profile/app-profile.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
 import { normalizeNuvikWorkBaseUrl } from '#shared/base-url.ts';
 import { parseAndValidateCustomDomain } from './custom-domain.ts';
-import {
-  isDevStackDomain,
-  resolveOpenApiDomain,
-  resolvePublicAdminConsoleUrl,
-  resolveWebsiteDomain,
-} from './domains.ts';
+import { isDevStackDomain, resolveOpenApiDomain, resolveWebsiteDomain } from './domains.ts';
 import { ServiceEndpoints } from './service-endpoints.ts';
 import {
   getCentralUpgradeBaseUrl,
@@ -152,17 +147,6 @@ test('a development stack replaces the domains and is logged once', () => {
   expect(getSkillApiBaseUrl(endpoints)).toBe('https://stack.example/mind');
   expect(isDevStackDomain(resolveOpenApiDomain(endpoints), endpoints)).toBe(true);
   expect(log.warn).toHaveBeenCalledOnce();
-});
-
-test.each<[Record<string, string>, string | undefined, string | undefined]>([
-  [{}, 'https://api.nuvikwork.test', 'https://account.nuvikwork.test/admin'],
-  [{ DOVRI_ENV: 'test' }, undefined, 'https://work.test.nuvikwork.test/admin'],
-  [{}, 'https://other.example', undefined],
-  [{ DOVRI_DEV_STACK: 'stack.example' }, undefined, undefined],
-])('with %j and the session origin %s, the admin console is %s', (variables, session, url) => {
-  const endpoints = endpointsWith(variables);
-  endpoints.setSessionOriginOverride(session);
-  expect(resolvePublicAdminConsoleUrl(endpoints)).toBe(url);
 });
 
 test.each<[Record<string, string>, (endpoints: ServiceEndpoints) => string, string]>([

@@ -11,7 +11,6 @@ import {
   exactlyTrue,
   parseEnabled,
   parseIfText,
-  parseSwitchMap,
 } from './value-rules.ts';
 
 const log = createCategoryLogger('FeatureGates');
@@ -53,8 +52,6 @@ export const workbenchTabContextMenuGate = defineGate({
   key: 'workbench.tab-context-menu.enabled',
   listenerFailureMessage: 'Workbench tab context menu gate broadcast failed',
 });
-export const isWorkbenchTabContextMenuEnabled = workbenchTabContextMenuGate.get;
-
 export const proactiveWorkGate = defineGate({ ...offObject, key: 'proactive-work' });
 export const isProactiveWorkEnabled = proactiveWorkGate.get;
 
@@ -117,8 +114,6 @@ export const telecomPartnerBenefitGate = defineGate({
   rule: parseEnabled,
   changeMessage: 'Telecom partner benefit gate updated',
 });
-export const isTelecomPartnerBenefitEnabled = telecomPartnerBenefitGate.get;
-
 interface MobileAppDownloadPolicy {
   enabled: boolean;
   campaignId: string | null;
@@ -208,12 +203,4 @@ export const halvoMigrationGate = defineGate({
   key: 'migration-source.halvo',
   defaultValue: false,
   rule: parseHalvoMigration,
-});
-
-const switchTargets = ['desktop', 'mobile', 'web'] as const;
-
-export const targetSwitchesGate = defineGate({
-  key: 'target-switches',
-  defaultValue: {},
-  rule: (value) => parseSwitchMap(value, switchTargets),
 });

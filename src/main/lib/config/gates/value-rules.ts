@@ -37,16 +37,3 @@ export function nullOrBoolean(value: unknown): boolean | undefined {
   if (value === null) return true;
   return typeof value === 'boolean' ? value : undefined;
 }
-
-/** Returns the switches of a record that names only `targets` and holds only booleans. */
-export function parseSwitchMap<Target extends string>(
-  value: unknown,
-  targets: readonly Target[],
-): Partial<Record<Target, boolean>> | undefined {
-  const parsed = parseIfText(value);
-  if (!isRecord(parsed)) return undefined;
-  const isValid = Object.entries(parsed).every(
-    ([name, enabled]) => targets.some((target) => target === name) && typeof enabled === 'boolean',
-  );
-  return isValid ? ({ ...parsed } as Partial<Record<Target, boolean>>) : undefined;
-}

@@ -4,7 +4,6 @@ import { Emitter } from '#shared/async/emitter.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { WindowActivation } from './bring-to-front.ts';
 import { type CloseWindowAction, ClosePolicy } from './close-policy.ts';
-import { type CloudDiscardPreflight, CloudAwareReload } from './cloud-discard.ts';
 import { observeViewEventOwner } from './view-event-owner.ts';
 
 function createWindow(role = 'workspace') {
@@ -207,26 +206,6 @@ it.each([
   };
   expect(await mayClose()).toBe(false);
   expect(calls).toEqual(isAskedFor ? ['normal'] : ['normal', 'hide']);
-});
-
-it.each<
-  [status: CloudDiscardPreflight['status'], isSaved: boolean, answer: number, isReloaded: boolean]
->([
-  ['clean', true, 1, true],
-  ['dirty', true, 0, true],
-  ['dirty', true, 1, false],
-  ['unknown', true, 1, false],
-  ['clean', false, 0, false],
-])('reloads a window with %s drafts (layouts saved: %s, answer %i)', async (...row) => {
-  const [status, sideLayoutsSaved, answer, isReloaded] = row;
-  const { window, calls } = createWindow();
-  const release = (): void => void calls.push('release');
-  const reload = new CloudAwareReload({
-    preflight: async () => ({ status, sideLayoutsSaved, release }),
-    dialogs: { message: async () => answer },
-  });
-  await reload.reloadCloudAwareWindow(window);
-  expect(calls).toEqual(isReloaded ? ['reload', 'loaded', 'release'] : ['release']);
 });
 
 it('ends an app view with its page or its own frame, once', () => {

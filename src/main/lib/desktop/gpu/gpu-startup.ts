@@ -54,10 +54,6 @@ export function prepareWindowsGpuStartup(): WindowsGpuStartup {
   return startup;
 }
 
-export function readWindowsGpuStartup(): WindowsGpuStartup | null {
-  return startup;
-}
-
 /** Identifies the running release. Failed starts are not counted for a release that cannot be identified. */
 export function readReleaseContext(deviceRoot: string, deps: ReleaseDeps): GpuReleaseContext {
   const { channel, commitId } = deps.build;

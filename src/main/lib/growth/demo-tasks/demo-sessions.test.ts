@@ -5,7 +5,7 @@ import type {
 } from '#main/lib/agent-engines/model-gateway/utility-query.ts';
 import type { ServiceRequest } from '#main/auth/api/service-client.ts';
 import { onConversationChanged } from '#main/lib/data/chats/core/conversation-changes.ts';
-import { markChatsDeleted, restoreDeletedChat } from '#main/lib/data/chats/archive-chats.ts';
+import { markChatsDeleted, restoreDeletedChatsBatch } from '#main/lib/data/chats/archive-chats.ts';
 import { getChatRecord } from '#main/lib/data/chats/page-records.ts';
 import { appendMessage } from '#main/lib/data/messages/message-writes.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
@@ -130,7 +130,7 @@ test('a user who deletes the example too early chooses another one', () =>
     expect(demoSessions.read(key)).toBeUndefined();
     const second = await importExample();
     expect(demoSessions.read(key)?.targets).toMatchObject([{ chatId: second.chatId }]);
-    restoreDeletedChat(first.chatId);
+    restoreDeletedChatsBatch([first.chatId]);
     expect(getChatRecord(first.chatId)?.hasReplay).toBeUndefined();
 
     // Once watched, it is no longer needed.

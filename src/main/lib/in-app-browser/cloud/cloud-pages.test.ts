@@ -3,7 +3,6 @@ import { Emitter } from '#shared/async/emitter.ts';
 import { expect, test } from 'vitest';
 import { openAddress } from '../browser-operations.ts';
 import { createTestBrowser } from '../test/test-browser.ts';
-import { CloudDraftLifetimes } from './draft-lifetimes.ts';
 import {
   captureStandardWebCloudDraftSource,
   captureStandardWebCloudSource,
@@ -56,32 +55,6 @@ test('a draft names the layout that shows it', () => {
   const source = captureStandardWebCloudDraftSource(createSender().sender, draft, drafts);
   expect(source.layoutScopeId).toBe('["cloud-create","s","r",1,"d"]');
   expect(source.target).toEqual({ kind: 'cloud-draft', cloudDraft: draft });
-});
-
-test('closing the port of a draft cancels its source, but not after the page has gone', () => {
-  const { page, unloaded } = createSender();
-  const lifetimes = new CloudDraftLifetimes();
-  const cancelled: number[] = [];
-  const register = (sequence: number): (() => void) => {
-    let close = (): void => {};
-    const port = {
-      start: () => {},
-      postMessage: () => {},
-      onClosed: (listener: () => void) => void (close = listener),
-      reject: () => {},
-    };
-    const cancel = () => void cancelled.push(sequence);
-    lifetimes.registerCloudDraftLifetime(page, 'request', sequence, port, () => true, cancel);
-    return close;
-  };
-  const closeFirst = register(1);
-  expect(() => register(1)).toThrow('Cloud draft lifetime already exists');
-  closeFirst();
-  const closeSecond = register(2);
-  unloaded.emit({ documentId: 'd' });
-  closeSecond();
-  expect(cancelled).toEqual([1]);
-  register(2);
 });
 
 test('the window that shows a cloud task hears of its tabs until the last one is closed', async () => {

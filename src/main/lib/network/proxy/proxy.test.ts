@@ -1,5 +1,3 @@
-import { once } from 'node:events';
-import { get, type IncomingMessage } from 'node:http';
 import { createServer } from 'node:net';
 import { setImmediate } from 'node:timers/promises';
 import { expect, it, onTestFinished, vi } from 'vitest';
@@ -11,7 +9,6 @@ import { createTestProxyNetwork } from '#test/network.ts';
 import { startHttpProxy, startSocksProxy } from '#test/proxy-servers.ts';
 import { ProxySuspicion } from '../transport/proxy-suspicion.ts';
 import { ChromiumProxy } from './chromium-proxy.ts';
-import { followProxyInHttpClient, type HttpClientDefaults } from './http-client-agents.ts';
 import { withProxyEnvironment } from './proxy-environment.ts';
 import { normalizeSystemBypassRule, SystemProxyBypass } from './system-bypass.ts';
 import { SystemProxyResolver } from './system-proxy-resolver.ts';
@@ -379,20 +376,4 @@ it('gives every browser session the proxy without its password, and names those 
   await browser.registerChromiumProxyPartition('site');
   const proxy = { mode: 'fixed', server: 'socks5://h:9' };
   expect(applied).toEqual({ 'persist:main': proxy, site: proxy });
-});
-
-it('keeps an SDK’s own HTTP client on the proxy', async () => {
-  const [target, proxy] = [await startTarget(), await startProxy()];
-  const { controller, effectiveProxy } = createTestProxyNetwork();
-  await controller.apply({ mode: 'manual', url: proxy.url });
-  const defaults: HttpClientDefaults = {};
-  await followProxyInHttpClient(async () => [defaults], { effectiveProxy, log: silentLogger });
-  const [response] = await once(get(target, { agent: defaults.httpAgent }), 'response');
-  (response as IncomingMessage).resume();
-  expect(proxy.seen).toEqual([`GET ${target}`]);
-  await controller.apply({ mode: 'direct' });
-  await eventually(() => defaults.httpAgent).toBeUndefined();
-  // An address without a scheme cannot be used, and is no reason to go past the proxy.
-  await controller.apply({ mode: 'manual', url: new URL(proxy.url).host });
-  await eventually(() => defaults.httpAgent).toBeDefined();
 });

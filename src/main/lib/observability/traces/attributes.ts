@@ -91,7 +91,6 @@ const summaryKey = new RegExp(
     .map((key) => `^${key}$`)
     .join('|'),
 );
-const measurement = /^(?:nk\.llm\.|nk\.usage\.|gen_ai\.usage\.|nk\.turn\.ttft_|gen_ai\.response\.)/;
 const responseMeasurement = /^(?:nk\.turn\.ttft_|gen_ai\.response\.)[a-z_]+$/;
 const modelSpan = /^agent\.llm(?:\.(?:title|summary|utility))?$/;
 
@@ -121,18 +120,6 @@ export function agentTraceAttributes(
     if (isAllowed) result[key] = value as AttributeValue;
   }
   return result;
-}
-
-/** Removes model content and measurements, for readers who may know only that a call took place. */
-export function withoutModelMeasurements(
-  attributes: Readonly<Attributes>,
-  keepSummary = false,
-): Attributes {
-  const kept = Object.entries(attributes).filter(([key]) => {
-    if (MODEL_CONTENT.includes(key)) return false;
-    return (keepSummary && isModelSummaryAttribute(key)) || !measurement.test(key);
-  });
-  return Object.fromEntries(kept);
 }
 
 /** Removes secrets from what was said to or by a model, which is usually a list of messages as JSON. */

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { EngineFailure } from '#shared/messages/engine-failure.ts';
-import { agentTraceAttributes, type Attributes, withoutModelMeasurements } from './attributes.ts';
+import { agentTraceAttributes, type Attributes } from './attributes.ts';
 import { type FieldSpecification, projectFields, structuralSpan } from './engine-spans.ts';
 import { buildHostOperationSpan } from './host-operations.ts';
 import { tailPreview } from './input-preview.ts';
@@ -26,23 +26,6 @@ describe('what a span may say', () => {
     expect(Object.keys(agentTraceAttributes(attributes, 'agent.llm'))).toEqual([
       'nk.turn.id',
       'gen_ai.output.messages',
-    ]);
-  });
-
-  it('takes away what was said and measured', () => {
-    const attributes = {
-      'nk.turn.id': 'turn',
-      'nk.llm.call_count': 2,
-      'nk.llm.purpose': 'agent',
-      'gen_ai.usage.input_tokens': 5,
-      'gen_ai.response.id': 'id',
-      'gen_ai.input.messages': '[]',
-    };
-    expect(withoutModelMeasurements(attributes)).toEqual({ 'nk.turn.id': 'turn' });
-    expect(Object.keys(withoutModelMeasurements(attributes, true))).toEqual([
-      'nk.turn.id',
-      'nk.llm.call_count',
-      'gen_ai.usage.input_tokens',
     ]);
   });
 

@@ -21,11 +21,6 @@ const TRACKING_LIMITS: Readonly<Record<string, number>> = {
 };
 /** Advertisers add these to a link by themselves, so they may be there already. */
 const mediaAuxiliaryKeys: ReadonlySet<string> = new Set(['bd_vid', 'gclid', 'msclkid']);
-const analyticsSourceParameters: ReadonlySet<string> = new Set([
-  ...Object.keys(TRACKING_LIMITS),
-  'B_IP',
-]);
-const refusedKeys: ReadonlySet<string> = new Set(['attribution_id', 'callback']);
 const targetPaths = ['/subscribe', '/pricing'];
 const maxSourceTypeLength = 64;
 
@@ -91,19 +86,4 @@ export function readGrowthAnswer(answer: unknown, attributionId: string): Growth
   const isKnownType = typeof type === 'string' && type.length <= maxSourceTypeLength;
   if (!isKnownType || !isRecord(trackingParams)) return undefined;
   return normalizeDesktopGrowthSource({ attributionId, trackingParams });
-}
-
-/** Returns what analytics may know about the campaign that the growth service has matched. */
-export function sourceParams(answer: unknown): Record<string, string> {
-  if (!isRecord(answer) || !isRecord(answer.tracking_params)) return {};
-  if (answer.status !== 'matched' && answer.status !== 'existing_source') return {};
-  const params: Record<string, string> = {};
-  for (const [key, value] of Object.entries(answer.tracking_params)) {
-    const name = key.toLowerCase() === 'ip' ? 'B_IP' : key;
-    const isKnown = analyticsSourceParameters.has(name) || /^[pr]id$/i.test(key);
-    const limit = key === 'utm_source' ? 128 : 2048;
-    const isText = typeof value === 'string' && value.trim() !== '' && value.length <= limit;
-    if (isKnown && !refusedKeys.has(key) && isText) params[name] = value;
-  }
-  return params;
 }

@@ -5,11 +5,7 @@ import {
   getActivityManifestFingerprint,
   selectActivityConfigForSlot,
 } from './growth-activities.ts';
-import {
-  appendDesktopGrowthSource,
-  normalizeDesktopGrowthSource,
-  sourceParams,
-} from './growth-source.ts';
+import { appendDesktopGrowthSource, normalizeDesktopGrowthSource } from './growth-source.ts';
 
 const origin = 'https://www.example';
 const source = { attributionId: 'fair', trackingParams: { utm_source: 'booth' } };
@@ -95,21 +91,6 @@ describe('the growth service', () => {
     });
     const endpoint = `http://127.0.0.1:${port}/query`;
     expect(await fetchSource(endpoint, 'fair', fetch, isSilent ? 20 : 3000)).toEqual(expected);
-  });
-
-  it('tells analytics the parameters of a matched campaign', () => {
-    const long = 'x'.repeat(129);
-    const params = {
-      IP: '1',
-      callback: 'x',
-      utm_source: long,
-      utm_term: long,
-      PID: '2',
-      blank: ' ',
-    };
-    const matched = { status: 'matched', tracking_params: params };
-    expect(sourceParams(matched)).toEqual({ B_IP: '1', utm_term: long, PID: '2' });
-    expect(sourceParams({ ...matched, status: 'unmatched' })).toEqual({});
   });
 });
 

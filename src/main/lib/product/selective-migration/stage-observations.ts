@@ -94,61 +94,6 @@ export const selectiveMigrationStageObservationSchema = z.strictObject({
     .optional(),
 });
 
-/** A heartbeat of the process that copies the data. */
-export const selectiveHeartbeatObservationSchema = z.strictObject({
-  seq: counter,
-  origin: z.enum(['timer', 'checkpoint']),
-  sendGapMs: counter,
-  lastStageEvent: selectiveMigrationStageObservationSchema.optional(),
-});
-
-export const selectiveProcessExitSchema = z.strictObject({
-  exitCode: z.int().nullable(),
-  signal: z
-    .string()
-    .regex(/^SIG[A-Z0-9]{1,20}$/)
-    .nullable(),
-  reason: z
-    .enum([
-      'clean-exit',
-      'abnormal-exit',
-      'killed',
-      'crashed',
-      'oom',
-      'launch-failed',
-      'integrity-failure',
-      'unknown',
-    ])
-    .optional(),
-});
-
-export const selectiveCandidateTimingSchema = z.strictObject({
-  elapsedMs: counter,
-  heartbeatAgeMs: counter,
-  heartbeatRecovery: z
-    .strictObject({ rechecks: counter, recoveredRechecks: counter, maxWatchdogGapMs: counter })
-    .optional(),
-  /** Negative once the permit has run out. */
-  permitRemainingMs: z.int().nullable(),
-  lastProgressStage: z
-    .enum([
-      'database',
-      'profile',
-      'history',
-      'files',
-      'awareness',
-      'skills',
-      'templates',
-      'connectors',
-      'channels',
-      'security',
-      'renderer',
-      'resources',
-      'data-ready',
-    ])
-    .nullable(),
-});
-
 type StageObservation = z.infer<typeof selectiveMigrationStageObservationSchema>;
 export type NewStageObservation = Omit<StageObservation, 'seq' | 'elapsedMs'>;
 

@@ -18,7 +18,6 @@ import { delay } from '#shared/async/abort.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { readBoundedFile, readBoundedFileSync } from './bounded-read.ts';
 import { isClaimPathWithin } from './path-key.ts';
-import { publishClaimFile, publishClaimFileSync } from './publish-file.ts';
 import { withClaimReadTimeout } from './read-timeout.ts';
 import {
   assertClaimPhysicalDirectoryAsync,
@@ -248,39 +247,6 @@ it('removes read-only directories without following links', async () => {
   expect(readdirSync(directory)).toEqual(['outside']);
   expect(readdirSync(outside)).toEqual(['file']);
   chmodSync(outside, 0o700);
-});
-
-describe.each(['sync', 'async'])('publishing (%s)', (mode) => {
-  it.each([
-    ['win32', 'EBUSY', 4, 5, true],
-    ['win32', 'EPERM', 5, 5, false],
-    ['win32', 'ENOSPC', 1, 1, false],
-    ['linux', 'EBUSY', 1, 1, false],
-  ])('on %s after %s %i times', async (platform, code, failures, attempts, isPublished) => {
-    const directory = temporaryDirectory();
-    const [temporary, target] = [path.join(directory, 'new'), path.join(directory, 'target')];
-    writeFileSync(temporary, '');
-    const rename = vi.fn<typeof renameSync>((from, to) => {
-      if (rename.mock.calls.length <= failures) throw Object.assign(new Error(code), { code });
-      renameSync(from, to);
-    });
-    const published = vi.fn<() => void>();
-    const beforeAttempt = vi.fn<() => Promise<void>>();
-    const publish = async () =>
-      mode === 'sync'
-        ? publishClaimFileSync(temporary, target, published, { platform, rename })
-        : publishClaimFile(temporary, target, always, beforeAttempt, published, {
-            platform,
-            rename: async (from, to) => rename(from, to),
-          });
-    expect(await publish().catch((error: Error) => error.message)).toBe(
-      isPublished ? undefined : code,
-    );
-    expect(rename).toHaveBeenCalledTimes(attempts);
-    expect(beforeAttempt).toHaveBeenCalledTimes(mode === 'sync' ? 0 : attempts);
-    expect(published).toHaveBeenCalledTimes(isPublished ? 1 : 0);
-    expect(readdirSync(directory)).toEqual([isPublished ? 'target' : 'new']);
-  });
 });
 
 it('describes a link cycle with 64-bit file ids', async () => {

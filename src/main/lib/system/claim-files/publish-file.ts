@@ -1,13 +1,7 @@
 import { closeSync, fsyncSync, lstatSync, openSync, renameSync } from 'node:fs';
-import { open, rename } from 'node:fs/promises';
-import { delay } from '#shared/async/abort.ts';
-import { CodedError, errorCode } from '#shared/errors.ts';
+import { CodedError } from '#shared/errors.ts';
 import { retryFileOperationSync } from '../retry-file-operation.ts';
-import {
-  type AssertCurrent,
-  assertClaimPhysicalDirectory,
-  resolveClaimSourcePath,
-} from './source-root.ts';
+import { assertClaimPhysicalDirectory, resolveClaimSourcePath } from './source-root.ts';
 
 const retryDelays = [20, 50, 100, 200];
 /** Windows reports these while a virus scanner or an indexer holds a file open. */
@@ -36,37 +30,6 @@ export function publishClaimFileSync(
   onPublished?.();
   // Windows cannot flush a directory, so the renamed file is flushed instead.
   if (isWindows) flushSync(target, 'r+');
-}
-
-/** Publishes without blocking. `beforeAttempt` and `assertCurrent` run before every attempt. */
-export async function publishClaimFile(
-  temporary: string,
-  target: string,
-  assertCurrent: AssertCurrent,
-  beforeAttempt?: () => Promise<void>,
-  onPublished?: () => void,
-  system: FileSystem<Promise<void>> = { platform: process.platform, rename },
-): Promise<void> {
-  const isWindows = system.platform === 'win32';
-  const delays = isWindows ? [...retryDelays] : [];
-  for (;;) {
-    await beforeAttempt?.();
-    assertCurrent();
-    try {
-      await system.rename(temporary, target);
-      break;
-    } catch (error) {
-      const delayMs = delays.shift();
-      if (delayMs === undefined || !transientCodes.includes(errorCode(error) ?? '')) throw error;
-      await delay(delayMs);
-    }
-  }
-  onPublished?.();
-  if (isWindows) {
-    const handle = await open(target, 'r+');
-    await handle.sync().finally(() => handle.close());
-  }
-  assertCurrent();
 }
 
 /** Flushes the directory's entries to disk. On Windows, which cannot do that, it only checks the directory. */

@@ -4,6 +4,3 @@
 const platform: string = process.platform;
 
 export const IS_HARMONY = platform === 'openharmony';
-export const IS_MAC = platform === 'darwin';
-export const IS_WINDOWS = platform === 'win32';
-export const IS_LINUX = platform === 'linux';

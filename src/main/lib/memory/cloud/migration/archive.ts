@@ -98,25 +98,6 @@ export async function hasMigrationArchive(stateDirectory: string): Promise<boole
   return (await statIfExists(path.join(stateDirectory, archiveName))) !== undefined;
 }
 
-/** Returns the directory from which an unfinished migration reads, or undefined if its input is not valid. */
-export async function frozenMigrationSourceDirectory(
-  stateDirectory: string,
-  allowedSourceDirectories: readonly string[],
-): Promise<string | undefined> {
-  try {
-    const file = path.join(stateDirectory, 'migration-input.json');
-    const stats = await statIfExists(file);
-    if (!stats || !isSoleFile(stats)) return undefined;
-    const input = frozenInputSchema.parse(parseJson(await readFile(file, 'utf8')));
-    const isValid =
-      migrationDigest(input.source) === input.checksum &&
-      allowedSourceDirectories.includes(input.sourceDirectory);
-    return isValid ? input.sourceDirectory : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
 async function readArchivedFile(archive: string, name: string): Promise<string | undefined> {
   if (!/^(?:memory\/)?[\w-]+\.(?:md|json)$/.test(name)) {
     throw new CloudMemoryMigrationIssue('unsafe_archive_path');

@@ -2,11 +2,7 @@ import { linkSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
-import {
-  frozenMigrationSourceDirectory,
-  readMigrationArchive,
-  writeMigrationArchive,
-} from './archive.ts';
+import { readMigrationArchive, writeMigrationArchive } from './archive.ts';
 import { legacyMigrationImportance } from './importance.ts';
 import { importDailyParts, migrationDigest, readSource } from './local-source.ts';
 import {
@@ -84,10 +80,7 @@ it('notices an archive that was changed or that belongs to other files', async (
       JSON.stringify({ sourceDirectory: source, checksum, source: input }),
     );
   freeze(migrationDigest(input));
-  expect(await frozenMigrationSourceDirectory(state, [source])).toBe(source);
-  expect(await frozenMigrationSourceDirectory(state, [state])).toBeUndefined();
   freeze('other');
-  expect(await frozenMigrationSourceDirectory(state, [source])).toBeUndefined();
 });
 
 it('reads the choice and the progress of a working copy strictly', async () => {

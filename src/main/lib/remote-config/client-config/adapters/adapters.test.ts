@@ -1,9 +1,6 @@
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { PrepareContext } from '../adapter-registry.ts';
-import {
-  connectorsClientConfigAdapter,
-  getBuiltinConnectorPolicyProjection,
-} from './connectors.ts';
+import { connectorsClientConfigAdapter } from './connectors.ts';
 import { normalizeEnvVars } from './embedded-app-env.ts';
 import {
   embeddedAppsClientConfigAdapter,
@@ -64,10 +61,6 @@ it('normalises words and built-in connectors', () => {
   expect(
     sensitiveWordsClientConfigAdapter.prepare({ 'sensitive-words': { groups } }, context),
   ).toEqual({ ok: true, value: { words: ['b', 'a', 'c'] } });
-  const items = Object.entries({ google: true, apple: 'yes', kpw: false, unknown: true }).map(
-    ([id, enabled]) => ({ id, enabled }),
-  );
-  expect(getBuiltinConnectorPolicyProjection({ items })).toEqual({ items: [{ id: 'google' }] });
   const policy = { 'builtin-policy': { items: [{ id: 'google' }] } };
   expect(connectorsClientConfigAdapter.prepare({ connectors: policy }, context).ok).toBe(true);
 });

@@ -1,17 +1,5 @@
 import * as z from 'zod';
-import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { defineModuleAdapter } from './held-value.ts';
-
-const log = createCategoryLogger('ClientConfig');
-
-const SUPPORTED_BUILTIN_CONNECTOR_IDS: ReadonlySet<string> = new Set([
-  'apple',
-  'browser',
-  'computer-use',
-  'google',
-  'kpw',
-  'microsoft',
-]);
 
 // An unknown field could narrow a rule, so ignoring it might allow more than the organisation intends.
 const ruleSchema = z
@@ -53,17 +41,3 @@ export const connectorsClientConfigAdapter = defineModuleAdapter<ConnectorPolici
     return { ok: false, reason: `connectors ${part} schema is invalid` };
   },
 });
-
-/** Returns the enabled built-in connectors that this client supports, or undefined if there is no policy. */
-export function getBuiltinConnectorPolicyProjection(
-  policy = connectorsClientConfigAdapter.get().builtinPolicy,
-): { revision?: string | number; items: { id: string }[] } | undefined {
-  if (!policy) return undefined;
-  const items = policy.items.flatMap(({ id, enabled }) => {
-    if (enabled !== true) return [];
-    if (SUPPORTED_BUILTIN_CONNECTOR_IDS.has(id)) return [{ id }];
-    log.debug('Ignoring unknown builtin connector policy item', { id });
-    return [];
-  });
-  return { ...policy, items };
-}
