@@ -1,5 +1,5 @@
 import type { MessageMetadata } from '#shared/messages/message.ts';
-import { getDatabase, prepared, readTransaction, withDatabase } from '../db/database.ts';
+import { prepared, readTransaction } from '../db/database.ts';
 import { assertSubChatIdentityAccess } from '../ownership.ts';
 import { readHistoryWindow } from './history-window.ts';
 import { mayHaveToolsSql, partsBytesSql, partsSql } from './message-content.ts';
@@ -62,14 +62,6 @@ export function getToolNames(subChatId: string, messageId: string): string[] {
   )
     .all({ subChatId, messageId })
     .map(({ toolName }) => toolName);
-}
-
-/** Works like `getMessageById` on the given connection. */
-export function findMessageById(
-  { subChatId, messageId }: { subChatId: string; messageId: string },
-  database = getDatabase(),
-): StoredMessage | undefined {
-  return withDatabase(database, () => getMessageById(subChatId, messageId));
 }
 
 /** Works like `getMessageById`, but returns an oversized message without its content. */
