@@ -2,7 +2,7 @@ import { integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core
 import { subChats } from '#main/lib/data/chats/schema.ts';
 import { time } from '#main/lib/data/db/columns.ts';
 
-/** The conversations that the remote-control service knows, and how far it has their messages. */
+/** Older versions recorded here which conversations the remote-control service knew. Nothing reads it any more. */
 export const remoteControlSessions = sqliteTable(
   'remote_control_sessions',
   {
