@@ -3,40 +3,12 @@ import { createTestTurn } from '#main/lib/permissions/test/test-permissions.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { installTestIdentity } from '#test/identity.ts';
-import type { PoolClient } from '../servers/pool-client.ts';
 import { ToolDiscoveryPreparations } from './discovery-preparation.ts';
-import { refreshForLazyToolList } from './lazy-refresh.ts';
 import type { ToolAgent } from './runtime-capabilities.ts';
 
 let signOut: Dispose;
 beforeEach(() => (signOut = installTestIdentity()));
 afterEach(() => signOut());
-
-test('the lazy list waits only for connectors whose tools are always listed', async () => {
-  const client = (displayName: string, lazyLoadable?: boolean, more: object = {}) =>
-    ({ name: displayName, displayName, status: 'connected', lazyLoadable, ...more }) as PoolClient;
-  const clients = [
-    client('mail', false),
-    client('mail_archive'),
-    client('notes'),
-    client('local', undefined, { isExternal: true }),
-    client('gone', undefined, { status: 'failed' }),
-  ];
-  const refreshed: string[][] = [];
-  let finished = 0;
-  const options = {
-    refresh: async (some: readonly PoolClient[]) =>
-      void refreshed.push(some.map(({ name }) => name)),
-    finish: () => {
-      finished++;
-    },
-  };
-  const refresh = refreshForLazyToolList(clients, options)!;
-  expect(refresh.deferredCount).toBe(1);
-  await refresh.complete;
-  expect([refreshed, finished]).toEqual([[['mail', 'mail_archive', 'local'], ['notes']], 1]);
-  expect(refreshForLazyToolList(clients.slice(0, 2), options)).toBeUndefined();
-});
 
 test('a turn’s preparation ends with the turn, and serves only that turn', () => {
   const released: string[] = [];

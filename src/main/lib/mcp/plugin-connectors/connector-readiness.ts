@@ -1,18 +1,10 @@
-import path from 'node:path';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import type { LocatedPlugin } from '#main/lib/extensions/plugins/installed-plugins.ts';
-import {
-  pluginMcpFileName,
-  type PluginMcpFile,
-  readPluginMcpFile,
-} from '#main/lib/extensions/plugins/package/connectors.ts';
 import {
   getPluginService,
   type PluginService,
 } from '#main/lib/extensions/plugins/plugin-service.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
-import { isRecord } from '#shared/json.ts';
-import { validateFolderName } from '#shared/skills/skill-records.ts';
 import type { IdentityConnectorConfigStore } from '../connectors/connector-store.ts';
 import { renderMarketServerConfig } from '../markets/definitions/installed-parameters.ts';
 import { getMcpRuntime } from '../mcp-runtime.ts';
@@ -81,22 +73,6 @@ export async function inspectConnectorReadiness(
     requiresAuth: client?.status === 'needs-auth' || (needsToken && !hasAccess),
     connected: client?.status === 'connected',
   };
-}
-
-/** Returns the file in which an enabled plugin declares the server, or null. The user's own plugins come first. */
-export async function findEnabledInstalledPluginMcpConfig(
-  folderName: string,
-  serverName: string,
-  plugins: Pick<PluginService, 'scanInstalledPlugins'> = getPluginService(),
-): Promise<{ mcpJsonPath: string; mcpData: PluginMcpFile } | null> {
-  if (!validateFolderName(folderName)) return null;
-  for (const { directory } of findEnabled(await plugins.scanInstalledPlugins(), folderName)) {
-    const mcpData = await readPluginMcpFile(directory);
-    if (isRecord(mcpData) && Object.hasOwn(mcpData.mcpServers, serverName)) {
-      return { mcpJsonPath: path.join(directory, pluginMcpFileName), mcpData };
-    }
-  }
-  return null;
 }
 
 function findEnabled(plugins: readonly LocatedPlugin[], folderName: string): LocatedPlugin[] {

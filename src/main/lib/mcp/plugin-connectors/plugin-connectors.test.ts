@@ -1,15 +1,10 @@
 import { rmSync, writeFileSync } from 'node:fs';
-import path from 'node:path';
 import { expect, test } from 'vitest';
-import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { openPlugins } from '#main/lib/extensions/plugins/test/service.ts';
 import { salesKit } from '#main/lib/extensions/plugins/test/plugins.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { echoProgram, startTestRuntime } from '../test/runtime.ts';
-import {
-  findEnabledInstalledPluginMcpConfig,
-  inspectConnectorReadiness,
-} from './connector-readiness.ts';
+import { inspectConnectorReadiness } from './connector-readiness.ts';
 import { getExpertKitConnectorRefs } from './expert-kit-connectors.ts';
 import { listInstalledPluginFolders } from './installed-folders.ts';
 import { createConnectorHost } from './connector-host.ts';
@@ -194,19 +189,6 @@ test('forgets the connectors of removed plugins only', async () => {
   writeFileSync(roots.market, '');
   await expect(connectors.cleanupOrphanedConnectors(scope)).rejects.toThrow('ENOTDIR');
   expect(store.preference(scope, 'pluginConnectorEnabledList')).toEqual(kept);
-});
-
-test("finds a plugin's server file, the user's own plugin first", async () => {
-  const { install, roots, service, scope } = await openConnectors();
-  install('kit', salesKit());
-  const own = install('kit', salesKit(), roots.custom);
-  const find = (folderName: string, server: string) =>
-    runWithChatIdentityScope(scope, () =>
-      findEnabledInstalledPluginMcpConfig(folderName, server, service),
-    );
-  expect(await find('kit', 'crm')).toMatchObject({ mcpJsonPath: path.join(own, '.mcp.json') });
-  expect(await find('kit', 'toString')).toBeNull();
-  expect(await find('../kit', 'crm')).toBeNull();
 });
 
 test('asks the market for the connectors of a kit', async () => {
