@@ -832,6 +832,29 @@ it('shows a search result again when the user chooses it again', async () => {
   await waitFor(() => expect(find).toHaveBeenCalledTimes(2));
 });
 
+it.for([
+  ['chat', 'new-chat'],
+  ['settings', 'settings'],
+] as const)(
+  'leaves the task of another identity for a new one, from "%s" to "%s"',
+  async (move) => {
+    const [shown, expected] = move;
+    const views = { chat: () => null, settings: () => null, 'new-chat': () => null };
+    onTestFinished(contributionRegistry.register({ id: 'workbench.contrib.test', views }));
+    onTestFinished(() => history.replaceState(null, '', '#'));
+    const view = { type: 'chat', chatId: 'chat' } as const;
+    // The user may have opened the settings while the task was being read.
+    mainNavigation.navigate(shown === 'chat' ? view : { type: shown });
+    const { queryClient } = await openChat({
+      'chats.get': () => {
+        throw new CodedError('IDENTITY_OWNER_MISMATCH');
+      },
+    });
+    await waitFor(() => expect(queryClient.isFetching()).toBe(0));
+    await waitFor(() => expect(mainNavigation.getCurrent()).toEqual({ type: expected }));
+  },
+);
+
 it('copies what the user sees of a protected secret', async () => {
   const write = (text: string) => ({ type: 'text' as const, text });
   const answer = {

@@ -15,17 +15,17 @@ import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
 import { TaskFolderButton } from './task-folder-button.tsx';
 
 /** Leaves for the new-task page when the address points to a task of another identity. */
-function useRedirectOnOwnerMismatch(error: unknown): void {
+function useRedirectOnOwnerMismatch(view: MainView, error: unknown): void {
   const isForeign = readFailureCode(error) === 'IDENTITY_OWNER_MISMATCH';
   useEffect(() => {
-    if (isForeign) mainNavigation.navigate({ type: 'new-chat' }, { replace: true });
-  }, [isForeign]);
+    if (isForeign) mainNavigation.leave(view);
+  }, [isForeign, view]);
 }
 
 /** Shows a task's header and its conversation. */
 export default function ChatView({ view }: { view: MainView<'chat'> }) {
   const { data: chat, ...query } = useTask(view.chatId);
-  useRedirectOnOwnerMismatch(query.error);
+  useRedirectOnOwnerMismatch(view, query.error);
   if (query.isPending) return <MainHeader />;
   if (query.isLoadingError) {
     return (

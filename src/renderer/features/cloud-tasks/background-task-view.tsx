@@ -45,7 +45,7 @@ import { SeenTask } from './seen-task.ts';
 
 /** Shows a task that runs in the background. */
 export default function BackgroundTaskView({ view }: { view: MainView<'background-task'> }) {
-  useReturnHomeWithIdentity();
+  useReturnHomeWithIdentity(view);
   const { value: capabilities, error, refresh } = useCloudCapabilities();
   if (capabilities?.ready) {
     const { runtimeId, generation } = capabilities.scope;
@@ -68,13 +68,13 @@ export default function BackgroundTaskView({ view }: { view: MainView<'backgroun
 }
 
 /** Opens a new task when the user switches to another identity, which does not have this one. */
-function useReturnHomeWithIdentity(): void {
+function useReturnHomeWithIdentity(view: MainView): void {
   const session = usePageSession();
   useEffect(
     () => () => {
-      if (!session.isCurrent()) mainNavigation.navigate({ type: 'new-chat' }, { replace: true });
+      if (!session.isCurrent()) mainNavigation.leave(view);
     },
-    [session],
+    [session, view],
   );
 }
 

@@ -100,11 +100,16 @@ type ToolbarProps = { dashboard: OpenDashboard } & Omit<DashboardProps, 'id'>;
 function Toolbar({ dashboard, shownIn, onNamed, onDeleted }: ToolbarProps) {
   const { id, name, updatedAt, chatId, content, refresh } = dashboard;
   const { dashboards } = useRpc();
+  const queryClient = useQueryClient();
   const [isRenaming, setIsRenaming] = useState(false);
   const [output, setOutput] = useState<'print' | 'save'>();
   const remove = useMutation({
     ...dashboards.delete.mutationOptions(),
-    onSuccess: onDeleted,
+    onSuccess() {
+      // The list would show the deleted dashboard until it has loaded again.
+      queryClient.removeQueries(dashboards.list.queryFilter());
+      onDeleted();
+    },
   });
   const save = useMutation({
     ...dashboards.export.mutationOptions(),

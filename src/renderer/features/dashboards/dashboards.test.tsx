@@ -2,14 +2,18 @@ import { BarChart, LineChart, PieChart } from 'echarts/charts';
 import { GridComponent, LegendComponent, TooltipComponent } from 'echarts/components';
 import { init, use } from 'echarts/core';
 import { SVGRenderer } from 'echarts/renderers';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { DashboardChart, DashboardContent } from '#shared/growth/dashboards/content.ts';
 import type { OpenDashboard } from '#shared/growth/dashboards/records.ts';
+import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
+import { useMainView } from '#renderer/platform/workbench/navigation.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import { heightOf, toChartOptions, toReadable } from './content/chart-options.ts';
 import { DashboardContentView } from './content/dashboard-content.tsx';
 import { formatValue } from './content/format-value.ts';
 import { Dashboard } from './dashboard.tsx';
+import DashboardsView from './dashboards-view.tsx';
 
 const markup = '<img src=x onerror=alert(1)>';
 const id = '0b54a1de-64a6-4c0e-9d6f-1f5a7c0e2b11';
@@ -181,4 +185,30 @@ test('offers to pause and stop a refresh, and says when it fails', async () => {
   await findByRole('menuitem', { name: 'Resume' });
   await user.click(await findByRole('menuitem', { name: 'Stop refreshing' }));
   await vi.waitFor(() => expect(remove).toHaveBeenCalled());
+});
+
+test('does not list a dashboard any more once it is deleted', async () => {
+  const dashboard = { id, name: 'Sales', updatedAt: null, chatId: null, content: { blocks: [] } };
+  const listed = vi.fn<() => object>(() => ({ dashboards: [dashboard], nextCursor: null }));
+  const views = { dashboards: () => null };
+  onTestFinished(contributionRegistry.register({ id: 'workbench.contrib.test', views }));
+  onTestFinished(() => history.replaceState(null, '', '#'));
+  mainNavigation.navigate({ type: 'dashboards' });
+  const Screen = () => {
+    const view = useMainView(mainNavigation);
+    return view.type === 'dashboards' && <DashboardsView view={view} />;
+  };
+  const { user, findByRole, queryByRole, findByText } = await renderScreen(<Screen />, {
+    'dashboards.list': listed,
+    'dashboards.get': () => dashboard,
+    'dashboards.getCover': () => null,
+    'dashboards.onChanged': async function* () {},
+    'dashboards.delete': () => void listed.mockReturnValue(new Promise(() => {})),
+  });
+  await user.click(await findByRole('button', { name: /^Sales/ }));
+  await user.click(await findByRole('button', { name: 'More actions' }));
+  await user.click(await findByRole('menuitem', { name: 'Delete' }));
+  await user.click(await findByRole('button', { name: 'Delete' }));
+  await findByText(/^Your numbers at a glance/);
+  expect(queryByRole('button', { name: /^Sales/ })).toBeNull();
 });

@@ -38,11 +38,8 @@ export default function CanvasView() {
   const isEnabled = useFeatureFlag(partnerCanvasFlag);
   useEffect(() => {
     if (isEnabled) return;
-    const view = mainNavigation.getCurrent();
-    if (view.type !== 'flicko-view') return;
-    const isCurrent = (): boolean => mainNavigation.getCurrent() === view;
     try {
-      mainNavigation.navigate({ type: 'new-chat' }, { isCurrent, replace: true });
+      mainNavigation.leave({ type: 'flicko-view' });
     } catch (error) {
       log.warn('Failed to leave disabled Flicko workspace', { error: errorMessage(error) });
     }

@@ -32,7 +32,7 @@ export default function PersonalAssistantPage({ active = true }: PersonalAssista
   const { data: profile, error, isSuccess, isError, isFetching, refetch } = useAssistantProfile();
   const isBlocked = isSuccess && !isOffered;
   useEffect(() => {
-    if (active && isBlocked) mainNavigation.navigate({ type: 'new-chat' }, { replace: true });
+    if (active && isBlocked) mainNavigation.leave({ type: 'personal-assistant' });
   }, [active, isBlocked]);
   if (isBlocked) return null;
   if ((isError && !profile) || userId === '') {

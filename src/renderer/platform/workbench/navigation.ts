@@ -157,6 +157,12 @@ export class MainNavigation {
     return true;
   }
 
+  /** Opens a new task in place of a view that has nothing to show, unless the user has already gone elsewhere. */
+  leave(view: MainView): void {
+    const isCurrent = (): boolean => addressOf(this.getCurrent()) === addressOf(view);
+    this.navigate(home, { isCurrent, replace: true });
+  }
+
   #read(hash: string): MainView {
     const [, type = '', query] = /^#\/([\w-]+)(?:\?(.*))?$/.exec(hash) ?? [];
     if (!this.#deps.canShow(type)) return home;
