@@ -18,7 +18,7 @@ it('offers to report a crash at the next start, and sends nothing before', async
   await person.sees(offer);
   expect(await auth.feedbackDeliveries.query()).toEqual([]);
   await person.button('Report it').click();
-  await person.button('Send report').click();
+  await person.button('Save').click();
   await expect
     .poll(async () => (await auth.feedbackDeliveries.query()).map(({ state }) => state))
     .toEqual(['completed']);

@@ -44,7 +44,8 @@ it('shows what feedback contains before it is sent, and where it has gone', asyn
   await expectScreen('feedback-file', { isPopup: true });
   await person.button('Close').last().click();
 
-  await person.button('Send').click();
+  await person.sees('This is only saved on this computer');
+  await person.button('Save').click();
   await person.sees('Saved on this computer. Nobody else has received it');
   await person.button('Answer').click();
   await person.page.getByRole('radio', { name: 'Dissatisfied', exact: true }).click();
@@ -118,7 +119,7 @@ it('takes an opinion of a single file, and a report of a failed answer', async (
   await person.button('Report a problem').click();
   await person.page.getByRole('textbox', { name: /^What happened/ }).fill('It failed');
   await person.button('Open picture 1').waitFor();
-  await person.button('Send').click();
+  await person.button('Save').click();
   await person.sees('Nobody else has received it');
   await expect
     .poll(readLatestDelivery)
@@ -143,7 +144,8 @@ it('helps somebody who cannot sign in', async () => {
   await person.button('Send feedback').click();
   await person.button(/^Report a problem/).click();
   await person.page.getByRole('textbox').fill('I cannot sign in');
-  await person.button('Send').click();
+  await person.sees('This is only saved on this computer');
+  await person.button('Save').click();
   await person.sees('Saved on this computer. Nobody else has received it');
   await expect
     .poll(readLatestDelivery)

@@ -89,6 +89,11 @@ export class FeedbackService {
       handle,
     });
     return [
+      {
+        method: 'GET',
+        path: feedbackPath,
+        handle: () => json({ is_local_only: this.#readTarget() === undefined }),
+      },
       { method: 'POST', path: `${feedbackPath}/:id`, handle: (call) => this.#open(call) },
       route('GET', '', (call, stored) => this.#describe(call, stored)),
       route('DELETE', '', (call, stored) => this.#withdraw(call, stored)),

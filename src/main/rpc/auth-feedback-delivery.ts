@@ -34,6 +34,12 @@ export const feedbackDeliveryProcedures = {
       (await loadPackages()).getFeedbackPackages().discard(input.packageId),
     ),
 
+  /** Returns whether nobody else would receive feedback. */
+  feedbackStaysHere: publicProcedure.query(async () => {
+    const { staysFeedbackHere } = await import('#main/lib/diagnostics/feedback/recipient.ts');
+    return staysFeedbackHere();
+  }),
+
   /** Saves the feedback and waits a moment for its delivery. A failure to save it is part of the result. */
   feedbackSubmit: publicProcedure
     .input(feedbackSubmissionSchema)

@@ -17,8 +17,12 @@ export const customModelProcedures = router({
     .input(customModelInputSchema)
     .mutation(({ input, signal }) => getCustomModelService().save(input, signal)),
   delete: identityProcedure.input(z.object({ key: z.string() })).mutation(async ({ input }) => {
+    // Pages show at once that the model is gone, so nobody else may still have its API key then. Where this fails, the
+    // next call of `listForBackgroundTasks` repeats it.
+    await getBackgroundTasks()
+      .setModel(input.key, false)
+      .catch(() => {});
     getCustomModelService().delete(input.key);
-    await listForBackgroundTasks();
   }),
   /** Returns the keys of the models that tasks in the background may use, or null if no such tasks can run here. */
   listForBackgroundTasks: identityProcedure.query(listForBackgroundTasks),

@@ -57,6 +57,9 @@ export const feedbackProgressSchema = z.object({
 });
 export type FeedbackProgress = z.infer<typeof feedbackProgressSchema>;
 
+/** What the local service says about feedback before anything is sent. */
+export const feedbackRecipientSchema = z.object({ is_local_only: z.boolean() });
+
 /** Returns whether a later attempt would be refused as well. */
 export function isLastingRefusal(status: number): boolean {
   return status < 500 && ![408, 425, 429].includes(status);

@@ -93,6 +93,11 @@ export const pageTexts = {
     zh: '将从这台电脑上删除。已被接收的内容不受影响。',
   },
   'feedback.send': { en: 'Send', zh: '发送' },
+  'feedback.save': { en: 'Save', zh: '保存' },
+  'feedback.staysHere': {
+    en: 'This is only saved on this computer, because no recipient is set up. You can pass it on yourself.',
+    zh: '尚未设置接收方，因此内容只会保存在这台电脑上。您可以自行转发给他人。',
+  },
   'feedback.sending': {
     en: 'Your feedback is saved and is being sent.',
     zh: '反馈已保存，正在发送。',
@@ -219,6 +224,7 @@ export const pageTexts = {
     zh: '最有助于查找原因，但可能包含您正在处理的内容。',
   },
   'crashReport.decline': { en: 'Don’t send', zh: '不发送' },
+  'crashReport.discard': { en: 'Don’t save', zh: '不保存' },
   'crashReport.send': { en: 'Send report', zh: '发送报告' },
 
   'questionnaire.offer': {

@@ -4,13 +4,14 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Card } from '#renderer/platform/design/card.tsx';
 import { Dialog } from '#renderer/platform/design/dialog.tsx';
+import { Notice } from '#renderer/platform/design/notice.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
 import type { CrashReportOffer } from '#shared/diagnostics/crash-report.ts';
 import type { FeedbackPackage } from '#shared/diagnostics/feedback.ts';
-import { useFeedbackRpc } from './delivery-context.ts';
+import { useFeedbackRpc, useStaysHere } from './delivery-context.ts';
 import { isFeedbackFollowedAtom } from './dialog-state.ts';
 import { formatFeedbackTime } from './feedback-time.ts';
 import { PackageReader } from './package-reader.tsx';
@@ -48,6 +49,7 @@ export function CrashReportDialog({ crash, onClose }: CrashReportDialogProps) {
   const decline = useMutation({ ...auth.crashReportDismiss.mutationOptions(), onSuccess: onClose });
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
   const time = formatFeedbackTime(crash.startedAt, useAtomValue(languageAtom), timeZone);
+  const staysHere = useStaysHere();
   const problem = describeSubmissionFailure(send);
   return (
     <Dialog
@@ -58,14 +60,15 @@ export function CrashReportDialog({ crash, onClose }: CrashReportDialogProps) {
       footer={
         <>
           <Button isBusy={decline.isPending} onClick={() => decline.mutate()}>
-            {t('crashReport.decline')}
+            {t(staysHere ? 'crashReport.discard' : 'crashReport.decline')}
           </Button>
           <Button kind="primary" isBusy={send.isPending} onClick={() => send.mutate()}>
-            {t('crashReport.send')}
+            {t(staysHere ? 'feedback.save' : 'crashReport.send')}
           </Button>
         </>
       }
     >
+      {staysHere && <Notice tone="info">{t('feedback.staysHere')}</Notice>}
       <Card className="divide-y divide-line">
         <SettingsRow title={t('feedback.package')} text={t('feedback.package.textWithoutTask')}>
           <Button size="small" isBusy={read.isPending} onClick={() => read.mutate()}>

@@ -16,6 +16,11 @@ export function useFeedbackRpc(): RpcApi {
   return use(PageSessionContext)?.rpc ?? openRpc;
 }
 
+/** Returns whether nobody else would receive feedback, because no address is set up for it. */
+export function useStaysHere(): boolean {
+  return useQuery(useFeedbackRpc().auth.feedbackStaysHere.queryOptions()).data === true;
+}
+
 /** Returns what tells the accounts of this page apart, or "loading". */
 export function useFeedbackAccount(source: string): string {
   const reading = useIdentityReading();

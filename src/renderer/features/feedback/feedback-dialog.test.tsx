@@ -34,6 +34,7 @@ function arrange(more: TestProcedures = {}): TestProcedures {
   return {
     'auth.feedbackDeliveryContext': () => ({ accountKey: 'ann', contextKey: 'key' }),
     'auth.feedbackDeliveries': () => [],
+    'auth.feedbackStaysHere': () => false,
     'auth.feedbackDiagnosticFailures': () => [],
     'auth.feedbackDiagnosticBegin': () => 'd1',
     'auth.feedbackIdentityFields': () => ({ nuvikworkOrgId: 'org' }),
@@ -109,6 +110,17 @@ it('sends nothing but the words when the user wants that', async () => {
   expect(await screen.findByText(/could not be saved/)).toBeTruthy();
   const sent = { description: 'It is slow', screenshots: [], packageId: undefined };
   expect(submit.mock.lastCall?.[0]).toMatchObject(sent);
+});
+
+it('says before that nobody else will receive it', async () => {
+  await renderScreen(
+    <FeedbackDialogHost source="workbench" />,
+    arrange({ 'auth.feedbackStaysHere': () => true }),
+  );
+  await openFeedback({ prefillContent: 'It is slow' });
+  await screen.findByText(/^This is only saved on this computer/);
+  screen.getByRole('button', { name: 'Save' });
+  expect(screen.queryByRole('button', { name: 'Send' })).toBeNull();
 });
 
 it('says that feedback waits for a connection, and does not call that a failure', async () => {

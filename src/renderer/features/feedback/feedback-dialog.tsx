@@ -8,7 +8,7 @@ import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { NetworkCheckDialog } from '#renderer/platform/network-check/network-check-dialog.tsx';
 import { CrashReportDialog } from './crash-report-dialog.tsx';
-import { useFeedbackRpc } from './delivery-context.ts';
+import { useFeedbackRpc, useStaysHere } from './delivery-context.ts';
 import { closedDialog, feedbackDialogAtom, type FeedbackView } from './dialog-state.ts';
 import type { FeedbackDraft } from './feedback-draft.ts';
 import { FeedbackForm } from './feedback-form.tsx';
@@ -22,6 +22,8 @@ interface FeedbackDialogProps {
 
 export function FeedbackDialog({ draft, withoutWorkspace }: FeedbackDialogProps) {
   const [state, setState] = useAtom(feedbackDialogAtom);
+  // The form that follows needs the answer from the beginning.
+  useStaysHere();
   const { view, invitation, crash } = state;
   const close = (): void => setState(closedDialog);
   const show = (next: FeedbackView): void => setState({ ...state, view: next });

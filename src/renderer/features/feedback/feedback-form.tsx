@@ -5,11 +5,12 @@ import { Button } from '#renderer/platform/design/button.tsx';
 import { Card } from '#renderer/platform/design/card.tsx';
 import { TextArea } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
+import { Notice } from '#renderer/platform/design/notice.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
 import { maxFeedbackDescriptionLength } from '#shared/diagnostics/feedback.ts';
-import { useFeedbackRpc } from './delivery-context.ts';
+import { useFeedbackRpc, useStaysHere } from './delivery-context.ts';
 import { type FeedbackDialogState, isFeedbackFollowedAtom } from './dialog-state.ts';
 import type { FeedbackDraft } from './feedback-draft.ts';
 import { PackageReader } from './package-reader.tsx';
@@ -38,6 +39,7 @@ export function FeedbackForm({ category, opened, draft, onClose }: FeedbackFormP
     onSuccess: () => setIsReading(true),
   });
   const submit = useSubmission({ category, draft, onDone: onClose });
+  const staysHere = useStaysHere();
   const isBlank = description.trim() === '';
 
   const send = (): void => {
@@ -48,12 +50,13 @@ export function FeedbackForm({ category, opened, draft, onClose }: FeedbackFormP
   return (
     <FormDialog
       title={t(`feedback.category.${category}`)}
-      action={t('feedback.send')}
+      action={t(staysHere ? 'feedback.save' : 'feedback.send')}
       isBusy={submit.isPending}
       error={describeSubmissionFailure(submit)}
       onSubmit={send}
       onClose={onClose}
     >
+      {staysHere && <Notice tone="info">{t('feedback.staysHere')}</Notice>}
       <TextArea
         label={t(`feedback.description.${category}`)}
         rows={5}

@@ -35,7 +35,8 @@ export class BackgroundTaskClient {
   }
 
   getStatus(): Promise<BackgroundTaskStatus> {
-    return this.#call({ method: 'GET', path: backgroundTaskPaths.status });
+    const timeoutMs = statusTimeoutMs;
+    return this.#call({ method: 'GET', path: backgroundTaskPaths.status, timeoutMs });
   }
 
   /** Hands the model over with its API key, or takes both back. */
@@ -77,9 +78,6 @@ export class BackgroundTaskClient {
   }
 
   #call(request: ServiceRequest): Promise<BackgroundTaskStatus> {
-    return this.#deps.service.call(
-      { timeoutMs: statusTimeoutMs, ...request },
-      backgroundTaskStatusSchema,
-    );
+    return this.#deps.service.call(request, backgroundTaskStatusSchema);
   }
 }
