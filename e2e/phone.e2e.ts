@@ -147,6 +147,8 @@ test('a phone follows and continues the tasks of a computer, whatever happens to
   await address.fill(tunnel.address);
   tunnel.target = /http:\/\/127\.0\.0\.1:\d+/.exec(await person.page.innerText('body'))![0];
   await person.button('Save').click();
+  // The tunnel has a certificate of its own.
+  await person.sees(/^The certificate of this address is not valid/);
   await person.button('Connect a phone').click();
   const link = await person.page.getByRole('dialog').locator('code').innerText();
   const page = await openPhone();

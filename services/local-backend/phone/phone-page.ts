@@ -8,6 +8,7 @@ import { DeviceRequestError } from '../devices/device-connection.ts';
 import type { DeviceService } from '../devices/device-service.ts';
 import { sendFile } from '../devices/file-transfers.ts';
 import { SessionError, toSessionError } from '../sessions/session-service.ts';
+import { computerPath, type computerSchema } from './address-check.ts';
 import { type AccessAnswer, createPageScript, type PageTexts } from './page-script.ts';
 import { pageStyle } from './page-style.ts';
 import {
@@ -30,6 +31,8 @@ export interface Phone {
 }
 
 interface Deps {
+  /** Tells this computer's page from those of others. */
+  computerId: string;
   tasks: PhoneTasks;
   devices: Pick<DeviceService, 'noteOnline'>;
   /** Returns the origin under which the phone that the code is for reaches the page. */
@@ -108,6 +111,9 @@ export class PhonePage {
       page('GET', '/', (call) => renderPage(languageOf(call))),
       file('/phone.js', 'text/javascript', createPageScript()),
       file('/phone.css', 'text/css', pageStyle),
+      page('GET', computerPath, () =>
+        json({ id: this.#deps.computerId } satisfies z.infer<typeof computerSchema>),
+      ),
       page('GET', '/api/access', (call) => {
         const token = tokenOf(call);
         const phone = this.#deps.findPhone(token);

@@ -16,6 +16,7 @@ import {
   type PhonePairing,
 } from '#shared/phone/access.ts';
 import { type Call, HttpError, json, type Reply, type Route } from '../core/call.ts';
+import { Connections } from '../core/connections.ts';
 import { Router } from '../core/router.ts';
 import { StateFile } from '../core/state-file.ts';
 import type { DeviceService } from '../devices/device-service.ts';
@@ -23,6 +24,7 @@ import type { FileTransfers } from '../devices/file-transfers.ts';
 import type { Inbox, newMessageSchema } from '../notifications/inbox.ts';
 import type { SessionService } from '../sessions/session-service.ts';
 import type { Accounts } from '../sign-in/accounts.ts';
+import { checkPhoneAddress } from './address-check.ts';
 import { Pairings, type WaitingPhone } from './pairings.ts';
 import { type Phone, PhonePage } from './phone-page.ts';
 import { PhoneTasks } from './phone-tasks.ts';
@@ -61,6 +63,8 @@ export class PhoneService {
   readonly #devices: DeviceService;
   readonly #state: StateFile<z.infer<typeof stateSchema>>;
   readonly #pairings: Pairings;
+  readonly #connections = new Connections();
+  readonly #computerId = randomBytes(16).toString('base64url');
   readonly #inbox: Options['inbox'];
   readonly #page: PhonePage;
   readonly #router: Router;
@@ -80,6 +84,7 @@ export class PhoneService {
       initial: () => ({ addresses: {}, port: 0, admissions: [], phones: [] }),
     });
     this.#page = new PhonePage({
+      computerId: this.#computerId,
       tasks: new PhoneTasks({ folder, devices, sessions, transfers }),
       devices,
       findPairingAddress: (code) => this.#addressOf(this.#pairings.findIdentity(code)),
@@ -108,6 +113,12 @@ export class PhoneService {
       route('PATCH', '/access', async (identityId, call, signInId) => {
         await this.#change({ identityId, signInId }, readBody(call, changePhoneAccessSchema));
         return json(this.#describe(identityId));
+      }),
+      route('GET', '/address', async (identityId, call) => {
+        const address = this.#addressOf(identityId);
+        if (!address || !this.#server) return refuse(409, 'PHONE_ACCESS_CLOSED');
+        const fetch = this.#connections.fetchBy(call);
+        return json({ state: await checkPhoneAddress(address, this.#computerId, fetch) });
       }),
       route('POST', '/pairings', (identityId) => {
         const address = this.#addressOf(identityId);

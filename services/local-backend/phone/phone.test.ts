@@ -13,6 +13,7 @@ import { FileCatalogue } from '../file-store/file-catalogue.ts';
 import { publishFiles } from '../task-runner/task-files.ts';
 import { EchoRunner } from '../sessions/test-runner.ts';
 import { openMappedSocket, startTestBackend, type TestBackend } from '../test-backend.ts';
+import { checkPhoneAddress } from './address-check.ts';
 import { Pairings } from './pairings.ts';
 import { phoneAddress as address, TestPhone } from './test-phone.ts';
 
@@ -123,6 +124,9 @@ test('the port has nothing but the page, and closes with the switch', async () =
   const { access, call, connect } = await start();
   const phone = await connect();
   expect(await (await phone.ask('/')).text()).toContain('phone.js');
+  const { id } = (await (await phone.ask('/api/computer')).json()) as { id: string };
+  expect(await checkPhoneAddress(access.localAddress!, id, fetch)).toBe('here');
+  expect(await call('GET', '/phone/v1/address')).toEqual({ state: 'unknown' });
   for (const path of ['/oauth2/auth', '/phone/v1/access', SESSIONS_PATH, '/control/faults'])
     expect([path, (await phone.ask(path)).status]).toEqual([path, 404]);
   expect(await call('PATCH', '/phone/v1/access', { isOpen: false })).toMatchObject({

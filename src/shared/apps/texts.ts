@@ -36,7 +36,7 @@ export const pageTexts = {
 
   'apps.open': { en: 'Open', zh: '打开' },
   'apps.openNamed': { en: 'Open {name}', zh: '打开 {name}' },
-  'apps.openPage': { en: 'Open on a page of its own', zh: '在独立页面中打开' },
+  'apps.openBeside': { en: 'Open beside the last task', zh: '在最近的任务旁打开' },
   'apps.use': { en: 'Use in a new task', zh: '在新任务中使用' },
   'apps.use.message': { en: 'With the app “{name}”: ', zh: '使用应用“{name}”：' },
   'apps.use.title': { en: 'How to use it', zh: '使用方法' },

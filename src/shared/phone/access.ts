@@ -29,6 +29,22 @@ export const changePhoneAccessSchema = z.object({
   address: phoneAddressSchema.optional(),
 });
 
+/**
+ * Where the address for phones leads.
+ * - `elsewhere`: something else than this computer's page answers.
+ * - `unknown`: there is no such name.
+ * - `untrusted`: its certificate is not valid.
+ * - `silent`: nothing answers.
+ */
+export const phoneAddressStateSchema = z.enum([
+  'here',
+  'elsewhere',
+  'unknown',
+  'untrusted',
+  'silent',
+]);
+export type PhoneAddressState = z.infer<typeof phoneAddressStateSchema>;
+
 export const phonePairingSchema = z.object({
   id: z.string(),
   /** What the phone opens. It works once. */

@@ -43,6 +43,24 @@ export const pageTexts = {
     en: 'Enter an https address without a path, such as https://desk.example.org.',
     zh: '请输入不带路径的 https 地址，例如 https://desk.example.org。',
   },
+  'phone.address.here': { en: 'This address leads here.', zh: '此地址可以访问这台电脑。' },
+  'phone.address.elsewhere': {
+    en: 'Something else answers at this address. It has to lead to {local}.',
+    zh: '此地址由其他服务响应，它需要指向 {local}。',
+  },
+  'phone.address.unknown': {
+    en: 'This address was not found. Check its spelling, and whether your VPN is on.',
+    zh: '找不到此地址。请检查拼写，并确认 VPN 已开启。',
+  },
+  'phone.address.untrusted': {
+    en: 'The certificate of this address is not valid, so your phone may refuse to open it.',
+    zh: '此地址的证书无效，手机可能会拒绝打开。',
+  },
+  'phone.address.silent': {
+    en: 'Nothing answers at this address. Check that your VPN or reverse proxy is running and leads to {local}.',
+    zh: '此地址没有响应。请确认 VPN 或反向代理正在运行，并指向 {local}。',
+  },
+  'phone.address.check': { en: 'Check again', zh: '重新检查' },
   'phone.address.save': { en: 'Save', zh: '保存' },
   'phone.connect': { en: 'Connect a phone', zh: '连接手机' },
   'phone.pair.text': {

@@ -16,13 +16,12 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { DetailPage, DetailSection } from '#renderer/platform/market/detail-page.tsx';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import type { InstalledAppItem } from '#shared/apps/installed-apps.ts';
-import { describeAppAccess } from '#shared/apps/access.ts';
 import { AppAccessList } from './app-access.tsx';
 import { AppInstallButton } from './app-market.tsx';
 import { useAppOperation } from './app-operations.ts';
 import { appFailures, appFailureText, describeUnavailable } from './app-texts.ts';
 import { LaunchNote } from './launch-note.tsx';
-import { OpenAppButton, openPageEntries } from './open-app-button.tsx';
+import { OpenAppButton, useOpenBesideEntries } from './open-app-button.tsx';
 import { PlatformUpdate, useAccountAccess } from './open-platform/platform-app.tsx';
 import { AppSettingsSection } from './settings/app-settings-section.tsx';
 import { useRemoveApp, useSwitchApp } from './use-app-changes.tsx';
@@ -40,7 +39,6 @@ export function AppDetailPage({ appId, onBack }: AppDetailPageProps) {
   // Once the description has arrived, the card that opened this page has lost the focus.
   useFocusAfterwards();
   const detail = useQuery(apps.getDetail.queryOptions({ appId }));
-  const offered = useOfferedAccess(appId, detail.data !== undefined && !detail.data.installed);
   if (detail.isPending) return <SkeletonLines label={t('apps.loading')} />;
   if (!detail.data) {
     if (detail.error.message === 'app-not-found') {
@@ -54,7 +52,7 @@ export function AppDetailPage({ appId, onBack }: AppDetailPageProps) {
       <ErrorState error={detail.error} texts={appFailures} onRetry={() => void detail.refetch()} />
     );
   }
-  const { installed, market, update, access = offered } = detail.data;
+  const { installed, market, update, access } = detail.data;
   const item = market?.item;
   const name = installed ? nameOf(installed) : (item?.name ?? appId);
   const publisher = item?.publisher.name ?? installed?.author;
@@ -151,16 +149,6 @@ function startTaskWith(name: string): void {
   commandRegistry.execute(RENDERER_COMMANDS.TASK_NEW, text).catch(showErrorToast);
 }
 
-/** Returns what the offered version may do, once that is known. */
-function useOfferedAccess(appId: string, isEnabled: boolean) {
-  const { apps } = useRpc();
-  const query = useQuery({ ...apps.queryRelease.queryOptions({ appId }), enabled: isEnabled });
-  const answer = query.data;
-  return answer?.status === 'available'
-    ? describeAppAccess(answer.release.nkappRawMeta, answer.release.toolPageServers)
-    : undefined;
-}
-
 interface InstalledControlsProps {
   app: InstalledAppItem;
   name: string;
@@ -172,13 +160,14 @@ function InstalledControls({ app, name, onRemoved }: InstalledControlsProps) {
   const change = useSwitchApp(app, name);
   const removal = useRemoveApp(onRemoved);
   const account = useAccountAccess(app, name);
+  const openEntries = useOpenBesideEntries(app);
   return (
     <>
       {app.canUninstall && (
         <Menu
           align="end"
           entries={[
-            ...openPageEntries(app),
+            ...openEntries,
             ...account.entries,
             {
               icon: Trash2,

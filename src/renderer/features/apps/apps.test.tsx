@@ -1,6 +1,8 @@
 import { fireEvent, screen, waitFor, within } from '@testing-library/react';
-import { beforeEach, expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { parseOrganisation } from '#renderer/platform/app-views/app-organisation.ts';
+import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
+import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import type { InstalledAppItem } from '#shared/apps/installed-apps.ts';
@@ -122,6 +124,29 @@ it('says what an application may do before it installs it, and why it failed', a
     within(await screen.findByRole('dialog')).getByRole('button', { name: 'Install' }),
   );
   await screen.findByText('“List” is installed');
+});
+
+it('lists what an application may do only once, in the question before its installation', async () => {
+  const market = {
+    item: {
+      type: 'app',
+      id: app.appId,
+      name: 'List',
+      summary: 'Keeps a list',
+      publisher: { name: 'Maker' },
+      fields: { availability: { status: 'available' } },
+    },
+    description: 'Keeps a list',
+    fields: {},
+  } as const;
+  const { user } = await renderScreen(
+    <AppsView view={{ type: 'office-apps', id: app.appId }} />,
+    createProcedures([], { 'apps.getDetail': () => ({ appId: app.appId, market }) }),
+  );
+  const page = within(await screen.findByRole('article', { name: 'List' }));
+  await user.click(await page.findByRole('button', { name: 'Install List' }));
+  await screen.findByRole('dialog', { name: 'Install “List”?' });
+  expect(screen.getAllByText('Create, change and delete scheduled tasks')).toHaveLength(1);
 });
 
 it('shows the applications of a category', async () => {
@@ -269,7 +294,6 @@ it('asks again only if an update may do more', async () => {
 });
 
 it('finds what was installed from the open platform, which has ids of its own', async () => {
-  const opened: unknown[] = [];
   const installed = { ...app, installationSource: { provider: 'open-platform', appId: 'list' } };
   const offer = (id: string, name: string) => ({
     type: 'app' as const,
@@ -279,13 +303,11 @@ it('finds what was installed from the open platform, which has ids of its own', 
     publisher: { name: 'Maker' },
     fields: { availability: { status: 'available' } },
   });
+  const views = { nkapp: () => null };
+  onTestFinished(contributionRegistry.register({ id: 'workbench.contrib.test', views }));
   const web = { appId: 'wiki', name: 'Wiki', url: 'https://wiki.example', revision: '1' };
   const procedures = createProcedures([installed], {
     'apps.listMarket': () => ({ items: [offer('list', 'List'), offer('wiki', 'Wiki')] }),
-    'apps.open'(input) {
-      opened.push(input);
-      return 'desk';
-    },
     'apps.getDetail': () => ({ appId: app.appId, installed, access: [{ kind: 'view' }] }),
     'appSettings.list': () => [],
     'openPlatformApps.listWeb': () => [web],
@@ -294,7 +316,7 @@ it('finds what was installed from the open platform, which has ids of its own', 
   const { user, unmount } = await renderScreen(view('market'), procedures);
   await screen.findByRole('button', { name: 'Open Wiki' });
   await user.click(await screen.findByRole('button', { name: 'Open List' }));
-  await waitFor(() => expect(opened).toEqual([{ appId: app.appId }]));
+  expect(mainNavigation.getCurrent()).toEqual({ type: 'nkapp', appId: app.appId });
   unmount();
   await renderScreen(<AppsView view={{ type: 'office-apps', id: app.appId }} />, procedures);
   await screen.findByRole('button', { name: 'Update List' });

@@ -25,7 +25,7 @@ import { MarketIcon } from '#renderer/platform/market/market-icon.tsx';
 import type { InstalledAppItem } from '#shared/apps/installed-apps.ts';
 import { useAppOperation, useAppOperations } from './app-operations.ts';
 import { LaunchNote } from './launch-note.tsx';
-import { OpenAppButton, openPageEntries } from './open-app-button.tsx';
+import { OpenAppButton, useOpenBesideEntries } from './open-app-button.tsx';
 import { BatchRemovalDialog } from './open-platform/batch-removal.tsx';
 import { useAccountAccess } from './open-platform/platform-app.tsx';
 import { WebApps } from './open-platform/web-apps.tsx';
@@ -262,8 +262,9 @@ function AppRow({ app, name, organise, onOpen }: AppRowProps) {
   const update = useInstallApp(appId);
   const removal = useRemoveApp();
   const account = useAccountAccess(app, name);
+  const openEntries = useOpenBesideEntries(app);
   const entries: MenuEntry[] = [
-    ...openPageEntries(app),
+    ...openEntries,
     ...organise,
     ...account.entries,
     ...(app.canUninstall

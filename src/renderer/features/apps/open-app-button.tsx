@@ -1,6 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
-import { AppWindow } from 'lucide-react';
-import { useOpenApp } from '#renderer/platform/app-views/window-launch.ts';
+import { useAtomValue } from 'jotai';
+import { PanelRight } from 'lucide-react';
+import { latestTaskAtom, useOpenApp } from '#renderer/platform/app-views/window-launch.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import type { MenuEntry } from '#renderer/platform/design/menu.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
@@ -15,29 +16,30 @@ interface OpenAppButtonProps {
   isPrimary?: boolean;
 }
 
-/** Returns the menu entry that shows an application by itself, with a conversation with its agent. */
-export function openPageEntries({
+/** Returns the menu entry that shows an application beside the task that the user was in. */
+export function useOpenBesideEntries({
   appId,
   launch,
 }: Pick<InstalledAppItem, 'appId' | 'launch'>): MenuEntry[] {
-  if (launch.status !== 'ready') return [];
-  const open = (): void => void mainNavigation.navigate({ type: 'nkapp', appId });
-  return [{ icon: AppWindow, label: t('apps.openPage'), onSelect: open }];
-}
-
-/** Shows an application beside the task that the user was in. */
-export function OpenAppButton({ appId, name, isPrimary }: OpenAppButtonProps) {
+  const hasTask = useAtomValue(latestTaskAtom) !== undefined;
   const open = useMutation({
     mutationFn: useOpenApp(),
     onError: (error) => showErrorToast(error, appFailures),
   });
+  if (launch.status !== 'ready' || !hasTask) return [];
+  return [
+    { icon: PanelRight, label: t('apps.openBeside'), onSelect: () => open.mutate({ appId }) },
+  ];
+}
+
+/** Shows an application by itself, with a conversation with its agent. */
+export function OpenAppButton({ appId, name, isPrimary }: OpenAppButtonProps) {
   return (
     <Button
       size={isPrimary ? 'normal' : 'small'}
       kind={isPrimary ? 'primary' : 'secondary'}
-      isBusy={open.isPending}
       aria-label={t('apps.openNamed', { name })}
-      onClick={() => open.mutate({ appId })}
+      onClick={() => mainNavigation.navigate({ type: 'nkapp', appId })}
     >
       {t('apps.open')}
     </Button>

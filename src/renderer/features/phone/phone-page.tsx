@@ -1,4 +1,4 @@
-import { useMutation, useQueryClient, useSuspenseQuery } from '@tanstack/react-query';
+import { useMutation, useQuery, useQueryClient, useSuspenseQuery } from '@tanstack/react-query';
 import { CircleQuestionMark, Smartphone } from 'lucide-react';
 import { type SubmitEvent, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
@@ -6,6 +6,7 @@ import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { Notice } from '#renderer/platform/design/notice.tsx';
 import { PageIntro } from '#renderer/platform/design/page-intro.tsx';
+import { Status } from '#renderer/platform/design/status.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -86,6 +87,32 @@ export default function PhonePage() {
   );
 }
 
+/** Says whether phones reach this computer under the address that is saved. */
+function AddressCheck({ localAddress: local }: { localAddress: string }) {
+  const { phone } = useRpc();
+  const check = useQuery({ ...phone.checkAddress.queryOptions(), gcTime: 0 });
+  if (!check.data) return null;
+  const text = t(`phone.address.${check.data}`, { local });
+  return (
+    <div role="status" className="mt-2">
+      {check.data === 'here' ? (
+        <Status tone="ok">{text}</Status>
+      ) : (
+        <Notice
+          tone="warning"
+          action={
+            <Button size="small" isBusy={check.isFetching} onClick={() => void check.refetch()}>
+              {t('phone.address.check')}
+            </Button>
+          }
+        >
+          {text}
+        </Notice>
+      )}
+    </div>
+  );
+}
+
 interface AddressFormProps {
   address: string;
   localAddress: string;
@@ -129,6 +156,7 @@ function AddressForm({ address, localAddress, onSaved }: AddressFormProps) {
         </p>
         <CopyButton text={() => localAddress} label={t('phone.address.copy')} />
       </div>
+      {address && value === address && <AddressCheck localAddress={localAddress} />}
       {!address && (
         <Button
           kind="quiet"

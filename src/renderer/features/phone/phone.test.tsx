@@ -4,7 +4,7 @@ import { expect, it } from 'vitest';
 import { t } from '#renderer/platform/locale/t.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import type { DeviceView } from '#shared/device-sync/gateway-frames.ts';
-import type { PhonePairing } from '#shared/phone/access.ts';
+import type { PhoneAddressState, PhonePairing } from '#shared/phone/access.ts';
 import { formatDeviceLastSeen } from './device-last-seen.ts';
 import PhonePage from './phone-page.tsx';
 
@@ -36,6 +36,7 @@ it('connects a phone after a question, and a code that nobody sees any more stop
   const devices = [device({})];
   let pairing: PhonePairing | undefined;
   const calls: unknown[] = [];
+  let state: PhoneAddressState = 'elsewhere';
   await renderScreen(<PhonePage />, {
     'phone.getAccess': () => ({
       ...status,
@@ -50,6 +51,7 @@ it('connects a phone after a question, and a code that nobody sees any more stop
       access.address = address;
       return { ...access, devices };
     },
+    'phone.checkAddress': () => state,
     'phone.startPairing': () =>
       (pairing = { id: `pairing-${calls.length}`, link: 'https://a.example/#x', state: 'waiting' }),
     'phone.getPairing': () => ({ ...pairing! }),
@@ -75,6 +77,10 @@ it('connects a phone after a question, and a code that nobody sees any more stop
   await screen.findByText(/^Enter an https address/);
   await user.clear(field);
   await user.type(field, 'a.example{Enter}');
+  await screen.findByText(/^Something else answers.* lead to http:\/\/127\.0\.0\.1:4100\.$/);
+  state = 'here';
+  await user.click(screen.getByRole('button', { name: 'Check again' }));
+  await screen.findByText('This address leads here.');
 
   await user.click(await screen.findByRole('button', { name: 'Connect a phone' }));
   await screen.findByRole('img', { name: 'QR code for your phone' });

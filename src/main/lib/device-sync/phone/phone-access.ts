@@ -13,6 +13,8 @@ import {
   PHONE_SERVICE_PATH,
   type PhoneAccess,
   phoneAccessSchema,
+  type PhoneAddressState,
+  phoneAddressStateSchema,
   phonePairingSchema,
 } from '#shared/phone/access.ts';
 import { getDeviceGateway } from '../gateway/current-gateway.ts';
@@ -36,6 +38,12 @@ export function changePhoneAccess(
   change: z.input<typeof changePhoneAccessSchema>,
 ): Promise<PhoneAccess> {
   return client.call({ method: 'PATCH', path: 'access', json: change }, phoneAccessSchema);
+}
+
+/** Returns where the address leads that the user has named for phones. */
+export async function checkPhoneAddress(): Promise<PhoneAddressState> {
+  const answer = z.object({ state: phoneAddressStateSchema });
+  return (await client.call({ method: 'GET', path: 'address' }, answer)).state;
 }
 
 /** Returns all that the settings show. `access` is null where the deployment has no device gateway. */

@@ -4,6 +4,7 @@ import { deviceIdSchema } from '#shared/device-sync/gateway-frames.ts';
 import { deviceNameSchema, phoneAddressSchema } from '#shared/phone/access.ts';
 import {
   changePhoneAccess,
+  checkPhoneAddress,
   getRemoteAccess,
   phonePairings,
   remoteDevices,
@@ -19,6 +20,7 @@ export const phoneProcedures = router({
   setAddress: identityProcedure
     .input(phoneAddressSchema)
     .mutation(({ input: address }) => changePhoneAccess({ address })),
+  checkAddress: identityProcedure.query(checkPhoneAddress),
 
   startPairing: identityProcedure.mutation(phonePairings.start),
   getPairing: identityProcedure
