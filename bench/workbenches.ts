@@ -15,7 +15,7 @@ await withPerson(async (person) => {
       await person.button('More').click();
       await page.getByRole('menuitem', { name: 'Apps', exact: true }).click();
     }
-    await page.getByText('Workbenches', { exact: true }).click();
+    await page.getByText('Task apps', { exact: true }).click();
   };
   await openWorkbenches();
   await person.button(`Install ${name}`).click();

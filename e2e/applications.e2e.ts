@@ -61,8 +61,7 @@ it('shares the list of an installed application with its user', async () => {
   await person.button('Approve').click();
   await person.sees('Both are noted');
 
-  await person.openView('Apps');
-  await person.button('Open Follow-ups').first().click();
+  await person.openBesideTask('Follow-ups');
   await view().getByText('Book the room').waitFor();
   await view().getByRole('checkbox').first().click();
   expect(await askForList('Ann has sent it')).toMatch(annIsDone);
@@ -325,10 +324,7 @@ it('shows a preview of what an application has built, once the user has installe
   await person.startTask('I need an app for notes');
   await person.sees('Go ahead');
 
-  const openMaker = async () => {
-    await person.openView('Apps');
-    await person.button('Open Maker').first().click();
-  };
+  const openMaker = () => person.openBesideTask('Maker');
   await openMaker();
   const maker = page.frameLocator('iframe[title="Maker"]').frameLocator('iframe');
   await maker.getByRole('button', { name: 'build' }).click();
@@ -434,9 +430,7 @@ it('floats a view of an application over the desktop', async () => {
   await person.button('Install Clock').click();
   await page.getByRole('dialog').getByRole('button', { name: 'Install' }).click();
   await person.sees('“Clock” is installed');
-  await page.getByRole('tab', { name: /^Installed/ }).click();
-  await person.button('More for Clock').click();
-  await page.getByRole('menuitem', { name: 'Open on a page of its own' }).click();
+  await person.button('Open Clock').first().click();
   const clock = page.frameLocator('iframe[title="Clock"]:visible').frameLocator('iframe');
   const find = () =>
     page

@@ -85,6 +85,14 @@ export class Person {
     await vi.waitFor(open, { timeout: 60_000 });
   }
 
+  /** Shows an installed application beside the task that was open last. */
+  async openBesideTask(app: string): Promise<void> {
+    await this.openView('Apps');
+    await this.page.getByRole('tab', { name: /^Installed/ }).click();
+    await this.button(`More for ${app}`).click();
+    await this.page.getByRole('menuitem', { name: 'Open beside the last task' }).click();
+  }
+
   /** Chooses a setting of the message box. Its menu is in "+" while it has its usual value. */
   async choose(menu: string, entry: string | RegExp): Promise<void> {
     const shown = this.button(new RegExp(`^${menu}: `));

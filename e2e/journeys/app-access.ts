@@ -62,7 +62,7 @@ it('lets an application use the account only as long as the user allows it', asy
   await page.getByLabel('Bank token').fill('secret');
   await page.getByLabel('Owner').fill('Ann');
   await expectScreen('app-settings');
-  await person.button('Open Ledger').click();
+  await person.openBesideTask('Ledger');
   const signIn = page.getByRole('alertdialog', { name: 'Sign in to “Ledger”' });
   await signIn.getByRole('button', { name: 'Sign in' }).click();
   await view.getByText('{"owner":"Ann","token":"secret","aud":"app:ledger"}').waitFor();
@@ -80,13 +80,12 @@ it('lets an application use the account only as long as the user allows it', asy
   await page.getByText('Hello').first().click();
   await person.sees('The app has stopped');
   await page.getByRole('tab', { name: 'Follow-ups' }).press('Delete');
-  await person.openView('Apps');
-  await person.button('Open Ledger').first().click();
+  await person.openBesideTask('Ledger');
   await person.sees('This app may not use your account');
   await person.button('Show the app').click();
   await openAccess('Allow');
   await person.sees('“Ledger” can use your account');
-  await person.button('Open Ledger').click();
+  await person.openBesideTask('Ledger');
   await signIn.getByRole('button', { name: 'Cancel' }).click();
   const shown = () => view.locator('body').innerText();
   await expect.poll(shown).toContain('The user does not want to sign in');

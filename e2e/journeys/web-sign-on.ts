@@ -36,7 +36,7 @@ it('opens a site of the organisation signed in, in a tab and in the page of a wo
 
   offerWorkbench();
   await person.openView('Apps');
-  await page.getByText('Workbenches', { exact: true }).click();
+  await page.getByText('Task apps', { exact: true }).click();
   await person.button('Install Account desk').click();
   await person.button('Use Account desk in a new task').click();
   await device.control('answers', [{ text: 'Here it is' }]);

@@ -31,7 +31,7 @@ async function readLastTools(): Promise<string[]> {
 it('gives a task the tools and the page of an installed workbench', async () => {
   const { page } = person;
   await person.openView('Apps');
-  await page.getByText('Workbenches', { exact: true }).click();
+  await page.getByText('Task apps', { exact: true }).click();
   await person.button('Install Meeting times').click();
   await person.sees('“Meeting times” is installed.');
   await person.button('Use Meeting times in a new task').click();
@@ -69,13 +69,13 @@ it('gives a task the tools and the page of an installed workbench', async () => 
   expect(await readLastRequest()).toContain('Cho');
   if (pictures) await page.screenshot({ path: `${pictures}/workbench.png` });
 
-  await person.choose('Workbench', 'No workbench');
+  await person.choose('Task app', 'No task app');
   await view().locator('#people').waitFor({ state: 'detached' });
   await device.control('answers', [{ text: 'Without the list' }]);
   await person.say('And without the workbench?');
   await person.sees('Without the list');
   expect(await readLastTools()).not.toContain(tool('save_people'));
-  await person.choose('Workbench', 'Meeting times');
+  await person.choose('Task app', 'Meeting times');
   await view().getByText('Cho').waitFor();
 });
 
@@ -85,7 +85,7 @@ it('takes the packages of an identity away when another one signs in', async () 
   await expect.poll(findProcesses).toEqual([]);
   await view().locator('#people').waitFor({ state: 'detached' });
   await person.openView('Apps');
-  await person.page.getByText('Workbenches', { exact: true }).click();
+  await person.page.getByText('Task apps', { exact: true }).click();
   await person.button('Install Meeting times').waitFor();
 });
 

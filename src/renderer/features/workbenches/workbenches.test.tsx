@@ -352,8 +352,8 @@ it('asks about one workbench after the other', async () => {
 it('a new task can choose among the workbenches that are on', async () => {
   const { procedures } = createProcedures([installed]);
   const { user } = await renderScreen(<WorkbenchMenu />, procedures);
-  const button = () => screen.findByRole('button', { name: /^Workbench: / });
-  for (const name of ['No workbench', 'Quotes', 'No workbench']) {
+  const button = () => screen.findByRole('button', { name: /^Task app: / });
+  for (const name of ['No task app', 'Quotes', 'No task app']) {
     await user.click(await button());
     await user.click(await screen.findByRole('menuitemcheckbox', { name }));
     expect((await button()).textContent).toBe(name);
@@ -393,9 +393,9 @@ it('an open task can change its workbench, whose pages replace those of the form
     },
   });
   const choose = async (name: string) => {
-    await user.click(await screen.findByRole('button', { name: /^Workbench: / }));
+    await user.click(await screen.findByRole('button', { name: /^Task app: / }));
     await user.click(await screen.findByRole('menuitemcheckbox', { name }));
-    await screen.findByRole('button', { name: `Workbench: ${name}` });
+    await screen.findByRole('button', { name: `Task app: ${name}` });
   };
   const pages = () =>
     screen
@@ -407,10 +407,10 @@ it('an open task can change its workbench, whose pages replace those of the form
   await waitFor(() => expect(pages()).toEqual(['Notes page']));
   packages[1] = { ...notes, enabled: false };
   changed.emit();
-  await screen.findByRole('button', { name: 'Workbench: No workbench' });
+  await screen.findByRole('button', { name: 'Task app: No task app' });
   packages[1] = notes;
   changed.emit();
-  await screen.findByRole('button', { name: 'Workbench: Notes' });
-  await choose('No workbench');
+  await screen.findByRole('button', { name: 'Task app: Notes' });
+  await choose('No task app');
   await waitFor(() => expect(pages()).toEqual([]));
 });

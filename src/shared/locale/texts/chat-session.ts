@@ -31,8 +31,8 @@ export const chatSessionTexts = {
     zh: '此任务使用的智能体程序在这台电脑上不可用。请新建任务以继续。',
   },
   'chatSession.workbenchUnavailable': {
-    en: 'The workbench of this task could not be started. Install it again, or start a task without it.',
-    zh: '此任务的工作台无法启动。请重新安装，或新建一个不使用它的任务。',
+    en: 'The app that you chose for this task could not be started. Install it again, or start a task without it.',
+    zh: '您为此任务选择的应用无法启动。请重新安装，或新建一个不使用它的任务。',
   },
   'chatSession.applicationUnavailable': {
     en: 'This conversation belongs to an application that cannot answer now. Check that the application and the skills that it uses are switched on, then send the message again. To go on without it, branch into a new task below an earlier answer.',
