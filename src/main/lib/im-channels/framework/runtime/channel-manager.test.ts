@@ -276,6 +276,11 @@ it('never answers for one identity through the connection of another', async () 
   const outcome = await runWithTestIdentity(() => manager.sendFinal(message), 'bob');
   expect(outcome).toMatchObject({ status: 'failed', receipts: [] });
   expect(runWithTestIdentity(() => manager.getConfig('chat'), 'bob')).toBeUndefined();
+  const readStatus = () => manager.getStatus('chat');
+  expect([readStatus(), runWithTestIdentity(readStatus, 'bob')]).toEqual([
+    'connecting',
+    'unconfigured',
+  ]);
   await manager.stopChannel('chat', 'quit');
   expect(await manager.sendFinal(message)).toMatchObject({ status: 'failed' });
 });

@@ -1,4 +1,8 @@
-import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import {
+  captureLocalIdentityScope,
+  getChatIdentityScope,
+  runWithChatIdentityScope,
+} from '#main/auth/identity/scope.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import type { ChannelStatus } from '#shared/im-channels/channels.ts';
@@ -222,7 +226,7 @@ export class ChannelManager {
   }
 
   getStatus(channelId: string): ChannelStatus {
-    const phase = this.#runtimes.getState(channelId)?.phase ?? 'unconfigured';
+    const phase = this.#findRuntime(channelId)?.phase ?? 'unconfigured';
     if (phase !== 'stopped' && phase !== 'unconfigured') return pageStatuses[phase];
     return this.#starts.getIdlePhase(channelId);
   }
@@ -234,7 +238,7 @@ export class ChannelManager {
   /** Returns the latest error of every channel that has one. */
   getChannelErrors(): Record<string, string> {
     const errors = this.getRegisteredIds().flatMap((id) => {
-      const error = this.#runtimes.getState(id)?.lastError;
+      const error = this.#findRuntime(id)?.lastError;
       return error ? [[id, error]] : [];
     });
     return Object.fromEntries(errors) as Record<string, string>;
@@ -271,6 +275,15 @@ export class ChannelManager {
 
   waitForIdentityShutdown(): Promise<void> {
     return this.#runtimes.waitForIdentityShutdown();
+  }
+
+  /** Returns the state of the caller's connection. That of the previous identity may not have closed yet. */
+  #findRuntime(channelId: string): ReturnType<ChannelRuntimeManager['getState']> {
+    const runtime = this.#runtimes.getState(channelId);
+    const caller = getChatIdentityScope();
+    const isForeign =
+      caller && runtime?.context && !isSameIdentityScope(caller, runtime.context.scope);
+    return isForeign ? undefined : runtime;
   }
 
   #adoptConfig(channelId: string): void {
