@@ -41,6 +41,18 @@ it('signs in through a popup that closes itself', async () => {
   await expect.poll(() => popup.isClosed()).toBe(true);
 });
 
+it('shows an application, once the user lets its scripts run', async () => {
+  await page.getByRole('button', { name: 'Add-ons' }).click();
+  await page.getByLabel('Kind of add-on').getByText('Apps', { exact: true }).click();
+  await page.getByRole('button', { name: 'Install Follow-ups' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Install' }).click();
+  await page.getByRole('button', { name: 'Open Follow-ups' }).first().click();
+  const view = page.frameLocator('iframe[title="Follow-ups"]');
+  await view.getByRole('button', { name: 'Run the scripts' }).click();
+  await view.frameLocator('iframe').getByText('Nothing to follow up').waitFor();
+  await page.getByRole('button', { name: 'New task' }).first().click();
+});
+
 it('runs the scripts of a widget, which could reach the network, only when the user says so', async () => {
   let received = '';
   const server = createServer((socket) => {

@@ -32,7 +32,7 @@ it('shows what feedback contains before it is sent, and where it has gone', asyn
   await person.button('Open picture 1').waitFor();
   await expectScreen('feedback-form', { isPopup: true });
 
-  await person.button('See what is sent').click();
+  await person.button('See what it contains').click();
   const files = person.page.getByRole('list', { name: 'Files' });
   await files
     .getByText(/main.*\.log/)

@@ -41,8 +41,8 @@ export const pageTexts = {
   'apps.use.message': { en: 'With the app “{name}”: ', zh: '使用应用“{name}”：' },
   'apps.use.title': { en: 'How to use it', zh: '使用方法' },
   'apps.use.text': {
-    en: 'Ask the agent in any task. To see the app’s page, open a new tab beside the conversation.',
-    zh: '在任意任务中向助手提出要求即可。如需查看应用页面，请在对话旁打开新标签页。',
+    en: 'Ask the agent in any task, or open the app to see its page.',
+    zh: '在任意任务中向助手提出要求，或打开应用查看其页面。',
   },
   'apps.access': { en: 'What it may do', zh: '它可以做什么' },
   'apps.access.confined': {

@@ -47,7 +47,7 @@ export const pageTexts = {
     en: 'Logs and settings. Passwords and keys are removed.',
     zh: '日志和设置。密码和密钥会被移除。',
   },
-  'feedback.package.read': { en: 'See what is sent', zh: '查看将发送的内容' },
+  'feedback.package.read': { en: 'See what it contains', zh: '查看内容' },
   'feedback.package.size': {
     en: { one: '{count} file, packed into {size}', other: '{count} files, packed into {size}' },
     zh: '{count} 个文件，压缩后 {size}',

@@ -74,7 +74,7 @@ it('sends the data that the user has read, and deletes it when the dialog closes
   expect(screen.getByRole('alert').textContent).toBe('Describe it in a few words.');
   await user.type(screen.getByRole('textbox'), 'The list is empty');
 
-  await user.click(screen.getByRole('button', { name: 'See what is sent' }));
+  await user.click(screen.getByRole('button', { name: 'See what it contains' }));
   await user.click(await screen.findByRole('button', { name: /main\.log/ }));
   expect(await screen.findByText('Started')).toBeTruthy();
   await user.click(screen.getByRole('button', { name: 'Close' }));
@@ -169,7 +169,7 @@ it('shows the data of a crash report until the user has decided', async () => {
     view: 'crash',
     crash: { ...crash, hasMemoryDump: true },
   });
-  await user.click(await screen.findByRole('button', { name: 'See what is sent' }));
+  await user.click(await screen.findByRole('button', { name: 'See what it contains' }));
   await user.click(await screen.findByRole('button', { name: /main\.log/ }));
   expect(await screen.findByText('Started')).toBeTruthy();
   await user.click(screen.getByRole('button', { name: 'Close' }));

@@ -382,10 +382,11 @@ export class ViewSession {
     const { source, data } = event;
     const enclosing = this.frame.contentWindow;
     if (!enclosing || !source || !isRecord(data)) return;
-    // The view itself stands in the enclosing page, and posts to the window.
-    if (source === enclosing[0] && data.type === APP_VIEW_READY) {
+    // The view itself stands in the enclosing page, and posts to the window. Browsers throw if it is not there yet.
+    const view = enclosing.length > 0 ? enclosing[0] : undefined;
+    if (view && source === view && data.type === APP_VIEW_READY) {
       const load = this.#load;
-      this.#offerPort(enclosing[0]).catch((error: unknown) => this.#failToConnect(load, error));
+      this.#offerPort(view).catch((error: unknown) => this.#failToConnect(load, error));
     }
     // An ordinary browser first asks the user whether the view may run.
     const isAsking = source === enclosing && data.type === MCP_APP_READY_MESSAGE;
