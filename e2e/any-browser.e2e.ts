@@ -49,7 +49,8 @@ it('shows an application, once the user lets its scripts run', async () => {
   await page.getByRole('button', { name: 'Open Follow-ups' }).first().click();
   const view = page.frameLocator('iframe[title="Follow-ups"]');
   await view.getByRole('button', { name: 'Run the scripts' }).click();
-  await view.frameLocator('iframe').getByText('Nothing to follow up').waitFor();
+  const shown = view.frameLocator('iframe').locator('body');
+  await expect.poll(() => shown.innerText()).toContain('Nothing to follow up');
   await page.getByRole('button', { name: 'New task' }).first().click();
 });
 

@@ -4,17 +4,17 @@ import type { Texts } from '../texts.ts';
 export const preferenceTexts = {
   'modes.heading': {
     en: 'Each line of work has its own tasks, except those in the background',
-    zh: '不同工作场景的任务相互独立，后台任务除外',
+    zh: '每个场景的任务相互独立，后台任务除外',
   },
-  'modes.title': { en: 'Edition', zh: '版本' },
-  'modes.current': { en: 'Edition: {name}', zh: '版本：{name}' },
+  'modes.title': { en: 'Edition', zh: '工作场景' },
+  'modes.current': { en: 'Edition: {name}', zh: '工作场景：{name}' },
   'modes.closed': {
     en: 'This edition is not available to your account.',
-    zh: '您的账号无法使用此版本。',
+    zh: '您的账号无法使用此工作场景。',
   },
   'modes.failed': {
     en: 'Couldn’t switch the edition. Check your connection and try again.',
-    zh: '无法切换版本。请检查网络后重试。',
+    zh: '无法切换工作场景。请检查网络后重试。',
   },
   'modes.discountStarts': {
     en: 'Discount starts: {day}, {time}',
