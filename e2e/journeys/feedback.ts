@@ -71,7 +71,7 @@ it('takes an opinion of an answer, and shows it again later', async () => {
   await person.button('Bad answer').click();
   await person.page.getByRole('textbox', { name: 'What was wrong?' }).fill('It is four');
   await expectScreen('answer-opinion', { isPopup: true });
-  await person.page.getByRole('dialog').getByRole('button', { name: 'Send' }).click();
+  await person.page.getByRole('dialog').getByRole('button', { name: 'Save' }).click();
   await person.sees('Thank you for your opinion.');
   const [opinion] = JSON.parse(readState('answer-feedback.json')) as object[];
   expect(opinion).toMatchObject({ attitude: 'dislike', comment: 'It is four', revision: 2 });
@@ -88,7 +88,7 @@ it('takes an opinion of an answer, and shows it again later', async () => {
   await person.button('Stop').click();
   await person.button('Say what went wrong').click();
   await person.page.getByRole('textbox', { name: 'What went wrong?' }).fill('It took too long');
-  await person.page.getByRole('dialog').getByRole('button', { name: 'Send' }).click();
+  await person.page.getByRole('dialog').getByRole('button', { name: 'Save' }).click();
   await person.button('Change the comment').waitFor();
 }, 120_000);
 
@@ -106,7 +106,7 @@ it('takes an opinion of a single file, and a report of a failed answer', async (
   await person.button('Bad: report.md').click();
   await person.page.getByRole('textbox', { name: 'What was wrong?' }).fill('It is too short');
   await expectScreen('file-opinion', { isPopup: true });
-  await person.page.getByRole('dialog').getByRole('button', { name: 'Send' }).click();
+  await person.page.getByRole('dialog').getByRole('button', { name: 'Save' }).click();
   await person.sees('Thank you for your opinion.');
   await person.page.reload();
   await card.hover();

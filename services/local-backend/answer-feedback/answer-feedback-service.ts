@@ -39,7 +39,9 @@ export class AnswerFeedbackService {
   get routes(): Route[] {
     const path = `${answerFeedbackPath}/:sessionId/:turnId`;
     return [
-      this.#accounts.route('GET', `${answerFeedbackPath}/form`, () => json(commentForm)),
+      this.#accounts.route('GET', `${answerFeedbackPath}/form`, () =>
+        json({ ...commentForm, isLocalOnly: true }),
+      ),
       ...[path, `${path}/:artifactId`].flatMap((subject) => [
         this.#accounts.route('GET', subject, ({ identity }, call) =>
           json(toView(this.#find(identity.id, call))),

@@ -28,6 +28,8 @@ export const answerFeedbackFormSchema = z.object({
   options: z.array(z.object({ id, label: z.string() })),
   otherOptionId: id.optional(),
   commentMaxLength: z.int().positive(),
+  /** Whether the service keeps opinions only on this computer. */
+  isLocalOnly: z.boolean().optional(),
 });
 export type AnswerFeedbackForm = z.infer<typeof answerFeedbackFormSchema>;
 

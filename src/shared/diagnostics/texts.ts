@@ -191,6 +191,10 @@ export const pageTexts = {
     en: 'Only your opinion is sent, not the conversation or its files.',
     zh: '只会发送您的看法，不会发送对话内容或文件。',
   },
+  'answerFeedback.staysHere': {
+    en: 'Your opinion is only saved on this computer.',
+    zh: '您的看法只会保存在这台电脑上。',
+  },
   'answerFeedback.conflict': {
     en: 'Your opinion was changed on another device. Send yours to replace it.',
     zh: '您的看法已在其他设备上更改，发送后将替换。',

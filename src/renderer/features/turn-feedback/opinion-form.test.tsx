@@ -4,7 +4,7 @@ import { renderScreen } from '#renderer/test/render-page.tsx';
 import { OpinionForm } from './opinion-form.tsx';
 import { DesktopTurnFeedbackController } from './turn-feedback-controller.ts';
 
-it('keeps the comment when a click beside the form closes it', async () => {
+async function prepare(isLocalOnly = false) {
   const view = { attitude: 'dislike' as const, reasonOptionIds: [], comment: '', revision: 1 };
   const controller = new DesktopTurnFeedbackController({
     scene: 'RESULT',
@@ -15,6 +15,7 @@ it('keeps the comment when a click beside the form closes it', async () => {
         templateKey: 'turn_comment',
         options: [],
         commentMaxLength: 100,
+        isLocalOnly,
       }),
       write: async () => ({ isSaved: true, view }),
     },
@@ -24,13 +25,27 @@ it('keeps the comment when a click beside the form closes it', async () => {
     isRefusal: () => false,
   });
   await controller.openForm();
-  const open = () =>
+  return () =>
     renderScreen(
       <OpinionForm controller={controller} keptAs={{ name: 'opinion' }} onClose={() => {}} />,
     );
+}
+
+it('keeps the comment when a click beside the form closes it', async () => {
+  const open = await prepare();
   const { user } = await open();
   await user.type(screen.getByRole('textbox'), 'The sums are wrong');
   cleanup();
   await open();
   expect(screen.getByRole('textbox')).toHaveProperty('value', 'The sums are wrong');
+});
+
+it.each([
+  ['Save', true, 'Your opinion is only saved on this computer.'],
+  ['Send', false, 'Only your opinion is sent, not the conversation or its files.'],
+])('says where the opinion goes: %s', async (action, isLocalOnly, text) => {
+  const open = await prepare(isLocalOnly);
+  await open();
+  screen.getByText(text);
+  screen.getByRole('button', { name: action });
 });

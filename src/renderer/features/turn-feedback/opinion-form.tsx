@@ -69,11 +69,13 @@ export function OpinionForm({ controller, keptAs, onClose }: OpinionFormProps) {
           onChange={({ target }) => setWritten({ reasons: [...reasons], comment: target.value })}
         />
       )}
-      <p className="text-small text-muted">{t('answerFeedback.scope')}</p>
+      <p className="text-small text-muted">
+        {t(form?.isLocalOnly ? 'answerFeedback.staysHere' : 'answerFeedback.scope')}
+      </p>
       <div className="flex justify-end gap-2">
         <Button onClick={close}>{t('common.cancel')}</Button>
         <Button type="submit" kind="primary" isBusy={saving}>
-          {t('feedback.send')}
+          {t(form?.isLocalOnly ? 'feedback.save' : 'feedback.send')}
         </Button>
       </div>
     </form>
