@@ -18,12 +18,14 @@ it('sends the waiting message after the user signs in again', async () => {
   await device.control('answers', [{ text: 'Good morning' }, { text: 'Here I am' }]);
   await person.startTask('Hello');
   await person.sees('Good morning');
+  await person.composer.fill('Are you there?');
   await endSignIn();
-  await person.say('Are you there?');
+  // A request in the background may be refused first, which hides the message box.
+  await person.composer.press('Enter', { timeout: 2000 }).catch(() => {});
   await person.sees('Sign in again to continue');
   const signInPage = await person.openSignInPage();
   await signInPage.getByRole('button', { name: /^Continue as/ }).click();
-  // If a request in the background was refused before the message arrived, its text is back in the composer.
+  // The text is still there, or back, if the message was not sent before.
   if ((await person.composer.inputValue()) !== '') await person.composer.press('Enter');
   await person.sees('Here I am');
   expect(await person.reads()).toMatch(/Hello[^]*Good morning[^]*Are you there\?[^]*Here I am/);
