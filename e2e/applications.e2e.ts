@@ -357,7 +357,7 @@ it('installs what the agent has built, and shows no cards for its sources', asyn
     { text: 'The window asks you now' },
   ]);
   await person.startTask('Build me an app for notes');
-  await person.approveUntil('The window asks you now');
+  await person.button('Approve for this task').click();
   const consent = page.getByRole('dialog', { name: 'Install “Notes”?' });
   await consent.getByRole('button', { name: 'Install' }).click();
   await person.sees('“Notes” is installed');

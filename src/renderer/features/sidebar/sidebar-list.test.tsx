@@ -90,6 +90,19 @@ it('scrolls to the task that is shown', async () => {
   await waitFor(() => expect(scroll).toHaveBeenCalled());
 });
 
+it.each([
+  ['opens the task that was pressed, though the list has moved below the pointer', 0, 'chat'],
+  ['opens nothing if the pointer has left the task', 40, 'new-chat'],
+])('%s', async (_what, clientY, type) => {
+  const views = { 'new-chat': () => null, chat: () => null };
+  onTestFinished(contributionRegistry.register({ id: 'workbench.contrib.test', views }));
+  onTestFinished(() => history.replaceState(null, '', '#'));
+  await openSidebar([testTask('Letter')]);
+  fireEvent.mouseDown(await screen.findByRole('button', { name: 'Letter' }), { clientY: 0 });
+  fireEvent.click(screen.getByRole('list', { name: 'Tasks' }), { clientY });
+  expect(mainNavigation.getCurrent().type).toBe(type);
+});
+
 it('opens the trash beside the list of tasks', async () => {
   contributionRegistry.register({ id: 'workbench.contrib.test', views: { trash: () => null } });
   const { user } = await openSidebar([testTask('Letter')]);

@@ -1,5 +1,5 @@
 import { useAtom } from 'jotai';
-import { useMemo, useState, useSyncExternalStore, type MouseEvent } from 'react';
+import { useMemo, useRef, useState, useSyncExternalStore, type MouseEvent } from 'react';
 import * as z from 'zod/mini';
 import { toBackgroundTask } from '#renderer/platform/cloud-tasks/background-task.ts';
 import { useCloudSidebarActions } from '#renderer/platform/cloud-tasks/use-cloud-sidebar-actions.ts';
@@ -23,7 +23,7 @@ import { type MainView, taskOf, useMainView } from '#renderer/platform/workbench
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { useHiddenSidebarIds } from '#renderer/platform/workbench/use-sidebar-entries.ts';
 import { RenameField } from '#renderer/platform/tasks/rename-field.tsx';
-import { rowAt } from './row-at.ts';
+import { findClicked, rowAt } from './row-at.ts';
 import { menuOf } from './row-menu.ts';
 import type { RowRequest } from './row-parts.tsx';
 import { RowView } from './row-view.tsx';
@@ -137,7 +137,9 @@ function KnownList({ content }: { content: SidebarContent }) {
   const allActions = { actions, backgroundActions };
   const keys = useListKeys({ rows, layout, ...allActions, focus, toggle, edit });
   const drag = useRowDrag({ rows, layout, onDrop: actions.drop });
-  const handleClick = ({ target }: MouseEvent): void => {
+  const press = useRef<globalThis.MouseEvent>(undefined);
+  const handleClick = ({ nativeEvent }: MouseEvent): void => {
+    const target = findClicked(nativeEvent, press.current);
     const element = (target as Element).closest<HTMLElement>('[data-request]');
     const row = rowAt(rows, target)?.row;
     if (!element || !row) return;
@@ -163,6 +165,7 @@ function KnownList({ content }: { content: SidebarContent }) {
     <>
       <div
         className="flex min-h-0 flex-1 flex-col"
+        onMouseDown={({ nativeEvent }) => (press.current = nativeEvent)}
         onClick={handleClick}
         onContextMenu={handleContextMenu}
         {...keys}
