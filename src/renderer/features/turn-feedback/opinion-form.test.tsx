@@ -46,6 +46,6 @@ it.each([
 ])('says where the opinion goes: %s', async (action, isLocalOnly, text) => {
   const open = await prepare(isLocalOnly);
   await open();
-  screen.getByText(text);
-  screen.getByRole('button', { name: action });
+  expect(screen.getByRole('button', { name: action })).toBeTruthy();
+  expect(screen.getByText(text)).toBeTruthy();
 });
