@@ -14,8 +14,6 @@ export interface AskedConversation {
   replyContext?: ReplyContext;
   /** The platform's ids of the person who started the turn. In a group, nobody else can answer. */
   askerIds: readonly string[];
-  /** True if another question was open a moment ago, for which a quick "yes" may be meant. */
-  followsAnother?: boolean;
 }
 
 /** What somebody has answered. */

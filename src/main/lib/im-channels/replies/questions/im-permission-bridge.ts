@@ -124,8 +124,8 @@ export class ImPermissionBridge {
       return false;
     if (isAnswer?.(text) === false || (hasMore && text === '')) return false;
     const { log, hasPendingRequest, readingTimeMs } = this.#deps;
-    const isEarly = conversation.followsAnother && Date.now() - askedAt < readingTimeMs;
-    if (isEarly && readDecision(text) === 'allow') {
+    // It was meant for an earlier question, or for something that the agent has written before this one.
+    if (Date.now() - askedAt < readingTimeMs && readDecision(text) === 'allow') {
       void this.sendMessage(conversation, t('channels.permission.tooSoon'));
       return !hasMore;
     }

@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { arrangeLongTurn } from '#main/lib/chat-sessions/test/long-turn.ts';
+import { delay } from '#shared/async/abort.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { readQuestions } from '#main/lib/permissions/interactions/questions.ts';
 import type { InteractionRequest } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
@@ -89,25 +90,28 @@ test('a repeated answer does not allow the next request before it can be read', 
   await vi.waitFor(() => expect(settled).toMatchObject([{ approved: true }, { approved: false }]));
 });
 
-test('a "yes" that comes as soon as the next question is there was meant for the one before', async () => {
+test('a "yes" that comes as soon as a question is there was meant for what stood before it', async () => {
   const platform = new RecordingPlatform();
   platform.readingTimeMs = 1000;
   const { request, say, asked, settled } = await openAskingTurn(platform);
+  const answerInTime = async (count: number) => {
+    await delay(platform.readingTimeMs);
+    expect(say('yes')).toBe(true);
+    await vi.waitFor(() => expect(settled).toHaveLength(count));
+  };
   request();
   request({ surfaceDetails: { title: 'Run a command', subject: 'make ~/site' } });
   await asked('rm -r build');
-  expect(say('yes')).toBe(true);
-  await asked(/make ~\/site/);
+  // The agent may have asked "Shall I go on?" in its own words.
   expect(say('yes')).toBe(true);
   await asked('came too soon');
-  expect(settled).toHaveLength(1);
-  await vi.waitFor(
-    () => {
-      say('yes');
-      expect(settled).toMatchObject([{ approved: true }, { approved: true }]);
-    },
-    { timeout: 5000 },
-  );
+  expect(settled).toEqual([]);
+  await answerInTime(1);
+  // The agent goes on writing in between.
+  await vi.waitFor(() => expect(platform.texts.join()).toContain('make ~/site'));
+  expect([say('yes'), settled.length]).toEqual([true, 1]);
+  await answerInTime(2);
+  expect(settled).toMatchObject([{ approved: true }, { approved: true }]);
 });
 
 test('a card is answered by a press or a clear word of the asker, and shows what was decided', async () => {

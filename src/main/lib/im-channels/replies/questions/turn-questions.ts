@@ -43,9 +43,6 @@ interface Deps {
 /** Every platform shows so much in one card. A longer request is decided in the window. */
 export const maxQuestionLength = 2000;
 
-/** An answer to a question can arrive so long after somebody has decided it elsewhere. */
-const lateAnswerMs = 10_000;
-
 /** How the latest requests were decided. */
 export type RecentResolutions = RecentResults<{ approved: boolean }>;
 
@@ -54,8 +51,6 @@ export class TurnQuestions {
   readonly #deps: Deps;
   /** The request that each conversation of a platform is asked about. Several tasks can share one. */
   readonly #asking = new Map<string, string>();
-  /** When each conversation's last question was settled. */
-  readonly #settledAt = new Map<string, number>();
   /** The open requests whose conversations know that they are decided in the window. */
   readonly #announced = new Set<string>();
 
@@ -74,7 +69,6 @@ export class TurnQuestions {
         Array.from(this.#asking).find(([, asked]) => asked === interactionKey) ?? [];
       if (conversation === undefined) return;
       this.#asking.delete(conversation);
-      this.#settledAt.set(conversation, Date.now());
       if (resolution.settlementReason === 'resolved')
         resolutions.set(interactionKey, { approved: resolution.approved });
       bridge.clearMatchingInteractions(subChatId, interactionKey);
@@ -85,7 +79,6 @@ export class TurnQuestions {
       stopRequests();
       stopAnswers();
       this.#asking.clear();
-      this.#settledAt.clear();
       this.#announced.clear();
     };
   }
@@ -134,10 +127,7 @@ export class TurnQuestions {
     const { opaqueRoute: replyContext, ...target } = watch.target;
     const { subChatId, askerIds } = watch;
     const toolUseId = interaction.interactionKey;
-    const settledAt = this.#settledAt.get(keyOf(target)) ?? 0;
-    const followsAnother = Date.now() - settledAt < lateAnswerMs;
-    const place = { subChatId, toolUseId, ...target, replyContext };
-    const conversation = { ...place, askerIds, followsAnother };
+    const conversation = { subChatId, toolUseId, ...target, replyContext, askerIds };
     if (interaction.kind === 'question') return this.#askQuestions(conversation, interaction);
     if (interaction.kind === 'budget') return this.#askForBudget(conversation, interaction);
     const question = describeOutside(interaction, maxQuestionLength);
