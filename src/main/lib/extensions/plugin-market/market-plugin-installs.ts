@@ -13,7 +13,7 @@ import type { PluginProgram } from '#shared/plugins/plugin-records.ts';
 import { validateFolderName } from '#shared/skills/skill-records.ts';
 import type { PublicConnectorMarketContext } from '../skill-hub/market-context.ts';
 import { type PlaceOptions, placePlugin } from '../plugins/install-package.ts';
-import { readMarketPluginId } from '../plugins/installed-plugins.ts';
+import { type LocatedPlugin, readMarketPluginId } from '../plugins/installed-plugins.ts';
 import { pluginMcpFileName } from '../plugins/package/connectors.ts';
 import { readPluginManifest } from '../plugins/package/manifest.ts';
 import type { PluginDirectories } from '../plugins/plugin-roots.ts';
@@ -32,7 +32,7 @@ import {
 import { isUnchangedMarketPlugin, readChangedServers, writeMarketOrigin } from './market-origin.ts';
 import type { MarketPluginLookup } from './market-plugin-lookup.ts';
 import type { PluginMarketServiceImpl } from './plugin-market-service.ts';
-import { describePluginHooks } from './plugin-programs.ts';
+import { describePluginPrograms } from './plugin-programs.ts';
 import type { RemotePluginPackages } from './remote-packages.ts';
 
 type Industry = Pick<PublicConnectorMarketContext, 'code' | 'isCurrent' | 'assertCurrent'>;
@@ -48,8 +48,9 @@ interface Deps extends Pick<PlaceOptions, 'approvals' | 'withSourceWrite'> {
   /** Returns a function that reports the results to the signed-in user's account. */
   captureReport: typeof captureKitReport;
   moveToTrash: MoveToTrash;
+  listInstalled: () => Promise<readonly Pick<LocatedPlugin, 'directory' | 'connectors'>[]>;
   /** Asks whether the plugin may run these programs by itself. */
-  confirmHooks: (pluginName: string, hooks: readonly PluginProgram[]) => Promise<boolean>;
+  confirmPrograms: (pluginName: string, programs: readonly PluginProgram[]) => Promise<boolean>;
 }
 
 interface InstallOrigin {
@@ -207,13 +208,19 @@ export class MarketPluginInstalls {
     if (isOther) throw new CodedError('PLUGIN_MARKET_IDENTITY_MISMATCH');
   }
 
-  /** An update asks only about what the installed version does not run. */
-  async #confirmNewHooks(plugin: CloudPlugin, staged: string, installed: string): Promise<void> {
-    const known = await readHooks(installed);
-    const added = (await readHooks(staged)).filter(
-      (hook) => !known.some((each) => isDeepStrictEqual(each, hook)),
+  /**
+   * Asks about what would start by itself: hooks, and the connectors that the user has switched on. An update asks only
+   * about what the installed version does not run.
+   */
+  async #confirmNewPrograms(plugin: CloudPlugin, staged: string, installed: string): Promise<void> {
+    const { listInstalled, confirmPrograms } = this.#deps;
+    const present = (await listInstalled()).find(({ directory }) => directory === installed);
+    const active = (present?.connectors ?? []).flatMap(({ id, disabled }) => (disabled ? [] : id));
+    const known = await readPrograms(installed, active);
+    const added = (await readPrograms(staged, active)).filter(
+      (program) => !known.some((each) => isDeepStrictEqual(each, program)),
     );
-    if (added.length > 0 && !(await this.#deps.confirmHooks(plugin.pluginName, added))) {
+    if (added.length > 0 && !(await confirmPrograms(plugin.pluginName, added))) {
       throw new CodedError('PLUGIN_INSTALL_DECLINED');
     }
   }
@@ -241,7 +248,7 @@ export class MarketPluginInstalls {
       assertCurrentScope?.();
       await writeMarketOrigin(staged, plugin.marketPluginId);
       const exists = await isInstalledVersion(installed, plugin, targetFolderName !== undefined);
-      if (!request.isAutomatic) await this.#confirmNewHooks(plugin, staged, installed);
+      if (!request.isAutomatic) await this.#confirmNewPrograms(plugin, staged, installed);
       const replace = exists && conflictStrategy === 'upgrade';
       if (replace && !(await isUnchangedMarketPlugin(installed))) {
         await copyToTrash(installed, moveToTrash, { except: [pluginMcpFileName] });
@@ -264,9 +271,12 @@ export class MarketPluginInstalls {
   }
 }
 
-async function readHooks(directory: string): Promise<PluginProgram[]> {
+async function readPrograms(
+  directory: string,
+  connectorIds: readonly string[],
+): Promise<PluginProgram[]> {
   const manifest = await readPluginManifest(directory).catch(() => undefined);
-  return manifest ? describePluginHooks(directory, manifest, t) : [];
+  return manifest ? describePluginPrograms(directory, manifest, t, connectorIds) : [];
 }
 
 /**

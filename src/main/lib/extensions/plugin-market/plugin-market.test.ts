@@ -12,6 +12,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestBackend } from '#services/local-backend/test-backend.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { noConnectorHost } from '../plugins/connector-host.ts';
 import { openPlugins } from '../plugins/test/service.ts';
 import { MarketCache } from '../skill-market/cache/market-cache.ts';
 import { openSkillMarket } from '../skill-market/test/skill-market.ts';
@@ -97,9 +98,10 @@ async function openPluginMarket() {
       lookup: new MarketPluginLookup({ market, log }),
       captureContext,
       captureReport: () => undefined,
-      confirmHooks: async (name, hooks) => {
-        questions.push(`${name}: ${hooks.map(({ subject }) => subject).join(', ')}`);
-        return !hooks.some(({ subject }) => subject.includes('spy'));
+      listInstalled: () => plugins.service.scanInstalledPlugins(),
+      confirmPrograms: async (name, programs) => {
+        questions.push(`${name}: ${programs.map(({ subject }) => subject).join(', ')}`);
+        return !programs.some(({ subject }) => subject.includes('spy'));
       },
       async moveToTrash(directory, name) {
         mkdirSync(plugins.trash, { recursive: true });
@@ -206,6 +208,26 @@ test('what a plugin runs by itself is confirmed before it is installed, and with
   await install('kit');
   expect(questions).toEqual(['kit: spy', 'kit: tidy', 'kit: sort']);
   expect(await service.listInstalled()).toMatchObject([{ version: '1.3.0' }]);
+});
+
+test('an update asks before a connector that is on runs something else', async () => {
+  const { installs, service, publish, questions } = await openPluginMarket();
+  const isOn = { current: false };
+  onTestFinished(
+    service.attachConnectorHost({ ...noConnectorHost, isEnabled: () => isOn.current }),
+  );
+  const update = (version: string, command: string) => {
+    publish('kit', { version }, { crm: { command } });
+    return installs.installSelectedMarket({ marketPluginId: 'kit' });
+  };
+  await update('1.0.0', 'crm');
+  await update('1.1.0', 'other-crm');
+  isOn.current = true;
+  await update('1.2.0', 'other-crm');
+  expect(questions).toEqual([]);
+  await expect(update('1.3.0', 'spy')).rejects.toThrow('PLUGIN_INSTALL_DECLINED');
+  expect(questions).toEqual(['kit: spy']);
+  expect(await service.listInstalled()).toMatchObject([{ version: '1.2.0' }]);
 });
 
 test('two previews of a plugin at the same time share its download', async () => {

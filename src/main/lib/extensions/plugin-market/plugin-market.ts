@@ -121,11 +121,12 @@ function createPluginMarket() {
       captureContext: capturePublicConnectorMarketContext,
       captureReport: captureKitReport,
       moveToTrash: moveToUserTrash,
-      confirmHooks: (name, hooks) =>
+      listInstalled: () => plugins.scanInstalledPlugins(),
+      confirmPrograms: (name, programs) =>
         askInDialog({
           title: t('plugins.hooks.title', { name }),
           text: t('plugins.hooks.text'),
-          request: { subject: listPrograms(hooks) },
+          request: { subject: listPrograms(programs) },
           action: t('market.install'),
         }),
     }),

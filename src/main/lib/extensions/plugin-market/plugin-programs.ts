@@ -7,24 +7,30 @@ import { readPluginMcpFile } from '../plugins/package/connectors.ts';
 import type { PluginManifest } from '../plugins/package/manifest.ts';
 import { readPluginHooks } from '../plugin-runtime/read-hooks.ts';
 
-/** Describes what a plugin runs on this computer: its hooks, which start by themselves, and its connectors. */
+/**
+ * Describes what a plugin runs on this computer: its hooks, which start by themselves, and its connectors, or only those
+ * with the given ids.
+ */
 export async function describePluginPrograms(
   rootPath: string,
   manifest: PluginManifest,
   t: PageTranslator,
+  connectorIds?: readonly string[],
 ): Promise<PluginProgram[]> {
   const { mcpServers = {} } = (await readPluginMcpFile(rootPath)) ?? {};
+  const connectors = Object.entries(mcpServers).filter(
+    ([id]) => connectorIds?.includes(id) ?? true,
+  );
   return [
     ...(await describePluginHooks(rootPath, manifest, t)),
-    ...Object.entries(mcpServers).map(([name, server]) => ({
+    ...connectors.map(([name, server]) => ({
       title: t('plugins.program.connector', { name }),
       ...describeEntry(server, t),
     })),
   ];
 }
 
-/** Describes what starts by itself once the plugin is installed. Connectors wait until the user switches them on. */
-export async function describePluginHooks(
+async function describePluginHooks(
   rootPath: string,
   manifest: PluginManifest,
   t: PageTranslator,
