@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { CapabilityDescriptor } from '#main/lib/capabilities/capability.ts';
 import { createTestCapabilities } from '#main/lib/capabilities/test/capabilities.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { createTestConversation } from '#test/conversation.ts';
@@ -32,4 +33,26 @@ test("an agent switches and deletes only its own mode's scheduled tasks", async 
     expect(await act('remove')).toMatchObject({ message: 'Task "Report" deleted' });
   }
   expect(await act('enable')).toMatchObject({ error: `Task not found: ${id}` });
+});
+
+test('before an agent switches a task on, the user sees what it does, when, and what it may do unasked', async () => {
+  const scheduled = new TestScheduler('2026-03-01T08:00:00Z');
+  const id = await scheduled.create({ kind: 'every', everyMs: 60 * minute });
+  const { message } = scheduled.asUser((service) => service.getTask(id)).payload;
+  const found: CapabilityDescriptor[] = [];
+  new ScheduledTaskCapabilities({
+    service: () => scheduled.service,
+    scheduler: () => scheduled.scheduler,
+    log,
+  }).register({ register: (descriptor) => void found.push(descriptor) });
+  const request = { action: 'enable', pathParams: { taskId: id } };
+  expect(await scheduled.asUser(() => found[1]?.describeChange?.(request))).toMatchObject({
+    title: 'Resume the scheduled task “Report”?',
+    subject: message,
+    details: [
+      { name: 'When', value: expect.stringContaining('hour') },
+      { name: 'Folder' },
+      { name: expect.any(String) },
+    ],
+  });
 });

@@ -3,6 +3,8 @@ import {
   type CapabilityProvider,
   type CapabilityRequest,
   type CapabilityResult,
+  type ChangeDescription,
+  type ChangeRequest,
   fail,
   succeed,
 } from '#main/lib/capabilities/capability.ts';
@@ -10,14 +12,16 @@ import { reportChange } from '#main/lib/capabilities/change-reporter.ts';
 import { defineCapability } from '#main/lib/capabilities/define-capability.ts';
 import { withSessionNamespace } from '#main/lib/data/chats/core/session-namespace.ts';
 import { captureIdentityMcpTaskCaller } from '#main/lib/task-tools/task-caller.ts';
+import { t } from '#main/lib/desktop/language.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { CronService } from './cron-service.ts';
 import type { CronScheduler } from './engine/cron-scheduler.ts';
 import { listScheduledTasks } from './run-logs.ts';
+import { describeTask } from './tool/describe-task.ts';
 import type { TaskRow } from './task-repository.ts';
 
 interface Deps {
-  service: () => Pick<CronService, 'deleteTask' | 'toggleEnabled'>;
+  service: () => Pick<CronService, 'deleteTask' | 'listTasks' | 'toggleEnabled'>;
   scheduler: () => Pick<CronScheduler, 'tasks'>;
   log: CategoryLogger;
 }
@@ -50,9 +54,7 @@ export class ScheduledTaskCapabilities implements CapabilityProvider {
         ...shared,
         pattern: 'nuvikwork.cron.{taskId}',
         description: 'devizovev-connector.cron.one.desc',
-        describeChange: ({ pathParams: { taskId = '' } }) => ({
-          name: this.#deps.scheduler().tasks.findIncludingDeleted(taskId)?.name,
-        }),
+        describeChange: (request) => this.describeChange(request),
         actions: {
           enable: (request) =>
             this.toggleTask(request.pathParams.taskId!, true, readNamespace(request)),
@@ -63,6 +65,17 @@ export class ScheduledTaskCapabilities implements CapabilityProvider {
         examples: { disable: '暂停一个定时任务', remove: '删除一个定时任务' },
       }),
     );
+  }
+
+  /** Before a task is switched on, the user sees what it would do. */
+  describeChange({ action, pathParams: { taskId = '' } }: ChangeRequest): ChangeDescription {
+    const { service, scheduler } = this.#deps;
+    const { sessionNamespace = '' } = scheduler().tasks.findIncludingDeleted(taskId) ?? {};
+    const [task] = withSessionNamespace(sessionNamespace, () => service().listTasks(taskId));
+    if (!task) return {};
+    const change = action === 'enable' ? 'resume' : action === 'disable' ? 'pause' : 'remove';
+    const title = t(`cron.confirm.${change}`, { name: task.name });
+    return describeTask(title, task, { taskDirectory: '' });
   }
 
   queryTasks(callerNamespace: string): CapabilityResult {
