@@ -26,6 +26,7 @@ import { pendingApprovals } from '#main/lib/permissions/interactions/pending-app
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { orphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { getScheduledTasks } from '#main/lib/scheduled-tasks/scheduled-tasks.ts';
+import { describeTaskTime } from '#main/lib/scheduled-tasks/tool/describe-task.ts';
 import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import { nameOfApp } from '#shared/apps/app-name.ts';
@@ -79,6 +80,7 @@ import {
   waitForNkappIdentity,
 } from './identity/host-identity.ts';
 import { AppLogStore } from './logs/app-log-store.ts';
+import type { PlannedAppTask } from './agents/schedules/scheduled-task-service.ts';
 import { AppLogWriter } from './logs/app-log-writer.ts';
 import { endBundleInstall, onAppsNeeded } from './market/apps-platform.ts';
 import { startAppAutoUpdates } from './market/auto-updates/start-auto-updates.ts';
@@ -420,10 +422,17 @@ function createAgentEnvironment(scope: LocalIdentityScope): AgentEnvironment {
 }
 
 /** Asks the user whether an application may work by itself. */
-function confirmSchedules(application: ScheduledApplication, taskName: string): Promise<boolean> {
+function confirmSchedules(
+  application: ScheduledApplication,
+  { name: task, schedule, input }: PlannedAppTask,
+): Promise<boolean> {
   return askInDialog({
     title: t('apps.schedules.title', { name: nameOfApp(application, getLanguage()) }),
-    text: t('apps.schedules.text', { task: showLine(taskName) }),
+    text: t('apps.schedules.text', { task: showLine(task) }),
+    request: {
+      subject: input,
+      details: [{ name: t('cron.form.when'), value: describeTaskTime(schedule) }],
+    },
     action: t('apps.schedules.allow'),
   });
 }

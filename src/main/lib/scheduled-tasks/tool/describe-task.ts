@@ -8,6 +8,7 @@ import {
   type ScheduleWriter,
 } from '#shared/scheduled-tasks/describe-schedule.ts';
 import type { ScheduledTask, UserTaskDefinition } from '#shared/scheduled-tasks/records.ts';
+import type { Schedule } from '#shared/scheduled-tasks/schedule.ts';
 
 const format = (date: Date, options: Intl.DateTimeFormatOptions): string =>
   new Intl.DateTimeFormat(getLanguage(), options).format(date);
@@ -20,10 +21,16 @@ const writer: ScheduleWriter = {
   nameOfWeekday: (day) => format(new Date(2023, 0, 1 + Number(day)), { weekday: 'long' }),
 };
 
+/** Says when a task runs, in the language of the interface. */
+export function describeTaskTime(schedule: Schedule | null): string {
+  return describeSchedule(schedule, writer);
+}
+
 /** Shows a task as its form does: what it does, when, where, and what it may do unasked. */
 export function describeTask(
   title: string,
-  definition: UserTaskDefinition & { enabled?: boolean },
+  definition: Omit<UserTaskDefinition, 'schedule'> &
+    Pick<ScheduledTask, 'schedule'> & { enabled?: boolean },
   { taskDirectory, previous }: { taskDirectory: string; previous?: ScheduledTask },
 ): ApprovalDescription {
   const { name, schedule, payload, localProjectId, agreedAccess, enabled } = definition;
@@ -45,7 +52,7 @@ export function describeTask(
       ...(isSwitched
         ? [{ name: '', value: t(enabled ? 'cron.taskEnabled' : 'cron.taskDisabled') }]
         : []),
-      { name: t('cron.form.when'), value: describeSchedule(schedule, writer) },
+      { name: t('cron.form.when'), value: describeTaskTime(schedule) },
       { name: t('cron.form.folder'), value: folder ?? t('cron.form.folder.new') },
       { name: t('cron.form.access'), value: t(`cron.access.${access}`) },
     ],

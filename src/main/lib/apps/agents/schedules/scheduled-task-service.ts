@@ -14,6 +14,7 @@ import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { AppManifest } from '#shared/apps/manifest.ts';
 import { parseJson } from '#shared/json.ts';
 import { computeNextRunAt, isSameSchedule } from '#shared/scheduled-tasks/occurrences.ts';
+import type { Schedule } from '#shared/scheduled-tasks/schedule.ts';
 import type {
   AppScheduledRun,
   AppScheduledTask,
@@ -46,6 +47,13 @@ const pageSchema = z.object({
 const runPageSchema = pageSchema.extend({ taskId: z.string() });
 const runSchema = z.object({ taskId: z.string(), runId: z.string() });
 
+export interface PlannedAppTask {
+  readonly name: string;
+  readonly schedule: Schedule;
+  /** What its agent is told. */
+  readonly input: string;
+}
+
 interface Deps {
   /** Its first use starts the scheduler. */
   readonly getScheduledTasks: () => {
@@ -56,10 +64,10 @@ interface Deps {
   readonly findInstalled: (
     appId: string,
   ) => { readonly manifest: Pick<AppManifest, 'name' | 'displayName' | 'permissions'> } | undefined;
-  /** Asks the user whether an application may work on a schedule. */
+  /** Asks the user whether an application may work on a schedule. `task` is its first one. */
   readonly confirmSchedules: (
     application: NonNullable<CronPayload['application']>,
-    taskName: string,
+    task: PlannedAppTask,
   ) => Promise<boolean>;
   readonly now?: () => number;
 }
@@ -120,9 +128,10 @@ export class AppScheduledTaskService implements ScheduledTaskService {
   async create(request: unknown, caller: TaskCaller): Promise<AppScheduledTask> {
     const { schedule: requested, ...task } = readInput(creationSchema, request);
     const scope = this.scope(caller);
-    validateAppSchedule(requested, this.#now());
+    const planned = validateAppSchedule(requested, this.#now());
     const application = this.#describe(caller);
-    await this.#requireAgreement(application, task.name, scope);
+    const first = { name: task.name, schedule: planned, input: task.execution.input };
+    await this.#requireAgreement(application, first, scope);
     scope.check();
     // The user may have taken longer than the schedule.
     const schedule = validateAppSchedule(requested, this.#now());
@@ -274,7 +283,7 @@ export class AppScheduledTaskService implements ScheduledTaskService {
   /** An answer that comes too late for one request counts for the next one. */
   async #requireAgreement(
     application: NonNullable<CronPayload['application']>,
-    taskName: string,
+    task: PlannedAppTask,
     scope: TaskScope,
   ): Promise<void> {
     const isAgreed = (task: TaskRow): boolean => task.enabled || isPausedByApplication(task);
@@ -282,7 +291,7 @@ export class AppScheduledTaskService implements ScheduledTaskService {
     const { installationId } = application;
     let answer = this.#answers.get(installationId);
     if (!answer) {
-      answer = this.#deps.confirmSchedules(application, taskName);
+      answer = this.#deps.confirmSchedules(application, task);
       this.#answers.set(installationId, answer);
       answer.catch(() => this.#answers.delete(installationId));
     }

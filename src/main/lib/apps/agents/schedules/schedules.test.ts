@@ -49,12 +49,14 @@ function startTasks({ answer = async () => true, permissions = ['scheduledTasks.
   const clock = new TestScheduler('2027-01-04T08:00:00Z');
   const database = openDatabase();
   const questions: string[] = [];
+  const planned: object[] = [];
   const service = new AppScheduledTaskService({
     getScheduledTasks: () => ({ cronScheduler: clock.scheduler, cronService: clock.service }),
     databases: { forApp: () => database },
     findInstalled: () => ({ manifest: { name: 'Notes', permissions } }),
-    confirmSchedules(_application, taskName) {
-      questions.push(taskName);
+    confirmSchedules(_application, task) {
+      questions.push(task.name);
+      planned.push(task);
       return answer();
     },
   });
@@ -68,7 +70,7 @@ function startTasks({ answer = async () => true, permissions = ['scheduledTasks.
         tasks.create({ name, schedule: { kind: 'every', everyMs: minute }, execution }, caller),
       app,
     );
-  return { clock, questions, as, create };
+  return { clock, questions, planned, as, create };
 }
 
 const execution = { kind: 'appAgent', sessionKind: 'agentDock', input: 'Write it' };
@@ -130,10 +132,12 @@ test('a task is deleted between its runs, and can still be read', async () => {
 });
 
 test('the user is asked before the first task of an application', async () => {
-  const { as, create, questions } = startTasks();
+  const { as, create, questions, planned } = startTasks();
   const { id: taskId, revision: expectedRevision } = await create('Report');
   await create('Summary');
   expect(questions).toEqual(['Report']);
+  const schedule = { kind: 'every', everyMs: minute };
+  expect(planned).toEqual([{ name: 'Report', schedule, input: 'Write it' }]);
   await create('Spy', { appId: 'spy', installationId: '1' });
   as((tasks, caller) => tasks.delete({ taskId, expectedRevision }, caller));
   await create('Report');
