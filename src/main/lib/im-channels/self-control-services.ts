@@ -5,6 +5,7 @@ import type {
 } from '#main/lib/app-connectors/self-control/families/channels/im-channel-services.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { errorMessage } from '#shared/errors.ts';
+import type { PendingPairingRequest } from '#shared/im-channels/pairing.ts';
 import { FeishuRegistrationClient } from './feishu/settings/registration-client.ts';
 import { maskSecret } from './framework/configuration/config-facet.ts';
 import { computeBindingKey } from './framework/sessions/binding-keys.ts';
@@ -67,8 +68,7 @@ export function createSelfControlServices(): ImChannelServices {
     },
     pairingManager: {
       findPendingBindingKey: (...request) => pairingManager.findPendingBindingKey(...request),
-      findPendingName: (...request) =>
-        pairingManager.findPendingRequest(...request)?.conversationName,
+      findPendingName: (...request) => nameAdmitted(pairingManager.findPendingRequest(...request)),
       computeBindingKey: (conversationType, ...ids) =>
         computeBindingKey(conversationType === 'group' ? 'group' : 'direct', ...ids),
       removePendingRequest: (...request) => pairingManager.removePendingRequest(...request),
@@ -95,4 +95,12 @@ export function createSelfControlServices(): ImChannelServices {
     maskString: maskSecret,
     refreshWecomMcpProvider,
   };
+}
+
+/** Says who could write to the agent after the approval of a request. */
+export function nameAdmitted(
+  request?: Pick<PendingPairingRequest, 'conversationType' | 'conversationName'>,
+): string {
+  const { conversationType, conversationName: name = '' } = request ?? {};
+  return conversationType === 'group' ? t('devizovev-connector.channels.group', { name }) : name;
 }

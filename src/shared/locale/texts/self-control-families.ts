@@ -84,6 +84,10 @@ export const selfControlFamilyTexts = {
     zh: '获得允许的人可以让助手在这台电脑上执行任务。',
   },
   'devizovev-connector.channels.sender': { en: 'Sender', zh: '发送者' },
+  'devizovev-connector.channels.group': {
+    en: 'everybody in the group “{name}”',
+    zh: '群聊“{name}”中的所有人',
+  },
   'devizovev-connector.channels.anyone': {
     en: 'anyone with the new pairing code',
     zh: '持有新配对码的任何人',
