@@ -267,6 +267,32 @@ test(
 );
 
 test(
+  'where the user can only say yes or no, they see who may open the page',
+  signedIn(async () => {
+    const { pages, settings, publish } = await setUp();
+    const asked: unknown[] = [];
+    const call = {
+      subChatId: 'own',
+      toolUseId: 'call',
+      signal: new AbortController().signal,
+      replaceInput: () => {},
+      ask: async ({ surfaceDetails }: ConfirmationPresentation) => {
+        asked.push(surfaceDetails.details);
+        return false;
+      },
+    };
+    await pages.admission.request(settings, call);
+    await publish('anyone');
+    await pages.admission.request(settings, call);
+    const name = 'Who may open it';
+    expect(asked).toEqual([
+      [{ name, value: 'Only me' }],
+      [{ name, value: 'Anyone, without signing in' }],
+    ]);
+  }),
+);
+
+test(
   'publishing without asking covers only updates, and an organisation can forbid all of it',
   signedIn(async () => {
     const { pages, settings, publish } = await setUp();

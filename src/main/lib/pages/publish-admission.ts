@@ -144,10 +144,15 @@ export class PublishAdmission {
 
   async #describe({ name, files }: PageContent, page: PageRecord | null, signal: AbortSignal) {
     const { reachableFrom } = await this.#deps.account.getHosting(signal);
+    const access = page?.url ? readSelection(page) : ownerOnly;
     return {
       title: t(page?.url ? 'pages.confirm.update' : 'pages.confirm.publish', { name }),
       summary: t(`pages.reach.${reachableFrom}`),
       subject: files.map((file) => file.path).join('\n'),
+      // The window's card has a choice in place of this.
+      details: access && [
+        { name: t('pages.confirm.who'), value: t(`pages.access.${access.accessMode}`) },
+      ],
     };
   }
 }
