@@ -26,10 +26,20 @@ export function createGuestPolicy(declared: Record<string, unknown> = {}): Guest
   };
 }
 
-/** Returns what the user decides about before code from outside is installed. */
-export function describeGuestAccess(policy: GuestSecurityPolicy | undefined): WorkbenchAccess {
+/**
+ * Returns what the user decides about before code from outside is installed. It may also show the sites of
+ * `allowedOrigins`, with the user signed in there.
+ */
+export function describeGuestAccess(
+  policy: GuestSecurityPolicy | undefined,
+  allowedOrigins: readonly string[] = [],
+): WorkbenchAccess {
   const { network, apiPaths } = policy ?? createGuestPolicy();
-  const servers = network.mode === 'system' ? ['*'] : [...(network.allowedHosts ?? [])];
+  const hosts = [
+    ...(network.allowedHosts ?? []),
+    ...allowedOrigins.map((origin) => origin.replace(/^https:\/\//, '')),
+  ];
+  const servers = network.mode === 'system' ? ['*'] : [...new Set(hosts)];
   return { servers, apiPaths: [...apiPaths] };
 }
 

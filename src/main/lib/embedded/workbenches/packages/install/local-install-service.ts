@@ -78,8 +78,11 @@ export class VadavorLocalInstallService {
     if (path.extname(file).toLowerCase() !== '.zip') throw new CodedError('VADAVOR_ZIP_INVALID');
   }
 
-  /** Says what the package of an archive is, and what it may reach. */
-  async inspectLocalZip(zipPath: string): Promise<WorkbenchFile> {
+  /** Says what the package of an archive is, and what it may reach. `allowedOrigins` is what the market allows it. */
+  async inspectLocalZip(
+    zipPath: string,
+    allowedOrigins?: readonly string[],
+  ): Promise<WorkbenchFile> {
     const { registry } = this.#deps;
     await this.assertValidZipPath(zipPath);
     await registry.init();
@@ -93,10 +96,13 @@ export class VadavorLocalInstallService {
         description,
         nameZh,
         descriptionZh,
-        access: describeGuestAccess(config.mcp?.security),
+        access: describeGuestAccess(config.mcp?.security, allowedOrigins),
         ...(installed && {
           installedVersion: installed.manifest.version ?? unknownVersion,
-          installedAccess: describeGuestAccess(installed.config.mcp?.security),
+          installedAccess: describeGuestAccess(
+            installed.config.mcp?.security,
+            installed.allowedOrigins,
+          ),
         }),
       };
     });

@@ -135,8 +135,8 @@ export class VadavorRemoteInstallService {
   }): Promise<WorkbenchFile> {
     const staged = this.#staged.get(taskKeyOf(captureVadavorInstallOwner(), downloadId));
     if (!staged) throw new CodedError('VADAVOR_STAGED_DOWNLOAD_NOT_FOUND');
-    const { zipPath } = await staged.archive;
-    return this.#deps.local.inspectLocalZip(zipPath);
+    const { zipPath, release } = await staged.archive;
+    return this.#deps.local.inspectLocalZip(zipPath, release.allowedOrigins);
   }
 
   async discardStagedVadavorDownload({ downloadId }: { downloadId: string }): Promise<void> {

@@ -185,6 +185,25 @@ function createMarket(pages: unknown[]): WorkbenchMarketplaceService {
   return new WorkbenchMarketplaceService({ requestPage, log });
 }
 
+test('before a workbench of the market is installed, the user learns which sites its pages may be from', async () => {
+  const { remote, alter, run } = await openMarket();
+  await run(async () => {
+    alter((offer) => ({ ...offer, allowedOrigins: ['https://crm.example'] }));
+    const request = { taskId: 'crm', vadavorId: sampleId, version: '1.0.0' };
+    const page = { onUnloaded: new Emitter<{ documentId: string }>().on };
+    const install = { ...request, stagedDownloadId: 'crm' };
+    const inspect = async () => {
+      await remote.stageVadavorDownload(request, page);
+      return remote.inspectStagedVadavorDownload({ downloadId: 'crm' });
+    };
+    const access = { servers: ['crm.example'], apiPaths: [] };
+    expect((await inspect()).access).toEqual(access);
+    await remote.installVadavorFromUrl(install);
+    expect((await inspect()).installedAccess).toEqual(access);
+    await remote.discardStagedVadavorDownload({ downloadId: 'crm' });
+  });
+});
+
 test('all pages are read once, also if the market counts wrongly', async () => {
   const page = (current_page: number, last_page: number, ...ids: string[]) => ({
     workbenches: ids.map((id) => offer(id)),
