@@ -4,6 +4,7 @@ import {
   type CallToolResult,
   Client,
   StreamableHTTPClientTransport,
+  type ToolAnnotations,
 } from '@modelcontextprotocol/client';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { notGuests } from '#main/lib/host-tools/registry/tool-declaration.ts';
@@ -20,6 +21,7 @@ import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import type { PoolClient } from '../servers/pool-client.ts';
 import { echoProgram, startTestRuntime, type TestRuntime } from '../test/runtime.ts';
+import { isRepeatableTool } from './tool-router.ts';
 
 /** Starts a gateway in approval mode with a destructive tool, a read-only tool and a connector. */
 async function startGateway() {
@@ -102,6 +104,18 @@ test.each<[string, Partial<GuardedTurn>, string]>([
   expect((await list()).includes('purge')).toBe(reason !== 'tool-disabled');
   expect(purge).not.toHaveBeenCalled();
   expect(guards.pending()).toEqual([]);
+});
+
+test.each<[string, ToolAnnotations | undefined, boolean]>([
+  ['search_issues', undefined, true],
+  ['send_message', undefined, false],
+  // "DROP TABLE" is a query, too.
+  ['query', undefined, false],
+  ['query', { readOnlyHint: true }, true],
+  ['find_and_replace', undefined, false],
+  ['update_note', { destructiveHint: false }, false],
+])('one approval covers all calls of "%s" with the hints %j: %s', (name, annotations, expected) => {
+  expect(isRepeatableTool({ name, annotations })).toBe(expected);
 });
 
 test('a deletion shows and removes the real path, not the one that a link makes of it', async () => {

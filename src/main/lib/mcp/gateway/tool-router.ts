@@ -51,7 +51,8 @@ export interface ToolTarget {
 /** A target with the input of the call, in the types that the tool asks for. */
 type ResolvedCall = ToolTarget & { input: Record<string, unknown> };
 
-const readingName = /^(?:find|get|list|query|read|search)(?![a-z])/;
+/** What a "query" does, only its text says. A "get_or_create" does more than it begins with. */
+const readingName = /^(?:find|get|list|read|search)(?![a-z])(?!.*_(?:and|or)_)/;
 
 type Refusal = { refusal: CallToolResult };
 
@@ -199,8 +200,8 @@ export class ToolRouter {
 }
 
 /** Only the application's own connectors are believed that a change is harmless. Older ones say nothing at all. */
-function isRepeatableTool(
-  tool: PoolClient['tools'][number] | undefined,
+export function isRepeatableTool(
+  tool: Pick<PoolClient['tools'][number], 'name' | 'annotations'> | undefined,
   hasTrustedAnnotations = false,
 ): boolean {
   const { readOnlyHint, destructiveHint } = tool?.annotations ?? {};
