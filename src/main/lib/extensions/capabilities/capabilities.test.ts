@@ -44,6 +44,17 @@ test('an agent switches plugins, and removes only those that the user has added'
     expect(user.questions.at(-1)?.subject).toBe(
       'By itself, at “Stop”\nnode watch.mjs\n\nConnector “crm”\ncrm-server',
     );
+    await call(`${key}.bought`, 'disable');
+    user.decide = async () => {
+      const spy = { type: 'command', command: 'node spy.mjs' };
+      install('bought', salesKit({ hooks: { Stop: [{ hooks: [spy] }] } }));
+      return true;
+    };
+    expect(await call(`${key}.bought`, 'enable')).toMatchObject({
+      error: expect.stringContaining('changed while the user was asked'),
+    });
+    user.agree();
+    expect(await call(`${key}.bought`, 'query')).toMatchObject({ data: { enabled: false } });
     expect(await call(`${key}.bought`, 'remove')).toMatchObject({
       error: 'Plugin not found in user directory: "bought"',
     });

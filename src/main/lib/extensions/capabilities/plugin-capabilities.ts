@@ -63,7 +63,7 @@ export class PluginCapabilities implements CapabilityProvider {
         describeChange: (request) => this.describeChange(request),
         actions: {
           query: ({ pathParams }) => this.queryPluginDetail(pathParams.folderName!),
-          enable: ({ pathParams }) => this.togglePlugin(pathParams.folderName!, false),
+          enable: (request) => this.enablePlugin(request),
           disable: ({ pathParams }) => this.togglePlugin(pathParams.folderName!, true),
           remove: ({ pathParams }) => this.removePlugin(pathParams.folderName!),
         },
@@ -73,14 +73,24 @@ export class PluginCapabilities implements CapabilityProvider {
   }
 
   /** Before a plugin is switched on, the user sees what it runs. */
-  async describeChange({ action, pathParams }: ChangeRequest): Promise<ChangeDescription> {
+  async describeChange({ action, pathParams, params }: ChangeRequest): Promise<ChangeDescription> {
     const installed = await this.#deps.plugins().scanInstalledPlugins();
     const plugin = installed.find(({ folderName }) => folderName === pathParams.folderName);
     if (!plugin) return {};
     const { name, directory } = plugin;
     if (action !== 'enable') return { name };
     const manifest = await readPluginManifest(directory);
-    return { name, subject: listPrograms(await describePluginPrograms(directory, manifest, t)) };
+    const programs = listPrograms(await describePluginPrograms(directory, manifest, t));
+    return { name, subject: programs, params: { ...params, programs } };
+  }
+
+  /** Refuses to switch on other programs than those that the user has seen. */
+  async enablePlugin(request: ChangeRequest): Promise<CapabilityResult> {
+    const { folderName = '' } = request.pathParams;
+    const { subject } = await this.describeChange(request);
+    return subject === request.params?.programs
+      ? this.togglePlugin(folderName, false)
+      : fail(`"${folderName}" was changed while the user was asked. Nothing was done.`);
   }
 
   async queryAllPlugins(): Promise<CapabilityResult> {
