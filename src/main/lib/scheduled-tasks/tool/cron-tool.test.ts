@@ -109,6 +109,8 @@ test('the agent adds, changes and removes a task that the user has seen', async 
 
   const onOwnServer = { ...job, payload: { ...payload, model: createOwnKeyModelKey() } };
   const other = await call({ action: 'add', job: onOwnServer });
+  const model = { name: 'Model', value: onOwnServer.payload.model };
+  expect(cards.at(-1)?.surfaceDetails.details).toContainEqual(model);
   expect(other).toEqual({ success: true, task: expect.anything() });
   await call({ action: 'remove', taskId: other.task.id });
 

@@ -68,7 +68,7 @@ const jobSchema = z.strictObject({
       .string()
       .optional()
       .describe('The folder to work in, "." for this one. Default: a new one each time'),
-    model: z.string().optional().describe('Only if the user has named one'),
+    model: z.string().min(1).optional().describe('Only if the user has named one'),
   }),
   access: z
     .enum(['ask', ...agreedAccessSchema.options])

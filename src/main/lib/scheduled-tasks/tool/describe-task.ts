@@ -1,3 +1,4 @@
+import { getByokCustomModel } from '#main/lib/agent-engines/custom-models/custom-model-store.ts';
 import { getLocalProject } from '#main/lib/data/projects/project-records.ts';
 import { getLanguage, t } from '#main/lib/desktop/language.ts';
 import { describeChange } from '#main/lib/permissions/approval-description.ts';
@@ -41,6 +42,8 @@ export function describeTask(
   const folder = payload.cwd
     ? (nameFolder(payload.cwd, taskDirectory) ?? t('permissions.taskFolder'))
     : project;
+  // Its server reads everything that the task does.
+  const model = payload.model && (getByokCustomModel(payload.model)?.displayName ?? payload.model);
   const access = agreedAccess ?? 'ask';
   const consequence = t(`cron.access.${access}.text`);
   return {
@@ -54,6 +57,7 @@ export function describeTask(
         : []),
       { name: t('cron.form.when'), value: describeTaskTime(schedule) },
       { name: t('cron.form.folder'), value: folder ?? t('cron.form.folder.new') },
+      ...(model ? [{ name: t('cron.form.model'), value: model }] : []),
       { name: t('cron.form.access'), value: t(`cron.access.${access}`) },
     ],
     ...(access === 'full' ? { warning: consequence } : { summary: consequence }),
