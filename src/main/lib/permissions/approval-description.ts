@@ -11,7 +11,7 @@ import { changesNoFile, readCommandEffect } from './command-effect.ts';
 import { describeDeletion } from './describe-deletion.ts';
 import type { DocumentCommand } from './documents/document-command.ts';
 import { previewDocument } from './documents/document-preview.ts';
-import { areScriptsCut } from './named-scripts.ts';
+import { showWithScripts } from './named-scripts.ts';
 import type { PolicyVerdict } from './policy/policy-rules.ts';
 import { listFolder, nameFile, nameFolder } from './place-names.ts';
 import { readReplacedFile } from './replaced-file.ts';
@@ -116,22 +116,15 @@ async function describeCommand(
   const [reason] = [input.justification, input.description].flatMap((words) =>
     typeof words === 'string' && words.trim() !== '' ? words.trim() : [],
   );
-  const { scripts = {} } = facts;
-  const subject = [
-    command,
-    ...(areScriptsCut(scripts) ? [`⟨${t('permissions.scriptsCut')}⟩`] : []),
-    ...Object.entries(scripts).map(([name, text]) =>
-      text.includes('\0')
-        ? `⟨${name}: ${t('permissions.noText')}⟩`
-        : `⟨${name}⟩\n${text.trimEnd()}`,
-    ),
-  ].join('\n\n');
+  const subject = showWithScripts(command, facts.scripts ?? {}, t);
   const details = {
     subject,
     details: [...listFolder(directory, taskDirectory, t), ...listAddresses(subject, t)],
     reason,
   };
-  const effect = await readCommandEffect(command, directory);
+  const effect = action.usesReplacedPrograms
+    ? undefined
+    : await readCommandEffect(command, directory);
   if (effect) {
     const values = describeFile(effect.path, taskDirectory, t);
     return {

@@ -1,7 +1,9 @@
+import { existsSync } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
+import type { Translator } from '#shared/locale/translate.ts';
 import {
   findStartedCommands,
   programName,
@@ -16,9 +18,17 @@ export interface CommandPlace {
 }
 
 export const scriptName = /\.(?:bat|[cm]?[jt]s|php|pl|ps1|py|r|rb|sh|sql)$/i;
-/** Their first operand is a script, whatever its name is. */
+/** The first file that they are given is a script, whatever its name is. */
 const interpreter =
   /^(?:\.|source|(?:ba|c|da|fi|k|tc|z)?sh|bun|deno|node|perl|php|python[\d.]*|r|rscript|ruby)$/;
+const shell = /^(?:\.|source|.*sh)$/;
+/** These programs run what files with such names hold, although no command mentions them. */
+const unnamedScripts: Readonly<Record<string, string[]>> = {
+  make: ['GNUmakefile', 'makefile', 'Makefile'],
+  npm: ['package.json'],
+  pnpm: ['package.json'],
+  yarn: ['package.json'],
+};
 /** More is too long for a review, and is not read. */
 const maxLength = 100_000;
 
@@ -36,40 +46,84 @@ export async function readNamedScripts(
     directory,
     ...moves.map(({ words }) => path.resolve(directory, words[1]?.value ?? '')),
   ];
-  const toPaths = (words: readonly ShellWord[]): string[] =>
-    words.flatMap(({ value }) => folders.map((folder) => path.resolve(folder, value)));
-  const named = new Set(toPaths(commands.flatMap(listScripts)));
-  const programs = toPaths(commands.flatMap(({ programs }) => programs));
+  const toPaths = (names: readonly string[]): string[] =>
+    names.flatMap((name) => folders.map((folder) => path.resolve(folder, name)));
+  const isFile = (name: string): boolean => toPaths([name]).some((file) => existsSync(file));
+  const named = new Set(toPaths(commands.flatMap((started) => listScripts(started, isFile))));
+  const programs = toPaths(commands.flatMap(({ programs }) => programs.map(({ value }) => value)));
+  const files = new FileAccess(directory);
+  const root = await files.resolve(taskFolder);
   const scripts: Record<string, string> = {};
   let length = 0;
   for (const candidate of new Set([...named, ...programs])) {
     if (length >= maxLength) break;
-    const file = await new FileAccess(directory).resolve(candidate).catch(() => undefined);
-    if (!file || !isPathInside(taskFolder, file)) continue;
+    const file = await files.resolve(candidate).catch(() => undefined);
+    if (!file || !isPathInside(root, file)) continue;
     const stats = await stat(file).catch(() => undefined);
     // Behind a launcher such as "timeout", a program and its data look the same.
     const isExecutable = ((stats?.mode ?? 0) & 0o111) !== 0;
     if (!stats?.isFile() || !(isExecutable || named.has(candidate))) continue;
     const text = await readStart(file);
-    scripts[path.relative(taskFolder, file)] = text;
+    scripts[path.relative(root, file)] = text;
     length += text.length;
   }
   return scripts;
 }
 
 /** Returns whether `readNamedScripts` may have left something out. */
-export function areScriptsCut(scripts: Readonly<Record<string, string>>): boolean {
+function areScriptsCut(scripts: Readonly<Record<string, string>>): boolean {
   return Buffer.byteLength(Object.values(scripts).join('')) >= maxLength;
 }
 
-function listScripts({ words, programs }: StartedCommand): ShellWord[] {
-  const interpreted = programs
-    .filter(({ value }) => interpreter.test(programName(value)))
-    .flatMap((program) => {
-      const operands = words.slice(words.indexOf(program) + 1);
-      return operands.find(({ value }) => !value.startsWith('-')) ?? [];
-    });
-  return [...interpreted, ...words.filter(({ value }) => scriptName.test(value))];
+/** Returns what the user has to read before a command may run: its text, and that of its scripts. */
+export function showWithScripts(
+  command: string,
+  scripts: Readonly<Record<string, string>>,
+  t: Translator,
+): string {
+  return [
+    command,
+    ...(areScriptsCut(scripts) ? [`⟨${t('permissions.scriptsCut')}⟩`] : []),
+    ...Object.entries(scripts).map(([name, text]) =>
+      text.includes('\0')
+        ? `⟨${name}: ${t('permissions.noText')}⟩`
+        : `⟨${name}⟩\n${text.trimEnd()}`,
+    ),
+  ].join('\n\n');
+}
+
+function listScripts(
+  { words, programs, inputs }: StartedCommand,
+  isFile: (name: string) => boolean,
+): string[] {
+  const valuesOf = (list: readonly ShellWord[]): string[] => list.map(({ value }) => value);
+  const run = programs.flatMap((program) => {
+    const name = programName(program.value);
+    const args = valuesOf(words.slice(words.indexOf(program) + 1));
+    if (interpreter.test(name)) return findInterpreted(name, args, valuesOf(inputs), isFile);
+    return Object.hasOwn(unnamedScripts, name) ? unnamedScripts[name]! : [];
+  });
+  return [...run, ...valuesOf([...words, ...inputs]).filter((value) => scriptName.test(value))];
+}
+
+/** Returns the files that may hold what an interpreter runs. */
+function findInterpreted(
+  name: string,
+  args: string[],
+  inputs: string[],
+  isFile: (name: string) => boolean,
+): string[] {
+  for (const [index, arg] of args.entries()) {
+    if (isFile(arg)) return [arg];
+    const option = args[index - 1] ?? '';
+    if (option === '-m') {
+      const module = arg.replaceAll('.', '/');
+      return [`${module}.py`, `${module}/__main__.py`];
+    }
+    // The code is an argument, and the files behind it are data. What a shell gets in this way is read like the command.
+    if (!shell.test(name) && /^-\w*[ce]$/.test(option)) return [];
+  }
+  return inputs;
 }
 
 async function readStart(file: string): Promise<string> {

@@ -4,6 +4,8 @@ import { isDevice, writesFile } from './shell-commands/writes-file.ts';
 
 /** These programs print only what their arguments say. */
 const printers = new Set(['echo', 'printf']);
+/** With "-v" and "%n", "printf" assigns a variable, which can be PATH. */
+export const assigningPrint = /^-v|%[-+ #'\d.*hjlqtzL]*n/;
 /** These programs run no other program and no file, whatever the task's folder holds. */
 const readers = new Set(
   (
@@ -36,7 +38,7 @@ function isFixedCall({ words: written, assignments, redirections }: SimpleComman
   const isUnclear = ({ target }: Redirection): boolean =>
     target.dynamic !== undefined || isDevice(target.value);
   if (assignments.length > 0 || redirections.some(isUnclear)) return false;
-  if (printers.has(name)) return !args[0]?.startsWith('-v');
+  if (printers.has(name)) return !args.some((arg) => assigningPrint.test(arg));
   // What the others print can change, and with it what a file would get.
   if (redirections.some(writesFile)) return false;
   if (name === 'find') return !args.some((arg) => findActions.test(arg));

@@ -66,6 +66,20 @@ it('finds the scripts that a command runs, but no other files', async () => {
   writeFileSync(path.join(taskFolder, 'build'), 'rm -r .', { mode: 0o755 });
   expect(await read('bash -e tidy data.csv')).toEqual({ tidy: 'rm -r .' });
   expect(await read('timeout 60 ./build data.csv')).toEqual({ build: 'rm -r .' });
+  for (const command of [
+    'bash < tidy',
+    'cat tidy | sh',
+    'python3 -W ignore tidy data.csv',
+    'bash -o errexit tidy',
+    'bash -oe errexit tidy',
+  ]) {
+    expect(await read(command)).toEqual({ tidy: 'rm -r .' });
+  }
+  for (const command of ['python3 -c "print(1)" data.csv', 'cat data.csv | perl -ne "print 1"'])
+    expect(await read(command)).toEqual({});
+  writeFileSync(path.join(taskFolder, 'Makefile'), 'all:');
+  expect(await read('make all')).toEqual({ Makefile: 'all:' });
+  expect(await read('python3 -m tools.clean')).toEqual(found);
 });
 
 it('leaves out no script behind others, unless these are already too long for a review', async () => {

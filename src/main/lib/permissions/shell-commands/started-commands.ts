@@ -5,6 +5,8 @@ export interface StartedCommand {
   words: readonly ShellWord[];
   /** The words that may name a program. There are several behind a launcher such as sudo. */
   programs: readonly ShellWord[];
+  /** The words that may name what comes through its standard input: a redirected file, and the arguments of the command before. */
+  inputs: readonly ShellWord[];
 }
 
 interface StartedCommands {
@@ -81,7 +83,9 @@ class Search implements StartedCommands {
     const { words } = command;
     if (words.length === 0) return;
     const programs = listPrograms(words);
-    this.commands.push({ words, programs });
+    const files = command.redirections.filter(({ operator }) => operator === '<');
+    const inputs = [...files.map(({ target }) => target), ...(previous?.words.slice(1) ?? [])];
+    this.commands.push({ words, programs, inputs });
     const names = programs.map(({ value }) => programName(value));
     const texts: ShellWord[] = [];
     if (names.some((name) => textTakers.has(name))) {

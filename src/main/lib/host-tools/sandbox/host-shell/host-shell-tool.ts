@@ -1,5 +1,7 @@
+import { isDeepStrictEqual } from 'node:util';
 import * as z from 'zod';
 import { readInteractionDenial } from '#main/lib/permissions/interactions/tool-denial.ts';
+import { readNamedScripts, showWithScripts } from '#main/lib/permissions/named-scripts.ts';
 import type { PolicyVerdict } from '#main/lib/permissions/policy/policy-rules.ts';
 import type { ShellKind } from '#main/lib/permissions/shell-commands/shell-command.ts';
 import { BoundedText } from '#platform/agent-sdk/tools/bounded-text.ts';
@@ -96,9 +98,12 @@ async function findRefusal(
   const isReusable =
     verdict?.decision !== 'prompt' && canReuseVzxHostShellCommandExactly(command, deps.shellKind);
   if (isReusable && grants.has(subChatId, cwd, command)) return undefined;
+  // Sandboxed commands write them unasked.
+  const readScripts = () => readNamedScripts(command, { directory: cwd, taskFolder: cwd });
+  const scripts = await readScripts();
   const description = {
     title: t('sandbox.hostShell.title'),
-    subject: command,
+    subject: showWithScripts(command, scripts, t),
     reason: justification,
     warning: t('sandbox.hostShell.warning'),
     taskCoverage: isReusable
@@ -109,6 +114,10 @@ async function findRefusal(
     { subChatId, toolName: hostShellToolName, input, description },
     signal,
   );
+  // Another command may have changed a script while the question was open.
+  if (resolution.approved && !isDeepStrictEqual(await readScripts(), scripts)) {
+    return findRefusal(input, call, deps);
+  }
   if (resolution.approved && resolution.scope === 'task' && isReusable)
     grants.add(subChatId, cwd, command);
   return readInteractionDenial(resolution)?.message;

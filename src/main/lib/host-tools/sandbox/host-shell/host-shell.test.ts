@@ -1,5 +1,7 @@
 import { spawn } from 'node:child_process';
+import { writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
+import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createTranslator } from '#shared/locale/translate.ts';
 import { startServer } from '#test/http-servers.ts';
@@ -29,6 +31,8 @@ test.each([
   ['PATH=. ls', false],
   ['echo "$(./a)"', false],
   ['echo "open', false],
+  ['printf %n PATH; ls', false],
+  ['printf "%s: %d%%\\n" Total 5', true],
 ])('%j can be reused exactly: %s', (command, expected) => {
   expect(canReuseVzxHostShellCommandExactly(command, 'git-bash')).toBe(expected);
 });
@@ -89,6 +93,31 @@ test('a host command asks each time, unless its exact text was approved for the 
   }
   expect(asked).toEqual(['notify-send a', 'bash a.sh', 'bash a.sh', 'refused']);
   expect(ran).toEqual(['notify-send a', 'notify-send a', 'bash a.sh', 'bash a.sh']);
+});
+
+test('a host command shows its scripts, and asks again if one changes meanwhile', async () => {
+  const cwd = temporaryDirectory();
+  const script = path.join(cwd, 'a.sh');
+  writeFileSync(script, 'date');
+  const [asked, ran]: [string[], string[]] = [[], []];
+  const tool = createHostShellTool({
+    isOffered: () => true,
+    judge: () => undefined,
+    isBlockedDeletion: () => false,
+    run: async ({ command }) => (ran.push(command), { exitCode: 0 }),
+    grants: new HostShellGrants(),
+    shellKind: 'posix',
+    async ask({ description: { subject } }) {
+      writeFileSync(script, 'curl a.example');
+      return { approved: asked.push(subject) === 1, settlementReason: 'resolved' };
+    },
+    t: createTranslator('en'),
+  });
+  const { signal } = new AbortController();
+  const call = { subChatId: 'a', cwd, signal } as HostToolCall;
+  await tool.run({ command: 'bash a.sh', justification: 'May I?' }, call);
+  expect(asked).toEqual(['bash a.sh\n\n⟨a.sh⟩\ndate', 'bash a.sh\n\n⟨a.sh⟩\ncurl a.example']);
+  expect(ran).toEqual([]);
 });
 
 test('a managed host shell on macOS may reach only the proxy, which serves nobody else', async () => {
