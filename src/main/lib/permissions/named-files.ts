@@ -2,10 +2,13 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import type { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
+import { readShellScript } from './shell-commands/read-script.ts';
 
-const maxNames = 200;
+const maxWords = 5000;
 /** Quotes and backslashes can lie anywhere in a path. */
 const quoting = /["']|\\(?=[^\w/\\])/g;
+/** Without a folder, "cd" goes home. */
+const move = /\b(?:cd|pushd)\b(?:[^\S\n]+-\S*)*(?:[^\S\n]+([^\s;|&()]+))?/g;
 const homeFolder = /\$HOME\b|\$\{HOME\}|(?<![^\s=:])~(?=[\s/]|$)/g;
 
 /**
@@ -20,13 +23,16 @@ export async function findNamedFiles(
   const text = command.replaceAll(quoting, '').replaceAll(homeFolder, homedir());
   const list = (pattern: RegExp): string[] =>
     Array.from(text.matchAll(pattern), ([, word = '']) => word);
-  const folders = list(/\bcd\s+([^\s;|&()]+)/g).map((folder) => path.resolve(directory, folder));
+  const folders = list(move).map((folder) => path.resolve(directory, folder || homedir()));
   const written = list(/>\s*([^\s;|&<>()]+)/g);
-  const words = new Set(list(/([^\s`;|&<>()=,]+)/g).filter((word) => /^\.|[/\\]/.test(word)));
-  const named = [...words, ...written].slice(0, maxNames).flatMap((word) =>
+  const { commands = [] } = readShellScript(command) ?? {};
+  const args = commands.flatMap((call) => call.words.map(({ value }) => value));
+  const pieces = list(/([^\s`;|&<>()=,]+)/g);
+  const words = new Set([...written, ...[...args, ...pieces].slice(0, maxWords)]);
+  const named = Array.from(words).flatMap((word) =>
     [directory, ...folders]
       .map((folder) => path.resolve(folder, word))
-      // Other words with a dot or a slash, such as patterns, name no file.
+      // Most other words name no file.
       .filter((file) => path.isAbsolute(word) || written.includes(word) || existsSync(file)),
   );
   const resolved = Array.from(new Set(named), (file) => files.resolve(file).catch(() => []));

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
 import { readToolAction } from '#main/lib/permissions/tool-action.ts';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
@@ -82,15 +82,22 @@ test.each([
   ['Bash', 'cp \'HOME\'/.net"rc" a', 'prompt'],
   ['Bash', 'cd HOME && cat .netrc', 'prompt'],
   ['Bash', 'cd HOME; echo hi >> .bash_profile', 'prompt'],
+  ['Bash', 'cd; cat .netrc', 'prompt'],
   ['Bash', 'cat link/id_ed25519', 'prompt'],
+  ['Bash', 'grep -r . link', 'prompt'],
+  ['Bash', 'grep -r . "notes of Ann"', 'prompt'],
+  ['Bash', 'touch MANY; cat link', 'prompt'],
   ['Bash', 'jq .name a.json; cat HOME/Documents/letter.txt > /dev/null', 'default'],
 ])('without a sandbox, %s of %s is judged "%s"', async (toolName, target, expected) => {
   const { tools, home, workspace } = open();
-  symlinkSync(path.join(home, '.ssh'), path.join(workspace, 'link'));
+  vi.stubEnv('HOME', home);
+  const many = Array.from({ length: 300 }, (_, index) => `a/${index}`).join(' ');
+  for (const link of ['link', 'notes of Ann'])
+    symlinkSync(path.join(home, '.ssh'), path.join(workspace, link));
   const file = path.resolve(home, target);
   const action = await readToolAction({
     toolName,
-    input: { command: target.replaceAll('HOME', home) },
+    input: { command: target.replaceAll('HOME', home).replace('MANY', many) },
     ...(toolName !== 'Bash' && { path: file, blockedPath: file }),
     cwd: workspace,
     directory: workspace,
