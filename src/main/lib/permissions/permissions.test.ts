@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
@@ -189,6 +189,16 @@ test('only commands that tell the time and the like, or print files of the task,
     `cat ${agent.directory}/attached.md`,
     'date && date -u "+%F %T"; date --date="next monday" +%A',
     'whoami; uname -a; python3 --version',
+    'date -d "next friday" +%F',
+    'ls 2>/dev/null; echo "--- done"; which soffice || true',
+    'wc -l reports/*.csv && head -3 reports/*.csv',
+    'cut -d, -f2 a.csv | sort | uniq -c | sort -rn | head',
+    'sort -t, -k2,2nr a.csv',
+    "sed -n '5,20p' a.md",
+    'awk -F, \'$2 > 100 || /Rome/ { sum += $2 } END { print sum "\\n" }\' a.csv',
+    `awk '{ print $1 }' ${agent.directory}/attached.md`,
+    'find . -type f -name "*.csv" | head -20',
+    'du -sh . ; stat a.md; file a.md',
   ];
   const guarded = [
     'cat /etc/passwd',
@@ -222,8 +232,39 @@ test('only commands that tell the time and the like, or print files of the task,
     'date +%F -f home/key',
     'hostname mine',
     'python3 a.py --version',
+    'cat a.md | python3 -v',
+    'printf %n PATH; ls',
+    'printf -v PATH .; ls',
+    'ls {PATH}>/dev/null; ls',
+    'cat < /etc/passwd',
+    'echo hello > a.md',
+    'cat *',
+    'wc -l links/*.csv',
+    'ls .*',
+    'cat options/* && cd options && cat *',
+    'awk reports/*',
+    'uniq reports/*',
+    'uniq a.md b.md',
+    'sort -ob.md a.md',
+    'sort --compress-program=./a a.md',
+    "sed -n '1w b.md' a.md",
+    "sed -i 's/a/b/' a.md",
+    'awk \'BEGIN { system("./a") }\'',
+    'awk \'BEGIN { ARGV[1] = "/etc/passwd" } 1\' a.md',
+    'awk \'{ print > "b.md" }\' a.md',
+    'awk \'{ print | "sh" }\' a.md',
+    'awk -f a.awk a.md',
+    "awk '{ print }' home/key",
+    'find . -delete',
+    'find . -exec ./a {} +',
+    'find home/',
+    "[ -v 'a[$(./a)]' ]",
   ];
   symlinkSync(agent.directory, path.join(cwd, 'home'));
+  for (const folder of ['reports', 'links', 'options']) mkdirSync(path.join(cwd, folder));
+  writeFileSync(path.join(cwd, 'reports/june.csv'), '');
+  writeFileSync(path.join(cwd, 'options/-r'), '');
+  symlinkSync('/etc/passwd', path.join(cwd, 'links/a.csv'));
   const answers = await Promise.all([...free, ...guarded].map((command) => isAsked(command)));
   expect([...free, ...guarded].filter((_command, index) => answers[index])).toEqual(guarded);
   expect(await isAsked('ls', { directory: '/' })).toBe(true);

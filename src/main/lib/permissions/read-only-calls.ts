@@ -1,9 +1,12 @@
+import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
+import { assigningPrint } from './repeatable-command.ts';
 import { hasParentSegment } from './shell-commands/plain-command.ts';
 import { readLiteralWords, readShellScript } from './shell-commands/read-script.ts';
-import type { SimpleCommand } from './shell-commands/shell-command.ts';
+import type { ShellWord, SimpleCommand } from './shell-commands/shell-command.ts';
+import { writesFile } from './shell-commands/writes-file.ts';
 
 interface Place {
   directory: string;
@@ -13,39 +16,103 @@ interface Place {
   isAttached?: (file: string) => boolean;
 }
 
+/** Returns the arguments that may be files, or undefined if the program could do more than print. */
+type ReadOperands = (args: string[]) => string[] | undefined;
+
 const maxFolders = 20;
+const maxMatches = 1000;
 
 /**
- * These programs print what their operands, which are files, hold. With these options, they neither search folders, follow
- * links nor wait for more.
+ * These programs print what their operands, which are files, hold or are like. With these options, they neither search the
+ * content of folders, follow links nor wait for more.
  */
 const readers = new Map([
-  ['ls', /^-[a-zA-KM-Z]+$/],
+  ['ls', /^-[a-zA-KM-Z\d]+$/],
   ['cat', /^-[a-zA-Z]+$/],
   ['head', /^-[a-zA-Z\d]+$/],
   ['tail', /^-[a-eg-zA-EG-Z\d]+$/],
   ['wc', /^-[a-zA-Z]+$/],
   ['grep', /^-[abceg-qs-zA-QS-Z\d]+$/],
+  ['sort', /^-(?:[bdfghinruV]*(?:k[\d.,bdfghinrV]*)?|t.?)$/],
+  ['cut', /^-(?:[bcf][\d,-]*|d.?|s)$/],
+  ['stat', /^-[a-zA-Z]$/],
+  ['file', /^-[bi]+$/],
+  ['du', /^-[acdhkms\d]+$/],
+  ['md5sum', /^-b$/],
+  ['sha256sum', /^-b$/],
+  ['find', /^-(?:i?name|type|(?:max|min)depth|size|mtime|o|not|print|ls|\d+)$/],
+  ['test', /^-[defrswxz]$/],
+  ['[', /^-[defrswxz]$/],
 ]);
 
-const noArguments = (args: string[]): boolean => args.length === 0;
-const oneOption = (args: string[]): boolean => /^(?:-[a-zA-Z]+)?$/.test(args.join(' '));
-const version = (args: string[]): boolean => /^(?:--version|-V)$/.test(args.join(' '));
+const isOption = (arg: string): boolean => arg.startsWith('-');
+
+/** Accepts arguments that are no files, if all of them match. */
+const texts =
+  (allowed: RegExp): ReadOperands =>
+  (args) =>
+    args.every((arg) => allowed.test(arg)) ? [] : undefined;
+
+const anyTexts = texts(/^/);
+const noArguments = texts(/^(?!)/);
+const oneOption: ReadOperands = (args) =>
+  args.length > 1 ? undefined : texts(/^-[a-zA-Z]+$/)(args);
+const only =
+  (...allowed: string[]): ReadOperands =>
+  (args) =>
+    allowed.includes(args.join(' ')) ? [] : undefined;
+
 const dateArgument = /^(?:\+|--date=|--iso-8601|--rfc-3339=|-I|--utc$|-[uR]$)/;
-/** With such arguments, these programs only tell the time or what the computer is like. */
-const informers = new Map([
-  ['date', (args: string[]) => args.every((arg) => dateArgument.test(arg))],
+/** In a program with these, "awk" could start others, or open files that are no operands. Behind "print", ">" writes. */
+const reachingProgram = /system|getline|ARG[CV]|ENVIRON|PROCINFO|SYMTAB|FUNCTAB|[|@\\]|print[^]*>/;
+
+/** With such arguments, these programs print only lines of their operands, the time or what the computer is like. */
+const printers = new Map<string, ReadOperands>([
+  [
+    'date',
+    (args) =>
+      texts(dateArgument)(args.filter((arg, index) => arg !== '-d' && args[index - 1] !== '-d')),
+  ],
+  ['df', texts(/^-[hk]$/)],
   ['hostname', noArguments],
   ['id', oneOption],
   ['nproc', noArguments],
   ['pwd', oneOption],
+  ['true', noArguments],
   ['uname', oneOption],
   ['uptime', noArguments],
   ['whoami', noArguments],
-  ['git', version],
-  ['node', version],
-  ['python3', version],
+  ['git', only('--version')],
+  ['node', only('--version', '-v')],
+  ['python3', only('--version', '-V')],
+  ['basename', anyTexts],
+  ['dirname', anyTexts],
+  ['echo', anyTexts],
+  ['printf', (args) => (args.some((arg) => assigningPrint.test(arg)) ? undefined : [])],
+  ['seq', anyTexts],
+  ['tr', anyTexts],
+  ['which', anyTexts],
+  ['command', ([option]) => (option === '-v' ? [] : undefined)],
+  // The second operand would be the file that it writes.
+  ['uniq', texts(/^-[cdiu]+$/)],
+  ['sed', readLines],
+  ['awk', calculate],
 ]);
+
+/** Reads a call such as "sed -n 5,20p a.md". Most other scripts could write files. */
+function readLines([option, script = '', ...files]: string[]): string[] | undefined {
+  const isPrinting = option === '-n' && /^(?:\d+|\$)(?:,(?:\d+|\$))?p$/.test(script);
+  return isPrinting && !files.some(isOption) ? files : undefined;
+}
+
+/** Reads a call such as "awk -F, '{ sum += $2 } END { print sum }' a.csv". */
+function calculate(args: string[]): string[] | undefined {
+  let start = 0;
+  while (/^-[Fv]/.test(args[start] ?? '')) start += args[start]!.length === 2 ? 2 : 1;
+  const [program = '', ...files] = args.slice(start);
+  const isConfined = !reachingProgram.test(program.replaceAll(/\|\||\\[nt"./]/g, ' '));
+  return isConfined && ![program, ...files].some(isOption) ? files : undefined;
+}
 
 /**
  * Returns the real paths that a command such as "date; cd reports && head june.md | wc -l" reads, if it only tells the time
@@ -57,40 +124,68 @@ export async function listReadFiles(
   { directory, taskFolder, files, isAttached = () => false }: Place,
 ): Promise<string[] | undefined> {
   const script = readShellScript(command);
-  if (!script?.isPlainList || script.commands.length === 0) return undefined;
-  const calls = script.commands.map(readCall);
+  if (!script?.isPlainList || script.hasHiddenEffects || script.commands.length === 0)
+    return undefined;
   // If a "cd" fails, the rest runs in the previous folder, so every possible folder is checked.
   const folders = new Set([directory]);
   const read = new Set<string>();
-  for (const call of calls) {
-    if (!call) return undefined;
-    const [program, ...words] = call;
-    for (const word of words) {
-      const targets = await Promise.all(
-        Array.from(folders, (place) => files.resolve(path.resolve(place, word)).catch(() => '/')),
-      );
-      const isOpen = (target: string) => isPathInside(taskFolder, target) || isAttached(target);
-      if (!targets.every(isOpen)) return undefined;
-      for (const target of targets) {
-        read.add(target);
-        if (program === 'cd') folders.add(target);
-      }
-      if (folders.size > maxFolders) return undefined;
+  const isOpen = (target: string) => isPathInside(taskFolder, target) || isAttached(target);
+  for (const call of script.commands) {
+    const operands = readOperands(call);
+    if (!operands) return undefined;
+    const isMove = call.words[0]!.value === 'cd';
+    const patterns = call.words.filter(({ dynamic }) => dynamic === 'pattern');
+    const matches = await Promise.all(
+      patterns.flatMap((pattern) => Array.from(folders, (place) => findMatches(pattern, place))),
+    );
+    const named = operands.flatMap((name) =>
+      Array.from(folders, (place) => path.resolve(place, name)),
+    );
+    for (const file of [...named, ...matches.flat()]) {
+      const target = file && (await files.resolve(file).catch(() => undefined));
+      if (!target || !isOpen(target)) return undefined;
+      read.add(target);
+      if (isMove) folders.add(target);
     }
+    if (folders.size > maxFolders) return undefined;
   }
   return isPathInside(taskFolder, directory) ? [...read] : undefined;
 }
 
-/** Returns the program and the files that it reads, if it can do nothing but print. */
-function readCall(command: SimpleCommand): string[] | undefined {
-  const [program = '', ...args] = readLiteralWords(command.words) ?? [];
-  if (command.assignments.length + command.redirections.length > 0) return undefined;
-  if (informers.get(program)?.(args)) return [program];
-  const operands = args.filter((arg) => !arg.startsWith('-'));
-  if (operands.some(hasParentSegment)) return undefined;
+/** Returns the files that the call reads, apart from those of patterns, or undefined if it may do more than print. */
+function readOperands({ words, assignments, redirections }: SimpleCommand): string[] | undefined {
+  const isSilent = redirections.every(
+    (each) => !each.operator.startsWith('<') && !each.target.dynamic && !writesFile(each),
+  );
+  const literal = words.filter(({ dynamic }) => dynamic !== 'pattern');
+  const [program = '', ...args] = readLiteralWords(literal) ?? [];
+  if (assignments.length > 0 || !isSilent || words[0]?.dynamic) return undefined;
   const options = readers.get(program);
-  const isHarmless = options
-    ? args.every((arg) => !arg.startsWith('-') || options.test(arg))
-    : program === 'cd' && operands.length === 1 && args.length === 1;
-  return isHarmless ? [program, ...operands] : undefined;
+  const isMove = program === 'cd' && args.length === 1 && !isOption(args[0]!);
+  if (options || isMove) {
+    const isHarmless = args.every((arg) => !isOption(arg) || options?.test(arg));
+    const operands = args.filter((arg) => !isOption(arg));
+    return isHarmless && !operands.some(hasParentSegment) ? operands : undefined;
+  }
+  // For these, a file's name would mean something else.
+  const operands = literal.length === words.length ? printers.get(program)?.(args) : undefined;
+  return operands?.some(hasParentSegment) ? undefined : operands;
+}
+
+/**
+ * Returns what the shell may put into the place of a pattern such as "reports/*.csv", with the folder. Undefined stands for
+ * anything else.
+ */
+async function findMatches(
+  { value }: ShellWord,
+  directory: string,
+): Promise<(string | undefined)[]> {
+  const { dir, base } = path.posix.parse(value);
+  if (!/^[^*?[\]{}]*$/.test(dir) || !/^[^.[\]{}][^[\]{}]*$/.test(base) || hasParentSegment(dir))
+    return [undefined];
+  const folder = path.resolve(directory, dir);
+  const names = (await readdir(folder).catch(() => [])).filter((name) => !name.startsWith('.'));
+  // A file's name can look like an option.
+  if (names.length > maxMatches || (dir === '' && names.some(isOption))) return [undefined];
+  return [folder, ...names.map((name) => path.join(folder, name))];
 }
