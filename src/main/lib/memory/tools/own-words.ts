@@ -42,7 +42,7 @@ export function findOrigin(entry: string, subChatId: string, replaced = ''): Ori
   const own = messages
     .filter(({ role, metadata }) => role === 'user' && isOwnersMessage(metadata))
     .map(({ parts }) => extractVisibleText(parts.filter((part) => !isQuote(part))));
-  const isUsers = isSaid(entry, [replaced, ...own].join('\n'));
+  const isUsers = isSaid(entry, own, replaced);
   const mayBeForeign = !isUsers && (readers.has(subChatId) || messages.some(hasForeignText));
   return { isUsers, mayBeForeign };
 }
@@ -54,11 +54,14 @@ export function findForeignRule(text: string, subChatId: string): string | undef
     .find((sentence) => rule.test(sentence) && findOrigin(sentence, subChatId).mayBeForeign);
 }
 
-function isSaid(entry: string, said: string): boolean {
-  const spoken = said.toLowerCase();
+/** The words of a long conversation say anything together, so one message has to say it. */
+function isSaid(entry: string, messages: string[], replaced: string): boolean {
+  const spoken = [replaced, ...messages].join('\n').toLowerCase();
   const destinations = entry.toLowerCase().replaceAll(date, '').match(destination) ?? [];
   if (!destinations.every((each) => spoken.includes(each))) return false;
-  return shareOfWords(entry, said, frameWords) >= ownShare;
+  return ['', ...messages].some(
+    (said) => shareOfWords(entry, `${replaced}\n${said}`, frameWords) >= ownShare,
+  );
 }
 
 function hasForeignText({ role, parts, metadata }: StoredMessage): boolean {
