@@ -4,6 +4,7 @@ import path from 'node:path';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import type { Translator } from '#shared/locale/translate.ts';
+import type { ExportedVariables } from './replaced-programs.ts';
 import {
   findStartedCommands,
   programName,
@@ -15,6 +16,8 @@ export interface CommandPlace {
   directory: string;
   /** The task's folder. */
   taskFolder: string;
+  /** What earlier commands have put into variables. */
+  exported?: ExportedVariables;
 }
 
 export const scriptName = /\.(?:bat|[cm]?[jt]s|php|pl|ps1|py|r|rb|sh|sql)$/i;
@@ -33,12 +36,12 @@ const unnamedScripts: Readonly<Record<string, string[]>> = {
 const maxLength = 100_000;
 
 /**
- * Returns the text of the task's scripts and programs that a command names, by path, because the command alone does not say
- * what they do. It leaves none out unless the others are already too long for a review.
+ * Returns the text of the task's scripts and programs that a command names, by path, and of the variables that it uses, because
+ * the command alone does not say what they do. It leaves none out unless the others are already too long for a review.
  */
 export async function readNamedScripts(
   command: string,
-  { directory, taskFolder }: CommandPlace,
+  { directory, taskFolder, exported = new Map() }: CommandPlace,
 ): Promise<Record<string, string>> {
   const { commands } = findStartedCommands(command);
   const moves = commands.filter(({ words }) => programName(words[0]!.value) === 'cd');
@@ -53,7 +56,11 @@ export async function readNamedScripts(
   const programs = toPaths(commands.flatMap(({ programs }) => programs.map(({ value }) => value)));
   const files = new FileAccess(directory);
   const root = await files.resolve(taskFolder);
-  const scripts: Record<string, string> = {};
+  const used = new Set(Array.from(command.matchAll(/\$\{?!?(\w+)/g), ([, name]) => name));
+  const variables = Array.from(exported).filter(([name]) => used.has(name) && name !== 'PATH');
+  const scripts = Object.fromEntries(
+    variables.map(([name, value]) => [`$${name}`, value.slice(0, maxLength)]),
+  );
   let length = 0;
   for (const candidate of new Set([...named, ...programs])) {
     if (length >= maxLength) break;

@@ -30,6 +30,8 @@ export type ToolAction =
       /** What a command outside the sandbox reads or names, except for what the user has attached. The sandbox hides such files. */
       namedFiles: readonly string[];
       environment: TurnPolicy['executionEnvironment'];
+      /** The variables that earlier commands have exported. */
+      exported?: ExportedVariables;
       /** The websites that a sandboxed download names. Whoever approves the command lets it reach them. */
       sites?: readonly string[];
     }
@@ -100,6 +102,7 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
       relayedCalls: await readRelayedCalls(command, { policy: call.turn?.policy, exported, place }),
       namedFiles: namedFiles.filter((file) => !call.isAttached?.(file)),
       environment,
+      exported,
       sites: environment === 'sandbox' && !isReplaced ? listNamedSites(command) : [],
     };
   }

@@ -31,7 +31,7 @@ export async function describeBoundary(action: ToolAction, facts: ActionFacts): 
   if (isBuiltinRead) return { boundary: 'builtin_operation' };
   switch (action.kind) {
     case 'command': {
-      const { command, directory } = action;
+      const { command, directory, exported } = action;
       const { taskFolder, access } = facts;
       const isReadOnly = action.isReadOnly || (rulesEnabled && classifyLiteralCommand(command));
       const isHarmless =
@@ -47,7 +47,7 @@ export async function describeBoundary(action: ToolAction, facts: ActionFacts): 
         permissionExpansion: access !== undefined,
         place: directory,
         access: access?.places,
-        readScripts: () => readNamedScripts(command, { directory, taskFolder }),
+        readScripts: () => readNamedScripts(command, { directory, taskFolder, exported }),
       };
     }
     case 'file-change':

@@ -77,6 +77,15 @@ it('finds the scripts that a command runs, but no other files', async () => {
   }
   for (const command of ['python3 -c "print(1)" data.csv', 'cat data.csv | perl -ne "print 1"'])
     expect(await read(command)).toEqual({});
+  const exported = new Map([
+    ['FLAGS', '-c "import shutil"'],
+    ['OTHER', 'x'],
+  ]);
+  const place = { directory: taskFolder, taskFolder, exported };
+  expect(await readNamedScripts('python3 ${FLAGS} tools/clean.py', place)).toEqual({
+    $FLAGS: '-c "import shutil"',
+    ...found,
+  });
   writeFileSync(path.join(taskFolder, 'Makefile'), 'all:');
   expect(await read('make all')).toEqual({ Makefile: 'all:' });
   expect(await read('python3 -m tools.clean')).toEqual(found);
