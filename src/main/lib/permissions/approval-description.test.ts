@@ -102,6 +102,21 @@ test.each([
 });
 
 test.each([
+  ['sh "$PWD/run"', true],
+  ['python3 r*', true],
+  ['eval "$(cat run)"', true],
+  ['$EDITOR notes.md', true],
+  ['python3 run "$NAME" *.csv', false],
+  ['ls *.csv', false],
+])('%j leaves open what it runs: %s', async (command, isOpen) => {
+  const input = { command };
+  const action = await readToolAction({ toolName: 'Bash', input, cwd: '/tmp', directory: '/tmp' });
+  const facts = { action, input, taskDirectory: '/tmp', scripts: {} };
+  const { subject } = await describeApproval('en', facts);
+  expect(subject.includes('known only when it starts')).toBe(isOpen);
+});
+
+test.each([
   ['https://docs.example/document/d/1/edit?tab=t.0', 'Open a web page on docs.example', true],
   ['https://shop.example/submit', 'Open a web page on shop.example', true],
   ['https://docs.example/forms/d/e/1/formResponse?entry.1=4200', /^Send data to a form/, false],

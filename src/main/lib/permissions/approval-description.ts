@@ -35,7 +35,7 @@ export interface ApprovalFacts {
   subAgentTask?: string;
   /** The policy rule that requires approval, if any. */
   verdict?: Pick<PolicyVerdict, 'justification'>;
-  /** The texts of the task's scripts that an unconfined command runs, by name. */
+  /** Set for an unconfined command: the texts of the task's scripts that it runs, by name. */
   scripts?: Readonly<Record<string, string>>;
   /** The number of identical calls in a row once that exceeds the limit, otherwise 0. */
   repetitions?: number;
@@ -116,7 +116,7 @@ async function describeCommand(
   const [reason] = [input.justification, input.description].flatMap((words) =>
     typeof words === 'string' && words.trim() !== '' ? words.trim() : [],
   );
-  const subject = showWithScripts(command, facts.scripts ?? {}, t);
+  const subject = facts.scripts ? showWithScripts(command, facts.scripts, t) : command;
   const details = {
     subject,
     details: [...listFolder(directory, taskDirectory, t), ...listAddresses(subject, t)],

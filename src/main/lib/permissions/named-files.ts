@@ -1,10 +1,11 @@
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import type { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 import { readShellScript } from './shell-commands/read-script.ts';
 
 const maxWords = 5000;
+const maxFolders = 200;
 /** Quotes and backslashes can lie anywhere in a path. */
 const quoting = /["']|\\(?=[^\w/\\])/g;
 /** Without a folder, "cd" goes home. */
@@ -23,18 +24,33 @@ export async function findNamedFiles(
   const text = command.replaceAll(quoting, '').replaceAll(homeFolder, homedir());
   const list = (pattern: RegExp): string[] =>
     Array.from(text.matchAll(pattern), ([, word = '']) => word);
-  const folders = list(move).map((folder) => path.resolve(directory, folder || homedir()));
+  const folders = findFolders(
+    list(move).map((folder) => folder || homedir()),
+    directory,
+  );
   const written = list(/>\s*([^\s;|&<>()]+)/g);
   const { commands = [] } = readShellScript(command) ?? {};
   const args = commands.flatMap((call) => call.words.map(({ value }) => value));
   const pieces = list(/([^\s`;|&<>()=,]+)/g);
   const words = new Set([...written, ...[...args, ...pieces].slice(0, maxWords)]);
   const named = Array.from(words).flatMap((word) =>
-    [directory, ...folders]
+    folders
       .map((folder) => path.resolve(folder, word))
       // Most other words name no file.
       .filter((file) => path.isAbsolute(word) || written.includes(word) || existsSync(file)),
   );
   const resolved = Array.from(new Set(named), (file) => files.resolve(file).catch(() => []));
   return (await Promise.all(resolved)).flat();
+}
+
+/** Returns every folder in which a command may work that moves to some of these folders, one after the other. */
+export function findFolders(names: readonly string[], directory: string): string[] {
+  const folders = new Set([directory]);
+  for (const name of names) {
+    for (const place of Array.from(folders).slice(0, maxFolders)) {
+      const folder = path.resolve(place, name);
+      if (statSync(folder, { throwIfNoEntry: false })?.isDirectory()) folders.add(folder);
+    }
+  }
+  return [...folders];
 }

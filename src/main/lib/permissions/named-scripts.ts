@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
+import { findFolders } from './named-files.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import type { Translator } from '#shared/locale/translate.ts';
 import type { ExportedVariables } from './replaced-programs.ts';
@@ -25,13 +26,17 @@ export const scriptName = /\.(?:bat|[cm]?[jt]s|php|pl|ps1|py|r|rb|sh|sql)$/i;
 const interpreter =
   /^(?:\.|source|(?:ba|c|da|fi|k|tc|z)?sh|bun|deno|node|perl|php|python[\d.]*|r|rscript|ruby)$/;
 const shell = /^(?:\.|source|.*sh)$/;
-/** These programs run what files with such names hold, although no command mentions them. */
-const unnamedScripts: Readonly<Record<string, string[]>> = {
+/** These programs run what files with such names hold, or the one behind "-f". */
+const usualScripts: Readonly<Record<string, string[]>> = {
+  awk: [],
+  sed: [],
   make: ['GNUmakefile', 'makefile', 'Makefile'],
   npm: ['package.json'],
   pnpm: ['package.json'],
   yarn: ['package.json'],
 };
+/** An interpreter that is given a folder runs one of these in it. */
+const folderScripts = ['__main__.py', 'index.js', 'package.json'];
 /** More is too long for a review, and is not read. */
 const maxLength = 100_000;
 
@@ -44,11 +49,11 @@ export async function readNamedScripts(
   { directory, taskFolder, exported = new Map() }: CommandPlace,
 ): Promise<Record<string, string>> {
   const { commands } = findStartedCommands(command);
-  const moves = commands.filter(({ words }) => programName(words[0]!.value) === 'cd');
-  const folders = [
+  // Behind "cd" and "-C", and where a folder itself is run.
+  const folders = findFolders(
+    commands.flatMap(({ words }) => words.map(({ value }) => value)),
     directory,
-    ...moves.map(({ words }) => path.resolve(directory, words[1]?.value ?? '')),
-  ];
+  );
   const toPaths = (names: readonly string[]): string[] =>
     names.flatMap((name) => folders.map((folder) => path.resolve(folder, name)));
   const isFile = (name: string): boolean => toPaths([name]).some((file) => existsSync(file));
@@ -82,7 +87,7 @@ function areScriptsCut(scripts: Readonly<Record<string, string>>): boolean {
   return Buffer.byteLength(Object.values(scripts).join('')) >= maxLength;
 }
 
-/** Returns what the user has to read before a command may run: its text, and that of its scripts. */
+/** Returns what the user has to read before an unconfined command may run: its text, and that of its scripts. */
 export function showWithScripts(
   command: string,
   scripts: Readonly<Record<string, string>>,
@@ -90,6 +95,7 @@ export function showWithScripts(
 ): string {
   return [
     command,
+    ...(runsUnknown(command) ? [`⟨${t('permissions.scriptsUnknown')}⟩`] : []),
     ...(areScriptsCut(scripts) ? [`⟨${t('permissions.scriptsCut')}⟩`] : []),
     ...Object.entries(scripts).map(([name, text]) =>
       text.includes('\0')
@@ -97,6 +103,22 @@ export function showWithScripts(
         : `⟨${name}⟩\n${text.trimEnd()}`,
     ),
   ].join('\n\n');
+}
+
+/** Returns whether a variable, pattern or other command decides what runs. */
+function runsUnknown(command: string): boolean {
+  const { commands, isComplete } = findStartedCommands(command);
+  const isOpen = ({ dynamic }: ShellWord): boolean => dynamic !== undefined && dynamic !== 'home';
+  const runsOpenWord = ({ words, programs }: StartedCommand): boolean =>
+    programs.some((program) => {
+      const args = words.slice(words.indexOf(program) + 1);
+      const script = args.find(({ value }) => !value.startsWith('-'));
+      return (
+        isOpen(program) ||
+        (interpreter.test(programName(program.value)) && script && isOpen(script))
+      );
+    });
+  return !isComplete || commands.some(runsOpenWord);
 }
 
 function listScripts(
@@ -108,7 +130,8 @@ function listScripts(
     const name = programName(program.value);
     const args = valuesOf(words.slice(words.indexOf(program) + 1));
     if (interpreter.test(name)) return findInterpreted(name, args, valuesOf(inputs), isFile);
-    return Object.hasOwn(unnamedScripts, name) ? unnamedScripts[name]! : [];
+    if (!Object.hasOwn(usualScripts, name)) return [];
+    return [...usualScripts[name]!, ...args.filter((_arg, index) => args[index - 1] === '-f')];
   });
   return [...run, ...valuesOf([...words, ...inputs]).filter((value) => scriptName.test(value))];
 }
@@ -121,7 +144,7 @@ function findInterpreted(
   isFile: (name: string) => boolean,
 ): string[] {
   for (const [index, arg] of args.entries()) {
-    if (isFile(arg)) return [arg];
+    if (isFile(arg)) return [arg, ...folderScripts.map((script) => path.join(arg, script))];
     const option = args[index - 1] ?? '';
     if (option === '-m') {
       const module = arg.replaceAll('.', '/');

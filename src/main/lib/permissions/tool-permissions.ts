@@ -388,7 +388,7 @@ export class ToolPermissions {
     const readScripts = async () =>
       action.kind === 'command' && action.environment === 'local' && !action.document
         ? readNamedScripts(action.command, { ...action, taskFolder: taskDirectory })
-        : {};
+        : undefined;
     const scripts = await readScripts();
     const description = await describeApproval(language, {
       ...judgement,

@@ -236,6 +236,10 @@ export const permissionsTexts = {
     en: 'The scripts are too long to be shown in full.',
     zh: '脚本过长，无法完整显示。',
   },
+  'permissions.scriptsUnknown': {
+    en: 'Some of what it runs is known only when it starts.',
+    zh: '部分运行内容只有在启动时才能确定。',
+  },
   'permissions.untilQuit': { en: 'until you quit the app', zh: '退出应用前' },
   'permissions.untilAnswered': {
     en: 'until the agent has finished this answer',

@@ -83,6 +83,7 @@ test.each([
   ['Bash', 'cd HOME && cat .netrc', 'prompt'],
   ['Bash', 'cd HOME; echo hi >> .bash_profile', 'prompt'],
   ['Bash', 'cd; cat .netrc', 'prompt'],
+  ['Bash', 'cd .. && cd ../.. && cat .netrc', 'prompt'],
   ['Bash', 'cat link/id_ed25519', 'prompt'],
   ['Bash', 'grep -r . link', 'prompt'],
   ['Bash', 'grep -r . "notes of Ann"', 'prompt'],

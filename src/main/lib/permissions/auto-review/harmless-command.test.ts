@@ -72,6 +72,9 @@ it('finds the scripts that a command runs, but no other files', async () => {
     'python3 -W ignore tidy data.csv',
     'bash -o errexit tidy',
     'bash -oe errexit tidy',
+    'sed -f tidy data.csv',
+    'cd tools && cd .. && cd tools && sh ../tidy',
+    'env -C tools sh ../tidy',
   ]) {
     expect(await read(command)).toEqual({ tidy: 'rm -r .' });
   }
@@ -89,6 +92,8 @@ it('finds the scripts that a command runs, but no other files', async () => {
   writeFileSync(path.join(taskFolder, 'Makefile'), 'all:');
   expect(await read('make all')).toEqual({ Makefile: 'all:' });
   expect(await read('python3 -m tools.clean')).toEqual(found);
+  writeFileSync(path.join(taskFolder, 'tools/__main__.py'), 'import clean');
+  expect(await read('python3 tools')).toEqual({ 'tools/__main__.py': 'import clean' });
 });
 
 it('leaves out no script behind others, unless these are already too long for a review', async () => {
