@@ -4,8 +4,9 @@ import path from 'node:path';
 import type { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 import { readShellScript } from './shell-commands/read-script.ts';
 
-const maxWords = 5000;
-const maxFolders = 200;
+/** Together, these bound how often the disk is asked. */
+const maxWords = 2000;
+const maxFolders = 20;
 /** Quotes and backslashes can lie anywhere in a path. */
 const quoting = /["']|\\(?=[^\w/\\])/g;
 /** Without a folder, "cd" goes home. */
@@ -45,12 +46,15 @@ export async function findNamedFiles(
 
 /** Returns every folder in which a command may work that moves to some of these folders, one after the other. */
 export function findFolders(names: readonly string[], directory: string): string[] {
-  const folders = new Set([directory]);
-  for (const name of names) {
-    for (const place of Array.from(folders).slice(0, maxFolders)) {
-      const folder = path.resolve(place, name);
-      if (statSync(folder, { throwIfNoEntry: false })?.isDirectory()) folders.add(folder);
-    }
+  let folders = [directory];
+  for (const name of names.slice(0, maxWords)) {
+    if (folders.length >= maxFolders) break;
+    const next = folders.map((place) => path.resolve(place, name)).filter(isDirectory);
+    folders = [...new Set([...folders, ...next])];
   }
-  return [...folders];
+  return folders;
+}
+
+function isDirectory(file: string): boolean {
+  return statSync(file, { throwIfNoEntry: false })?.isDirectory() === true;
 }

@@ -39,6 +39,8 @@ const usualScripts: Readonly<Record<string, string[]>> = {
 const folderScripts = ['__main__.py', 'index.js', 'package.json'];
 /** More is too long for a review, and is not read. */
 const maxLength = 100_000;
+/** Bounds how often the disk is asked. */
+const maxWords = 2000;
 
 /**
  * Returns the text of the task's scripts and programs that a command names, by path, and of the variables that it uses, because
@@ -49,16 +51,13 @@ export async function readNamedScripts(
   { directory, taskFolder, exported = new Map() }: CommandPlace,
 ): Promise<Record<string, string>> {
   const { commands } = findStartedCommands(command);
-  // Behind "cd" and "-C", and where a folder itself is run.
-  const folders = findFolders(
-    commands.flatMap(({ words }) => words.map(({ value }) => value)),
-    directory,
-  );
+  const folders = findFolders(commands.flatMap(listMoves), directory);
   const toPaths = (names: readonly string[]): string[] =>
-    names.flatMap((name) => folders.map((folder) => path.resolve(folder, name)));
-  const isFile = (name: string): boolean => toPaths([name]).some((file) => existsSync(file));
-  const named = new Set(toPaths(commands.flatMap((started) => listScripts(started, isFile))));
-  const programs = toPaths(commands.flatMap(({ programs }) => programs.map(({ value }) => value)));
+    names.flatMap((name) => folders.map((folder) => path.resolve(folder, name)).filter(existsSync));
+  const isFile = (name: string): boolean => toPaths([name]).length > 0;
+  const named = new Set(toPaths(commands.flatMap((each) => listScripts(each, isFile))));
+  const started = commands.flatMap(({ programs }) => programs.map(({ value }) => value));
+  const programs = toPaths(started.slice(0, maxWords));
   const files = new FileAccess(directory);
   const root = await files.resolve(taskFolder);
   const used = new Set(Array.from(command.matchAll(/\$\{?!?(\w+)/g), ([, name]) => name));
@@ -105,6 +104,14 @@ export function showWithScripts(
   ].join('\n\n');
 }
 
+/** Returns the folders to which the command moves, or in which it starts another one. */
+function listMoves({ words }: StartedCommand): string[] {
+  const [program = '', ...args] = words.map(({ value }) => value);
+  return /^(?:cd|pushd)$/.test(program)
+    ? args
+    : args.filter((_arg, index) => /^(?:-C|--chdir|--directory)$/.test(args[index - 1] ?? ''));
+}
+
 /** Returns whether a variable, pattern or other command decides what runs. */
 function runsUnknown(command: string): boolean {
   const { commands, isComplete } = findStartedCommands(command);
@@ -143,7 +150,7 @@ function findInterpreted(
   inputs: string[],
   isFile: (name: string) => boolean,
 ): string[] {
-  for (const [index, arg] of args.entries()) {
+  for (const [index, arg] of args.slice(0, maxWords).entries()) {
     if (isFile(arg)) return [arg, ...folderScripts.map((script) => path.join(arg, script))];
     const option = args[index - 1] ?? '';
     if (option === '-m') {
