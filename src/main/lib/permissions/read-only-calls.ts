@@ -2,7 +2,6 @@ import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
-import { assigningPrint } from './repeatable-command.ts';
 import { hasParentSegment } from './shell-commands/plain-command.ts';
 import { readLiteralWords, readShellScript } from './shell-commands/read-script.ts';
 import type { ShellWord, SimpleCommand } from './shell-commands/shell-command.ts';
@@ -63,8 +62,12 @@ const only =
     allowed.includes(args.join(' ')) ? [] : undefined;
 
 const dateArgument = /^(?:\+|--date=|--iso-8601|--rfc-3339=|-I|--utc$|-[uR]$)/;
-/** In a program with these, "awk" could start others, or open files that are no operands. Behind "print", ">" writes. */
-const reachingProgram = /system|getline|ARG[CV]|ENVIRON|PROCINFO|SYMTAB|FUNCTAB|[|@\\]|print[^]*>/;
+/**
+ * In a program with these, "awk" could start others, or open files that are no operands. Behind "print", ">" writes. The last
+ * ones could fill the disk with output that "sort" collects.
+ */
+const reachingProgram =
+  /system|getline|ARG[CV]|ENVIRON|PROCINFO|SYMTAB|FUNCTAB|[|@\\]|print[^]*>|while|do\b|func|for\s*\([^)]*;|%\D*\d{4}/;
 
 /** With such arguments, these programs print only lines of their operands, the time or what the computer is like. */
 const printers = new Map<string, ReadOperands>([
@@ -88,8 +91,8 @@ const printers = new Map<string, ReadOperands>([
   ['basename', anyTexts],
   ['dirname', anyTexts],
   ['echo', anyTexts],
-  ['printf', (args) => (args.some((arg) => assigningPrint.test(arg)) ? undefined : [])],
-  ['seq', anyTexts],
+  ['printf', texts(/^(?!-)(?:[^%]|%[%sdbq]|%\d?\.\d[fg])*$/)],
+  ['seq', texts(/^-?\d{1,6}$/)],
   ['tr', anyTexts],
   ['which', anyTexts],
   ['command', ([option]) => (option === '-v' ? [] : undefined)],

@@ -5,7 +5,7 @@ import { isDevice, writesFile } from './shell-commands/writes-file.ts';
 /** These programs print only what their arguments say. */
 const printers = new Set(['echo', 'printf']);
 /** With "-v" and "%n", "printf" assigns a variable, which can be PATH. */
-export const assigningPrint = /^-v|%[-+ #'\d.*hjlqtzL]*n/;
+const assigningPrint = /^-v|%[-+ #'\d.*hjlqtzL]*n/;
 /** These programs run no other program and no file, whatever the task's folder holds. */
 const readers = new Set(
   (
