@@ -85,7 +85,7 @@ export async function startProxy(ports: Record<string, number> = {}): Promise<Re
     const options = { host: '127.0.0.1', port: ports[hostname] ?? port, path };
     const { method } = incoming;
     const forwarded = request({ ...options, method, headers: { host } }, (answer) => {
-      outgoing.writeHead(answer.statusCode ?? 502);
+      outgoing.writeHead(answer.statusCode ?? 502, answer.headers);
       answer.pipe(outgoing);
     });
     incoming.pipe(forwarded);

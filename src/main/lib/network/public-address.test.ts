@@ -95,6 +95,48 @@ it('follows no redirect of a server elsewhere to this computer', async () => {
   expect((await post('127.0.0.1')).status).toBe(200);
 });
 
+it.each([
+  ['a public server', publicAddress, 'fetch failed'],
+  ['a server of the local network', '10.0.0.8', 'internal'],
+])('a redirect of %s to a name of the local network', async (_what, address, outcome) => {
+  const visits: string[] = [];
+  const port = await startServer(({ headers: { host = '' } }, response) => {
+    visits.push(host);
+    if (host === 'wiki.example') response.end('internal');
+    else response.writeHead(307, { location: 'http://wiki.example/' }).end();
+  });
+  const found = new Map([['docs.example', address]]);
+  const network = createTestNetworkRuntime({
+    lookup: (host, ...rest) => lookupOf(found.get(host) ?? '10.0.0.7')(host, ...rest),
+  });
+  onTestFinished(() => network.reset());
+  const { url } = await startProxy({ 'docs.example': port, 'wiki.example': port });
+  network.initialize({ proxy: url });
+  const answer = network
+    .getFetch()('http://docs.example/')
+    .then((response) => response.text());
+  expect(await answer.catch(({ message }: Error) => message)).toBe(outcome);
+  expect(visits.includes('wiki.example')).toBe(outcome === 'internal');
+});
+
+it('follows no redirect to a name that leads to this computer', async () => {
+  const visits: (string | undefined)[] = [];
+  const port = await startServer(({ headers: { host } }, response) => {
+    visits.push(host);
+    response.writeHead(307, { location: `http://other.example:${port}/` }).end();
+  });
+  // The first connection needs a server here. Then the same name leads to its public address.
+  const lookUpFirst = lookupOf('127.0.0.1', publicAddress);
+  const network = createTestNetworkRuntime({
+    lookup: (host, ...rest) =>
+      (host === 'docs.example' ? lookUpFirst : lookupOf('127.0.0.1'))(host, ...rest),
+  });
+  onTestFinished(() => network.reset());
+  network.initialize({});
+  await expect(network.getFetch()(`http://docs.example:${port}/`)).rejects.toThrow('fetch failed');
+  expect(visits).toEqual([`docs.example:${port}`]);
+});
+
 it('says why an address is refused', async () => {
   const { port, fetch } = await open({ lookup: lookupOf('127.0.0.1') });
   const refusal = { code: 'ADDRESS_NOT_PUBLIC' };

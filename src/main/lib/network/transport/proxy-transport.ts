@@ -249,20 +249,25 @@ export class ProxyTransport {
       [NETWORK_RUNTIME_PUBLIC_ONLY]: _public,
       ...standard
     } = init;
-    const { url, headers } = input instanceof Request ? input : { url: input };
-    const leadsHere = (address: string | URL): boolean =>
-      isLocalHost(normalizeHost(new URL(address).hostname));
+    const { headers } = input instanceof Request ? input : {};
+    const url = requestUrl(input);
     const isLocal = leadsHere(url);
     const dispatcher: Pick<Connections, 'dispatch'> = {
-      dispatch(options, handler) {
-        // By a redirect, a server elsewhere could have requests of its choice sent to programs on this computer.
-        const { origin = url } = options;
-        if (!isLocal && leadsHere(origin)) throw refuseAddress(new URL(origin).host);
-        return connections.dispatch({ ...options, headersTimeout, bodyTimeout }, handler);
+      dispatch: (options, handler) => {
+        const limited = { ...options, headersTimeout, bodyTimeout };
+        const target = new URL(options.origin ?? url);
+        if (isLocal || target.hostname === url.hostname) {
+          return connections.dispatch(limited, handler);
+        }
+        void this.#routeRedirect(connections, url, target).then(
+          (route) => route.dispatch(limited, handler),
+          (error: Error) => handler.onError?.(error),
+        );
+        return true;
       },
     };
     if (mustNotReplay) standard.redirect = 'manual';
-    if (this.#options.connections.isMapped(new URL(url).hostname)) {
+    if (this.#options.connections.isMapped(url.hostname)) {
       standard.headers = new Headers(standard.headers ?? headers);
       const proxy = this.#proxy?.suspicion?.isSuspected ? undefined : this.#proxy;
       standard.headers.set(applicationProxyHeader, proxy?.url.href ?? '');
@@ -270,6 +275,33 @@ export class ProxyTransport {
     // The standard options type has no `dispatcher` field.
     return this.#options.fetch(input, { ...standard, dispatcher } as RequestInit);
   }
+
+  /**
+   * By a redirect, a server could have requests of its choice sent to programs on this computer. Only a server of the local
+   * network may lead to others there.
+   */
+  async #routeRedirect(
+    connections: Pick<Connections, 'dispatch'>,
+    from: URL,
+    to: URL,
+  ): Promise<Pick<Connections, 'dispatch'>> {
+    if (leadsHere(to)) throw refuseAddress(to.host);
+    const factory = this.#options.connections;
+    const isFromPublic = await factory.assertPublic(from.hostname).then(
+      () => true,
+      () => false,
+    );
+    if (!isFromPublic) return connections;
+    if (connections !== this.#proxy?.connections || factory.bypassesProxy(to)) {
+      return (this.#toPublic ??= factory.directToPublic());
+    }
+    await factory.assertPublic(to.hostname);
+    return connections;
+  }
+}
+
+function leadsHere(address: URL): boolean {
+  return isLocalHost(normalizeHost(address.hostname));
 }
 
 /** Returns "direct" only if the system says so in time. */
