@@ -1,3 +1,4 @@
+import { stripSdkInjectedBlocks } from '#shared/messages/hidden-context.ts';
 import type { ContentBlock, MessagesRequest, ModelMessage } from '#shared/model-api/messages.ts';
 
 export interface ToolOutcome {
@@ -47,11 +48,7 @@ export function readConversation({ messages }: MessagesRequest): Conversation {
  */
 function questionOf({ content }: ModelMessage): string {
   const texts = typeof content === 'string' ? [content] : content.map(textOf);
-  return (
-    texts
-      .map((text) => text.replaceAll(/<system-reminder>[^]*?<\/system-reminder>/g, '').trim())
-      .findLast(Boolean) ?? ''
-  );
+  return texts.map((text) => stripSdkInjectedBlocks(text).trim()).findLast(Boolean) ?? '';
 }
 
 function readOutcomes(messages: ModelMessage[]): ToolOutcome[] {

@@ -124,5 +124,5 @@ function quote(text: string, maxLength = maxQuoteLength): string {
 
 /** Nobody can pretend in a message that another member has written it. */
 function escapeReminders(text: string): string {
-  return text.replaceAll(/<(\s*\/?\s*system-reminder)/gi, '< $1');
+  return text.replaceAll(/<(\s*(?:\/\s*)?system-reminder)/gi, '< $1');
 }

@@ -1,3 +1,4 @@
+import { takeReminders } from '#shared/messages/marked-text.ts';
 import type { ToolContent } from './tools/tool.ts';
 
 /** Marks text as coming from the host and not from the user. Names and paths in it cannot end the mark early. */
@@ -34,6 +35,6 @@ function defuse(text: string): string {
 
 /** Separates the user's own text from the reminders that the host has added. */
 export function splitReminders(text: string): { reminders: string[]; said: string } {
-  const reminder = /<system-reminder>[^]*?<\/system-reminder>/g;
-  return { reminders: text.match(reminder) ?? [], said: text.replaceAll(reminder, '').trim() };
+  const { reminders, rest } = takeReminders(text);
+  return { reminders, said: rest.trim() };
 }

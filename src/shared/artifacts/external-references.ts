@@ -13,13 +13,17 @@ const externalArtifactReferenceSchema = z.object({
 
 export type ExternalArtifactReference = z.infer<typeof externalArtifactReferenceSchema>;
 
-const contextBlock = /<nuvikwork-page-context>(.*?)<\/nuvikwork-page-context>/gs;
 const resourcesLabel = 'Resources: ';
 
 /** Returns the resources in a prompt's page-context blocks. */
 export function extractExternalArtifactReferences(text: string): ExternalArtifactReference[] {
-  return Array.from(text.matchAll(contextBlock)).flatMap(([, block = '']) => {
-    const line = block.split('\n').find((candidate) => candidate.startsWith(resourcesLabel));
+  const blocks = text.split('<nuvikwork-page-context>').slice(1);
+  return blocks.flatMap((block) => {
+    const end = Math.max(0, block.indexOf('</nuvikwork-page-context>'));
+    const line = block
+      .slice(0, end)
+      .split('\n')
+      .find((candidate) => candidate.startsWith(resourcesLabel));
     const resources = parseJson(line?.slice(resourcesLabel.length) ?? '');
     if (!Array.isArray(resources)) return [];
     return resources.flatMap((resource) => {

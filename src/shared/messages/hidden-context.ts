@@ -1,10 +1,13 @@
 import { extractExternalArtifactReferences } from '#shared/artifacts/external-references.ts';
 import {
+  blockEnd,
+  blockStart,
   readAgentContentBlocks,
   stripAgentContentBlocksFromParts,
   wrapAgentContentText,
 } from './agent-content.ts';
 import { getUserMessageText, isUserMessageInlinePart } from './inline-parts.ts';
+import { replaceMarkedText, takeReminders } from './marked-text.ts';
 import type { ImagePart } from './media-parts.ts';
 import type { Message } from './message.ts';
 import type { MessagePart } from './parts.ts';
@@ -13,13 +16,9 @@ const HIDDEN_CHAT_CONTEXT_HEADERS = new Set(['chat context', 'page context', 'se
 
 const artifactTag = 'nuvikwork-(?:page|annotation)-context';
 const artifactStart = new RegExp(`<${artifactTag}>`);
-const artifactBlock = new RegExp(
-  `<nk-agent-content>\\r?\\n(<${artifactTag}>[^]*?)\\n?</nk-agent-content>`,
-  'g',
-);
+const artifactBlock = new RegExp(`^${blockStart}\\r?\\n(<${artifactTag}>[^]*?)\\n?${blockEnd}$`);
 const artifactElement = new RegExp(`<(${artifactTag})>[^]*?(?:</\\1>|(?=<${artifactTag}>)|$)`, 'g');
-const hiddenBlock =
-  /<(nk-agent-content|canvas-selection-context|writing-comment)\b[^>]*>[^]*?<\/\1>/g;
+const hiddenTags = ['nk-agent-content', 'canvas-selection-context', 'writing-comment'];
 const listEntry = /^\s*-\s+[\w-]+\s*:/;
 const displayableTypes = new Set<MessagePart['type']>([
   'data-image',
@@ -32,13 +31,15 @@ const displayableTypes = new Set<MessagePart['type']>([
 
 /** Removes the reminders that the host or the agent SDK added to a text. */
 export function stripSdkInjectedBlocks(text: string): string {
-  return text.replaceAll(/<system-reminder>[^]*?<\/system-reminder>/g, '');
+  return takeReminders(text).rest;
 }
 
 /** Takes page and annotation context out of a text. Each element is returned as its own agent content block. */
 export function splitArtifactContextText(text: string): { text: string; blocks: string[] } {
   const blocks: string[] = [];
-  const rest = text.replace(artifactBlock, (_block, body: string) => {
+  const rest = replaceMarkedText(text, blockStart, blockEnd, (block) => {
+    const [, body] = artifactBlock.exec(block) ?? [];
+    if (body === undefined) return block;
     for (const [element] of body.matchAll(artifactElement)) {
       blocks.push(wrapAgentContentText(element.trimEnd()));
     }
@@ -49,9 +50,13 @@ export function splitArtifactContextText(text: string): { text: string; blocks: 
 
 /** Returns the text without the blocks and bracketed sections that only the model should see. */
 export function stripHiddenChatContextBlocks(text: string): string {
+  const visible = hiddenTags.reduce(
+    (rest, tag) => replaceMarkedText(rest, `<${tag}`, `</${tag}>`),
+    text,
+  );
   const kept: string[] = [];
   let isHidden = false;
-  for (const line of text.replace(hiddenBlock, '').split(/\r?\n/)) {
+  for (const line of visible.split(/\r?\n/)) {
     const header = /^\[([^\]]*)\]$/.exec(line.trim())?.[1]?.trim().toLowerCase() ?? '';
     const continuesSection: boolean = isHidden && (line.trim() === '' || listEntry.test(line));
     isHidden = HIDDEN_CHAT_CONTEXT_HEADERS.has(header) || continuesSection;

@@ -31,15 +31,28 @@ export interface MentionToken {
   end: number;
 }
 
-const mentionToken = new RegExp(`@\\[(${mentionKinds.join('|')}):([^\\]]*)\\]`, 'g');
+const mentionStart = new RegExp(`@\\[(${mentionKinds.join('|')}):`, 'g');
 
 export function findMentionTokens(text: string): MentionToken[] {
-  return Array.from(text.matchAll(mentionToken), (match) => ({
-    kind: match[1] as MentionKind,
-    body: match[2] ?? '',
-    start: match.index,
-    end: match.index + match[0].length,
-  }));
+  const tokens: MentionToken[] = [];
+  let end = 0;
+  for (const { 0: mark, 1: kind, index: start } of text.matchAll(mentionStart)) {
+    if (start < end) continue;
+    const bodyStart = start + mark.length;
+    end = text.indexOf(']', bodyStart) + 1;
+    // Only here can a text end that repeats the mark.
+    if (end === 0) break;
+    tokens.push({ kind: kind as MentionKind, body: text.slice(bodyStart, end - 1), start, end });
+  }
+  return tokens;
+}
+
+/** Returns the paths in the file mentions of a text. An external file lies outside the task's folder. */
+export function listMentionedFiles(text: string): { isExternal: boolean; path: string }[] {
+  return findMentionTokens(text).flatMap(({ kind, body }) => {
+    const [, place, path = ''] = /^(local|external):(.+)$/.exec(body) ?? [];
+    return kind === 'file' && place ? { isExternal: place === 'external', path } : [];
+  });
 }
 
 /** Maps the plain text and the mention tokens of a text, in order. */

@@ -106,7 +106,7 @@ export function createCommandSnippet(text: string, query: string): string {
 
 function removeMarkdown(text: string): string {
   return text
-    .replaceAll(/!?\[([^\]\n]*)\]\([^)\n]*\)/g, '$1')
+    .replaceAll(/!?\[([^[\]\n]*)\]\([^)\n]{0,2000}\)/g, '$1')
     .replaceAll(/^ ?(?:```\w*|#{1,6} |(?:> ?)+|(?:[-*+]|\d+\.) (?:\[[ xX]\] )?)/gm, '')
     .replaceAll(/:?-{3,}:?|\|/g, ' ')
     .replaceAll(/[*`]+|~~|(?<![\p{L}\p{N}])_+|_+(?![\p{L}\p{N}])/gu, '');

@@ -3,8 +3,8 @@ import * as z from 'zod';
 import { resolveWorkspaceMemberPath } from '#main/lib/data/workspaces/authorize-path.ts';
 import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
+import { listMentionedFiles } from '#shared/messages/mention-tokens.ts';
 
-const fileMention = /@\[file:(local|external):([^\]\r\n]+)\]/g;
 const managedInputFile = /^\.dovri-input-files\/[0-9a-f]{64}\.[a-z0-9]{1,16}$/;
 
 /** A part with a `sourceUri` came from a remote resource, so its path names no file of the user's. */
@@ -62,7 +62,7 @@ export function resolveOriginalLocalFilePaths(
 }
 
 function findMentionedPaths(text: string): string[] {
-  return [...text.matchAll(fileMention)].flatMap(([, kind, file = '']) =>
-    !file.includes('\0') && (kind === 'local' || path.isAbsolute(file)) ? file : [],
+  return listMentionedFiles(text).flatMap(({ isExternal, path: file }) =>
+    !file.includes('\0') && (!isExternal || path.isAbsolute(file)) ? file : [],
   );
 }

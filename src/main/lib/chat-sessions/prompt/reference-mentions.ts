@@ -1,4 +1,8 @@
-import { decodePercent } from '#shared/messages/mention-tokens.ts';
+import {
+  decodePercent,
+  findMentionTokens,
+  mapMentionTokens,
+} from '#shared/messages/mention-tokens.ts';
 import { neutralizeHostTags, taggedBlock } from './host-tags.ts';
 
 /** Names something that the product profile offers, such as a template. */
@@ -7,8 +11,6 @@ interface ProfileReference {
   name: string;
 }
 
-const referenceToken = /@\[profile-ref:[^\]]*\]/g;
-
 /** Takes the references out of the text, and adds what the model reads for each of them at its end. */
 export async function expandProfileReferences(
   text: string,
@@ -16,8 +18,8 @@ export async function expandProfileReferences(
 ): Promise<string> {
   const seen = new Set<string>();
   const blocks = [stripProfileReferenceMentions(text)];
-  for (const token of text.match(referenceToken) ?? []) {
-    const reference = decodeProfileReferenceMentionToken(token);
+  for (const { start, end } of findMentionTokens(text)) {
+    const reference = decodeProfileReferenceMentionToken(text.slice(start, end));
     const block = reference && (await resolveProfileReferenceBlock(reference, seen, resolve));
     if (block) blocks.push(block);
   }
@@ -26,9 +28,9 @@ export async function expandProfileReferences(
 
 /** Removes every "@[profile-ref:kind:name]" token that decodes. Other text stays as it is. */
 export function stripProfileReferenceMentions(text: string): string {
-  return text.replace(referenceToken, (token) =>
-    decodeProfileReferenceMentionToken(token) ? '' : token,
-  );
+  const keepOthers = (_token: unknown, source: string): string =>
+    decodeProfileReferenceMentionToken(source) ? '' : source;
+  return mapMentionTokens(text, (words) => words, keepOthers).join('');
 }
 
 export function decodeProfileReferenceMentionToken(token: string): ProfileReference | undefined {

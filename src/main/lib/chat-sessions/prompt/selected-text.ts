@@ -2,6 +2,7 @@ import { isUtf8 } from 'node:buffer';
 import * as z from 'zod';
 import { CodedError } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
+import { findMentionTokens } from '#shared/messages/mention-tokens.ts';
 import { taggedBlock } from './host-tags.ts';
 
 export const FILE_SELECTION_LIMITS = { base64Characters: 400_000, jsonBytes: 256 * 1024 };
@@ -81,21 +82,20 @@ export function protectSelectedTextMentions(text: string): {
   prompt: string;
   restore: (text: string) => string;
 } {
-  const mention = /@\[(file-selection|quote|diff):([^\]]*)\]/g;
   const blocks: string[] = [];
   /** Holds the text before each block, and lastly the text after them. */
   const gaps: string[] = [];
   let position = 0;
-  for (const { 0: token, 1: kind = '', 2: payload = '', index } of text.matchAll(mention)) {
+  for (const { kind, body: payload, start, end } of findMentionTokens(text)) {
     const isFile = kind === 'file-selection';
-    if (!isFile && !payload) continue;
-    gaps.push(text.slice(position, index));
+    if (!isFile && !(payload && (kind === 'quote' || kind === 'diff'))) continue;
+    gaps.push(text.slice(position, start));
     blocks.push(
       isFile
         ? renderFileSelection(decodeFileSelectionPayload(payload))
         : renderLegacySelection(kind, payload),
     );
-    position = index + token.length;
+    position = end;
   }
   gaps.push(text.slice(position));
   if (gaps.some((gap) => gap.includes('@[file-selection:')))

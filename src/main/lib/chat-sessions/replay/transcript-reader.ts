@@ -11,6 +11,7 @@ import {
   withSdkConfigDirectory,
 } from '#platform/agent-sdk/session/transcript-paths.ts';
 import { isRecord } from '#shared/json.ts';
+import { stripSdkInjectedBlocks } from '#shared/messages/hidden-context.ts';
 import type { MessageMetadata } from '#shared/messages/message.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 
@@ -173,5 +174,5 @@ function textOf(entry: TranscriptEntry): string {
 }
 
 export function withoutReminders(text: string): string {
-  return text.replaceAll(/<system-reminder>.*?<\/system-reminder>/gs, '').trim();
+  return stripSdkInjectedBlocks(text).trim();
 }

@@ -28,6 +28,7 @@ import { cloudIdSchema } from '#shared/cloud-tasks/cloud-records.ts';
 import { type CloudScope, sameCloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import { hasErrorCode } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
+import { findMentionTokens } from '#shared/messages/mention-tokens.ts';
 import { findScheduleProblem } from '#shared/scheduled-tasks/occurrences.ts';
 import type { CloudContext, CloudLease } from '../connection/cloud-context.ts';
 import { SchedulerReadCache } from './read-cache.ts';
@@ -593,8 +594,10 @@ function isSameConfiguration(a: unknown, b: unknown): boolean {
 }
 
 function toPayload({ prompt, modeId }: CloudScheduleDefinition): Record<string, unknown> {
-  const mentions = prompt.matchAll(/@\[mcp-server:([^:\]\s]+)(?::[^\]]*)?\]/g);
-  const connectors = [...new Set(Array.from(mentions, ([, key]) => key))];
+  const keys = findMentionTokens(prompt).flatMap(({ kind, body }) =>
+    kind === 'mcp-server' ? (/^[^:\s]+(?=:|$)/.exec(body) ?? []) : [],
+  );
+  const connectors = [...new Set(keys)];
   return {
     delivery_mode: 'isolated',
     prompt,

@@ -148,7 +148,7 @@ function drawCell(value: unknown): string {
 
 /** Makes footnotes ordinary text, because a card leaves out those to which nothing refers, and a document does not. */
 function showFootnotes(markdown: string): string {
-  return markdown.replaceAll(/\[\^([^\]\s]+)\](:?)/g, '($1)');
+  return markdown.replaceAll(/\[\^([^[\]\s]+)\](:?)/g, '($1)');
 }
 
 /** Replaces the data of charts in Markdown by tables. */

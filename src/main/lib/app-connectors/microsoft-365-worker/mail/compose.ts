@@ -141,7 +141,7 @@ function putAbove(
   const content = quoted?.content ?? '';
   const html = `<div>${isHtml ? body : textToHtml(body)}</div><br>`;
   const rest = quoted?.contentType === 'text' ? `<pre>${escapeHtml(content)}</pre>` : content;
-  const start = /<body[^>]*>/i.exec(rest);
+  const start = /<body[^<>]*>/i.exec(rest);
   const position = start ? start.index + start[0].length : 0;
   return { contentType: 'html', content: rest.slice(0, position) + html + rest.slice(position) };
 }

@@ -3,13 +3,12 @@ import { prepared } from '#main/lib/data/db/database.ts';
 import { partsSql } from '#main/lib/data/messages/message-content.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
+import { listMentionedFiles } from '#shared/messages/mention-tokens.ts';
 
 interface SelectingMessage {
   role: string;
   parts: readonly unknown[];
 }
-
-const fileMention = /@\[file:(?:local|external):([^\]\r\n]+)\]/g;
 
 /** Returns the files that the user has attached to the messages or mentioned in them, as absolute paths. */
 export function selectedPaths(messages: readonly SelectingMessage[]): string[] {
@@ -28,7 +27,7 @@ function pathsOfPart(part: Record<string, unknown>): string[] {
   const references = Array.isArray(fileReferences) ? fileReferences.flatMap(readPath) : [];
   // Typed, pasted and forwarded text may only look like a mention.
   if (typeof text !== 'string' || literal === true || quoted === true) return references;
-  return [...references, ...Array.from(text.matchAll(fileMention), ([, file = '']) => file)];
+  return [...references, ...listMentionedFiles(text).map(({ path: file }) => file)];
 }
 
 /**

@@ -31,7 +31,7 @@ interface CompleteCardOptions {
 }
 
 /** The platform refuses a card with a picture that was not uploaded to it, so other pictures become links. */
-const foreignImage = /!\[([^\]\n]*)\]\((?!img_)([^)\s]+)[^)\n]*\)/g;
+const foreignImage = /!\[([^[\]\n]*)\]\((?!img_)([^)\s]{1,2000})[^)\n]{0,2000}\)/g;
 
 export function buildCardContent(
   state: string,

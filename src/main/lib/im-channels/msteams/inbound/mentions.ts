@@ -1,7 +1,7 @@
 /** Removes the tags of mentions, and the bot's name with its tag if it is given. */
 export function stripMentionTags(text: string, botName?: string): string {
   return text
-    .replaceAll(/<at[^>]*>(.*?)<\/at>/gis, (_tag, name: string) =>
+    .replaceAll(/<at[^<>]*>([^<]*)<\/at>/gi, (_tag, name: string) =>
       botName !== undefined && name.trim() === botName ? '' : name,
     )
     .replaceAll('&nbsp;', ' ')

@@ -1,7 +1,7 @@
 import type { TeamsQuote } from './activity.ts';
 
 /** What Teams puts into the text in place of a quoted message. */
-const placeholder = /<(?:quoted|attachment)\b[^>]*>(?:\s*<\/(?:quoted|attachment)>)?/gi;
+const placeholder = /<(?:quoted|attachment)\b[^<>]*>(?:\s*<\/(?:quoted|attachment)>)?/gi;
 const rememberedMessages = 500;
 
 interface KnownMessage {

@@ -1,7 +1,7 @@
 import type { InboundMention } from '../../framework/plugins/inbound-message.ts';
 import { unescapeSlackText } from '../messages/mrkdwn.ts';
 
-const userMention = /<@([A-Z0-9]+)(?:\|[^>]*)?>/g;
+const userMention = /<@([A-Z0-9]+)(?:\|[^<>]*)?>/g;
 const otherToken = /<([#!]?)([^<>|]*)(?:\|([^<>]*))?>/g;
 
 interface ReadableText {
