@@ -19,6 +19,7 @@ import {
 } from '../request-options.ts';
 import { closeSoon, type ConnectionFactory, type Connections } from './connections.ts';
 import { isSocksProxy, parseProxyUrl } from './proxy-address.ts';
+import { limitBody } from './limit-body.ts';
 import { fixedLookup } from './lookups.ts';
 import { ProxyRouteRecords } from './proxy-route-records.ts';
 import { ProxySuspicion } from './proxy-suspicion.ts';
@@ -232,7 +233,7 @@ export class ProxyTransport {
     return proxy.connections;
   }
 
-  #send(
+  async #send(
     connections: Pick<Connections, 'dispatch'>,
     input: string | URL | Request,
     init: NetworkRequestInit,
@@ -273,7 +274,7 @@ export class ProxyTransport {
       standard.headers.set(applicationProxyHeader, proxy?.url.href ?? '');
     }
     // The standard options type has no `dispatcher` field.
-    return this.#options.fetch(input, { ...standard, dispatcher } as RequestInit);
+    return limitBody(await this.#options.fetch(input, { ...standard, dispatcher } as RequestInit));
   }
 
   /**
