@@ -106,6 +106,20 @@ it('draws formulas, however they are marked', async () => {
   expect(content.querySelector('blockquote annotation')?.textContent).toBe('q');
 });
 
+it.each([
+  String.raw`\rule{99999em}{99999em}`,
+  String.raw`\raisebox{-99999em}{x}`,
+  String.raw`\begin{matrix}a\\[-99999em]b\end{matrix}`,
+])('draws no formula so large that what follows is out of reach: %s', async (formula) => {
+  const { content } = await draw(`So $${formula}$ holds`);
+  await waitFor(() => expect(content.querySelector('.katex')).not.toBeNull());
+  const styles = Array.from(content.querySelectorAll('[style]'), (part) =>
+    part.getAttribute('style'),
+  );
+  expect(styles.join(' ')).toMatch(/\dem/);
+  expect(styles.join(' ')).not.toMatch(/\d{4}/);
+});
+
 it('copies formulas as TeX', async () => {
   const { content } = await draw('So $x^2$ holds');
   await waitFor(() => expect(content.querySelector('.katex')).not.toBeNull());

@@ -14,9 +14,26 @@ const macros = Object.fromEntries(
   definitions.map((name) => [`\\${name}`, `\\text{\\char92 ${name}}`]),
 );
 
+interface Node {
+  properties?: { style?: unknown };
+  children?: Node[];
+}
+
+/** A formula can ask for any size, which would put whatever follows it out of reach. */
+function limitSizes() {
+  const limit = ({ properties, children = [] }: Node): void => {
+    if (typeof properties?.style === 'string') {
+      properties.style = properties.style.replaceAll(/\d{4,}[\d.]*em/g, '0');
+    }
+    children.forEach(limit);
+  };
+  return limit;
+}
+
 export const remarkPlugins: Options['remarkPlugins'] = [remarkMath];
 export const rehypePlugins: Options['rehypePlugins'] = [
   [rehypeKatex, { errorColor: 'currentColor', strict: false, trust: false, macros }],
+  limitSizes,
 ];
 
 export { copyFormulas } from './copy-formulas.ts';
