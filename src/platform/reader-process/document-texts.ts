@@ -15,6 +15,8 @@ const unusedMs = 7 * 24 * 3_600_000;
 /** A running search still needs what was used last. */
 const inUseMs = 10 * 60_000;
 const statConcurrency = 32;
+/** Maps the texts that were used lately to the time at which their files were marked as used. */
+const marked = new Map<string, number>();
 
 export interface DocumentText {
   document: string;
@@ -102,7 +104,9 @@ export class DocumentTexts {
         const entry = `${nameOf(isReusable ? key : randomUUID(), document, isForSearch)}.${ending}`;
         const temporary = path.join(this.#directory, randomUUID());
         await writeFile(temporary, text, { mode: 0o600 });
-        await rename(temporary, path.join(this.#directory, entry));
+        const file = path.join(this.#directory, entry);
+        await rename(temporary, file);
+        marked.set(file, Date.now());
         return entry;
       });
     } catch (error) {
@@ -118,8 +122,12 @@ export class DocumentTexts {
   }
 
   async #touch(entry: string): Promise<void> {
-    const now = new Date();
-    await utimes(path.join(this.#directory, entry), now, now).catch(() => {});
+    const file = path.join(this.#directory, entry);
+    const now = Date.now();
+    // Marking a thousand files takes longer than searching them.
+    if (now - (marked.get(file) ?? 0) < inUseMs / 2) return;
+    marked.set(file, now);
+    await utimes(file, now / 1000, now / 1000).catch(() => {});
   }
 
   async #prune(): Promise<void> {
@@ -134,6 +142,7 @@ export class DocumentTexts {
       bytes += size;
       const age = Date.now() - mtimeMs;
       if (age < inUseMs || (bytes <= this.#maxBytes && age < unusedMs)) continue;
+      marked.delete(file);
       await rm(file, { force: true });
     }
   }

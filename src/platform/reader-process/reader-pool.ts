@@ -58,7 +58,7 @@ export class ReaderPool {
 
   constructor({
     program = findProgram(),
-    size = Math.min(4, Math.max(2, availableParallelism() >> 1)),
+    size = Math.min(4, Math.max(1, availableParallelism() >> 1)) + 1,
     memoryMb = 1024,
     idleMs = 30_000,
   } = {}) {

@@ -5,24 +5,32 @@ import { runProcess } from './shell-command.ts';
 import type { ToolCall } from './tool.ts';
 
 const maxNamed = 10;
-/** Windows accepts a command line of 32,000 characters. */
-const maxNames = 600;
+/** Windows accepts a command line of 32,000 characters, and the other systems at least eight times as much. */
+const maxNames = process.platform === 'win32' ? 600 : 4800;
 
-/** Runs ripgrep over the text of documents. `notes` names the ones that were not searched, and why. */
+/**
+ * Runs ripgrep over the text of documents, and returns what it finds, up to about `limit` lines. `notes` names the ones that
+ * were not searched, and why.
+ */
 export async function searchDocuments(
   options: readonly string[],
-  documents: readonly string[],
+  { documents, limit }: { documents: readonly string[]; limit: number },
   texts: DocumentTexts,
   { signal }: ToolCall,
 ): Promise<{ found: string; notes: string }> {
   const scanned = await texts.prepare(documents, { signal, isForSearch: true });
-  const matches = await runOver(scanned, [...options, '--files-with-matches'], signal);
-  const notes = describeFailures(scanned);
-  if (matches === '' || options.includes('--files-with-matches')) return { found: matches, notes };
-  // The lines and their numbers must be those that Read shows.
   // With "--crlf", ripgrep ends the names in that way too.
-  const whole = await texts.prepare(matches.split(/\r?\n/), { signal });
-  return { found: await runOver(whole, options, signal), notes };
+  const names = await runOver(scanned, [...options, '--files-with-matches'], signal);
+  const found = new Set(names.split(/\r?\n/));
+  const matches = documents.filter((document) => found.has(document));
+  const notes = describeFailures(scanned);
+  if (matches.length === 0 || options.includes('--files-with-matches'))
+    return { found: matches.join('\n'), notes };
+  // The lines and their numbers must be those that Read shows, which takes long. Each document has at least one.
+  const whole = await texts.prepare(matches.slice(0, limit), { signal });
+  const rest = matches.length - whole.length;
+  const more = rest > 0 ? `\n[Documents that match as well: ${rest}]` : '';
+  return { found: await runOver(whole, options, signal), notes: more + notes };
 }
 
 async function runOver(

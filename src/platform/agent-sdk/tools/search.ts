@@ -71,6 +71,7 @@ export function searchTools(files: FileAccess): Tool[] {
     guard,
     run: async (input, call) => {
       const { pattern, path: place = '.', output_mode: mode = 'files_with_matches' } = input;
+      const limit = input.head_limit ?? defaultLines;
       const args = ['--hidden', '--glob', '!.git', '--max-columns', '500', '--max-columns-preview'];
       // Without "--crlf", "$" matches nowhere in a file from Windows. With it, "\r" is an error.
       if (!/\\r|\r/.test(pattern)) args.push('--crlf');
@@ -84,10 +85,17 @@ export function searchTools(files: FileAccess): Tool[] {
       if (input.multiline) args.push('--multiline', '--multiline-dotall');
       const find = async (globs: string[]): Promise<string> => {
         const options = [...args, ...globs];
-        const texts = await search([...options, ...withoutDocuments], place, files, call);
-        const documents = await listDocuments(globs, place, files, call);
+        const [texts, documents] = await Promise.all([
+          search([...options, ...withoutDocuments], place, files, call),
+          listDocuments(globs, place, files, call),
+        ]);
         if (documents.length === 0) return texts;
-        const { found, notes } = await searchDocuments(options, documents, files.documents, call);
+        const { found, notes } = await searchDocuments(
+          options,
+          { documents, limit },
+          files.documents,
+          call,
+        );
         unread = notes;
         return [found, texts].filter(Boolean).join('\n');
       };
@@ -95,7 +103,7 @@ export function searchTools(files: FileAccess): Tool[] {
       const found = await (input.glob
         ? tryGlob(input.glob, (tried) => find(toGlobs(tried)))
         : find([]));
-      const shown = firstOf(found, input.head_limit ?? defaultLines) || 'No matches.';
+      const shown = firstOf(found, limit) || 'No matches.';
       return { content: (await files.shortenPaths(shown)) + unread };
     },
   });

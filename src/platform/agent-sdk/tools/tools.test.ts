@@ -83,6 +83,20 @@ test('finds text in documents, in the lines that Read shows, and names what it c
   expect(await run('Read', { file_path: at('a.docx') })).toContain('3\tThe tenant pays');
 });
 
+test('names the documents that match, the newest first, and reads no more of them than it shows', async () => {
+  const { cwd, run } = await openFiles();
+  const document = new Document({ sections: [{ children: [new Paragraph('Lease')] }] });
+  const content = await Packer.toBuffer(document);
+  const names = ['b.docx', 'a.docx', 'c.docx'];
+  for (const [index, name] of names.entries()) {
+    writeFileSync(path.join(cwd, name), content);
+    utimesSync(path.join(cwd, name), 2000 - index, 2000 - index);
+  }
+  expect(await run('Grep', { pattern: 'Lease' })).toBe(names.join('\n'));
+  const input = { pattern: 'Lease', output_mode: 'content', head_limit: 1 };
+  expect(await run('Grep', input)).toBe('b.docx:1:Lease\n[Documents that match as well: 2]');
+});
+
 test('no search shows a hidden document', async () => {
   const { cwd, run } = await openFiles('salaries.docx');
   const document = new Document({ sections: [{ children: [new Paragraph('Ann earns 900')] }] });
