@@ -101,6 +101,9 @@ test('the assistant begins tasks now, later and on the computer, and continues t
   const look = { name: 'Mail', instructions: 'Who waits for an answer?' };
   expect(await use('start_task', { ...look, place: 'computer' })).toContain('mail');
   expect(asked.splice(0)).toEqual(['createSession as user', ...handOver]);
+  const daily = { ...look, schedule: { kind: 'cron', expr: '0 8 * * 1-5' }, place: 'computer' };
+  expect(await use('schedule_task', daily)).toContain('asked on the computer');
+  expect(asked.splice(0)).toEqual(['createSession as user', ...handOver]);
 
   const own = read(await use('start_task', { name: 'Trip', instructions: 'Plan it' }));
   const more = { task_id: own.task_id, message: 'Add a museum' };

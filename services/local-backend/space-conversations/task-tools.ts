@@ -29,6 +29,13 @@ interface Tasks {
 
 const maxTasks = 50;
 
+const placeSchema = z
+  .enum(['background', 'computer'])
+  .default('background')
+  .describe(
+    'On the "computer", the agent has the mail, calendar, apps and files of the user, who may have to approve steps there',
+  );
+
 /** Answers a request of an assistant to the connector with which it starts and reads tasks. */
 export function answerToolRequest(request: Request, tasks: Tasks): Promise<Response> {
   return createMcpHandler(() => createServer(tasks)).fetch(request);
@@ -49,12 +56,7 @@ That agent knows only your instructions and sees none of your files. The user fi
           .min(1)
           .max(100_000)
           .describe('Everything that is to be done'),
-        place: z
-          .enum(['background', 'computer'])
-          .default('background')
-          .describe(
-            'On the "computer", the agent has the mail, calendar, apps and files of the user, who may have to approve steps there',
-          ),
+        place: placeSchema,
       }),
     },
     ({ name, instructions, place }) =>
@@ -68,15 +70,22 @@ That agent knows only your instructions and sees none of your files. The user fi
   server.registerTool(
     SCHEDULE_TOOL,
     {
-      description: `Has a task done in the background later, once or again and again, and tells the user when it is done. The user is asked first.
-Like other tasks in the background, it can neither see the user's mail nor other things on their computer. For a reminder, have it say what the user is to remember.`,
+      description: `Has a task done later, once or again and again, and tells the user when it is done. The user is asked first.
+For a reminder, have it say what the user is to remember.`,
       inputSchema: z.object({
         name: z.string().trim().min(1).max(60).describe('A title for the user'),
         instructions: z.string().trim().min(1).max(100_000),
         schedule: scheduleSchema,
+        place: placeSchema,
       }),
     },
-    (work) => answer(() => tasks.schedules.create(work)),
+    ({ place, ...work }) =>
+      answer(async () => {
+        if (place === 'background') return tasks.schedules.create(work);
+        const request = `Create a scheduled task for the user, as follows.\n${JSON.stringify(work)}`;
+        const id = await tasks.computer.start(work.name, request);
+        return { task_id: id, status: 'The user is asked on the computer, in this task.' };
+      }),
   );
   server.registerTool(
     'remove_schedule',

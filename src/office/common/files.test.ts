@@ -25,3 +25,14 @@ it('refuses a path that is too long for Excel on Windows', () => {
   check(221, 'docx');
   check(221, 'xlsx', 'linux');
 });
+
+it('names the folder that cannot be written, and not the temporary file', () => {
+  const folder = temporaryDirectory();
+  const refuse = (source: string) => {
+    throw Object.assign(new Error(`EACCES: permission denied, rename '${source}'`), {
+      code: 'EACCES',
+    });
+  };
+  const save = () => writeOutputFile(path.join(folder, 'report.docx'), Buffer.from('new'), refuse);
+  expect(save).toThrow(`'${folder}'`);
+});

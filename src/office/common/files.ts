@@ -46,8 +46,11 @@ export function writeOutputFile(
     fs.writeFileSync(temporary, content, { mode: previous?.mode });
     replaceFile(temporary, target, rename);
   } catch (error) {
-    if (!previous || errorCode(error) !== 'EROFS') throw error;
-    overwrite(target, content);
+    if (previous && errorCode(error) === 'EROFS') return overwrite(target, content);
+    // The temporary file means nothing to the caller, who may have to ask for access to the folder.
+    const folder = path.dirname(path.resolve(target));
+    if (error instanceof Error) error.message = error.message.replaceAll(temporary, folder);
+    throw error;
   } finally {
     fs.rmSync(temporary, { force: true });
   }

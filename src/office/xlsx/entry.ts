@@ -28,13 +28,11 @@ export function interpret(entry: Entry): Content {
   const percentage = /^(-?\d+(\.\d+)?) ?%$/.exec(entry);
   if (percentage)
     return { value: Number(`${percentage[1]}e-2`), format: percentage[2] ? '0.0%' : '0%' };
-  const serial = parseIsoDate(entry);
+  const isoDate = entry.replace(/^(\d\d?)\.(\d\d?)\.(\d{4})$/, toIsoDate);
+  const serial = parseIsoDate(isoDate);
   if (serial === undefined) return { value: entry || null };
-  return {
-    value: serial,
-    isDate: true,
-    format: entry.includes(':') ? 'yyyy-mm-dd hh:mm' : 'yyyy-mm-dd',
-  };
+  const day = isoDate === entry ? 'yyyy-mm-dd' : 'dd.mm.yyyy';
+  return { value: serial, isDate: true, format: entry.includes(':') ? `${day} hh:mm` : day };
 }
 
 /** Excel reports a whole file as damaged if one formula is malformed. */
@@ -49,3 +47,6 @@ function checkFormula(formula: string): string {
     );
   }
 }
+
+const toIsoDate = (_date: string, day: string, month: string, year: string): string =>
+  [year, month.padStart(2, '0'), day.padStart(2, '0')].join('-');

@@ -354,6 +354,14 @@ test('a line break that a file stores as a code is read as one', async (context)
   expect(await run('read a.xlsx')).toContain('\n1,"x\r\ny",a_b');
 });
 
+test('a date with points is no text', async (context) => {
+  const { run, show } = setUp(context);
+  const rows = [['Paid'], ['3.11.2026'], ['=A2+1']];
+  await run('create a.xlsx', { sheets: [{ name: 'S', rows }] });
+  expect(await run('read a.xlsx')).toContain('\n2,2026-11-03');
+  expect(await show('a.xlsx')).toContain('03.11.2026');
+});
+
 test('a sheet reads the same however a program wrote its XML', async (context) => {
   const { run, changePart } = setUp(context);
   const rows = [

@@ -211,6 +211,8 @@ export interface QueryOptions extends FileAccessOptions {
   /** Restricts the offered tools to these. By default all are offered. */
   tools?: string[];
   disallowedTools?: string[];
+  /** Returns whether only the main agent is offered the tool. A sub-agent still gets it if its definition names it. */
+  isForMainAgent?: (tool: string) => boolean;
   maxTurns?: number;
 
   /** Approves or denies a call that needs permission. Without this callback such calls are denied. */

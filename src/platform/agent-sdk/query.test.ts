@@ -300,6 +300,34 @@ test('overlapping plugin reloads end with the latest state', async () => {
   expect(agents).toMatchObject([{ agentType: 'agent-2' }]);
 });
 
+test('a sub-agent gets no tools for the whole conversation, unless its definition names them', async () => {
+  const start = (subagent_type: string) => ({
+    calls: [{ name: 'Agent', input: { description: 'Count', prompt: 'Count', subagent_type } }],
+  });
+  const [report, answer] = [{ text: 'Three' }, { text: 'Done' }];
+  const server = await startModelServer([
+    start('general-purpose'),
+    report,
+    start('own'),
+    report,
+    answer,
+  ]);
+  const session = await openSession(temporaryDirectory(), server.baseUrl, {
+    agents: { own: { description: 'Counts', prompt: 'Count', tools: ['TodoWrite'] } },
+    isForMainAgent: (tool) => tool === 'TodoWrite',
+  });
+  await session.turn('How many files?');
+  const offered = server.requests.map(({ tools = [] }) => tools.map(({ name }) => name));
+  expect(offered.map((names) => names.includes('TodoWrite'))).toEqual([
+    true,
+    false,
+    true,
+    true,
+    true,
+  ]);
+  expect(offered[1]).toContain('Read');
+});
+
 test('a sub-agent sees only its prompt and reports back', async () => {
   const server = await startModelServer([
     {

@@ -101,9 +101,12 @@ export class SessionTools {
   /** Returns a getter for a sub-agent's tools. A sub-agent cannot start further agents. */
   forSubAgent(definition: AgentDefinition | undefined): () => Tool[] {
     const native = this.#nativeTools(this.#session.files.forAnotherAgent());
+    const { options } = this.#session;
     return () => {
-      const offered = selectTools([...native, ...this.#mcp.tools], this.#session.options);
-      return selectTools(offered, definition ?? {});
+      const offered = selectTools([...native, ...this.#mcp.tools], options);
+      return selectTools(offered, definition ?? {}).filter(
+        ({ name }) => definition?.tools !== undefined || !options.isForMainAgent?.(name),
+      );
     };
   }
 

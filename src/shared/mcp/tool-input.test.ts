@@ -55,3 +55,8 @@ test.each([
   const { toolInput } = resolveHostMcpPermissionInvocation('nuvikwork_mcp_tool_call', call);
   expect(toolInput).toEqual({ folder: 'Spam' });
 });
+
+test('reads the only parameter of a tool under any name', () => {
+  const skill = z.toJSONSchema(z.object({ skill: z.string() }));
+  expect(convertToolInput(skill, { name: 'xlsx' })).toEqual({ skill: 'xlsx' });
+});

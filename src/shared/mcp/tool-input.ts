@@ -11,15 +11,18 @@ export function convertToolInput<Input>(schema: unknown, input: Input): Input {
   return convert(listAlternatives(schema), named) as Input;
 }
 
-/** Gives a required parameter what was sent under a part of its name, such as "path" for "file_path". */
+/**
+ * Gives a required parameter what was sent under a part of its name, such as "path" for "file_path", and the only parameter
+ * of a tool what was sent under any name.
+ */
 function completeNames(schema: Schema, input: Schema): Schema {
   const { properties, required } = schema;
   if (!isRecord(properties) || !Array.isArray(required)) return input;
   const missing = required.filter((name) => !Object.hasOwn(input, String(name))).map(String);
   const unknown = Object.keys(input).filter((name) => !Object.hasOwn(properties, name));
   const [name, given] = [missing[0], unknown[0]];
-  if (missing.length !== 1 || unknown.length !== 1 || !name?.split('_').includes(given!))
-    return input;
+  if (missing.length !== 1 || unknown.length !== 1) return input;
+  if (Object.keys(properties).length > 1 && !name!.split('_').includes(given!)) return input;
   const { [given!]: value, ...others } = input;
   return { ...others, [name]: value };
 }

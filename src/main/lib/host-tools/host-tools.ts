@@ -14,7 +14,7 @@ import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import type { HookCallback } from '#platform/agent-sdk/hooks.ts';
 import type { QueryOptions } from '#platform/agent-sdk/options.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
-import { safeDeleteToolName } from '#shared/mcp/tool-names.ts';
+import { builtinToolPrefix, safeDeleteToolName } from '#shared/mcp/tool-names.ts';
 import { BuiltinToolRegistry } from './registry/builtin-tool-registry.ts';
 import { approvedDeletions } from './safe-delete/approved-deletions.ts';
 import { authorizeSafeDelete, getBulkProtection } from './safe-delete/delete-protection.ts';
@@ -60,7 +60,9 @@ export function isDeletionGuarded(): boolean {
 export function getAgentToolOptions(
   { subChatId, cwd: taskFolder }: { subChatId: string; cwd: string },
   getPolicy: () => TurnPolicy,
-): Required<Pick<QueryOptions, 'runShellCommand' | 'fileRestrictions' | 'hooks'>> {
+): Required<
+  Pick<QueryOptions, 'runShellCommand' | 'fileRestrictions' | 'isForMainAgent' | 'hooks'>
+> {
   const scope = requireChatIdentityScope();
   const getEnvironment = () => getPolicy().executionEnvironment;
   const skills = getSkillService();
@@ -87,6 +89,9 @@ export function getAgentToolOptions(
     }),
   });
   return {
+    isForMainAgent: (tool) =>
+      tool === 'TodoWrite' ||
+      BuiltinToolRegistry.getInstance().isForMainAgent(tool.replace(builtinToolPrefix, '')),
     fileRestrictions: (cwd) => getSandbox().tools.getFileRestrictions(subChatId, cwd),
     runShellCommand: (request) => {
       const environment = getEnvironment();

@@ -78,6 +78,7 @@ export function createTaskTools(manager: McpTaskManager): BuiltinTool[] {
       subject: ({ prompt }) => prompt,
       link: 'task',
       audience: everybody,
+      isForMainAgent: true,
       needsApproval: true,
       description:
         "Starts a separate task, which runs beside this one and appears in the user's sidebar. Use it when the " +
@@ -91,6 +92,7 @@ export function createTaskTools(manager: McpTaskManager): BuiltinTool[] {
       icon: 'task',
       subject: noSubject,
       audience: everybody,
+      isForMainAgent: true,
       needsApproval: false,
       description: 'Lists the tasks that a task has started, with their status.',
       inputSchema: toInputSchema(listSchema),
@@ -102,6 +104,7 @@ export function createTaskTools(manager: McpTaskManager): BuiltinTool[] {
       icon: 'task',
       subject: noSubject,
       audience: everybody,
+      isForMainAgent: true,
       needsApproval: false,
       description:
         "Returns a task's status, its answer, what it waits for and its latest messages.",
@@ -114,6 +117,7 @@ export function createTaskTools(manager: McpTaskManager): BuiltinTool[] {
       icon: 'task',
       subject: nameTask,
       audience: everybody,
+      isForMainAgent: true,
       needsApproval: true,
       description: 'Stops a running task.',
       inputSchema: toInputSchema(taskSchema),
@@ -126,6 +130,7 @@ export function createTaskTools(manager: McpTaskManager): BuiltinTool[] {
       subject: ({ message }) => message,
       link: 'task',
       audience: everybody,
+      isForMainAgent: true,
       needsApproval: true,
       description: 'Sends a message to another task. It is queued if that task is busy.',
       inputSchema: toInputSchema(sendSchema),
@@ -137,6 +142,7 @@ export function createTaskTools(manager: McpTaskManager): BuiltinTool[] {
       icon: 'task',
       subject: nameTask,
       audience: everybody,
+      isForMainAgent: true,
       needsApproval: true,
       description:
         'Responds to a waiting task that you have started: "answer" a question; "approve" a call once, "bypass" ' +

@@ -40,7 +40,7 @@ export function searchTools(files: FileAccess): Tool[] {
         async (tried) => (await list(toGlobs(tried))) || list(toGlobs(toContent(tried))),
       );
       const shown = await files.shortenPaths(firstOf(found, maxFiles));
-      return { content: shown || 'No files found.' };
+      return { content: shown || describeMissing(pattern, await files.resolve(place)) };
     },
   });
 
@@ -125,6 +125,13 @@ function toPlace(glob: string, place?: string): { pattern: string; path?: string
     pattern: `/${pattern.slice(start.length) || '**'}`,
     path: start.startsWith('.') ? path.join(place ?? '.', start) : start,
   };
+}
+
+/** Tells an empty folder from one that the agent expects in the wrong place. */
+function describeMissing(pattern: string, place: string): string {
+  const folder = /^[^*?{]*(?=\/)/.exec(pattern)?.[0] ?? '';
+  if (existsSync(path.join(place, folder))) return 'No files found.';
+  return `There is no folder ${folder} in ${place}.`;
 }
 
 /** Returns the pattern of the files in the folders that match, because ripgrep lists no folders. */

@@ -267,6 +267,7 @@ test('finds files and text, with paths that can be read', async () => {
   expect(await run('Glob', { pattern: '/*/*.md' })).toBe(a);
   expect(await run('Glob', { pattern: '/notes/*.md' })).toBe(a);
   expect(await run('Glob', { pattern: path.join(cwd, '*.md') })).toBe('No files found.');
+  expect(await run('Glob', { pattern: 'Letters/*' })).toBe(`There is no folder Letters in ${cwd}.`);
   expect(await run('Glob', { pattern: '../notes/a.md', path: 'notes' })).toBe(a);
   expect(await run('Grep', { pattern: 'beta', glob: path.join(cwd, 'notes/*.md') })).toBe(a);
   expect(await run('Grep', { pattern: 'BETA', ignore_case: true, glob: '*.md' })).toBe(a);

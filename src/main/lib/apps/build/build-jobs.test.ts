@@ -311,6 +311,10 @@ test.runIf(backend.isAvailable())(
     writeFileSync(picture, Buffer.from([0x89, 0x50, 0x4e, 0x47]));
     expect(await run()).toContain('logo.png is not text');
     rmSync(picture);
+    const page = path.join(cwd, 'decisions/ui/index.html');
+    writeFileSync(page, example['ui/index.html']!.replace("call('load')", "call('remove')"));
+    expect(await run()).toContain('ui/index.html calls "remove"');
+    write('ui/index.html');
     expect(await run()).toContain('com.example.decisions 1.0.0 is packed');
     const { inspection } = await inspectSnapshot(offered[0]!, defaultPackageLimits, {});
     expect(inspection.manifest).toMatchObject({ id: 'com.example.decisions' });

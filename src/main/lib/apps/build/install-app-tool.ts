@@ -26,7 +26,16 @@ interface Deps {
 const inputSchema = z.object({
   folder: z.string().min(1).describe('The folder with manifest.json, in the folder of this task'),
 });
-const manifestSchema = z.object({ id: z.string(), version: z.string() });
+const manifestSchema = z.object({
+  id: z.string(),
+  version: z.string(),
+  runtime: z.object({ toolCatalog: z.string().optional() }).optional(),
+});
+const catalogSchema = z.object({
+  contract: z.object({ commands: z.array(z.object({ name: z.string() })) }),
+});
+/** The application's own operations have a point in their names. */
+const calledCommand = /\bnuvikwork\s*\.call\(\s*(['"`])([\w-]+)\1/g;
 
 const maxEntries = 200;
 
@@ -38,6 +47,7 @@ export function createInstallAppTool({ getJobs, offerPackage }: Deps): BuiltinTo
     icon: 'package',
     subject: ({ folder }) => folder,
     audience: ['owner'],
+    isForMainAgent: true,
     // It only builds in a sandbox. The installation itself asks the user.
     needsApproval: false,
     description:
@@ -86,7 +96,23 @@ async function readSources(folder: string, { cwd }: HostToolCall): Promise<AppSo
   if (!manifest) throw new Error('The folder has no manifest.json');
   const { data } = manifestSchema.safeParse(parseJson(manifest.content));
   if (!data) throw new Error('manifest.json is not valid JSON with an "id" and a "version"');
+  assertCommands(files, data.runtime?.toolCatalog);
   return { appId: data.id, version: data.version, files };
+}
+
+/** Finds the calls of a page that would fail only once the user clicks. */
+function assertCommands(files: AppSourceSnapshot['files'], catalogName?: string): void {
+  const catalog = files.find((file) => file.path === catalogName);
+  const { data } = catalogSchema.safeParse(parseJson(catalog?.content ?? ''));
+  // The build says what is wrong with the catalog.
+  if (!data) return;
+  const declared = data.contract.commands.map(({ name }) => name);
+  for (const { path: page, content } of files.filter((file) => file.path.startsWith('ui/'))) {
+    for (const [, , name = ''] of content.matchAll(calledCommand)) {
+      if (declared.includes(name)) continue;
+      throw new Error(`${page} calls "${name}", which is no command in ${catalogName}`);
+    }
+  }
 }
 
 /** Lists the visible files. The folder may also be one with many thousand others. */

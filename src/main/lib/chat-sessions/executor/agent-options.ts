@@ -29,7 +29,7 @@ export type AgentOptions = MainSessionStart['agent'];
 export function buildAgentOptions(session: AgentSession): AgentOptions {
   const { subChatId, cwd, policy, getRunningTurn } = session;
   const language = getLanguage();
-  const { runShellCommand, fileRestrictions, hooks } = getAgentToolOptions(
+  const { runShellCommand, fileRestrictions, isForMainAgent, hooks } = getAgentToolOptions(
     { subChatId, cwd },
     () => getRunningTurn()?.policy ?? policy,
   );
@@ -78,6 +78,7 @@ export function buildAgentOptions(session: AgentSession): AgentOptions {
     }),
     shellReporting: getShellReporting(subChatId),
     fileRestrictions,
+    isForMainAgent,
     documentTextDirectory: () => {
       const identityKey = getRunningTurn()?.identityScope.identityKey;
       return path.join(pathManager.getHostDataRoot(identityKey), 'document-texts');

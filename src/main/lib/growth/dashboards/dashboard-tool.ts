@@ -156,6 +156,7 @@ export function createDashboardTool(deps: Deps): BuiltinTool {
         ? undefined
         : 'dashboard',
     audience: notGuests,
+    isForMainAgent: true,
     // It changes nothing but what the user sees beside the conversation.
     needsApproval: false,
     readsOwnersData: true,

@@ -44,6 +44,7 @@ export function createHostOpenTool(deps: Deps): BuiltinTool {
     icon: 'open',
     subject: ({ target }) => (isRecord(target) ? (target.path ?? target.url) : undefined),
     audience: notGuests,
+    isForMainAgent: true,
     // A web address is admitted when it is opened.
     needsApproval: ({ target }) => !isRecord(target) || target.url === undefined,
     description:

@@ -61,6 +61,7 @@ export function createPresentFilesTool(deps: PresentDeps): BuiltinTool {
     icon: 'file',
     subject: ({ files }) => listFileNames(files),
     audience: everybody,
+    isForMainAgent: true,
     needsApproval: false,
     description:
       'Shows files to the user as cards that open them. Files that you write are shown anyway: use it for ' +

@@ -23,6 +23,7 @@ export function createShowLinkTool(): BuiltinTool {
     icon: 'link',
     subject: ({ url }) => url,
     audience: everybody,
+    isForMainAgent: true,
     needsApproval: false,
     description:
       'Shows the user a card for an online result of your work, such as a document that you have created.',

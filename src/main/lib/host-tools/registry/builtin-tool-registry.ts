@@ -27,6 +27,8 @@ export interface BuiltinTool extends ToolDescription, Pick<Tool, 'inputSchema'> 
   name: string;
   /** The requesters for whom the tool is meant. In the turns of others it can be neither seen nor called. */
   audience: readonly TurnRequester[];
+  /** True for what concerns the user's conversation as a whole. Sub-agents are not offered it. */
+  isForMainAgent?: boolean;
   /**
    * If true, each call waits for the user's approval, as far as the permission mode asks for one. A function says it for
    * one call.
@@ -123,6 +125,10 @@ export class BuiltinToolRegistry {
 
   hasTool(name: string): boolean {
     return this.#tools.has(name);
+  }
+
+  isForMainAgent(name: string): boolean {
+    return this.#tools.get(name)?.isForMainAgent ?? false;
   }
 
   /** Returns how to show a call of the tool, or undefined if there is no such tool. */

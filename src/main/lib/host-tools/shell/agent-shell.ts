@@ -40,6 +40,7 @@ export class AgentShell {
   readonly home: string;
   readonly #deps: AgentShellDeps;
   #cwd: string;
+  #lastDirectory: string;
   #environment: ShellExecutionEnvironment | undefined;
   readonly #exported = new Map<string, string>();
   readonly #removed = new Set<string>();
@@ -47,12 +48,18 @@ export class AgentShell {
   constructor(home: string, deps: AgentShellDeps) {
     this.home = home;
     this.#cwd = home;
+    this.#lastDirectory = home;
     this.#deps = deps;
   }
 
   /** The variables that earlier commands have exported. */
   get exported(): ReadonlyMap<string, string> {
     return this.#exported;
+  }
+
+  /** Where the last command has ended. */
+  get lastDirectory(): string {
+    return this.#lastDirectory;
   }
 
   /** Returns the next command's directory, falling back to `home` if it was deleted. */
@@ -69,6 +76,7 @@ export class AgentShell {
   ): Promise<LaunchResult> {
     const { platform, temporaryDirectory } = this.#deps;
     this.#enter(updates.environment);
+    this.#lastDirectory = request.cwd;
     // The directory is private to this user, because variables may hold sensitive values.
     const directory = await mkdtemp(path.join(temporaryDirectory(), stateDirectoryPrefix));
     const paths = {
@@ -135,9 +143,11 @@ export class AgentShell {
     if (cwd !== '' && updates.updateSessionCwd) {
       const { platform = process.platform } = this.#deps;
       const directory = cwd.replace(/\n$/, '');
-      this.#cwd = await this.#fromRealPath(
+      this.#lastDirectory = await this.#fromRealPath(
         platform === 'win32' ? toWindowsPath(directory) : directory,
       );
+      // An agent that has looked around elsewhere expects its own files to arrive in its own folder.
+      if (isPathInside(this.home, this.#lastDirectory)) this.#cwd = this.#lastDirectory;
     }
     if (!updates.updateSessionEnvironment || updates.environment !== this.#environment) return;
     for (const [name, value] of after) {

@@ -70,6 +70,16 @@ test("a command inherits the previous command's directory and variables", async 
   expect((await run('pwd')).output).toBe(cwd);
 });
 
+test('a command that has left the task folder leaves the next one where it was', async () => {
+  const { cwd, run } = openShell();
+  await run('mkdir inside && cd inside');
+  const inside = path.join(cwd, 'inside');
+  expect((await run('cd / && ls nothing')).output).toContain(
+    `[The next command starts in ${inside}]`,
+  );
+  expect((await run('pwd')).output).toBe(inside);
+});
+
 test('a removed search path lets the next command run no program of the folder', async () => {
   const { cwd, run } = openShell();
   writeFileSync(path.join(cwd, 'ls'), '#!/bin/sh\necho replaced', { mode: 0o755 });

@@ -38,6 +38,7 @@ export function createSkillManageTool(deps: Deps): BuiltinTool {
     icon: 'sparkles',
     subject: ({ name }) => name,
     audience: notGuests,
+    isForMainAgent: true,
     needsApproval: true,
     description:
       "Creates, updates or deletes one of the user's own skills, when the user asks for it.",

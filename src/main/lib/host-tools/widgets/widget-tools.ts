@@ -62,6 +62,7 @@ function defineTool<Input>(
     icon: 'chart',
     subject: ({ title }) => title,
     audience: everybody,
+    isForMainAgent: true,
     needsApproval: false,
     // A chat platform cannot show a widget.
     isVisible: ({ boundToIm }) => !boundToIm,

@@ -103,6 +103,7 @@ export function createMemoryTools(): BuiltinTool[] {
     ...definition,
     ...descriptions[definition.name]!,
     audience: notGuests,
+    isForMainAgent: definition.name === MEMORY_WRITE_TOOL_NAME,
     // The agent changes only its own notes, which the user can see and correct. It asks about what they have not said.
     needsApproval: false,
     isVisible,

@@ -106,6 +106,7 @@ export function createCronTool(deps: Deps): BuiltinTool {
       isRecord(job) ? job.name : typeof taskId === 'string' && listScheduledTasks(taskId)[0]?.name,
     // A run that could schedule further runs might multiply without anybody watching.
     audience: ['owner'],
+    isForMainAgent: true,
     needsApproval: ({ action }) => action !== 'list' && action !== 'runs',
     description:
       'Has you do something later: once, such as a reminder tomorrow at 9, or repeatedly, such as a report every Monday. ' +

@@ -272,6 +272,7 @@ function requireToolSchema(value: unknown, label: string): JsonSchema {
 }
 
 function requireSchema(value: unknown, label: string): JsonSchema {
+  if (value === undefined) throw new AppStructureError(`${label} is missing`);
   const result = validateJsonSchema(value);
   if (result.valid) return result.value;
   throw new AppStructureError(`${label} is invalid: ${result.message}`);

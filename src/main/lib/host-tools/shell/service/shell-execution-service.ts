@@ -115,8 +115,9 @@ export class ShellExecutionService {
       const result = await this.#execute(subChatId, shell, tracked, beforeLaunch);
       if (inBackground) return result;
       const next = await shell.findStartDirectory();
-      run.directories.push(next);
-      if (next !== cwd) onOutput?.(`\n[The next command starts in ${next}]\n`);
+      run.directories.push(shell.lastDirectory);
+      if (next !== cwd || shell.lastDirectory !== cwd)
+        onOutput?.(`\n[The next command starts in ${next}]\n`);
       return result;
     } finally {
       session.running.delete(abort);
