@@ -28,8 +28,8 @@ it('refuses a path that is too long for Excel on Windows', () => {
 
 it('names the folder that cannot be written, and not the temporary file', () => {
   const folder = temporaryDirectory();
-  const refuse = (source: string) => {
-    throw Object.assign(new Error(`EACCES: permission denied, rename '${source}'`), {
+  const refuse = (source: unknown) => {
+    throw Object.assign(new Error(`EACCES: permission denied, rename '${String(source)}'`), {
       code: 'EACCES',
     });
   };

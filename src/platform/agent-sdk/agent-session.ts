@@ -276,8 +276,11 @@ export class AgentSession {
 
   async #runSubAgent({ definition, prompt }: AgentRequest, call: ToolCall): Promise<ToolOutput> {
     const conversation = new MemoryConversation();
-    const now = asReminder(`It is ${describeNow()}.`);
-    conversation.messages.push({ role: 'user', content: `${prompt}\n\n${now}` });
+    // The system prompt speaks of the tools with which the main agent serves the user.
+    const situation = asReminder(
+      `It is ${describeNow()}. Another agent has given you this work and reads your answer. It alone shows results to the user and keeps the memory.`,
+    );
+    conversation.messages.push({ role: 'user', content: `${prompt}\n\n${situation}` });
     try {
       const outcome = await this.#loop.run({
         conversation,

@@ -21,9 +21,9 @@ function completeNames(schema: Schema, input: Schema): Schema {
   const missing = required.filter((name) => !Object.hasOwn(input, String(name))).map(String);
   const unknown = Object.keys(input).filter((name) => !Object.hasOwn(properties, name));
   const [name, given] = [missing[0], unknown[0]];
-  if (missing.length !== 1 || unknown.length !== 1) return input;
-  if (Object.keys(properties).length > 1 && !name!.split('_').includes(given!)) return input;
-  const { [given!]: value, ...others } = input;
+  if (!name || !given || missing.length > 1 || unknown.length > 1) return input;
+  if (Object.keys(properties).length > 1 && !name.split('_').includes(given)) return input;
+  const { [given]: value, ...others } = input;
   return { ...others, [name]: value };
 }
 
