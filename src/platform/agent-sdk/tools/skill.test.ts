@@ -39,6 +39,8 @@ test('loading a skill grants read access to its folder, but never through a link
   }
   await expect(load('swapped')).rejects.toThrow('There is no skill swapped');
   await expect(load('link')).rejects.toThrow('These mention it: linked');
+  skills[0]!.description = 'Changes Excel workbooks';
+  expect(await load('excel')).toContain('Own steps');
 });
 
 test('a description can pose neither as another skill nor as the host', () => {

@@ -22,7 +22,8 @@ export function skillTool(skills: SkillDefinition[], files: FileAccess): Tool {
       const skill =
         skills.find((known) => known.name === name) ??
         skills.find(({ aliases }) => aliases?.includes(name)) ??
-        skills[names.indexOf(completeName(name, names))];
+        skills[names.indexOf(completeName(name, names))] ??
+        findByWord(skills, name);
       if (!skill) {
         const wanted = name.toLowerCase();
         const fitting = skills.filter((known) => known.description.toLowerCase().includes(wanted));
@@ -58,6 +59,17 @@ export function skillTool(skills: SkillDefinition[], files: FileAccess): Tool {
       };
     },
   });
+}
+
+/** Models ask for "excel" when they mean "xlsx". Returns the only skill whose description has the word. */
+function findByWord(skills: SkillDefinition[], word: string): SkillDefinition | undefined {
+  const [found, ...others] = skills.filter(({ description }) =>
+    description
+      .toLowerCase()
+      .split(/[^\p{L}\d]+/u)
+      .includes(word.toLowerCase()),
+  );
+  return others.length === 0 ? found : undefined;
 }
 
 /** Skills name their files as "…/scripts/docx.mjs", mostly in commands, which models copy as they are. */
