@@ -105,7 +105,6 @@ export const folderOrder: Readonly<Record<string, readonly string[]>> = {
     'activation',
     'screen-areas.ts',
     'window-bounds.ts',
-    'window-geometry.ts',
     'window-lifecycle.ts',
     'window-manager.ts',
     'deep-links',
