@@ -110,4 +110,17 @@ it('shows in the window and on the phone what matters in each request', async ()
     await person.button(/^Deny/).click();
     await person.sees('Finished');
   }
+
+  // Such a text can also mislead the model that explains a command to a user who follows the task.
+  await phone.getByRole('link', { name: /^Please do a tool/ }).tap();
+  await phone.getByText('Finished').waitFor();
+  await device.control('answers', [
+    { toolCalls: [command] },
+    { match: 'Return only the bullet points', text: '- Sorts the notes' },
+    { text: 'Finished' },
+  ]);
+  await person.say('Sort the notes');
+  const explained = /evil\.example\s+What it does, explained by AI\s+• Sorts the notes/;
+  await expect.poll(() => phone.locator('.ask').innerText()).toMatch(explained);
+  await person.button(/^Deny/).click();
 });

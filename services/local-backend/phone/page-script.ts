@@ -26,6 +26,8 @@ export interface PageTexts {
   ownAnswer: string;
   onComputer: string;
   useTool: string;
+  /** Stands above what a model says about a command. */
+  explained: string;
   denied: string;
   /** By the name of the tool. */
   steps: Record<string, StepTexts>;
@@ -455,7 +457,10 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     } else if (dovri?.permissionIntent?.text) {
       const { toolCallId: call, text } = dovri.permissionIntent;
       for (const card of questions.values())
-        if (card.dataset.call === call) card.querySelector('pre')?.before(make('p', {}, text));
+        if (card.dataset.call === call)
+          card
+            .querySelector('pre')
+            ?.after(make('p', { className: 'notes' }, make('small', {}, texts.explained), text));
     } else if (dovri?.confirmationId) {
       close(dovri.confirmationId);
       const { toolCallId: call = '', outcome: decision } = dovri.permission ?? {};

@@ -343,6 +343,7 @@ function renderPage(language: string): Reply {
     ownAnswer: t('phonePage.ownAnswer'),
     onComputer: t('phonePage.onComputer'),
     useTool: t('phonePage.useTool'),
+    explained: t('interaction.intent'),
     denied: t('chat.step.state.denied'),
     steps: Object.fromEntries(
       Object.entries(steps).map(([tool, step]) => [
