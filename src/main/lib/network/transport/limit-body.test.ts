@@ -1,4 +1,3 @@
-import { once } from 'node:events';
 import { text } from 'node:stream/consumers';
 import { gzipSync } from 'node:zlib';
 import { expect, it, onTestFinished } from 'vitest';
@@ -30,10 +29,9 @@ it('an event stream may go on for ever', async () => {
 
 it('limits what a few compressed kilobytes become', async () => {
   const megabyte = gzipSync(Buffer.alloc(2 ** 20, ' '));
-  const port = await startServer(async (_request, response) => {
+  const port = await startServer((_request, response) => {
     response.writeHead(200, { 'content-encoding': 'gzip' });
     response.end(Buffer.concat(Array.from({ length: 99 }, () => megabyte)));
-    await once(response, 'close');
   });
   const network = createTestNetworkRuntime();
   onTestFinished(() => network.reset());
