@@ -138,7 +138,7 @@ export interface ShellApp {
   readonly onAllClosed: Listen;
   /** Whether the browser's developer tools are open for one of our own pages. */
   readonly isInspected: boolean;
-  /** Fires when the browser exits unexpectedly. Its windows are reopened automatically. */
+  /** Fires when the browser ends by itself. Its windows are reopened, unless the user has quit it. */
   readonly onBrowserLost: Listen;
   readonly onBrowserBack: Listen;
   /** Fires when the browser's GPU process has crashed. The browser then starts another one, or exits. */

@@ -41,3 +41,19 @@ it('opens windows of the application on a display, also after the last one has c
   await eventually(() => window.page.isLoading).toBe(false);
   expect(await window.page.evaluate('typeof shell')).toBe('object');
 });
+
+it('closes all windows when the user quits the browser itself, as ⌘Q does on macOS', async () => {
+  const { app, windows } = test.shell;
+  for (const address of ['/index.html?1', '/index.html?2']) {
+    const window = await windows.open({ role: 'test', address });
+    await eventually(() => window.page.isLoading).toBe(false);
+  }
+  const end = new Promise<string>((resolve) => {
+    app.onAllClosed(() => resolve('closed'));
+    app.onBrowserBack(() => resolve('back'));
+  });
+  const browser = (await app.browserProcesses()).find(({ type }) => type === 'browser')!;
+  process.kill(browser.pid, 'SIGTERM');
+  expect(await end).toBe('closed');
+  expect(windows.all()).toEqual([]);
+});

@@ -50,7 +50,7 @@ export class Browser {
   readonly #strayLink = new Emitter<string>();
   readonly #queue = new KeyedMutex();
   #running: Running | undefined;
-  /** Settles when the previous process has released the profile directory. */
+  /** Settles when the previous process has released the profile directory, with its exit code. */
   #ended: Promise<unknown> = Promise.resolve();
   /** The window that the browser opened at launch, kept for the first request. */
   #spare: BrowserFrame | undefined;
@@ -126,6 +126,11 @@ export class Browser {
     return async () => {
       await pipe.send('Target.disposeBrowserContext', context);
     };
+  }
+
+  /** Returns whether the user has quit the browser that was just lost, as ⌘Q does on macOS. */
+  async hasBeenQuit(): Promise<boolean> {
+    return (await this.#ended) === 0;
   }
 
   /** Shows the URL in a small window, centred on the first window, until `signal` aborts. */

@@ -90,12 +90,16 @@ export class WindowRegistry implements Windows {
   }
 
   /**
-   * Reopens every window at its previous position. Returns false when recovery is no longer possible, or when the
-   * browser has been lost again, because the recovery from that takes over.
+   * Reopens every window at its previous position, unless the user has quit the browser. Returns false when recovery is
+   * no longer possible, or when the browser has been lost again, because the recovery from that takes over.
    */
   async recover(browser: Browser): Promise<boolean> {
     const recovery = ++this.#lastRecovery;
     try {
+      if (await browser.hasBeenQuit()) {
+        this.#forgetAll();
+        return false;
+      }
       if (this.#losses.isTooOften()) throw new Error('The browser ends again and again');
       for (const window of this.all()) {
         if (recovery !== this.#lastRecovery) return false;
@@ -105,9 +109,13 @@ export class WindowRegistry implements Windows {
     } catch (error) {
       if (recovery !== this.#lastRecovery) return false;
       this.#parts.log.error('The windows did not come back', { error: errorMessage(error) });
-      for (const window of this.all()) window.finishClosing();
+      this.#forgetAll();
       return false;
     }
+  }
+
+  #forgetAll(): void {
+    for (const window of this.all()) window.finishClosing();
   }
 
   async #attach(window: HostWindow, browser: Browser, bounds?: Partial<Bounds>): Promise<void> {
