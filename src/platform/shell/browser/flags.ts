@@ -107,6 +107,8 @@ export function browserFlags(options: BrowserOptions): string[] {
     // Otherwise the browser asks for access to the user's keyring: on Linux, and on macOS.
     '--password-store=basic',
     '--use-mock-keychain',
+    // In an administrator's session on Windows, the browser would start itself again, without our pipes.
+    '--do-not-de-elevate',
     // Pages must keep running in the background.
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
