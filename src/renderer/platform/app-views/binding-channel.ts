@@ -148,7 +148,7 @@ export class DesktopBindingChannel {
     const state: CallState = { watermark: 0, answered: 0 };
     this.#calls.set(callId, state);
     try {
-      const binding = await this.#openFor(signal);
+      const binding = await this.connect(signal);
       this.assertBinding(binding, true);
       const result = await this.#request(signal, (context) =>
         this.#options.owners.invokeCommand({ ...call, callId, binding }, context),
@@ -161,8 +161,8 @@ export class DesktopBindingChannel {
     }
   }
 
-  /** Returns the binding for a call, also if the view moves to another conversation while its application starts. */
-  async #openFor(signal: AbortSignal): Promise<DesktopBinding> {
+  /** Returns the binding, also if the view moves to another conversation while its application starts. */
+  async connect(signal = this.#lifetime.signal): Promise<DesktopBinding> {
     for (;;) {
       const generation = this.#generation;
       try {

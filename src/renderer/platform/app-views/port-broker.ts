@@ -81,6 +81,8 @@ interface Options {
   readonly record?: (stage: 'started' | 'refresh_returned' | 'failed', startedAt: number) => void;
   readonly report: (error: unknown) => void;
   readonly onReady?: () => void;
+  /** Called when the main process refuses to connect the document with its application. */
+  readonly onRefused?: (error: unknown) => void;
   readonly onClosed?: () => void;
 }
 
@@ -177,6 +179,7 @@ export class StandardAppPortBroker {
     this.#registration = options.grant;
     this.#lease = new ConversationLease(options.grant);
     const { binding, owners, hostContext, authorization, report, onReady } = options;
+    const { onRefused = report } = options;
     this.host = new StandardAppDocumentHost({
       binding,
       hostContext,
@@ -184,7 +187,9 @@ export class StandardAppPortBroker {
       report,
       onReady: () => {
         // Events reach only a view that is connected with its application.
-        this.desktop.open().catch(report);
+        this.desktop
+          .connect()
+          .catch((error: unknown) => (this.#closing ? report : onRefused)(error));
         onReady?.();
       },
       onLost: () => void this.close().catch(report),

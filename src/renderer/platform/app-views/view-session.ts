@@ -226,6 +226,7 @@ export class ViewSession {
   #createDocument(grant: AppViewDocument, fonts: string): OpenDocument {
     const { procedures, drafts, saveUpload, focusComposer, showFeedback } = this.#options;
     const { documentId } = grant;
+    const load = this.#load;
     const isCurrent = (): boolean => this.#document === opened && !this.#isReleased;
     const title = this.#options.bindTitle();
     const header = this.fileHeader;
@@ -290,6 +291,7 @@ export class ViewSession {
         clearTimeout(this.#timer);
         this.#setState('ready');
       },
+      onRefused: (error) => this.#failToConnect(load, error),
       onClosed: () => {
         if (isCurrent()) this.#setState('stopped');
       },

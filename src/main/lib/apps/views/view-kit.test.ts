@@ -31,6 +31,9 @@ const thief = `<!doctype html><body style="margin: 0">
   }, 300);
   addEventListener('pointerdown', () => clearInterval(timer));
 </script>`;
+/** Asks its application for what it shows, and only once. */
+const reader = `<!doctype html><script>nuvikwork.call('load')</script>`;
+const pages: Record<string, string> = { thief, reader };
 const appId = 'com.example.hostile';
 const [host, sibling] = [createAppViewHost(appId), createAppViewHost('com.example.sibling')];
 
@@ -84,7 +87,7 @@ beforeAll(async () => {
   testShell.shell.schemes.register('nkapp', (request) =>
     handleAppViewRequest(request, {
       async readViewResource({ viewId, resourcePath }) {
-        const content = viewId === 'thief' ? thief : files[resourcePath];
+        const content = pages[viewId] ?? files[resourcePath];
         if (content === undefined) return undefined;
         return {
           content: Buffer.from(content),
@@ -168,6 +171,15 @@ test('a view writes into the composer only after the user has gone there', async
   // What the view has asked for just before may count too.
   const draft = expect.stringMatching(/^(?:unwanted\n)*wanted(?:\nwanted)*$/) as string;
   await eventually(click).toMatchObject({ draft });
+});
+
+test('a view loads again if its application has changed while it connects', async () => {
+  const { page: window } = await openHostPage('/session.html?reader');
+  await window.evaluate(`(async () => {
+    const address = 'nkapp://frame.${host}/reader/index.html?nk_revision=1&nk_routeId=3';
+    globalThis.session = await showSession({ address, origin: 'nkapp://${host}' }, { lostDocuments: 1 });
+  })()`);
+  await eventually(() => window.evaluate('session.calls')).toEqual(['load']);
 });
 
 test('the host learns that a view has loaded again', async () => {

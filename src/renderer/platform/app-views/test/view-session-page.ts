@@ -5,14 +5,21 @@ import { draftInTask } from '../../composer/draft.ts';
 import type { RpcApi } from '../../rpc/rpc-api.ts';
 import { ViewSession } from '../view-session.ts';
 
-/** Shows a view beside a composer that the user writes in. Its test reads `calls` and `readDraft`. */
-async function showSession(grant: Pick<AppViewDocument, 'address' | 'origin'>) {
+/**
+ * Shows a view beside a composer that the user writes in. Its test reads `calls` and `readDraft`. The main process knows
+ * nothing of the first `lostDocuments` documents when they connect.
+ */
+async function showSession(
+  grant: Pick<AppViewDocument, 'address' | 'origin'>,
+  { lostDocuments = 0 } = {},
+) {
   const conversation = { chatId: 'chat', subChatId: 'sub' };
   const calls: string[] = [];
+  let documents = 0;
   const procedures = {
     openView: {
       mutate: async () => ({
-        documentId: 'document',
+        documentId: `document-${(documents += 1)}`,
         viewInstanceId: 'instance',
         appId: 'app',
         viewId: 'view',
@@ -26,6 +33,10 @@ async function showSession(grant: Pick<AppViewDocument, 'address' | 'origin'>) {
     sendViewMessage: {
       async mutate({ message }: { message: { kind: string; operation?: string } }) {
         if (message.operation) calls.push(message.operation);
+        if (message.kind === 'connect' && documents <= lostDocuments) {
+          const error = { code: 'CAPABILITY_REVOKED', message: 'The View document has changed' };
+          return { ok: false, error };
+        }
         const result = { ok: true, value: null };
         const binding = { bindingId: 'binding', bindingRevision: 1, preparesClose: false };
         return {
