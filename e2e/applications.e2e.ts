@@ -242,7 +242,8 @@ it('brings all of this back after a restart', async () => {
   await person.page.getByText('Ann sends the offer').first().click();
   await person.sees('Ann has sent it');
   expect(await askForList('Only Ben is left')).toMatch(annIsDone);
-  // The view comes back beside its task.
+  // The view comes back beside its task, in one tab for the user and the agent.
+  await person.page.getByRole('tab', { name: 'Follow-ups' }).waitFor();
   await view().getByText('Book the room').waitFor();
   await view().getByText('Hi Ben, is the room booked?').waitFor();
   await person.sees('Pinned');

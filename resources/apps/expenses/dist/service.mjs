@@ -25,7 +25,7 @@ export const tools = {
   async save_expenses({ items }) {
     const { expenses, result } = await saveExpenses(items, { skipKnown: true });
     // The user may have left the conversation, or write from a phone.
-    await nuvikwork.views.open({ viewId: 'list', key: 'list' }).catch(() => {});
+    await nuvikwork.views.open({ viewId: 'list' }).catch(() => {});
     return { ...result, notClaimed: sumByCurrency(expenses.filter(({ claimed }) => !claimed)) };
   },
 };

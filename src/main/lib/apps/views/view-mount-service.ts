@@ -361,7 +361,7 @@ export class NkappViewMountService {
     webContentsId?: number,
   ): Promise<AppViewProjection> {
     const { registry } = this.#deps;
-    const existing = registry.findByKey(open);
+    const existing = registry.findByIntent(open);
     const record = existing ?? registry.create(open);
     try {
       await this.#display(existing ? 'show' : 'open', record, request, check, webContentsId);

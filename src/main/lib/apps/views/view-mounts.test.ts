@@ -65,8 +65,8 @@ function createService(
   const restore = (input?: unknown, page = 1) =>
     service.restoreForContainer('one', containerId, { viewId: 'list', input }, 'tab', page);
   const caller = { assertCurrent: noCheck, webContentsId: 1 };
-  const openBeside = () =>
-    service.openForSession('one', session, { viewId: 'list', key: 'k' }, {}, caller);
+  const openBeside = (key?: string) =>
+    service.openForSession('one', session, { viewId: 'list', key }, {}, caller);
   const attach = (mountId: string, routeId: string, webContentsId = 1) =>
     registry.attach(scope, 'list', { mountId, routeId, bindingId: 'b', webContentsId });
   return {
@@ -145,14 +145,14 @@ test('a reloaded document takes the place of the earlier one', async () => {
   expect(current.assertCurrent).toThrow(withCode('CAPABILITY_REVOKED'));
 });
 
-test('an application opens a view beside a conversation once', async () => {
+test.each(['k', undefined])('an application opens a view with the key %s once', async (key) => {
   const { openBeside, displayed, registry, apps, service, caller } = createService({
     open: { layoutId: 'tab' },
     close: { closeOutcome: 'closed', changed: true },
   });
-  const { viewInstanceId, layoutId } = await openBeside();
+  const { viewInstanceId, layoutId } = await openBeside(key);
   expect(layoutId).toBe('tab');
-  expect((await openBeside()).viewInstanceId).toBe(viewInstanceId);
+  expect((await openBeside(key)).viewInstanceId).toBe(viewInstanceId);
   const mount = { viewInstanceId, container: { kind: 'session', session } } as const;
   expect(await service.close(scope, mount, {}, {}, caller)).toEqual({ changed: true });
   expect(displayed).toEqual(['open', 'show', 'close']);

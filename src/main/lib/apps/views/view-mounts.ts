@@ -180,12 +180,12 @@ export class NkappViewMountRegistry {
     return record;
   }
 
-  /** Returns the mount that an intent with a key means, if it is already open. */
-  findByKey(request: OpenRequest): ViewMountRecord | undefined {
-    if (request.key === undefined) return undefined;
+  /** Returns the mount that an intent means, if it is already open. Without a key, its input has to be the same. */
+  findByIntent(request: OpenRequest): ViewMountRecord | undefined {
     return this.#find(
       (record) =>
         record.key === request.key &&
+        (request.key !== undefined || isSameIntent(record, request)) &&
         record.context.viewId === request.viewId &&
         isSameScope(record.scope, request.scope) &&
         isSameContainer(record.container, request.container),
