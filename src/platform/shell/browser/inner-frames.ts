@@ -155,12 +155,15 @@ export class InnerFrames {
       ),
       this.#pipe.send('Runtime.runIfWaitingForDebugger', {}, sessionId),
     ]);
+    const known = new Map(this.#documents);
     const { frameTree } = await this.#pipe.send<{ frameTree: { frame: FrameFacts } }>(
       'Page.getFrameTree',
       {},
       sessionId,
     );
-    this.#update(frameTree.frame);
+    // A document that was reported meanwhile is newer.
+    const { frame } = frameTree;
+    if (this.#documents.get(frame.id) === known.get(frame.id)) this.#update(frame);
   }
 
   #describe(id: string): EmbeddedFrame {

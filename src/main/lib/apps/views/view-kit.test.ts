@@ -179,7 +179,7 @@ test('a view loads again if its application has changed while it connects', asyn
     const address = 'nkapp://frame.${host}/reader/index.html?nk_revision=1&nk_routeId=3';
     globalThis.session = await showSession({ address, origin: 'nkapp://${host}' }, { lostDocuments: 1 });
   })()`);
-  await eventually(() => window.evaluate('session.calls')).toEqual(['load']);
+  await expect.poll(() => window.evaluate('session.calls')).toEqual(['load']);
 });
 
 test('the host learns that a view has loaded again', async () => {
