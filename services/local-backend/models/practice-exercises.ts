@@ -40,7 +40,7 @@ export const exercises: Exercise[] = [
       if (!skill) return callTool('Skill', { skill: 'docx' });
       const file = `${resultFolder}sample-report.docx`;
       if (written) return { text: text('practiceModel.reportWritten', { file }) };
-      const [, folder = ''] = /The files of this skill are in (.+)/.exec(skill.text) ?? [];
+      const [, folder = ''] = /The files of this skill are in "?([^"\n]+)/.exec(skill.text) ?? [];
       const [title, first, second, ...categories] = text('practiceModel.sampleReport.chart').split(
         '|',
       );
