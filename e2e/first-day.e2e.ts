@@ -2,11 +2,15 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { readSystemUserName } from '#services/local-backend/sign-in/system-user.ts';
-import { meetPerson } from './meet-person.ts';
+import { difficultHomeName, meetPerson } from './meet-person.ts';
 
 // A user who has never seen the application.
 
-const person = meetPerson({ isSignedIn: false, hasTestAccounts: false });
+const person = meetPerson({
+  isSignedIn: false,
+  hasTestAccounts: false,
+  homeName: difficultHomeName,
+});
 
 it('signs in under the name that the system knows, and no window is left behind', async () => {
   const name = await readSystemUserName();

@@ -4,14 +4,13 @@ import { expect, it } from 'vitest';
 import linuxPrograms from '../scripts/linux-programs.json' with { type: 'json' };
 import { createBrowserProgram, thriftyBrowserOptions } from './browser-program.ts';
 import { exitCode } from './device.ts';
-import { meetPerson } from './meet-person.ts';
+import { difficultHomeName, meetPerson } from './meet-person.ts';
 
 // The built application takes its system for macOS, and finds no program that only Linux has. What a real Mac adds, such
 // as system dialogs and the ⌘ keys in the menu, is not checked.
 
-// macOS stores an accent as a character of its own. Sockets cannot have a path as long as this one.
-const homeName = `Jörg Müller ${'of the sales department '.repeat(6)}`.trim().normalize('NFD');
-const person = meetPerson({ homeName });
+// macOS stores an accent as a character of its own.
+const person = meetPerson({ homeName: difficultHomeName.normalize('NFD') });
 const { device } = person;
 const programs = path.join(device.temporary, 'bin');
 const calls = path.join(device.temporary, 'calls');

@@ -3,6 +3,9 @@ import { Person } from './person.ts';
 
 const longestStart = 200_000;
 
+/** The name of a home folder that has spaces and accents, and makes paths too long for sockets. */
+export const difficultHomeName = `Jörg Müller ${'of the sales department '.repeat(6)}`.trim();
+
 let shared: Person | undefined;
 let isUsed = false;
 
