@@ -278,7 +278,8 @@ export class AgentSession {
     const conversation = new MemoryConversation();
     // The system prompt speaks of the tools with which the main agent serves the user.
     const situation = asReminder(
-      `It is ${describeNow()}. Another agent has given you this work and reads your answer. It alone shows results to the user and keeps the memory.`,
+      `It is ${describeNow()}. Another agent has given you this work and reads your answer. ` +
+        'It alone shows results to the user and keeps the memory.',
     );
     conversation.messages.push({ role: 'user', content: `${prompt}\n\n${situation}` });
     try {
