@@ -11,7 +11,7 @@ export default {
     'src/main/lib/app-connectors/browser-relay/native-host/host.ts!',
     'src/main/lib/updates/install/updater/main.ts!',
     'src/main/lib/app-connectors/desktop-control/client/client.ts!',
-    'src/platform/app-runtime/{host/app-host,worker/worker,workbench/worker,embedded-app/native-part}.ts!',
+    'src/platform/app-runtime/{host/app-host,worker/{worker,debugger},workbench/worker,embedded-app/native-part}.ts!',
     'src/platform/audio/worker/{browser,thread}-worker.ts!',
     'src/renderer/platform/voice/capture/capture-processor.ts!',
     'src/renderer/bootstrap/main-window.tsx!',

@@ -172,10 +172,15 @@ interface ShutdownCommand {
   readonly reason: string;
 }
 
-/** Opens or closes the debugger of the App Host itself. Workers have none, because nothing can reach into them. */
-interface DebuggerCommand {
+/**
+ * Replaces a worker by one that developer tools can debug, until they close or the command is cancelled. The URL that
+ * opens them is sent as progress.
+ */
+export interface DebugCommand {
   readonly id: string;
-  readonly kind: 'host.debugger.open' | 'host.debugger.close';
+  readonly kind: 'host.debug';
+  readonly runtimeId: string;
+  readonly target: InvocationTarget;
 }
 
 export type HostCommand =
@@ -184,7 +189,7 @@ export type HostCommand =
   | StopCommand
   | RefreshCommand
   | LaunchCommand
-  | DebuggerCommand
+  | DebugCommand
   | ShutdownCommand;
 
 /** What the App Host sends without an answer. */

@@ -32,26 +32,28 @@ describe.runIf(obstacle === undefined).for([
   ['root', isRoot],
   ['an ordinary user', true],
 ] as const)('as %s', ([user, canRun]) => {
-  async function start(): Promise<ConfinedWorker['peer']> {
+  async function start(isDebugged: boolean): Promise<ConfinedWorker['peer']> {
     const root = temporaryDirectory();
     const [app, own] = [path.join(root, 'app'), path.join(root, 'program')];
     for (const folder of [app, own]) mkdirSync(folder);
     copyFileSync(path.join(import.meta.dirname, 'test/attacks.js'), path.join(app, 'attacks.mjs'));
     writeFileSync(path.join(own, 'program.mjs'), await program);
+    writeFileSync(path.join(own, 'debugger.mjs'), '');
     chmodSync(root, 0o755);
     const worker = await startConfinedWorker({
       folder: app,
       program: { folder: own, file: 'program.mjs', arguments: ['/app/attacks.mjs'] },
       bubblewrap: user === 'root' || !isRoot ? undefined : startAsNobody(root),
       pulseMs: 2000,
+      ...(isDebugged && { debuggerFile: 'debugger.mjs' }),
       answer: () => 'from the host',
     });
     onTestFinished(() => worker.stop());
     return worker.peer;
   }
 
-  async function attack(name: string, input: object = {}): Promise<unknown> {
-    return (await start()).call(name, input, 20_000);
+  async function attack(name: string, input: object = {}, isDebugged = false): Promise<unknown> {
+    return (await start(isDebugged)).call(name, input, 20_000);
   }
 
   test.runIf(canRun)('a worker answers, and asks its host', async () => {
@@ -74,22 +76,37 @@ describe.runIf(obstacle === undefined).for([
     await expect(attack(name)).rejects.toMatchObject({ code });
   });
 
+  test.runIf(canRun).for([
+    ['readsFiles', 'ENOENT'],
+    ['writesItsPackage', 'EROFS'],
+    ['runsPrograms', 'EPERM'],
+    ['loadsMachineCode', 'ERR_DLOPEN_DISABLED'],
+    ['fillsHeap', 'WORKER_EXITED'],
+  ])('%s ends in %s while the worker is debugged', async ([name = '', code]) => {
+    await expect(attack(name, {}, true)).rejects.toMatchObject({ code });
+  });
+
   test.runIf(canRun).for(['fillsBuffers', 'fillsWasm'])('%s fails at the limit', async (name) => {
     // Whether the call fails or the whole worker depends on which allocation comes last.
     await expect(attack(name)).rejects.toThrow(/memory|allocat|ended/i);
   });
 
-  test.runIf(canRun)('neither servers, sockets nor processes can be reached', async () => {
+  test.runIf(canRun).for([
+    ['usual', false],
+    ['debugged', true],
+  ] as const)('a %s worker reaches no servers, sockets or processes', async ([, isDebugged]) => {
     const port = await startServer((_request, response) => response.end('secret'));
-    await expect(attack('reachesLoopback', { port })).rejects.toThrow('fetch failed');
+    await expect(attack('reachesLoopback', { port }, isDebugged)).rejects.toThrow('fetch failed');
     const socket = path.join(temporaryDirectory(), 'socket');
     const server = createServer().listen(socket);
     onTestFinished(() => void server.close());
     await once(server, 'listening');
-    await expect(attack('reachesSockets', { socket })).rejects.toMatchObject({ code: 'ENOENT' });
+    await expect(attack('reachesSockets', { socket }, isDebugged)).rejects.toMatchObject({
+      code: 'ENOENT',
+    });
     const victim = spawn('sleep', ['60']);
     onTestFinished(() => void victim.kill());
-    await expect(attack('endsOthers', { pid: victim.pid })).rejects.toMatchObject({
+    await expect(attack('endsOthers', { pid: victim.pid }, isDebugged)).rejects.toMatchObject({
       code: 'ESRCH',
     });
     expect(victim.signalCode).toBeNull();

@@ -23,6 +23,11 @@ export interface ConfinedWorkerOptions {
   memoryMb?: number;
   /** A worker that does not answer for this long is ended, because it is caught in a loop. */
   pulseMs?: number;
+  /**
+   * A program in our folder that lets the user debug the worker, through a channel of its own. Node's permissions forbid
+   * every debugger, so they are left out, and Bubblewrap confines the worker alone.
+   */
+  debuggerFile?: string;
   bubblewrap?: string;
   answer: (method: string, params: unknown) => unknown;
   onOutput?: (text: string, stream: 'stdout' | 'stderr') => void;
@@ -31,6 +36,8 @@ export interface ConfinedWorkerOptions {
 export interface ConfinedWorker {
   readonly pid: number;
   readonly peer: FramePeer;
+  /** Reaches the debugger, if there is one. */
+  readonly debuggerChannel: Duplex | null;
   /** Settles once the worker and everything in it has ended. */
   readonly exited: Promise<{ code: number | null; signal: NodeJS.Signals | null }>;
   stop: () => void;
@@ -47,6 +54,7 @@ export async function startConfinedWorker(options: ConfinedWorkerOptions): Promi
   const files = [node, ...(await findLibraries(node))];
   const bind = (source: string, target = source): string[] => ['--ro-bind', source, target];
   const { folder, file, arguments: programArguments = [] } = options.program;
+  const { debuggerFile } = options;
   const child = spawn(
     resourceLimiter,
     [
@@ -68,22 +76,29 @@ export async function startConfinedWorker(options: ConfinedWorkerOptions): Promi
       // A worker does little at a time, and many may run.
       ...words('--max-semi-space-size=1 --v8-pool-size=1'),
       // The second wall. Alone it would not do: it leaves the network and other processes open.
-      ...permissionArguments,
+      ...(debuggerFile
+        ? ['--no-addons', `--import=/program/${debuggerFile}`]
+        : permissionArguments),
       `/program/${file}`,
       ...programArguments,
     ],
-    { env: {}, detached: true, stdio: ['ignore', 'pipe', 'pipe', 'pipe', 'pipe'] },
+    {
+      env: {},
+      detached: true,
+      stdio: ['ignore', 'pipe', 'pipe', 'pipe', 'pipe', debuggerFile ? 'pipe' : 'ignore'],
+    },
   );
   const exited = new Promise<Awaited<ConfinedWorker['exited']>>((resolve) => {
     child.on('error', () => resolve({ code: null, signal: null }));
     child.on('exit', (code, signal) => resolve({ code, signal }));
   });
-  const [, output, errors, channel, filter] = child.stdio as unknown as [
+  const [, output, errors, channel, filter, debuggerChannel] = child.stdio as unknown as [
     null,
     Readable,
     Readable,
     Duplex,
     Writable,
+    Duplex | null,
   ];
   filter.on('error', () => {}).end(createProcessFilter());
   const stop = (): void => void child.kill('SIGKILL');
@@ -99,16 +114,19 @@ export async function startConfinedWorker(options: ConfinedWorkerOptions): Promi
   forward(output, 'stdout');
   forward(errors, 'stderr');
   const peer = new FramePeer(channel, { answer: options.answer, onBroken: stop });
-  const pulse = setInterval(() => {
-    peer.call('ping', null, pulseMs).catch(stop);
-  }, pulseMs).unref();
-  void exited.then(() => clearInterval(pulse));
+  // At a breakpoint, a worker does not answer.
+  if (!debuggerChannel) {
+    const pulse = setInterval(() => {
+      peer.call('ping', null, pulseMs).catch(stop);
+    }, pulseMs).unref();
+    void exited.then(() => clearInterval(pulse));
+  }
   if (child.pid === undefined) {
     throw new CodedError('CONFINEMENT_UNAVAILABLE', {
       message: `${resourceLimiter} did not start`,
     });
   }
-  return { pid: child.pid, peer, exited, stop };
+  return { pid: child.pid, peer, debuggerChannel, exited, stop };
 }
 
 const permissionArguments = [

@@ -129,6 +129,8 @@ export interface ShellApp {
    * scripts are refused with "ADDRESS_REFUSED".
    */
   openApplicationLink(url: string): Promise<void>;
+  /** Shows developer tools that `serveDevTools` has served. Returns the function that closes their window. */
+  openDevToolsWindow(url: string): Promise<() => Promise<void>>;
   /** Opens a file or folder with its default application. */
   openPath(path: string): Promise<void>;
   showInFolder(path: string): Promise<void>;

@@ -137,7 +137,6 @@ export class ShellApplication implements ShellApp {
     }
   }
 
-  /** Shows developer tools, and returns the function that closes their window. */
   async openDevToolsWindow(url: string): Promise<() => Promise<void>> {
     if (this.#browser) return this.#browser.openOutside(url);
     throw new CodedError('ANY_BROWSER_MODE', { details: { kind: 'shell' } });

@@ -45,6 +45,8 @@ export interface InstalledAppItem {
   readonly launch: AppLaunch;
   /** Set if the application comes from another source than the market, which then offers no updates for it. */
   readonly installationSource?: { readonly provider: string; readonly appId?: unknown };
+  /** True if the user has installed the application from a file, and may debug its code. */
+  readonly isFromFile?: boolean;
 }
 
 /** "undecided" until the service has said whether the identity may use applications. */

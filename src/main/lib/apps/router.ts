@@ -85,6 +85,10 @@ export const appsProcedures = router({
     .mutation(({ ctx, input }) =>
       withPublicErrors(async () => getAppsService().open(pageOf(ctx), input.appId, input.viewId)),
     ),
+  /** Opens developer tools for the code of an application that the user has installed from a file. */
+  debug: identityProcedure
+    .input(app)
+    .mutation(({ input }) => withPublicErrors(() => getAppsService().debug(input.appId))),
   getWindowLaunch: identityProcedure.query(
     ({ ctx }) => getAppsService().getWindowLaunch(pageOf(ctx)) ?? null,
   ),

@@ -67,6 +67,7 @@ import {
 } from './constants.ts';
 import { registerUsualAgent } from './agents/policy/usual-agent.ts';
 import { AppAgentConnectors } from './host/agent-connectors.ts';
+import { AppDebugger } from './host/app-debugger.ts';
 import type { AppHostService } from './host/app-host-service.ts';
 import { createAppHost } from './host/create-app-host.ts';
 import type { InstalledApp } from './host/installed-app.ts';
@@ -343,6 +344,10 @@ export async function openApplications(
     if (deeplinkRoutes.appLinks === agents.links) deeplinkRoutes.appLinks = undefined;
   });
   ending.add(host.stop);
+  const debuggers = new AppDebugger({
+    host: host.service,
+    openDevTools: (url) => getShell().app.openDevToolsWindow(url),
+  });
   const packageStore = new AppPackageManager({
     rootDir: path.join(root, APP_INSTALLATION_DIRECTORY),
     dataRoot: dataDirectory,
@@ -375,7 +380,14 @@ export async function openApplications(
   ending.add(connectViews(host.service, lease));
   ending.add(connectFileViewers(host.service));
   ending.add(
-    connectInstalledApps({ lifecycle, packageStore, management, root, assertRuntimeCompatibility }),
+    connectInstalledApps({
+      lifecycle,
+      packageStore,
+      management,
+      root,
+      assertRuntimeCompatibility,
+      debug: (appId) => debuggers.open(appId),
+    }),
   );
   ending.add(connectAppSettings(lifecycle));
   ending.add(

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import inspector from 'node:inspector';
 import { Socket } from 'node:net';
 import { AppRuntimeError, serializeAppRuntimeError } from '#shared/apps/errors.ts';
 import { FramePeer } from '../../confined-worker/frames.ts';
@@ -79,12 +78,12 @@ async function run(command: HostCommand): Promise<unknown> {
       runtimes.delete(command.runtimeId);
       return runtime?.snapshot() ?? null;
     }
-    case 'host.debugger.open':
-      if (!inspector.url()) inspector.open(0, '127.0.0.1');
-      return inspector.url()!;
-    case 'host.debugger.close':
-      inspector.close();
+    case 'host.debug': {
+      const { id: commandId, runtimeId } = command;
+      const report = (value: string): void => notify('progress', { commandId, value });
+      await requireRuntime(runtimeId).debug(command, report);
       return null;
+    }
     case 'host.shutdown':
       await Promise.all([...runtimes.values()].map((runtime) => runtime.stop()));
       // The answer must leave before the process does.

@@ -12,6 +12,7 @@ import { isRecord, type JsonValue } from '#shared/json.ts';
 import { type ConfinedWorker, startConfinedWorker } from '../../confined-worker/confined-worker.ts';
 import {
   type CapabilityRequest,
+  type DebugCommand,
   type HostNotices,
   type InvocationTarget,
   type InvokeCommand,
@@ -23,6 +24,7 @@ import {
   type WorkerPlacement,
   type WorkerSnapshot,
 } from '../protocol.ts';
+import { serveWorkerDebugger } from './worker-debugger.ts';
 
 const startTimeoutMs = 10_000;
 const defaultInvocationMs = 30_000;
@@ -78,6 +80,8 @@ export class HostedRuntime {
   readonly #workers = new Map<string, RunningWorker>();
   readonly #invocations = new Map<string, Invocation>();
   readonly #restarts = new Map<string, number[]>();
+  /** What ends the use of each debugger, by the id of its command. */
+  readonly #debuggers = new Map<string, AbortController>();
   #state: RuntimeState = 'idle';
 
   constructor(runtimeId: string, hostId: string, programs: WorkerPrograms, connection: Connection) {
@@ -140,6 +144,7 @@ export class HostedRuntime {
 
   /** Tells application code that nobody waits any longer. The call ends soon, whatever that code does. */
   cancel(commandId: string): void {
+    this.#debuggers.get(commandId)?.abort();
     const invocation = this.#invocations.get(commandId);
     if (!invocation) return;
     const { worker, traceId, cancellation } = invocation;
@@ -198,6 +203,35 @@ export class HostedRuntime {
     return new AppRuntimeError('INVOCATION_TIMEOUT', message, { retryable: true });
   }
 
+  /** Runs a part of the application in a worker that developer tools can debug. Settles after they have closed. */
+  async debug({ id, target }: DebugCommand, onServed: (url: string) => void): Promise<void> {
+    const usual = this.#findWorker(target);
+    const { placement, identity } = usual;
+    const use = new AbortController();
+    this.#debuggers.set(id, use);
+    await this.#endWorker(usual);
+    let debugged: RunningWorker | undefined;
+    try {
+      debugged = await this.#startWorker(placement, identity.generation + 1, true);
+      const { process } = debugged;
+      void process.exited.then(() => use.abort());
+      use.signal.addEventListener('abort', process.stop);
+      onServed(await serveWorkerDebugger(process, use));
+      await process.exited;
+    } finally {
+      this.#debuggers.delete(id);
+      if (debugged) await this.#endWorker(debugged);
+      this.#restartWorker(usual, identity.generation + 2);
+    }
+  }
+
+  /** Ends a worker that is to be replaced by another one. */
+  async #endWorker(worker: RunningWorker): Promise<void> {
+    worker.isReady = false;
+    worker.process.stop();
+    await worker.process.exited;
+  }
+
   #findWorker(target: InvocationTarget): RunningWorker {
     const worker = [...this.#workers.values()].find(({ placement }) =>
       isWorkerOf(placement, target),
@@ -210,7 +244,11 @@ export class HostedRuntime {
     return worker;
   }
 
-  async #startWorker(placement: WorkerPlacement, generation: number): Promise<void> {
+  async #startWorker(
+    placement: WorkerPlacement,
+    generation: number,
+    isDebugged = false,
+  ): Promise<RunningWorker> {
     const { workerId, appId, installationId, role, packageRoot, file, globalName } = placement;
     const { workerEntryPath, bubblewrap } = this.#programs;
     let worker: RunningWorker | undefined;
@@ -222,6 +260,7 @@ export class HostedRuntime {
         arguments: [`/app/${file}`, globalName],
       },
       memoryMb: placement.memoryMb,
+      ...(isDebugged && { debuggerFile: 'uvt-debugger-bootstrap.mjs' }),
       bubblewrap,
       answer: (method, params) => worker && this.#answer(worker, method, params),
       onOutput: (text, stream) => {
@@ -271,6 +310,7 @@ export class HostedRuntime {
     started.isReady = true;
     started.lastHeartbeatAt = Date.now();
     this.#report('worker.ready', started, started.identity);
+    return started;
   }
 
   #onExit(worker: RunningWorker, code: number | null, signal: NodeJS.Signals | null): void {
@@ -278,8 +318,8 @@ export class HostedRuntime {
     if (this.#workers.get(workerId) === worker) this.#workers.delete(workerId);
     this.#connection.onWorkersChanged();
     this.#report('worker.exit', worker, { ...worker.identity, code, signal });
-    // One that ends while others still start is replaced too.
-    if (this.#isEnding || !worker.isReady) return;
+    // One that ends while others still start is replaced too. `debug` replaces its own.
+    if (this.#isEnding || !worker.isReady || worker.process.debuggerChannel) return;
     const now = Date.now();
     const recent = (this.#restarts.get(workerId) ?? []).filter((at) => now - at < restartPeriodMs);
     this.#restarts.set(workerId, [...recent, now]);
@@ -287,8 +327,13 @@ export class HostedRuntime {
       this.#report('worker.restart-exhausted', worker, null);
       return;
     }
+    this.#restartWorker(worker, worker.identity.generation + 1);
+  }
+
+  #restartWorker(worker: RunningWorker, generation: number): void {
+    if (this.#isEnding) return;
     this.#report('worker.restart', worker, null);
-    this.#startWorker(worker.placement, worker.identity.generation + 1).catch(() =>
+    this.#startWorker(worker.placement, generation).catch(() =>
       this.#report('worker.restart-exhausted', worker, null),
     );
   }

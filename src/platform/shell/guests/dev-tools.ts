@@ -1,23 +1,17 @@
-import { once } from 'node:events';
-import type { AddressInfo } from 'node:net';
 import type { WebSocket } from 'ws';
-import { type BrowserEvent, type BrowserPipe, ignoreGone } from '../browser/pipe.ts';
-import { newSecret } from '../host/admission.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
+import { type DevToolsCommand, serveDevTools } from '../../dev-tools/dev-tools-server.ts';
+import { type BrowserEvent, type BrowserPipe, ignoreGone } from '../browser/pipe.ts';
 import type { GuestTarget } from './target.ts';
 
 /** Shows a page of the browser in a window of its own. Returns the function that closes the window. */
 export type OpenDevToolsWindow = (url: string) => Promise<() => Promise<void>>;
 
-interface Command {
-  id: number;
-  method: string;
-  params?: object;
-  /** The session of a frame or worker. It is absent for the page itself. */
-  sessionId?: string;
+/** The sessions that the tools have in the browser. */
+interface Attachment {
+  browser: string;
+  page: string;
 }
-
-const frontEnd = 'devtools://devtools/bundled/devtools_app.html';
 
 /**
  * Runs the browser's developer tools for one guest. The guests' browser has no screen, so the tools open in the one that
@@ -43,7 +37,13 @@ export class GuestDevTools {
       if (this.#use === use) this.close();
     };
     try {
-      const closeWindow = await this.#openWindow(await serveDebugger(target, use.signal, end));
+      const url = await serveDevTools({
+        frontEnd: 'devtools_app',
+        signal: use.signal,
+        connect: (tools) => connect(tools, target, end),
+        onLeft: end,
+      });
+      const closeWindow = await this.#openWindow(url);
       const close = (): void => void closeWindow().catch(ignoreGone);
       if (use.signal.aborted) close();
       else use.signal.addEventListener('abort', close);
@@ -59,50 +59,30 @@ export class GuestDevTools {
   }
 }
 
-/** Lets developer tools debug the page until the signal fires. Returns their URL. `onLeft` is called when they close. */
-async function serveDebugger(
-  target: GuestTarget,
-  signal: AbortSignal,
+/** Connects the tools with a debugging session of their own. */
+function connect(
+  tools: WebSocket,
+  { pipe, targetId }: GuestTarget,
   onLeft: () => void,
-): Promise<string> {
-  const { WebSocketServer } = await import('ws');
-  // Every program of this computer can reach the port, so the path is secret.
-  const path = `/${newSecret()}`;
-  const server = new WebSocketServer({
-    host: '127.0.0.1',
-    port: 0,
-    path,
-    verifyClient: ({ origin }: { origin: string }) => origin === 'devtools://devtools',
-  });
-  signal.addEventListener('abort', () => {
-    server.close();
-    for (const client of server.clients) client.terminate();
-  });
-  server.on('connection', (socket) => {
-    socket.on('close', onLeft);
-    socket.on('error', () => socket.terminate());
-    relay(socket, target).catch(onLeft);
-  });
-  await once(server, 'listening', { signal });
-  const { port } = server.address() as AddressInfo;
-  return `${frontEnd}?ws=127.0.0.1:${port}${path}`;
+): (command: DevToolsCommand) => Promise<unknown> {
+  const attaching = attach(pipe, targetId);
+  relayEvents(tools, pipe, attaching).catch(onLeft);
+  return async ({ method, params, sessionId }) => {
+    const { page } = await attaching;
+    try {
+      return await pipe.send(method, params, sessionId ?? page);
+    } catch (error) {
+      throw new Error(reasonOf(error), { cause: error });
+    }
+  };
 }
 
-/** Connects the tools with a debugging session of their own. */
-async function relay(socket: WebSocket, { pipe, targetId }: GuestTarget): Promise<void> {
-  const closed = new Promise((resolve) => socket.once('close', resolve));
-  const attaching = attach(pipe, targetId);
-  socket.on('message', (data: Buffer) => {
-    const { id, method, params, sessionId } = JSON.parse(data.toString()) as Command;
-    attaching
-      .then(({ page }) => pipe.send(method, params, sessionId ?? page))
-      .then(
-        (result) => ({ result }),
-        (error: unknown) => ({ error: { code: -32_000, message: reasonOf(error) } }),
-      )
-      .then((answer) => socket.send(JSON.stringify({ id, sessionId, ...answer })))
-      .catch(() => socket.terminate());
-  });
+async function relayEvents(
+  tools: WebSocket,
+  pipe: BrowserPipe,
+  attaching: Promise<Attachment>,
+): Promise<void> {
+  const closed = new Promise((resolve) => tools.once('close', resolve));
   const { browser, page } = await attaching;
   const sessions = new Set([page]);
   const stop = pipe.onEvent((event: BrowserEvent) => {
@@ -111,7 +91,7 @@ async function relay(socket: WebSocket, { pipe, targetId }: GuestTarget): Promis
     if (method === 'Target.attachedToTarget') {
       sessions.add((params as { sessionId: string }).sessionId);
     }
-    socket.send(JSON.stringify(sessionId === page ? { method, params } : event));
+    tools.send(JSON.stringify(sessionId === page ? { method, params } : event));
   });
   await closed;
   stop();
@@ -124,10 +104,7 @@ function reasonOf(error: unknown): string {
 }
 
 /** A session within one of the browser's own keeps the guests from taking the page for a new window. */
-async function attach(
-  pipe: BrowserPipe,
-  targetId: string,
-): Promise<{ browser: string; page: string }> {
+async function attach(pipe: BrowserPipe, targetId: string): Promise<Attachment> {
   type Session = { sessionId: string };
   const { sessionId: browser } = await pipe.send<Session>('Target.attachToBrowserTarget');
   const request = { targetId, flatten: true };

@@ -1,5 +1,5 @@
-import { useQuery } from '@tanstack/react-query';
-import { Blocks, Ellipsis, Trash2 } from 'lucide-react';
+import { useMutation, useQuery } from '@tanstack/react-query';
+import { Blocks, Bug, Ellipsis, Trash2 } from 'lucide-react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { useFocusAfterwards } from '#renderer/platform/design/dialog-content.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
@@ -161,6 +161,12 @@ function InstalledControls({ app, name, onRemoved }: InstalledControlsProps) {
   const removal = useRemoveApp(onRemoved);
   const account = useAccountAccess(app, name);
   const openEntries = useOpenBesideEntries(app);
+  const { apps } = useRpc();
+  const debug = useMutation({
+    mutationFn: () => apps.debug.mutate({ appId: app.appId }),
+    onError: (error) => showErrorToast(error, appFailures),
+  });
+  const canDebug = app.isFromFile && app.enabled;
   return (
     <>
       {app.canUninstall && (
@@ -169,6 +175,9 @@ function InstalledControls({ app, name, onRemoved }: InstalledControlsProps) {
           entries={[
             ...openEntries,
             ...account.entries,
+            ...(canDebug
+              ? [{ icon: Bug, label: t('apps.debug'), onSelect: () => debug.mutate() }]
+              : []),
             {
               icon: Trash2,
               label: t('apps.remove'),

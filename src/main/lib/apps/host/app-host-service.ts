@@ -19,7 +19,7 @@ import {
   createInstalledOwnerId,
 } from '../constants.ts';
 import { AppRecords } from '../data/app-records.ts';
-import type { AppHostOptions } from '../runtime/app-host-process.ts';
+import type { AppHostOptions, DebugOptions } from '../runtime/app-host-process.ts';
 import type { InvokeOptions } from '../runtime/app-runtime.ts';
 import type { RuntimePolicyResolver } from '../runtime/placement/runtime-policy.ts';
 import { AppRuntimeHost, type AppLogSink } from '../runtime/runtime-host.ts';
@@ -349,6 +349,16 @@ export class AppHostService {
       controller.invoke(ownerId, target, operation, payload, options);
     const entry = this.#installed.get(appId);
     return entry ? this.#whileInUse(entry, call, options?.signal) : call();
+  }
+
+  /** Lets developer tools debug a part of an application, which starts if it does not run, until they close. */
+  async debug(app: InstalledApp, target: InvocationTarget, options: DebugOptions): Promise<void> {
+    await this.activateInstalled(app, 'debugger', target);
+    const ownerId = createInstalledOwnerId(app.appId);
+    const controller = this.getOrCreateController();
+    await this.#whileInUse(this.#requireCurrent(app), () =>
+      controller.debug(ownerId, target, options),
+    );
   }
 
   /** Keeps an application from ending as idle until the work is done. */

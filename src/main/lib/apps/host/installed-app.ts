@@ -19,6 +19,7 @@ export interface InstalledApp {
   readonly manifest: AppManifest;
   readonly managedSkills?: unknown;
   readonly installationSource?: { readonly provider: string };
+  readonly isFromFile?: boolean;
   /** Who has signed the package, which decides what the application may do. */
   readonly originVerification?: OriginVerification;
 }

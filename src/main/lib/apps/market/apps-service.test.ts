@@ -39,7 +39,13 @@ function createHost(): AppsHost & { apps: TestInstalledApps } {
     confirmOrigin: async () => false,
     log,
   });
-  return { apps, lifecycle: apps, packages, assertRuntimeCompatibility: () => {} };
+  return {
+    apps,
+    lifecycle: apps,
+    packages,
+    assertRuntimeCompatibility: () => {},
+    debug: async () => {},
+  };
 }
 
 /** Has somebody else install the application during the next installation. */

@@ -43,6 +43,8 @@ export interface AppsHost {
   assertRuntimeCompatibility(rawManifest: unknown): void;
   /** Returns whether the application is a part of the product, which users neither see nor manage. */
   isHostIntegrationApp?(appId: string): boolean;
+  /** Opens developer tools for the code of an application. */
+  debug(appId: string): Promise<void>;
 }
 
 interface Deps {
@@ -377,6 +379,10 @@ export class AppsService {
     const target = { type: 'app', entry: { appId, viewId, title } } as const;
     this.#launches.set(pageId, { lifecycle, requestId: randomUUID(), target });
     return 'desk';
+  }
+
+  async debug(appId: string): Promise<void> {
+    await this.#requireReadyHost().debug(appId);
   }
 
   /** Returns what a window has to show, until its page says that it has done so. */

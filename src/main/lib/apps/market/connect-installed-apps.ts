@@ -23,7 +23,7 @@ import { AppsError } from './public-error.ts';
 
 interface InstalledApps extends Pick<
   AppsHost,
-  'assertRuntimeCompatibility' | 'isHostIntegrationApp'
+  'assertRuntimeCompatibility' | 'isHostIntegrationApp' | 'debug'
 > {
   readonly lifecycle: PackageLifecycle;
   readonly packageStore: PackageStore;

@@ -36,7 +36,12 @@ async function start() {
     confirmOrigin: async () => false,
     log,
   });
-  const host = { lifecycle: installed, packages, assertRuntimeCompatibility: () => {} };
+  const host = {
+    lifecycle: installed,
+    packages,
+    assertRuntimeCompatibility: () => {},
+    debug: async () => {},
+  };
   const state: { host: typeof host | undefined } = { host };
   const apps = new AppsService({
     readHost: () => state.host,

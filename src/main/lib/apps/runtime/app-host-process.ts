@@ -3,6 +3,7 @@ import type { Duplex } from 'node:stream';
 import { FramePeer } from '#platform/confined-worker/frames.ts';
 import type {
   CapabilityRequest,
+  DebugCommand,
   HostCommand,
   HostNotice,
   InvocationTarget,
@@ -66,13 +67,10 @@ export interface AppHostOptions {
   readonly onProcessDiagnostic?: (diagnostic: TreeDiagnostic) => void;
 }
 
-/** An open debugger of the App Host. */
-export interface DebuggerSession {
-  /** The WebSocket address for a debugging program. */
-  readonly address: string;
-  /** Aborts when the session has ended for any reason. */
-  readonly ended: AbortSignal;
-  stop: () => Promise<void>;
+export interface DebugOptions {
+  readonly signal: AbortSignal;
+  /** Called with the URL that opens the developer tools. */
+  readonly onServed: (url: string) => void;
 }
 
 interface ActiveCall {
@@ -90,7 +88,6 @@ export class AppHostProcess {
   readonly #progress = new Map<string, (value: unknown) => void>();
   readonly #calls = new Map<string, ActiveCall>();
   readonly #orphans = new Set<number>();
-  readonly #debuggers = new Set<AbortController>();
   #launch: Promise<FramePeer> | undefined;
   #child: HostChild | undefined;
   #processInstanceId = '';
@@ -221,26 +218,23 @@ export class AppHostProcess {
     return new AppRuntimeError('TRANSPORT_CLOSED', message, { retryable: true, cause: error });
   }
 
-  #cancel({ id, runtimeId }: InvokeCommand, reason: string): void {
+  #cancel({ id, runtimeId }: InvokeCommand | DebugCommand, reason: string): void {
     void this.#launch?.then((peer) => peer.notify('cancel', { runtimeId, commandId: id, reason }));
   }
 
-  /** Opens the debugger of the App Host. It closes with its last session. */
-  async startNodeDebugger(): Promise<DebuggerSession> {
-    const session = new AbortController();
-    this.#debuggers.add(session);
-    const stop = async (): Promise<void> => {
-      if (!this.#debuggers.delete(session)) return;
-      session.abort();
-      if (this.#debuggers.size > 0 || this.#exit) return;
-      await this.request({ id: randomUUID(), kind: 'host.debugger.close' });
-    };
+  /** Lets developer tools debug a part of an application until they close or the signal fires. */
+  async debugRuntime(
+    { runtimeId }: AppRuntime,
+    target: InvocationTarget,
+    { signal, onServed }: DebugOptions,
+  ): Promise<void> {
+    const command = { id: randomUUID(), kind: 'host.debug', runtimeId, target } as const;
+    const cancel = (): void => this.#cancel(command, 'controller-aborted');
+    signal.addEventListener('abort', cancel, { once: true });
     try {
-      const address = await this.request({ id: randomUUID(), kind: 'host.debugger.open' });
-      return { address: String(address), ended: session.signal, stop };
-    } catch (error) {
-      this.#debuggers.delete(session);
-      throw error;
+      await this.request(command, 2 ** 31 - 1, (url) => onServed(String(url)));
+    } finally {
+      signal.removeEventListener('abort', cancel);
     }
   }
 
@@ -384,8 +378,6 @@ export class AppHostProcess {
       controller.abort('host-exited');
     }
     this.#calls.clear();
-    for (const session of this.#debuggers) session.abort();
-    this.#debuggers.clear();
     const error = child.errorText ? new Error(child.errorText) : undefined;
     this.#exit = { terminationConfirmed: this.#orphans.size === 0, error };
     this.#orphanDeadlineAt = Date.now() + orphanCleanupMs;

@@ -9,7 +9,7 @@ import type {
   WorkerPlacement,
   WorkerSnapshot,
 } from '#platform/app-runtime/protocol.ts';
-import type { AppHostProcess, HostExitEvent } from './app-host-process.ts';
+import type { AppHostProcess, DebugOptions, HostExitEvent } from './app-host-process.ts';
 import type { WorkerEvent } from './worker-events.ts';
 
 /** What the host knows about a call of application code. Nothing in it comes from that code. */
@@ -161,6 +161,10 @@ export class AppRuntime {
       });
     }
     return this.#process.invokeRuntime(this, target, operation, payload, options);
+  }
+
+  async debug(target: InvocationTarget, options: DebugOptions): Promise<void> {
+    await this.#process.debugRuntime(this, target, options);
   }
 
   /** Ends all workers. Calls in the meantime share one stop. */

@@ -1,4 +1,6 @@
+import { once } from 'node:events';
 import { describe, expect, onTestFinished, test } from 'vitest';
+import { WebSocket } from 'ws';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import { eventually } from '#test/eventually.ts';
 import { AppRuntimeHost, type RuntimeSource } from './runtime-host.ts';
@@ -115,25 +117,82 @@ describe.runIf(obstacle === undefined)('the runtime host', () => {
     await host.activate({ ownerId: 'two', input: null });
   });
 
-  test('the App Host can be debugged until the application ends', async () => {
-    const { host, activate } = await createHost('export const tools = {};');
-    await expect(host.startHostNodeDebugger('one')).rejects.toThrow('App Host is not available');
+  test('developer tools stop the code of an application and read its variables', async () => {
+    const { host, activate, greet } = await createHost(debuggedSource);
+    await expect(debug(host)).rejects.toThrow('The application is not running');
     await activate();
-    const [first, second] = await Promise.all([
-      host.startHostNodeDebugger('one'),
-      host.startHostNodeDebugger('one'),
-    ]);
-    const list = new URL('/json/list', first.address.replace('ws:', 'http:'));
-    await first.stop();
-    expect(second.ended.aborted).toBe(false);
-    expect(await (await fetch(list)).json()).toHaveLength(1);
-    await second.stop();
-    await expect(fetch(list)).rejects.toThrow('fetch failed');
-    const third = await host.startHostNodeDebugger('one');
-    await host.shutdown('test');
-    expect(third.ended.aborted).toBe(true);
+    const { address, ended } = await debug(host);
+    const tools = new WebSocket(address, { origin: 'devtools://devtools' });
+    await once(tools, 'open');
+    const messages: ToolsMessage[] = [];
+    tools.on('message', (data: Buffer) => messages.push(JSON.parse(data.toString())));
+    const send = async (method: string, params?: object): Promise<object> => {
+      const id = messages.length + 1000;
+      tools.send(JSON.stringify({ id, method, params }));
+      await eventually(() => messages.some((message) => message.id === id)).toBe(true);
+      return messages.find((message) => message.id === id)!;
+    };
+    await send('Debugger.enable');
+    await send('Debugger.setBreakpointByUrl', { urlRegex: 'service.mjs$', lineNumber: 4 });
+    const greeting = greet();
+    const findPause = () => messages.find(({ method }) => method === 'Debugger.paused');
+    await eventually(findPause).toBeDefined();
+    const { callFrameId } = findPause()!.params!.callFrames[0]!;
+    expect(
+      await send('Debugger.evaluateOnCallFrame', { callFrameId, expression: 'text' }),
+    ).toMatchObject({ result: { result: { value: 'Hello' } } });
+    expect(await send('No.such')).toMatchObject({
+      error: { message: expect.stringContaining('No.such') },
+    });
+    await send('Debugger.resume');
+    expect(await greeting).toBe('HELLO');
+
+    // The application goes on without a debugger.
+    tools.close();
+    await ended;
+    await expect(once(new WebSocket(address), 'open')).rejects.toThrow('ECONNREFUSED');
+    await eventually(() => greet().catch(() => undefined)).toBe('HELLO');
+  });
+
+  test.each([
+    ['a page', 'http://localhost', ''],
+    ['another program', undefined, ''],
+    ['tools without the secret', 'devtools://devtools', 'x'],
+  ])('%s cannot debug an application', async (_name, origin, suffix) => {
+    const { host, activate } = await createHost(debuggedSource);
+    await activate();
+    const { address, ended } = await debug(host);
+    const socket = new WebSocket(address + suffix, { origin });
+    await expect(once(socket, 'open')).rejects.toThrow(/40[01]/);
+    await host.deactivate('one', 'test');
+    await ended;
   });
 });
+
+const debuggedSource = `export const tools = {
+  greet() {
+    const text = 'Hello';
+    // The next line has the breakpoint.
+    return text.toUpperCase();
+  },
+};`;
+
+interface ToolsMessage {
+  id?: number;
+  method?: string;
+  params?: { callFrames: { callFrameId: string }[] };
+}
+
+/** Returns the address for developer tools, and what settles after they have closed. */
+function debug(host: AppRuntimeHost<null>): Promise<{ address: string; ended: Promise<void> }> {
+  return new Promise((resolve, reject) => {
+    const { signal } = new AbortController();
+    const onServed = (url: string) =>
+      resolve({ address: `ws://${new URL(url).searchParams.get('ws')}`, ended });
+    const ended = host.debug('one', service, { signal, onServed });
+    ended.catch(reject);
+  });
+}
 
 const record = {
   schemaVersion: 1,

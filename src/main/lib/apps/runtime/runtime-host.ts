@@ -13,7 +13,7 @@ import { AppRuntimeError } from '#shared/apps/errors.ts';
 import type { AppScope } from '#shared/apps/installed-apps.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { AppHostProcess, type AppHostOptions, type DebuggerSession } from './app-host-process.ts';
+import { AppHostProcess, type AppHostOptions, type DebugOptions } from './app-host-process.ts';
 import type { AppRuntime, CapabilityHandler, InvokeOptions } from './app-runtime.ts';
 import type { WorkerCapacityLimits, WorkerCapacitySnapshot } from './placement/worker-capacity.ts';
 import type { PlacementPolicy, WorkerRequest } from './placement/worker-placement.ts';
@@ -279,13 +279,14 @@ export class AppRuntimeHost<Input> {
     payload: unknown,
     options?: InvokeOptions,
   ): Promise<unknown> {
+    return this.#requireRuntime(ownerId).invoke(target, operation, payload, options);
+  }
+
+  #requireRuntime(ownerId: string): AppRuntime {
     const entry = this.#active.get(ownerId);
-    if (!entry?.health.valid) {
-      throw new AppRuntimeError('WORKER_NOT_READY', 'The application is not running', {
-        retryable: true,
-      });
-    }
-    return entry.runtime.invoke(target, operation, payload, options);
+    if (entry?.health.valid) return entry.runtime;
+    const message = 'The application is not running';
+    throw new AppRuntimeError('WORKER_NOT_READY', message, { retryable: true });
   }
 
   /** Returns whether the part of an application was started that a call is for. */
@@ -387,20 +388,9 @@ export class AppRuntimeHost<Input> {
     return this.#hostProcess;
   }
 
-  /** Opens a debugger for the App Host in which an active application runs. */
-  async startHostNodeDebugger(ownerId: string): Promise<DebuggerSession> {
-    const entry = this.#active.get(ownerId);
-    const host = this.#hostProcess;
-    const isCurrent = (): boolean =>
-      entry?.health.valid === true &&
-      this.#active.get(ownerId) === entry &&
-      this.#hostProcess === host &&
-      !host?.hasExited;
-    if (!host || !isCurrent()) throw new Error('App Host is not available');
-    const session = await host.startNodeDebugger();
-    if (isCurrent() && !session.ended.aborted) return session;
-    await session.stop();
-    throw new Error('App Host is no longer available');
+  /** Lets developer tools debug a part of an active owner until they close. */
+  async debug(ownerId: string, target: InvocationTarget, options: DebugOptions): Promise<void> {
+    await this.#requireRuntime(ownerId).debug(target, options);
   }
 
   /** Ends the App Host with all runtimes, first politely and then by force. */

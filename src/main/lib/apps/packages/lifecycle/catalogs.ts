@@ -88,6 +88,7 @@ export interface ManagementItem extends Pick<
   readonly installedAt?: string;
   readonly iconUrl?: string;
   readonly installationSource?: InstallationRecord['installationSource'];
+  readonly isFromFile?: boolean;
   readonly originVerification?: OriginVerification;
   readonly canReplace: boolean;
   readonly canUninstall: boolean;
@@ -115,8 +116,8 @@ export function buildManagementItem(
   { isProtected, iconUrl, failure }: ManagementState,
 ): ManagementItem {
   const { appId, installationId, name, displayName, version, description, author } = entry;
-  const { installedAt, installationSource, originVerification, archiveSha256, operationId } =
-    record;
+  const { installedAt, installationSource, isFromFile, originVerification } = record;
+  const { archiveSha256, operationId } = record;
   const [defaultView] = entry.sidebarViewIds;
   return Object.freeze({
     appId,
@@ -130,6 +131,7 @@ export function buildManagementItem(
     ...(installedAt !== undefined && { installedAt }),
     ...(iconUrl !== undefined && { iconUrl }),
     ...(installationSource && { installationSource }),
+    ...(isFromFile && { isFromFile }),
     ...(originVerification && { originVerification }),
     ...(entry.presentation && { presentation: entry.presentation }),
     enabled: entry.enabled,

@@ -247,6 +247,7 @@ export class NkappPackageManagementService {
         conflictStrategy,
         expectedArchiveSha256: archiveSha256,
         originVerification,
+        isFromFile: channel === 'local',
         ...(beforeCommit && { beforeCommit }),
         ...(signal && { signal }),
       });

@@ -46,6 +46,8 @@ export const installationRecordSchema = z.object({
   originVerification: originSchema.optional(),
   /** Who has installed the application, if it was not the user from a file. */
   installationSource: z.looseObject({ provider: z.string() }).optional(),
+  /** True if the user has chosen the package's file. They may debug its code then. */
+  isFromFile: z.boolean().optional(),
   managedSkills: managedSkillsRecordSchema.optional(),
 });
 

@@ -91,6 +91,7 @@ export interface PackageInstallOptions {
   readonly expectedInstallation?: ExpectedInstallation;
   readonly originVerification?: OriginVerification;
   readonly installationSource?: InstallationRecord['installationSource'];
+  readonly isFromFile?: boolean;
   readonly beforeCommit?: (candidate: InstallCandidate) => void | Promise<void>;
   /** Runs last before the new version becomes the current one. If it throws, the old one stays. */
   readonly assertCurrent?: () => void;
@@ -229,7 +230,7 @@ export class AppPackageManager {
     operationId: string,
     options: PackageInstallOptions,
   ): Promise<InstallResult> {
-    const { originVerification, installationSource, signal } = options;
+    const { originVerification, installationSource, isFromFile, signal } = options;
     const snapshot = await this.#copyArchive(archivePath, directory, signal);
     if ((options.expectedArchiveSha256 ?? snapshot.sha256) !== snapshot.sha256) {
       throw changed('The package is not the one that was approved');
@@ -277,6 +278,7 @@ export class AppPackageManager {
       installedAt: previous?.installedAt ?? journal.createdAt,
       ...(originVerification && { originVerification }),
       ...(installationSource && { installationSource }),
+      ...(isFromFile && { isFromFile }),
       ...(managedSkills && { managedSkills }),
     };
     try {

@@ -14,6 +14,7 @@ async function buildPrograms(): Promise<Map<string, string>> {
     input: {
       'uvt-host-bootstrap': path.resolve('src/platform/app-runtime/host/app-host.ts'),
       'uvt-worker-bootstrap': path.resolve('src/platform/app-runtime/worker/worker.ts'),
+      'uvt-debugger-bootstrap': path.resolve('src/platform/app-runtime/worker/debugger.ts'),
     },
     platform: 'node',
     output: { entryFileNames: '[name].mjs' },
