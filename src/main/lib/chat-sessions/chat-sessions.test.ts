@@ -215,6 +215,19 @@ test.each([
   ]);
 });
 
+test('reports that a conversation needs a new engine session', async () => {
+  const tracked: unknown[] = [];
+  const chat = await createTestChat({ tracking: { track: (event) => void tracked.push(event) } });
+  chat.account.backend.models.arrange([{ error: { status: 400 } }, { error: { status: 429 } }]);
+  for (const message of ['hello', 'again']) {
+    await chat.submit(message);
+    await chat.idle();
+  }
+  expect(tracked).toEqual([
+    { event_type: 'chat_session_auto_reset', sub_chat_id: 'sub-chat', error_code: 400 },
+  ]);
+});
+
 test('no agent sees the original text of a replaced or refused message', async () => {
   const chat = await createTestChat({
     async approvePrompt({ prompt }) {

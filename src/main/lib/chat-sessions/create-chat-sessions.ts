@@ -307,6 +307,7 @@ function createExecution(
     catalog: deps.catalog,
     titles: deps.titles,
     apiErrors,
+    tracking,
     windows,
     log,
   });

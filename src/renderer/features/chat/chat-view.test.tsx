@@ -947,3 +947,16 @@ it('counts an answer that ends behind the panel as read once the user sees it', 
   tell('chat:stream-complete', end);
   await waitFor(() => expect(mark).toHaveBeenCalledOnce());
 });
+
+it.each([
+  ['Copy', { event_type: 'chat_user_message_copied' }],
+  ['Show more', { event_type: 'chat_user_message_expansion_toggled', enabled: true }],
+])('reports that the user clicks "%s" at a message', async (name, event) => {
+  vi.spyOn(HTMLElement.prototype, 'scrollHeight', 'get').mockReturnValue(900);
+  const tracked: unknown[] = [];
+  const { user } = await openChat({
+    'app.trackPageEvent': (tracking) => void tracked.push(tracking),
+  });
+  await user.click(await screen.findByRole('button', { name }));
+  await waitFor(() => expect(tracked).toEqual([event]));
+});

@@ -1,4 +1,4 @@
-import { screen } from '@testing-library/react';
+import { screen, waitFor } from '@testing-library/react';
 import { Archive } from 'lucide-react';
 import { expect, it, onTestFinished } from 'vitest';
 import { ExtensionSwitch } from '#renderer/platform/market/extension-screen.tsx';
@@ -40,6 +40,25 @@ it('links to contributed views, and moves those that do not fit into a menu', as
   await user.click(screen.getByRole('menuitem', { name: 'Trash' }));
   expect(mainNavigation.getCurrent().type).toBe('trash');
   expect(screen.getByRole('button', { current: 'page' }).textContent).toBe('More');
+});
+
+it('reports that the user opens the scheduled tasks', async () => {
+  onTestFinished(
+    contributionRegistry.register({
+      id: 'workbench.contrib.test',
+      views: { cron: Blank },
+      sidebarEntries,
+    }),
+  );
+  onTestFinished(() => history.replaceState(null, '', '#'));
+  const tracked: unknown[] = [];
+  const { user } = await renderScreen(<SidebarEntries />, {
+    'app.trackPageEvent': (event) => void tracked.push(event),
+  });
+  await user.click(await screen.findByRole('button', { name: 'Skills' }));
+  await user.click(screen.getByRole('button', { name: 'More' }));
+  await user.click(screen.getByRole('menuitem', { name: 'Scheduled tasks' }));
+  await waitFor(() => expect(tracked).toEqual([{ event_type: 'cron_sidebar_click' }]));
 });
 
 it.each([

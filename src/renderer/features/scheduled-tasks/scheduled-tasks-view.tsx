@@ -47,6 +47,9 @@ export default function ScheduledTasksView({ view }: { view: MainView<'cron'> })
   useEffect(() => {
     if (isRunLogOpen) track({ event_type: CRON_EVENTS.RUN_LOGS_TAB_VIEW });
   }, [isRunLogOpen, track]);
+  useEffect(() => {
+    if (view.taskId) track({ event_type: CRON_EVENTS.RUN_LOGS_OPEN, task_id: view.taskId });
+  }, [view.taskId, track]);
   const create = (): void => {
     track({ event_type: CRON_EVENTS.CREATE_CLICK });
     setDialog({});

@@ -6,13 +6,11 @@ import { List, ListRow } from '#renderer/platform/design/list.tsx';
 import { Menu } from '#renderer/platform/design/menu.tsx';
 import { EmptyState } from '#renderer/platform/design/states.tsx';
 import { Status } from '#renderer/platform/design/status.tsx';
-import { usePageTracking } from '#renderer/platform/identity/use-page-tracking.ts';
 import { describeSchedule, formatRunTime } from '#renderer/platform/locale/describe-schedule.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useAppName } from '#renderer/platform/locale/use-app-name.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { ScheduledTask } from '#shared/scheduled-tasks/records.ts';
-import { CRON_EVENTS } from '#shared/tracking-events/cron.ts';
 import { CloudTaskRow } from './cloud-task-row.tsx';
 import { RunStatus } from './run-status.tsx';
 import type { CloudSchedules } from './use-cloud-schedules.ts';
@@ -62,7 +60,6 @@ function TaskRow({ task, onEdit }: { task: ScheduledTask; onEdit: () => void }) 
   const { id, name, description, enabled, schedule, application } = task;
   const nameOf = useAppName();
   const actions = useAutomationTaskActions();
-  const track = usePageTracking();
   const isFinished = enabled && task.nextRunAt === null;
   const text = (
     <>
@@ -81,10 +78,7 @@ function TaskRow({ task, onEdit }: { task: ScheduledTask; onEdit: () => void }) 
     {
       icon: History,
       label: t('cron.showRuns'),
-      onSelect: () => {
-        track({ event_type: CRON_EVENTS.RUN_LOGS_OPEN, task_id: id });
-        mainNavigation.navigate({ type: 'cron', tab: 'runLogs', taskId: id });
-      },
+      onSelect: () => mainNavigation.navigate({ type: 'cron', tab: 'runLogs', taskId: id }),
     },
     'separator' as const,
     {

@@ -10,6 +10,7 @@ import { Emitter } from '#shared/async/emitter.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { OneShot } from '#shared/async/one-shot.ts';
 import { CodedError } from '#shared/errors.ts';
+import { toSidebarCronGroupTaskId } from '#shared/sidebar/group-ids.ts';
 import type { SidebarChange, SidebarTask } from '#shared/sidebar/sidebar-records.ts';
 import { RenameField } from '#renderer/platform/tasks/rename-field.tsx';
 import { SidebarList } from './sidebar-list.tsx';
@@ -250,6 +251,29 @@ it('creates a project for a task, and tells the runs of a schedule apart', async
   await waitFor(() =>
     expect(calls).toMatchObject([
       ['moveTask', { taskId: 'Letter', container: { type: 'project', projectId: 'Spring' } }],
+    ]),
+  );
+});
+
+it('reports what the user does with the runs of a schedule', async () => {
+  const group = { id: toSidebarCronGroupTaskId('weekly', null), name: 'Weekly report' };
+  const runs = [0, 48].map((hoursAgo) =>
+    testTask(`run-${hoursAgo}`, hoursAgo, { name: group.name, group }),
+  );
+  const tracked: unknown[] = [];
+  const { user } = await openSidebar(runs, {
+    'app.trackPageEvent': (event) => void tracked.push(event),
+    'cron.archiveExecutions': () => ({}),
+  });
+  await user.click(await screen.findByRole('button', { name: /^May 20, 12:00/ }));
+  await user.click(screen.getByRole('button', { name: 'More options for Weekly report' }));
+  await user.click(await screen.findByRole('menuitem', { name: t('cron.archiveRuns') }));
+  await user.click(screen.getByRole('button', { name: /^Weekly report/ }));
+  await waitFor(() =>
+    expect(tracked).toEqual([
+      { event_type: 'cron_group_item_click', task_id: 'weekly' },
+      { event_type: 'cron_group_archive_all', task_id: 'weekly' },
+      { event_type: 'cron_group_toggle', task_id: 'weekly', enabled: false },
     ]),
   );
 });

@@ -19,6 +19,7 @@ import { applicationDirectory } from '#main/lib/system/application-directory.ts'
 import { serviceRegistry } from '#main/lib/system/lifecycle/service-registry.ts';
 import { browserExtensionId, type BrowserTab } from '#shared/app-connectors/browser-relay.ts';
 import { buildValues } from '#shared/build-values.ts';
+import { CONNECTOR_TOOL_EVENTS } from '#shared/tracking-events/connectors.ts';
 import { getBundleDisplayName } from '#shared/profile/product.ts';
 import { ExtensionDeployment } from './deployment/extension-deployment.ts';
 import { registeredBrowserAgent } from './host/browser-agent.ts';
@@ -32,6 +33,7 @@ import { createInProcessTransport, type RuntimeLink } from './host/relay-worker.
 import { installNativeHost } from './native-host/installation.ts';
 import type { RelayWorkerData } from './runtime/browser-relay-worker.ts';
 import { MessagePortTransport } from './runtime/message-port-transport.ts';
+import { trackBrowserCalls } from './call-tracking.ts';
 import { guardSelectedTabs } from './selected-tab-guard.ts';
 import { browserTabReadTarget } from './server/tab-summary.ts';
 import { browserTabRequests } from './tab-requests.ts';
@@ -108,6 +110,10 @@ function createHost(): BrowserRelayHost {
     files,
     lifecycle: connectorLifecycle,
     async deploy(reason) {
+      if (reason === 'connector_provider') {
+        const event_type = CONNECTOR_TOOL_EVENTS.SETUP_START;
+        trackingService.track({ event_type, connector: 'browser' });
+      }
       await getExtensionDeployment().deployChromeExtension(reason);
       await installNativeHost({
         platform: process.platform,
@@ -131,7 +137,7 @@ function createHost(): BrowserRelayHost {
     guardCall: (call) =>
       guardSelectedTabs(
         (subChatId) => getChatSessions().sessions.getRunningTurn(subChatId)?.browserTabs,
-        call,
+        trackBrowserCalls(call, (event) => trackingService.track(event)),
       ),
     async openTabInTask(tab) {
       activateMainWorkspaceWindow('browser-extension', () => void windowManager.showMainWindow());

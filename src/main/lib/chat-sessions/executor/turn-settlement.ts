@@ -1,5 +1,7 @@
 import type { ModelCatalogService } from '#main/lib/agent-engines/models/model-catalog-service.ts';
+import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
 import { errorMessage } from '#shared/errors.ts';
+import { CHAT_EVENTS } from '#shared/tracking-events/chat.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
 import { clearApiErrorStreak, recordTurnFailure } from '../recovery/failure-streak.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
@@ -13,9 +15,21 @@ export type TurnCatalog = Pick<
 >;
 
 /** Updates the failure streaks, and abandons an engine session that would make every further turn fail. */
-export function updateSessionHealth(turn: RunningTurn, { apiError }: TurnAnswer): void {
+export function updateSessionHealth(
+  turn: RunningTurn,
+  { apiError }: TurnAnswer,
+  tracking: Pick<TrackingService, 'track'>,
+): void {
   const { subChatId } = turn;
   const isPoisoned = apiError && recordTurnFailure(subChatId, apiError);
+  if (apiError && (isPoisoned || apiError.failureKind === 'unknown')) {
+    const { SESSION_AUTO_RESET, SESSION_ERROR_STREAK } = CHAT_EVENTS;
+    tracking.track({
+      event_type: isPoisoned ? SESSION_AUTO_RESET : SESSION_ERROR_STREAK,
+      sub_chat_id: subChatId,
+      error_code: apiError.errorCode,
+    });
+  }
   if (isPoisoned) updateSessionRecord(subChatId, { sessionId: null });
   if (isPoisoned || !turn.failure) clearApiErrorStreak(subChatId);
 }

@@ -8,6 +8,7 @@ import { resolveCallerSessionNamespace } from '#main/lib/data/chats/chat-records
 import { writeTransaction } from '#main/lib/data/db/database.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
 import { deleteMessageById } from '#main/lib/data/messages/message-writes.ts';
+import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
@@ -74,6 +75,7 @@ interface Deps {
   catalog: TurnCatalog;
   titles: Pick<SessionTitleService, 'nameTask'>;
   apiErrors: ApiErrorOptions;
+  tracking: Pick<TrackingService, 'track'>;
   windows: Pick<ChatWindowBroadcast, 'broadcastChatMessagesInvalidated' | 'broadcastToAllWindows'>;
   log: CategoryLogger;
 }
@@ -346,7 +348,7 @@ export class UnifiedChatExecutor {
         answer.store();
         if (turn.finalStatus === 'completed') this.#deleteReplaced(turn.subChatId, question);
       });
-      updateSessionHealth(turn, answer);
+      updateSessionHealth(turn, answer, this.#deps.tracking);
     } catch (error) {
       if (error instanceof LocalIdentityError) throw error;
       answer.log.warn('Failed to store the answer', { error: errorMessage(error) });

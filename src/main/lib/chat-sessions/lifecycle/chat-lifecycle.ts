@@ -79,6 +79,7 @@ function createChatLifecycle(): ChatLifecycle {
       sessions,
       queue,
       workspaces: chatWorkspaces,
+      track: (event) => trackingService.track(event),
     }),
     forks: new ChatForks({
       ...shared,

@@ -118,7 +118,9 @@ test('an attempt that fails makes nothing, and the next one needs an id of its o
 
 test('a message makes no task in an application that has changed since it was sent', async () => {
   const chat = await createTestChat();
+  const tracked: unknown[] = [];
   const { begin } = createTestLifecycle(chat, {
+    track: (event) => void tracked.push(event),
     routes: {
       resolveNewSubChatModelExecutionFields(wanted) {
         const changed = AppProfile.runtimeGeneration + 1;
@@ -130,6 +132,8 @@ test('a message makes no task in an application that has changed since it was se
   onTestFinished(() => void vi.restoreAllMocks());
   await expect(begin('hello')).rejects.toThrow('DRAFT_IDENTITY_MISMATCH');
   expect(countChats()).toBe(1);
+  const error_code = 'DRAFT_IDENTITY_MISMATCH';
+  expect(tracked).toEqual([{ event_type: 'chat_task_submit_failed', error_code }]);
 });
 
 test('a task whose creation was cut off is made by the same message after the next start', async () => {

@@ -16,6 +16,7 @@ import type {
 } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import { normalizeDirectory } from '#main/lib/data/workspaces/prepare-directories.ts';
+import type { TrackingService } from '#main/lib/observability/tracking-service.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import type {
   FirstTurnInput,
@@ -23,7 +24,9 @@ import type {
   FirstTurnTarget,
   SubmittedFirstTurn,
 } from '#shared/chats/session-drafts.ts';
+import { errorCode } from '#shared/errors.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
+import { CHAT_EVENTS } from '#shared/tracking-events/chat.ts';
 import type { TurnInputState } from '#shared/turn-inputs.ts';
 import type { TurnQueueService } from '../queue/turn-queue-service.ts';
 import type { SubmittedMessage } from '#shared/chat-session/submit-message.ts';
@@ -41,6 +44,7 @@ interface Deps {
   sessions: Pick<ChatSessionService, 'submitPersistentInput'>;
   queue: Pick<TurnQueueService, 'getQueueState' | 'sendQueuedNow'>;
   workspaces: UploadAdopter;
+  track: TrackingService['track'];
 }
 
 interface PreparedFirstTurn {
@@ -78,6 +82,19 @@ export class SessionDraftFirstTurns {
 
   /** Creates the task and resolves once it and its message are stored. */
   async submitSessionDraftFirstTurn(
+    input: FirstTurnInput,
+    window: DraftWindow,
+  ): Promise<SubmittedFirstTurn> {
+    try {
+      return await this.#submit(input, window);
+    } catch (error) {
+      const event_type = CHAT_EVENTS.TASK_SUBMIT_FAILED;
+      this.#deps.track({ event_type, error_code: errorCode(error) });
+      throw error;
+    }
+  }
+
+  async #submit(
     { modelLevel, localProjectId, vadavorId, marketingTaskId, ...message }: FirstTurnInput,
     window: DraftWindow,
   ): Promise<SubmittedFirstTurn> {

@@ -56,6 +56,7 @@ interface TestChatOptions {
   getDeferredServices?: ChatSessionsDeps['getDeferredServices'];
   displayCall?: ChatSessionsDeps['displayCall'];
   titles?: ChatSessionsDeps['titles'];
+  tracking?: ChatSessionsDeps['tracking'];
   approvePrompt?: ChatSessionsDeps['approvePrompt'];
   messages?: ChatSessionsDeps['projection']['messages'];
   /** Replaces the harness of the conversation's route. */
@@ -134,7 +135,7 @@ function openChat(engines: TestEngines, options: TestChatOptions): TestChat {
     pluginRuntime: options.pluginRuntime,
     checkPrompt: async () => [],
     approvePrompt,
-    tracking: { track: () => {} },
+    tracking: options.tracking ?? { track: () => {} },
     isSteeringEnabled: () => true,
     workspaces: {
       getChatDirectory: () => path.join(directory, 'work'),

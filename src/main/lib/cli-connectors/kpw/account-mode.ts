@@ -14,6 +14,7 @@ import { SingleFlight } from '#shared/async/single-flight.ts';
 import { errorCode } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { commandLineToolsChanged } from '../tools.ts';
+import { trackKpwSilentAuth } from './execution/action-tracking.ts';
 import { logoutKpw } from './execution/account.ts';
 import {
   KpwAccessTokenService,
@@ -164,7 +165,9 @@ export function createKpwAccountMode(): KpwAccountMode {
   return new KpwAccountMode({
     provider: {
       fetchAccessToken: ({ signal }) =>
-        credentials.call({ method: 'POST', path: '', json, signal }, z.unknown()),
+        trackKpwSilentAuth(() =>
+          credentials.call({ method: 'POST', path: '', json, signal }, z.unknown()),
+        ),
     },
     getAccount: () => getAuthManagerV2().getCommittedAuthContextSnapshot(),
   });

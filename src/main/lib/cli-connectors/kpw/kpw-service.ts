@@ -7,6 +7,7 @@ import {
   logoutKpw,
   startKpwLogin,
 } from './execution/account.ts';
+import { trackKpwAction } from './execution/action-tracking.ts';
 import { handleKpwBash, showNotAuthenticated } from './execution/handle-kpw-bash.ts';
 import {
   getKpwManagedAuthRuntimeSnapshot,
@@ -44,14 +45,15 @@ export function createKpwService({ mode, updateTool, localProfile }: Deps): Tool
       return { name: [name, orgName].filter(Boolean).join(', ') || undefined };
     },
 
-    async signIn(_run, present, signal) {
-      const isAllowed = () => !signal.aborted;
-      const { success, message } = await startKpwLogin({ signal, isAllowed, present });
-      signal.throwIfAborted();
-      if (!success) throw new Error(message);
-      localProfile.allow(true);
-      mode.useOwnAccount();
-    },
+    signIn: (_run, present, signal) =>
+      trackKpwAction('sign-in', async () => {
+        const isAllowed = () => !signal.aborted;
+        const { success, message } = await startKpwLogin({ signal, isAllowed, present });
+        signal.throwIfAborted();
+        if (!success) throw new Error(message);
+        localProfile.allow(true);
+        mode.useOwnAccount();
+      }),
 
     async signOut() {
       // From now on nothing uses the account, whatever fails below.

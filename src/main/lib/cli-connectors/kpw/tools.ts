@@ -106,8 +106,11 @@ function createKpwTool(): KpwTool | undefined {
 export const commandLineTools: CommandLineToolOwner = {
   list: (options) => getKpwTool()?.tool.list(options) ?? [],
   listMentions: () => getKpwTool()?.tool.listMentions() ?? [],
-  run: (toolId, action) =>
-    trackKpwAction(action, async () => getKpwTool()?.tool.run(toolId, action)),
+  run(toolId, action) {
+    const run = async (): Promise<void> => getKpwTool()?.tool.run(toolId, action);
+    // The service records the sign-in, which goes on after the action.
+    return action === 'sign-in' ? run() : trackKpwAction(action, run);
+  },
 };
 
 /** Offers the tool to the agent's shell. */

@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import type { AvailableSource } from './available-sources.ts';
@@ -32,6 +33,23 @@ function createSource(isEndless: boolean): AvailableSource {
     },
   };
 }
+
+test('reports which data the user imports', () =>
+  runWithTestIdentity(async () => {
+    openTestDatabase();
+    const track = vi.spyOn(trackingService, 'track').mockImplementation(() => {});
+    onTestFinished(() => track.mockRestore());
+    const memory = { workspaceId: 'w', targetRevision: 'r', keepExisting: false };
+    const imports = new DataImports();
+    const all = { ...request, memory: { ...memory, backupConfirmed: true } };
+    imports.start(createSource(true), all);
+    const source = 'halvo';
+    expect(track.mock.calls.map(([event]) => event)).toEqual([
+      { event_type: 'data_import_start', source, scope_mode: 'time', task_range: 'all' },
+      { event_type: 'settings_workspace_memory_import_clk', source, overwrite: true },
+    ]);
+    await imports.close();
+  }));
 
 test('shows an import from its first moment on, and after a restart that it was interrupted', () =>
   runWithTestIdentity(async () => {

@@ -88,6 +88,13 @@ export class DataImports {
       scope_mode: tasks?.mode,
       task_range: tasks?.mode === 'time' ? tasks.range : undefined,
     });
+    if (request.memory) {
+      trackingService.track({
+        event_type: 'settings_workspace_memory_import_clk',
+        source: source.id,
+        overwrite: !request.memory.keepExisting,
+      });
+    }
     run.ended = this.#execute(run, source, request);
   }
 

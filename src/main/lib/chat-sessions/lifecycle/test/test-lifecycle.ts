@@ -53,6 +53,7 @@ export function createTestLifecycle(chat: TestChat, overrides: Partial<Lifecycle
     sessions,
     queue,
     workspaces,
+    track: () => {},
     ...overrides,
   });
 
