@@ -369,6 +369,26 @@ it('installs what the agent has built, and shows no cards for its sources', asyn
   await expect.poll(() => cards.allInnerTexts()).toEqual([expect.stringMatching(/^Plan\.md/)]);
 });
 
+it('shows its author the code in developer tools', async () => {
+  const { page } = person;
+  const session = await page.context().browser()!.newBrowserCDPSession();
+  const findTools = async () => {
+    const { targetInfos } = await session.send('Target.getTargets');
+    return targetInfos.find(({ url }) => url.startsWith('devtools://'))?.targetId;
+  };
+  await person.openView('Apps');
+  await page.getByRole('tab', { name: /^Installed/ }).click();
+  await page.getByText('Notes', { exact: true }).last().click();
+  await person.button('More for Notes').click();
+  await page.getByRole('menuitem', { name: 'Debug' }).click();
+  await expect.poll(findTools).toBeDefined();
+  await session.send('Target.closeTarget', { targetId: (await findTools())! });
+  await expect.poll(findTools).toBeUndefined();
+  await person.button('Open Notes').first().click();
+  const notes = page.frameLocator('iframe[title="Notes"]:visible').frameLocator('iframe');
+  await notes.getByText('The first note').waitFor();
+});
+
 /** Offers an application in the market that shows a clock in a small window. */
 async function offerClock(): Promise<void> {
   const files = await readSamplePackage('com.example.clock');
