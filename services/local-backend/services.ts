@@ -3,6 +3,7 @@ import type { OpenConnection } from '#platform/sandbox-network/open-connection.t
 import { CLOSE_CODE, MAX_FRAME_BYTES } from '#shared/cloud-sessions/protocol.ts';
 import { parseJson } from '#shared/json.ts';
 import { createModeContentRoutes } from './app-modes/mode-content.ts';
+import { readAddressMap } from './backend.ts';
 import { ConfigurationService } from './configuration/configuration-service.ts';
 import { AccountService } from './account/account-service.ts';
 import { AccountSettings } from './account/account-settings.ts';
@@ -145,7 +146,11 @@ export function createServices(options: ServicesOptions): Services {
   const trustedDevices = new TrustedDevices({ accounts, settings, notifications });
   const models = new ModelGateway({ ...options, usage, accounts });
   const httpdns = new HttpdnsService(options);
-  const pages = new PagesService({ ...options, accounts });
+  const pages = new PagesService({
+    ...options,
+    accounts,
+    findPort: () => Object.values(readAddressMap(options.folder)?.hosts ?? {})[0],
+  });
   const connectorGateway = new ConnectorGateway({ ...options, accounts });
   const connectorMarket = new ConnectorMarket({
     accounts,
@@ -175,6 +180,7 @@ export function createServices(options: ServicesOptions): Services {
     accounts,
     extensions: extensionMarket,
     connectors: connectorMarket,
+    pages,
     handle: (request, response) => void router.handle(request, response, true),
     getSessions: () => sessions,
     prepareSpace: (session, folders) => conversations.prepareAgent(session, folders),

@@ -28,8 +28,12 @@ export class PageSites {
     return hostname.endsWith(hostSuffix);
   }
 
-  addressOf({ domain }: StoredPage, { response }: Call): string {
-    return `http://${domain}${hostSuffix}:${response.socket?.localPort}/`;
+  addressOf(page: StoredPage, { response }: Call): string {
+    return this.addressAt(response.socket?.localPort, page);
+  }
+
+  addressAt(port: number | undefined, { domain }: StoredPage): string {
+    return `http://${domain}${hostSuffix}:${port}/`;
   }
 
   /** Returns an address that opens the page for its owner even if it is restricted. */

@@ -1,7 +1,12 @@
 import * as z from 'zod';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { parseJson } from '#shared/json.ts';
-import { accessModeOf, type AccessRights, ssoPolicySchema } from '#shared/pages/access.ts';
+import {
+  accessModeOf,
+  type AccessRights,
+  ssoPolicySchema,
+  toSsoPolicy,
+} from '#shared/pages/access.ts';
 import {
   deploymentSchema,
   type Hosting,
@@ -12,13 +17,22 @@ import {
 } from '#shared/pages/records.ts';
 import { type Call, HttpError, json, type Route } from '../core/call.ts';
 import type { Accounts } from '../sign-in/accounts.ts';
+import type { PageUpload } from './background-publishing.ts';
 import { PageSites } from './page-sites.ts';
 import { PageStore, type StoredPage } from './page-store.ts';
+
+interface Options {
+  accounts: Accounts;
+  folder: string;
+  /** Returns the port at which this computer reaches the services. */
+  findPort: () => number | undefined;
+}
 
 interface Request extends Call {
   identityId: string;
 }
 
+const defaultAppMode = 'standard';
 const hosting: Hosting = { reachableFrom: 'this-computer', dynamicPages: false };
 const rights = {
   canAccessControl: true,
@@ -40,9 +54,11 @@ export class PagesService {
   readonly #accounts: Accounts;
   readonly #store: PageStore;
   readonly #changes = new KeyedMutex();
+  readonly #findPort: () => number | undefined;
 
-  constructor({ accounts, folder }: { accounts: Accounts; folder: string }) {
+  constructor({ accounts, folder, findPort }: Options) {
     this.#accounts = accounts;
+    this.#findPort = findPort;
     this.#store = new PageStore(folder);
     this.sites = new PageSites({ store: this.#store, signer: accounts.signer });
   }
@@ -88,6 +104,26 @@ export class PagesService {
       route('GET', 'custom-hostnames', () => refuseUnsupported('custom hostnames')),
       route('POST', 'custom-hostnames', () => refuseUnsupported('custom hostnames')),
     ];
+  }
+
+  /** Publishes the page of a background task, or updates it. Returns its address. */
+  async publish(
+    identityId: string,
+    taskId: string,
+    { name, access, files }: PageUpload,
+  ): Promise<string> {
+    const page =
+      this.#store.list().find((one) => one.identityId === identityId && one.pageId === taskId) ??
+      this.#store.create({ pageId: taskId, name, identityId, appModeId: defaultAppMode });
+    const allow = (accessMode: typeof access): void =>
+      this.#store.update(page.domain, { sso: toSsoPolicy({ accessMode, accessMembers: [] }) });
+    await this.#changes.run(page.domain, async () => {
+      // The user has chosen who may open the new files, not the old ones.
+      allow('only_me');
+      await this.#store.deploy(this.#store.find(page.domain) ?? page, { name, files });
+      allow(access);
+    });
+    return this.sites.addressAt(this.#findPort(), page);
   }
 
   #list(request: Request) {
@@ -164,7 +200,7 @@ export class PagesService {
 }
 
 function appModeOf({ headers }: Call): string {
-  return String(headers['x-nuvikwork-app-mode'] ?? 'standard');
+  return String(headers['x-nuvikwork-app-mode'] ?? defaultAppMode);
 }
 
 function readBody<Body>({ body }: Call, schema: z.ZodType<Body>): Body {

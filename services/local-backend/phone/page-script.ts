@@ -28,6 +28,8 @@ export interface PageTexts {
   useTool: string;
   /** Stands above what a model says about a command. */
   explained: string;
+  /** Who may open a page that is to be published. */
+  pageAccess: Record<string, string>;
   denied: string;
   /** By the name of the tool. */
   steps: Record<string, StepTexts>;
@@ -114,6 +116,10 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
   interface ToolInput {
     questions?: Question[];
     host?: string;
+    /** The page that is to be published. */
+    name?: string;
+    access?: string;
+    files?: string[];
     command?: string;
     [name: string]: unknown;
   }
@@ -652,10 +658,11 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
       return card;
     }
     if (!isQuestion) {
-      const [subject = rawInput.host ?? '', ...notes] = content.map(
-        ({ content: it }) => it?.text ?? '',
-      );
-      // The computer describes its requests. A task in the background asks only about websites.
+      // The computer describes its requests. A task in the background asks about websites and pages.
+      const { host, name = '', access = '', files = [] } = rawInput;
+      const page = [name, texts.pageAccess[access] ?? '', files.join(', ')];
+      const described = content.map(({ content: it }) => it?.text ?? '');
+      const [subject = '', ...notes] = described.length > 0 ? described : host ? [host] : page;
       const hasOnce = options.some(({ kind }) => kind === 'allow_once');
       const coverage: string[] = [];
       const buttons = options.map(({ optionId, name, kind }) => {

@@ -77,6 +77,7 @@ const steps = {
   Skill: 'useSkill',
   Agent: 'delegate',
   AskUserQuestion: 'ask',
+  publish_page: 'publishPage',
 } as const;
 
 /** Serves the phone's page, and what it asks for. */
@@ -342,6 +343,7 @@ function renderPage(language: string): Reply {
     answer: t('phonePage.answer'),
     ownAnswer: t('phonePage.ownAnswer'),
     onComputer: t('phonePage.onComputer'),
+    pageAccess: { only_me: t('pages.access.only_me'), anyone: t('pages.access.anyone') },
     useTool: t('phonePage.useTool'),
     explained: t('interaction.intent'),
     denied: t('chat.step.state.denied'),

@@ -1,4 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
+import path from 'node:path';
+import { buffer } from 'node:stream/consumers';
 import {
   type BackgroundModel,
   backgroundModelSchema,
@@ -7,6 +9,7 @@ import {
 } from '#shared/background-tasks.ts';
 import { CHAT_MODES_PATH, type ChatMode } from '#shared/cloud-sessions/protocol.ts';
 import { parseJson } from '#shared/json.ts';
+import { PUBLISH_PAGE_TOOL } from '#shared/pages/publish-request.ts';
 import { featureOrigins } from '#shared/profile/origins.ts';
 import type { ConnectorMarket } from '../connector-market/connector-market.ts';
 import { json, type Route } from '../core/call.ts';
@@ -14,6 +17,7 @@ import type { ExtensionMarket } from '../extension-market/extension-market.ts';
 import { FileCatalogue } from '../file-store/file-catalogue.ts';
 import { describeModel } from '../models/model-catalogue.ts';
 import { type ModelServer, type ModelSettings, readModelServer } from '../models/model-server.ts';
+import type { PagesService } from '../pages/pages-service.ts';
 import type { TaskRunner } from '../sessions/runner.ts';
 import type { SessionRecord } from '../sessions/session-record.ts';
 import type { SessionService } from '../sessions/session-service.ts';
@@ -21,9 +25,14 @@ import type { Access, Accounts } from '../sign-in/accounts.ts';
 import type { TaskModel } from './agent-process.ts';
 import { BackgroundModels, selectModelHeaders } from './background-models.ts';
 import { TaskError } from './task-error.ts';
-import { findTaskResources, listMentions, type TaskResources } from './task-resources.ts';
+import {
+  findTaskResources,
+  listMentions,
+  type TaskConnector,
+  type TaskResources,
+} from './task-resources.ts';
 import { SandboxedTaskRunner, type TaskRunnerOptions } from './task-runner.ts';
-import { proxyOrigin } from './task-sandbox.ts';
+import { foldersOf, proxyOrigin } from './task-sandbox.ts';
 
 interface Options
   extends
@@ -35,6 +44,7 @@ interface Options
   accounts: Accounts;
   extensions: Pick<ExtensionMarket, 'findPackage'>;
   connectors: Pick<ConnectorMarket, 'find'>;
+  pages: Pick<PagesService, 'publish'>;
   /** Answers a request as if it had come from the application. */
   handle: (request: IncomingMessage, response: ServerResponse) => void;
   getSessions: () => Pick<SessionService, 'cancel' | 'listRunning'>;
@@ -44,6 +54,11 @@ interface Options
   hasPhones: (identityId: string) => boolean;
 }
 
+/** Lets a task publish a page. */
+const pagesConnector = {
+  name: 'pages',
+  url: `${proxyOrigin}/background-tasks/pages`,
+} satisfies TaskConnector;
 const connectedMode = 'connected';
 const thinkingLevels = ['low', 'medium', 'high'];
 const connectorHeaders = [
@@ -68,6 +83,7 @@ export class BackgroundTaskService {
       openCatalogue: (identityId) => new FileCatalogue(options.folder, identityId),
       selectModel: (session) => this.#selectModel(session),
       findResources: (mentions) => findTaskResources(mentions, options),
+      taskConnectors: [pagesConnector],
       answerRequest: (...request) => this.#answerRequest(...request),
     });
   }
@@ -203,6 +219,10 @@ export class BackgroundTaskService {
       response.writeHead(401).end();
       return;
     }
+    if (address === pagesConnector.url && resources.connectors.includes(pagesConnector)) {
+      void this.#answerPublishing(session, request, response);
+      return;
+    }
     if (resources.connectors.some((connector) => 'url' in connector && connector.url === address)) {
       request.headers = {
         ...Object.fromEntries(connectorHeaders.map((name) => [name, request.headers[name]])),
@@ -226,6 +246,35 @@ export class BackgroundTaskService {
         'x-session-id': session.id,
       };
       handle(request, response);
+    }
+  }
+
+  async #answerPublishing(
+    { id, identityId }: SessionRecord,
+    request: IncomingMessage,
+    response: ServerResponse,
+  ): Promise<void> {
+    try {
+      // Loading the protocol would slow down every start.
+      const { answerPublishingRequest } = await import('../pages/background-publishing.ts');
+      const { method = 'GET', headers } = request;
+      const texts = Object.entries(headers).flatMap(([name, value]): [string, string][] =>
+        typeof value === 'string' ? [[name, value]] : [],
+      );
+      const body = method === 'POST' ? new Uint8Array(await buffer(request)) : undefined;
+      const answer = await answerPublishingRequest(
+        new Request(pagesConnector.url, { method, headers: texts, body }),
+        {
+          workFolder: foldersOf(path.join(this.#options.folder, 'tasks'), id).work,
+          confirm: (page) => this.runner.confirm(id, { title: PUBLISH_PAGE_TOOL, rawInput: page }),
+          publish: (page) => this.#options.pages.publish(identityId, id, page),
+        },
+      );
+      response.writeHead(answer.status, Object.fromEntries(answer.headers));
+      response.end(new Uint8Array(await answer.arrayBuffer()));
+    } catch {
+      // The agent has gone, or sent no valid request.
+      response.destroy();
     }
   }
 }

@@ -266,6 +266,7 @@ export class BackgroundTask {
     signal: AbortSignal,
   ): Promise<RunningAgent> {
     const { folders, selectModel, findResources, prepareSpace, answerRequest } = this.#options;
+    const { taskConnectors } = this.#options;
     const { openConnection = createCheckedOpener() } = this.#options;
     const model = selectModel(session);
     this.#model = model;
@@ -274,7 +275,7 @@ export class BackgroundTask {
     const found = findResources(mentions);
     const resources = {
       ...found,
-      connectors: [...found.connectors, ...(space?.connectors ?? [])],
+      connectors: [...found.connectors, ...(space?.connectors ?? taskConnectors)],
     };
     const setup = JSON.stringify({ model, mentions, space });
     const known = this.#agent;

@@ -128,7 +128,7 @@ function isResult(file: string): boolean {
 }
 
 /** Returns the paths of the regular files, relative to `root`. */
-async function listFiles(root: JudgedPath, folder: string): Promise<string[]> {
+export async function listFiles(root: JudgedPath, folder: string): Promise<string[]> {
   const entries = await withPinnedPath(path.join(root, folder) as JudgedPath, (pinned) =>
     readdir(pinned, { withFileTypes: true }),
   ).catch(() => []);

@@ -9,11 +9,11 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs';
-import type { IncomingMessage, ServerResponse } from 'node:http';
+import { get, type IncomingMessage, type ServerResponse } from 'node:http';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { json } from 'node:stream/consumers';
+import { json, text } from 'node:stream/consumers';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import { delay } from '#shared/async/abort.ts';
@@ -23,6 +23,7 @@ import {
   type SessionEvent,
   SESSIONS_PATH,
 } from '#shared/cloud-sessions/protocol.ts';
+import { type PageRecord, pagesServicePath } from '#shared/pages/records.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { eventually } from '#test/eventually.ts';
 import { startServer } from '#test/http-servers.ts';
@@ -502,6 +503,48 @@ describe.skipIf(obstacle)('in a sandbox', () => {
     expect(await task.ended()).toMatchObject({ result: { stopReason: 'end_turn' } });
     for (const found of ['# Word documents', 'plan.docx', 'plan-page-1.png'])
       expect(task.output()).toContain(found);
+  });
+
+  test('publishes a page once the user agrees to its readers', async () => {
+    const { prompt, models, call } = await open();
+    const publish = (input: object): ModelAnswerInput => ({
+      toolCalls: [{ name: 'mcp__pages__publish_page', input: { name: 'Garden', ...input } }],
+    });
+    models.arrange([
+      command(
+        'mkdir site && echo "<h1>Tulips</h1>" > site/index.html && ln -s /etc/hostname site/x',
+      ),
+      publish({ path: '/etc', access: 'anyone' }),
+      publish({ path: 'site', access: 'anyone' }),
+      publish({ path: 'site', access: 'anyone' }),
+      { text: 'Done' },
+    ]);
+    const listPages = async (): Promise<PageRecord[]> => {
+      const answer = await call('GET', `${pagesServicePath}page`);
+      return (answer as { data: { pages: PageRecord[] } }).data.pages;
+    };
+    const task = prompt('Make a page and publish it');
+    const request = await task.asked();
+    expect(request.params).toMatchObject({
+      toolCall: {
+        title: 'publish_page',
+        rawInput: { name: 'Garden', access: 'anyone', files: ['index.html'] },
+      },
+    });
+    task.answer(request, { optionId: 'reject' });
+    await eventually(() => task.asked().then(({ id }) => id)).not.toBe(request.id);
+    expect(await listPages()).toEqual([]);
+
+    task.answer(await task.asked(), { optionId: 'allow' });
+    expect(await task.ended()).toMatchObject({ result: { stopReason: 'end_turn' } });
+    for (const found of ['must lie in your working folder', 'The user refused'])
+      expect(task.output()).toContain(found);
+    const [page] = await listPages();
+    expect(task.output()).toContain(page?.url);
+    const port = Number(new URL(page!.url!).port);
+    const headers = { host: new URL(page!.url!).host };
+    const [response] = (await once(get({ port, headers }), 'response')) as [IncomingMessage];
+    expect(await text(response)).toContain('Tulips');
   });
 
   test('a prompt gives the skills, kits and connectors that it mentions', async () => {

@@ -31,6 +31,8 @@ export interface TaskRunnerOptions {
   selectModel: (session: SessionRecord) => TaskModel;
   /** Finds the skills and connectors that a task's prompts mention. Throws if one cannot work in the background. */
   findResources: (mentions: readonly string[]) => TaskResources;
+  /** What every task has, unless it belongs to a space. */
+  taskConnectors: readonly TaskConnector[];
   /** Called before each turn. Updates `folders.space` if the session belongs to a space, and returns undefined if not. */
   prepareSpace: (session: SessionRecord, folders: TaskFolders) => SpaceSetup | undefined;
   /** Answers what the session's agent, which holds no key, asks of its model and its connectors. */

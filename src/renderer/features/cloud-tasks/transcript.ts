@@ -1,4 +1,5 @@
 import { replaceEqualDeep } from '@tanstack/react-query';
+import * as z from 'zod/mini';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import type { CloudSessionSnapshot } from '#main/lib/cloud-tasks/provider/cloud-session-provider.ts';
 import type {
@@ -12,9 +13,11 @@ import {
   toQuestionParts,
 } from '#renderer/platform/cloud-tasks/message-parts.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
+import type { ApprovalDescription, PendingInteraction } from '#shared/chat-session/interactions.ts';
 import { showApproval } from '#shared/chat-session/show-approval.ts';
+import { parseJson } from '#shared/json.ts';
 import type { TaskStatus } from '#shared/messages/message.ts';
+import { PUBLISH_PAGE_TOOL, publishRequestSchema } from '#shared/pages/publish-request.ts';
 
 /** What a conversation's view shows of a snapshot. */
 export interface Transcript {
@@ -132,16 +135,33 @@ export class TranscriptReader {
     if (!confirmation) return [];
     const { title, description: subject = '', notes } = confirmation;
     const details = notes?.split('\n').map((value) => ({ name: '', value }));
+    const described = describePublication(title, subject) ?? { title, subject, details };
     return [
       {
         ...common,
         kind: 'confirmation',
         toolName: title,
         toolInput: {},
-        surfaceDetails: showApproval({ title, subject, details }, t),
+        surfaceDetails: showApproval(described, t),
       },
     ];
   }
+}
+
+/** Describes a page that the task wants to publish. Returns undefined for every other request. */
+function describePublication(tool: string, input: string): ApprovalDescription | undefined {
+  if (tool !== PUBLISH_PAGE_TOOL) return undefined;
+  const { data: page } = z.safeParse(publishRequestSchema, parseJson(input));
+  return (
+    page && {
+      title: t('chat.step.publishPage.request'),
+      subject: page.name,
+      details: [
+        { name: t('pages.confirm.who'), value: t(`pages.access.${page.access}`) },
+        { name: '', value: page.files.join(', ') },
+      ],
+    }
+  );
 }
 
 /** Each turn has one question and one answer, whose ids are known before they arrive. */
