@@ -20,7 +20,12 @@ import type { CommandLineToolOwner, ListOptions, ToolMention } from '../tools.ts
 import { AccountReader } from './account-reader.ts';
 import type { PinnedProgram } from './pinned-program.ts';
 import { SignIn, type SignInStep } from './sign-in.ts';
-import { wrapInTerminal } from './terminal.ts';
+import {
+  findWindowsTerminal,
+  type OpenTerminal,
+  runInTerminal,
+  wrapInTerminal,
+} from './terminal.ts';
 import type { ToolSkill } from './tool-skills.ts';
 
 /** Runs the tool with the data of one identity. Ends it when the identity leaves or switches the tool off. */
@@ -86,6 +91,8 @@ export interface ServiceToolDeps {
   /** Returns whether the organisation allows the tool. */
   isAllowed: () => boolean;
   onChanged: () => void;
+  /** By default, the system's own program opens the terminal, which Windows lacks. */
+  openTerminal?: OpenTerminal;
   log: CategoryLogger;
 }
 
@@ -369,11 +376,11 @@ export class ServiceTool implements CommandLineToolOwner {
 
   #bindRun(scope: LocalIdentityScope, common: Partial<CliRunOptions> = {}): RunTool {
     const { program, service, command, createEnvironment } = this.#deps;
+    const { openTerminal = findWindowsTerminal() } = this.#deps;
     const directory = this.#directory(scope);
     const { runs, running } = this.#session(scope);
     const { signal: ended } = runs;
-    const start = async (...run: Parameters<typeof runCli>): Promise<CliRun> => {
-      const result = runCli(...run);
+    const track = async (result: Promise<CliRun>): Promise<CliRun> => {
       running.add(result);
       return result.finally(() => running.delete(result));
     };
@@ -392,14 +399,19 @@ export class ServiceTool implements CommandLineToolOwner {
       const variables = { ...Object.fromEntries(env), ...service.getVariables(directory) };
       const own = { cwd: all.cwd ?? directory, signal: AbortSignal.any(signals) };
       if (inTerminal) {
-        return start(...wrapInTerminal(file, args), {
+        const terminalOptions = {
           ...all,
           ...own,
           env: { ...variables, SHELL: '/bin/sh', TERM: 'xterm' },
-        });
+        };
+        return track(
+          openTerminal
+            ? runInTerminal(openTerminal, file, args, terminalOptions)
+            : runCli(...wrapInTerminal(file, args), terminalOptions),
+        );
       }
       // Its help calls the tool as it was called.
-      return start(file, args, { ...all, ...own, argv0: command, env: variables });
+      return track(runCli(file, args, { ...all, ...own, argv0: command, env: variables }));
     };
   }
 

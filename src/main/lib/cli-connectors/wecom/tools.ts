@@ -17,7 +17,7 @@ export const commandLineTools = createServiceTool({
     name: t('connector.builtin.wecom'),
     description: t('connector.builtin.wecom.text'),
     notice: t('cliTools.wecom.notice'),
-    acceptsBot: hasTerminal,
+    acceptsBot: hasTerminal(),
   }),
   program: new PinnedProgram({
     name: 'wecom-cli-core',

@@ -1,17 +1,19 @@
+import { spawn } from 'node:child_process';
 import { readdirSync } from 'node:fs';
 import { expect, it, type TestContext } from 'vitest';
 import { eventually } from '#test/eventually.ts';
 import { requireTestProgram } from '#test/programs.ts';
 import { createTestServiceTool } from '../service-tools/test/test-service-tool.ts';
 import { startStandInWecom } from './test/stand-in-wecom.ts';
+import { type OpenTerminal, wrapInTerminal } from '../service-tools/terminal.ts';
 import { signInAsBot, wecomService } from './wecom-service.ts';
 
 /** Offers WeCom's own program, which reaches a service on this computer. */
-async function setUp(context: TestContext) {
+async function setUp(context: TestContext, openTerminal?: OpenTerminal) {
   const program = requireTestProgram('@wecom/cli-linux-x64/bin/wecom-cli', context);
   const { service, proxyUrl, certificate } = await startStandInWecom();
   const env = { HTTPS_PROXY: proxyUrl, SSL_CERT_FILE: certificate, WECOM_CLI_CONFIG_DIR: '/other' };
-  return { service, ...createTestServiceTool(wecomService, program, env) };
+  return { service, ...createTestServiceTool(wecomService, program, env, openTerminal) };
 }
 
 it('signs in with a QR code, and lets the agent use what the account may do', async (context) => {
@@ -59,14 +61,31 @@ it('says why a sign-in fails, and ends it when it is cancelled', async (context)
   expect(await read()).toMatchObject({ status: 'signed-out', problem: undefined });
 });
 
-it('signs in as a bot that exists already, without showing its secret', async (context) => {
-  const { service, tool, runAsUser, act, read } = await setUp(context);
-  await act('install');
-  await act('sign-in');
-  service.isReachable = false;
-  const signIn = () => runAsUser(() => tool.signInWith(signInAsBot('my bot', 'hush $(id)')));
-  await expect(signIn()).rejects.toThrow(/^((?!hush).)*503((?!hush).)*$/);
-  service.isReachable = true;
-  await signIn();
-  expect(await read()).toMatchObject({ status: 'ready', account: 'my bot' });
-});
+/** Has the interface of the package that opens terminals on Windows. */
+const openTerminal: OpenTerminal = (file, args, options) => {
+  const child = spawn(...wrapInTerminal(file, args, 'linux'), options);
+  return {
+    write: (text) => void child.stdin.write(text),
+    kill: () => void child.kill(),
+    onData: (listener) => child.stdout.on('data', (chunk) => listener(String(chunk))),
+    onExit: (listener) => child.on('close', (exitCode) => listener({ exitCode: exitCode ?? 1 })),
+  };
+};
+
+it.for([
+  ['the system', undefined],
+  ['a package', openTerminal],
+] as const)(
+  'signs in as an existing bot in a terminal of %s, without showing its secret',
+  async ([, terminal], context) => {
+    const { service, tool, runAsUser, act, read } = await setUp(context, terminal);
+    await act('install');
+    await act('sign-in');
+    service.isReachable = false;
+    const signIn = () => runAsUser(() => tool.signInWith(signInAsBot('my bot', 'hush $(id)')));
+    await expect(signIn()).rejects.toThrow(/^((?!hush).)*503((?!hush).)*$/);
+    service.isReachable = true;
+    await signIn();
+    expect(await read()).toMatchObject({ status: 'ready', account: 'my bot' });
+  },
+);

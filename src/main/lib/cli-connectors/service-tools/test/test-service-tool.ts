@@ -11,12 +11,14 @@ import { temporaryDirectory } from '#test/temporary.ts';
 import type { CliInvocation } from '../../road/transports.ts';
 import { PinnedProgram } from '../pinned-program.ts';
 import { ServiceTool, type ToolService } from '../service-tool.ts';
+import type { OpenTerminal } from '../terminal.ts';
 
 /** Offers a program that lies on this computer as the tool of a service. */
 export function createTestServiceTool(
   service: ToolService,
   program: string,
   env: Record<string, string>,
+  openTerminal?: OpenTerminal,
 ) {
   openTestDatabase();
   let scope = testIdentityScope();
@@ -51,6 +53,7 @@ export function createTestServiceTool(
     createEnvironment: async () => env,
     isAllowed: () => policy.isAllowed,
     onChanged: () => {},
+    openTerminal,
     log,
   });
   onTestFinished(() => tool.stop());
