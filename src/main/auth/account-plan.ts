@@ -59,11 +59,6 @@ export abstract class AccountPlan extends VerifiedAccount {
     return (this.isBusinessCredentialBlocked() && this.usableCredential?.user) || null;
   }
 
-  /** Returns a number that changes whenever another member is pending, or null if none is. */
-  getPendingOrgContextVersion(): number | null {
-    return this.getPendingOrgUser() ? this.sessionGeneration : null;
-  }
-
   /** Hands out tokens to a pending member too. Use it only to ask for a seat and to hear what the server decides. */
   get admissionTokens(): TokenSource {
     return this.tokens;

@@ -109,10 +109,6 @@ export class AuthManager extends IdentitySwitching {
     this.localIdentity.assertScope(scope);
   }
 
-  waitForLocalIdentityScope(scope: LocalIdentityScope, signal?: AbortSignal): Promise<void> {
-    return this.localIdentity.waitForScope(scope, signal);
-  }
-
   /** Verifies the identity with the account service; without `force`, only if that is due. */
   async refreshLocalIdentityStatus({ force = true } = {}): Promise<LocalIdentityStatus> {
     await this.restore();

@@ -47,17 +47,6 @@ export abstract class IdentityLookups extends AccountPlan {
     this.#deps = deps;
   }
 
-  /** Returns the user's id on another platform, if the account service has confirmed one. */
-  getThirdPartyIdentityOpenId(
-    provider: string,
-    { allowDeviceRefreshInheritance = false } = {},
-  ): string | null {
-    const isInherited = allowDeviceRefreshInheritance && this.#hasInheritedIdentity();
-    if (!this.isIdentityCalibrated() && !isInherited) return null;
-    const linked = this.getUser()?.thirdPartyIdentities ?? [];
-    return linked.find((identity) => identity.provider === provider)?.openId || null;
-  }
-
   /** Returns the user id of the personal identity, also while the user works as a member of an organisation. */
   async getPersonalIdentityId(): Promise<string | null> {
     const isCurrent = this.#captureScope();
@@ -175,11 +164,6 @@ export abstract class IdentityLookups extends AccountPlan {
   #captureScope(): IdentityGuard {
     const scope = this.#scope;
     return () => scope === this.#scope;
-  }
-
-  /** A refreshed token keeps the identity of the token before it, even while it is not confirmed again yet. */
-  #hasInheritedIdentity(): boolean {
-    return this.isAuthenticated() && this.tokens.hasRefreshed;
   }
 
   async #readIdentities(credential: AuthData, signal?: AbortSignal): Promise<ListedIdentity[]> {

@@ -231,12 +231,6 @@ export abstract class SignedInAccount {
     return isUntouched && isSame && (() => isUntouched() && isSame());
   }
 
-  /** Returns a guard that holds for the same identity, even while its credential recovers. */
-  captureLocalCliOperationIdentity(): IdentityGuard | null {
-    const { boundaryKey } = this;
-    return boundaryKey === null ? null : () => this.boundaryKey === boundaryKey;
-  }
-
   /** Returns a guard that holds while the response to a request made with `token` still applies. */
   createAccountRequestGuard(token: string, revision: number): IdentityGuard {
     const generation = this.sessionGeneration;

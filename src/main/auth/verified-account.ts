@@ -59,10 +59,6 @@ export abstract class VerifiedAccount extends AccountTokens {
     return { boundaryKey, state: isRecovering ? 'recovering' : 'unavailable' };
   }
 
-  getAuthReadinessSnapshot() {
-    return { ...this.getBusinessIdentityReadiness(), ...this.getIdentityScopeStatus() };
-  }
-
   /** Verifies the identity and its access, if that is due or forced. A failure is only logged. */
   async verifyLocalIdentityAccess(revision: number, force: boolean): Promise<LocalIdentityStatus> {
     const isDue = force || isRenewalDue(this.localIdentity.getStatus());

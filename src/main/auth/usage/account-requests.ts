@@ -6,7 +6,6 @@ import {
   parseEnvironmentVariablesBlock,
 } from '#main/auth/account-records/environment-variables.ts';
 import { parsePlan, type UserPlan } from '#main/auth/account-records/plan.ts';
-import { normalizeUserTags, type UserTag } from '#main/auth/account-records/user-tags.ts';
 import { ACCOUNT_CONTEXT_PATH } from '#main/auth/account-service.ts';
 import { type OpenApi, unwrapAdapterResponse } from '#main/auth/api/open-api.ts';
 import type { AccountUsage, CloudAccountBinding } from '#shared/account/usage.ts';
@@ -70,20 +69,6 @@ export class AccountRequests {
 
   constructor(deps: AccountRequestsDeps) {
     this.#deps = deps;
-  }
-
-  /** Returns null if there are no tags or they cannot be read. */
-  async fetchNativeProfileTags(token: string, options?: CallOptions): Promise<UserTag[] | null> {
-    if (this.#deps.api.session.protocol !== 'native-oauth') return null;
-    const path = `${ACCOUNT_CONTEXT_PATH}?include=profile&allow_partial=true`;
-    try {
-      const body = await this.#get('account.getProfileTags', path, token, options);
-      const { profile } = unwrapAdapterResponse(body);
-      return normalizeUserTags(isRecord(profile) ? profile.tags : undefined);
-    } catch (error) {
-      this.#deps.log.warn('Failed to read native profile tags', { error: errorMessage(error) });
-      return null;
-    }
   }
 
   async fetchEnvironmentVariablesSnapshot(
@@ -157,15 +142,6 @@ export class AccountRequests {
       const path = '/api/v1/adapter/user/wallets';
       const body = await this.#get('account.getUserWallets', path, token, options);
       return parseWallets(unwrapAdapterResponse(body));
-    });
-  }
-
-  fetchUserBalance(token: string): Promise<{ balance: number; freezeCredit: 0 } | null> {
-    return this.#optional('fetchUserBalance failed (non-fatal)', async () => {
-      const { userQuota } = (await this.fetchQuotaUsage(token)).usage;
-      return userQuota
-        ? { balance: userQuota.remaining, freezeCredit: 0 }
-        : this.#missing('fetchUserBalance: account context missing quota');
     });
   }
 
