@@ -64,22 +64,8 @@ export class HostPromptSuggestionTurn {
     return this.#assistantText;
   }
 
-  resetAssistantText(): void {
-    this.#assistantText = '';
-  }
-
-  appendAssistantText(text: string): void {
-    this.replaceAssistantText(this.#assistantText + text);
-  }
-
   replaceAssistantText(text: string): void {
     if (!this.inactiveReason) this.#assistantText = text;
-  }
-
-  /** Ties an engine's own generator to this turn, which disposes it. */
-  attachNativeExecutor(executor: { dispose(): unknown }): void {
-    this.#nativeExecutor = executor;
-    if (this.inactiveReason) this.dispose();
   }
 
   /** Returns the suggestion, or null if there is none or the turn has ended. Throws if the generation fails. */

@@ -106,10 +106,6 @@ export class MainSessionRuntimes {
     runtime.log.info('Main session model state updated', details);
   }
 
-  getMainSessionSelectedModel(subChatId: string): string | undefined {
-    return this.#findOpen(subChatId)?.model.route.modeKey;
-  }
-
   /** Identifies the conversation's open runtime. Returns undefined if there is none. */
   getMainSessionRuntimeScope(subChatId: string): ContextUsageSnapshot['runtimeScope'] {
     const runtime = this.#findOpen(subChatId);
@@ -125,11 +121,6 @@ export class MainSessionRuntimes {
 
   hasMainSessionDirectoryRuntime(subChatId: string): boolean {
     return this.#findOpen(subChatId) !== undefined;
-  }
-
-  isMainSessionUserTurnRewindReady(subChatId: string, sessionId: string): boolean {
-    const runtime = this.#findOpen(subChatId);
-    return runtime?.sessionId === sessionId && runtime.isRewindReady;
   }
 
   /** Returns true if the agent has confirmed the interrupt. The runtime stays open either way. */

@@ -167,15 +167,6 @@ export class ModelCatalogService {
     );
   }
 
-  async resolveFrozenHarnessRoute(request: {
-    modelKey: string;
-    frozenHarness: ModelExecutionHarness;
-  }): Promise<ResolvedModelRoute> {
-    const { modelKey, frozenHarness } = request;
-    const snapshot = await this.getSnapshot();
-    return this.resolveFrozenHarnessRouteFromSnapshot(snapshot, modelKey, frozenHarness);
-  }
-
   /** Returns the engine that a new conversation would use, or undefined if that needs a request to the server. */
   async resolveCachedNewSessionHarness(
     modelKey: string,

@@ -141,18 +141,6 @@ export class DefaultAgentRuntimeHost {
     return this.#deps.turnRegistry.close({ runtimeScopeId: record.lease.runtimeScopeId, turnId });
   }
 
-  /** Lets a side job of the active turn make a bounded number of model calls. */
-  prepareAuxiliaryModel({
-    runtimeId,
-    ...job
-  }: TurnReference & { requestSetId: string; executionId: string; maxModelCalls: number }) {
-    const record = this.#runtimes.get(runtimeId);
-    if (record?.activeTurnId !== job.turnId) return undefined;
-    const { runtimeScopeId, sessionId } = record.lease;
-    if (!sessionId) return undefined;
-    return this.#deps.modelProxy.registerAuxiliary({ ...job, runtimeScopeId, sessionId });
-  }
-
   /** Calls `close` once the runtime has been without a turn for a while. */
   scheduleIdleClose(request: IdleCloseRequest, close: (reason: string) => Promise<void>): void {
     const { runtimeId, residentProcess, canCloseImmediately: isFree = () => true } = request;

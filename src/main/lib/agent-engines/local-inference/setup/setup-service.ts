@@ -168,13 +168,6 @@ export class LocalInferenceStandaloneUiService<Workflow extends SetupWorkflow = 
     });
   }
 
-  /** Cancels what the workflow does now. What was downloaded so far is kept. */
-  async cancelWorkflow(): Promise<Answer<LocalInferenceSetupState>> {
-    const workflow = this.#workflow;
-    if (this.#isDisposed || !workflow) return unavailable;
-    return { ok: true, data: this.#project(await workflow.cancel()) };
-  }
-
   /** Stops the model for good, also one that is just being set up. */
   async disposeOwner(): Promise<void> {
     this.#isDisposed = true;
