@@ -551,15 +551,6 @@ export class AppHostService {
     throw new AgentCapabilityError('CAPABILITY_UNAVAILABLE', message);
   }
 
-  /** Returns the applications that may remind the user of something. */
-  listEnabledReminderApplications(
-    isAllowed: (appId: string) => boolean,
-  ): Pick<InstalledApp, 'appId' | 'installationId' | 'operationId'>[] {
-    return this.listInstalled()
-      .filter(({ appId }) => isAllowed(appId))
-      .map(({ appId, installationId, operationId }) => ({ appId, installationId, operationId }));
-  }
-
   /** Returns the skills that the package of an application brings, also while it is being installed. */
   readonly readManagedSkillSource = async (appId: string): Promise<ManagedSkills | undefined> => {
     const initialization = this.#initializing.get(appId);

@@ -454,15 +454,6 @@ export class AppHostProcess {
     throw notTerminated('Failed to terminate orphaned Worker process trees');
   }
 
-  async terminateCurrentProcess(): Promise<void> {
-    if (!this.#exit) await this.#terminate('App Host process termination was not confirmed');
-    if (await this.retryOrphanedWorkerProcessTreeCleanup()) return;
-    throw notTerminated(
-      'App Host process exited but Worker process tree termination was not confirmed',
-      true,
-    );
-  }
-
   async #terminate(failure: string): Promise<void> {
     this.#child?.terminate();
     if (await this.#exits()) return;

@@ -21,7 +21,6 @@ import {
   capabilityError,
   type NkappViewMountRegistry,
   type OpenRequest,
-  sessionViewContainerKey,
   type ViewMountRecord,
   type ViewRequest,
   waitForPresentationRelease,
@@ -175,28 +174,6 @@ export class NkappViewMountService {
     const { presentation } = await this.#display('presentation', record, request, check);
     check();
     return readPresentation(presentation, 'Invalid View presentation snapshot');
-  }
-
-  /** Tells how the slot is presented in which a developer previews an application. */
-  async previewSlotPresentationForHost(
-    scope: AppScope,
-    mountId: string,
-    preview: { readonly developmentPreview?: unknown; readonly container: AppViewContainer },
-    request: ViewRequest = {},
-  ): Promise<Presentation> {
-    const { registry } = this.#deps;
-    const record = registry.get(scope, mountId);
-    const isSlot =
-      preview.developmentPreview !== undefined &&
-      record.container.kind === 'application' &&
-      sessionViewContainerKey(record.container) === sessionViewContainerKey(preview.container);
-    const check = (): void => {
-      if (!isSlot || !registry.isMounted(record)) throw revoked('Preview slot owner changed');
-    };
-    check();
-    const { presentation } = await this.#display('presentation', record, request, check);
-    check();
-    return readPresentation(presentation, 'Invalid preview slot presentation');
   }
 
   /** Reads how the document is presented, and tells it if that has changed. */

@@ -172,7 +172,6 @@ export class ViewUiBridge {
   readonly #routes = new Map<string, UiRoute>();
   readonly #activeInvocations = new Map<string, AbortController>();
   readonly #earlyCancellations = new Map<string, EarlyCancellation>();
-  readonly #viewOperations = new KeyedMutex();
   readonly #mainChanged = new Emitter();
   #mainInstanceId: string | undefined;
   #preparation: Promise<void> | undefined;
@@ -513,22 +512,6 @@ export class ViewUiBridge {
     this.#remove(route, fail('ROUTE_FORBIDDEN', 'View connection was replaced'));
   }
 
-  /** Ends the route of a view whose file now belongs to another application. */
-  releaseExternalCloseRoute(
-    route: UiRoute,
-    result: AppViewCloseResult,
-    tellPage: boolean,
-  ): Promise<void> {
-    return this.#viewOperations.run(route.routeId, () => {
-      route.closeResult = result;
-      route.ownerClosed = true;
-      const { routingSessionId, routeId, bindingId } = route;
-      if (this.#routes.get(toRouteKey(routingSessionId, routeId)) !== route) return;
-      this.#remove(route, fail('ROUTE_FORBIDDEN', 'View was closed'));
-      if (tellPage) this.#pushClosed(route, bindingId);
-    });
-  }
-
   /** Ends the route of a view that is shown in this floating window. */
   revokeFloatingSurfaceRoute(
     routingSessionId: string,
@@ -685,24 +668,6 @@ export class ViewUiBridge {
   #releaseFloatingSurface(route: UiRoute): void {
     route.releaseFloatingSurfaceBinding?.();
     route.releaseFloatingSurfaceBinding = undefined;
-  }
-
-  /** Returns the folders of the conversation that a view works beside. */
-  async captureLegacyWorkspace(route: UiRoute): Promise<ChatWorkspace | null> {
-    const { readViewChatContext, chatWorkspaceSource } = this.#options;
-    const { routingSessionId, routeId, caller } = route;
-    const { mainSession } = caller;
-    if (mainSession) {
-      if (!chatWorkspaceSource) return null;
-      return chatWorkspaceSource.read(mainSession, () =>
-        this.#options.mainSessions?.assertCurrent(routeId, mainSession),
-      );
-    }
-    const workspace = (await readViewChatContext?.(route)) ?? null;
-    if (this.#isDisposed || this.#routes.get(toRouteKey(routingSessionId, routeId)) !== route) {
-      throw fail('ROUTE_FORBIDDEN', 'NKAPP View changed while reading its Session');
-    }
-    return workspace;
   }
 
   /** Returns the fields that every log about a connection carries. */

@@ -231,17 +231,6 @@ export class AgentResponseService {
     if (isNew) this.#runs.resume(scope, id);
   }
 
-  /** Returns what was accepted under the client request id, or is just being accepted. */
-  retrieveAcceptedCreate(
-    context: AgentResponseContext,
-    params: unknown,
-  ): AgentResponse | Promise<AgentResponse> | undefined {
-    this.#open(context);
-    const scope = scopeOf(context);
-    const request = readCreateRequest(params);
-    return this.#findAccepted(scope, request, identify(scope.agent, request));
-  }
-
   retrieve(context: AgentResponseContext, responseId: string): AgentResponse {
     this.#open(context);
     return this.#locate(context, responseId).response;

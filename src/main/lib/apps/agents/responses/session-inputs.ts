@@ -123,13 +123,6 @@ export class SessionInputService {
     return accepted.input;
   }
 
-  retrieveAcceptedRequest(
-    scope: AgentResponseScope,
-    request: SessionInputRequest,
-  ): SessionInput | undefined {
-    return this.#findRequest(this.#deps.forApp(scope.appId), scope, request);
-  }
-
   get(session: AgentSessionKey, inputId: string): SessionInput {
     return this.#read(this.#deps.forApp(session.appId), session, inputId).value;
   }

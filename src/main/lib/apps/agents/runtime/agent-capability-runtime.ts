@@ -1,13 +1,12 @@
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { AgentCapabilityError, type SessionReference } from '#shared/apps/errors.ts';
 import type { WorkerIdentity } from '#platform/app-runtime/protocol.ts';
-import { createInstallationRevision, createInstalledOwnerId } from '../../constants.ts';
+import { createInstalledOwnerId } from '../../constants.ts';
 import type { AgentRegistrationOrigin } from '../../host/invocation-context.ts';
 import { AgentCapabilityBridge, type BridgeDeps } from '../bridge/capability-bridge.ts';
 import type { AppAgentDatabases } from '../database/database-manager.ts';
 import type { AssembledAgentDefinition } from '../definitions/assemble-spec.ts';
 import type { AgentAcceptanceSnapshot, AgentBinding } from '../response-model.ts';
-import type { AgentResponseContext } from '../responses/response-service.ts';
 import type { AppAgentSession } from '../sessions/dock/agent-sessions.ts';
 import { assertSameAgent } from '../sessions/dock/session-store.ts';
 import type {
@@ -91,10 +90,6 @@ export class AgentCapabilityRuntime {
 
   constructor(deps: Deps) {
     this.#deps = deps;
-  }
-
-  getSessionCommands(): AgentSessionCommands {
-    return this.#commands;
   }
 
   /** Returns the bridge for the code that runs under the owner id, which always belongs to one application. */
@@ -247,27 +242,6 @@ export class AgentCapabilityRuntime {
     this.#assertAvailable();
     await this.#deps.sessions.withExisting(target, (session) =>
       assertSameAgent(session.agent, agent),
-    );
-  }
-
-  /** Returns on whose behalf the Main of an installed version works in a session. */
-  async resolveSessionAgentContext(
-    {
-      appId,
-      installationRevision,
-      appSessionId,
-    }: SessionTarget & { readonly installationRevision: string },
-    { caller, ownerId }: { readonly caller: AgentRegistrationOrigin; readonly ownerId: string },
-  ): Promise<AgentResponseContext> {
-    const origin = caller.runtimeOrigin;
-    const revision = createInstallationRevision(origin.packageOperationId);
-    if (origin.appId !== appId || revision !== installationRevision) {
-      const message = 'App Agent caller does not belong to the current installation';
-      throw new AgentCapabilityError('CAPABILITY_REVOKED', message);
-    }
-    return this.getOrCreateBridge({ ownerId, appId }).resolveSessionContext(
-      { appSessionId },
-      caller,
     );
   }
 
