@@ -1,7 +1,5 @@
 import type { DefaultAgentRuntimeHost } from '#main/lib/agent-engines/runtime-host/runtime-host.ts';
 import { linkedAbort } from '#shared/async/abort.ts';
-import { conversationLogger } from '#shared/bound-logger.ts';
-import { errorName } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import type { RunningTurn } from '../turns/running-turn.ts';
 import type { EngineRuntime } from './engine-runtime.ts';
@@ -103,31 +101,6 @@ export class EngineRuntimes {
     preparation?.abort(new EngineHostCloseRequest(reason));
     if (preparation) await preparation.settled;
     await this.#close(subChatId, reason);
-  }
-
-  /** Releases an idle runtime so that another engine can take over. Returns false if it is still in use. */
-  async releaseEngineSessionForHarnessChange(subChatId: string): Promise<boolean> {
-    const { host, backgroundTasks, log } = this.#deps;
-    const isBusy = (): boolean =>
-      this.#preparations.has(subChatId) || !!this.get(subChatId)?.onToolCall;
-    if (isBusy() || (await backgroundTasks.hasRunning(subChatId)) || isBusy()) return false;
-    const reason = 'legacy-session-migration';
-    let stage = 'session';
-    try {
-      await this.releaseEngineSession(subChatId, reason);
-      stage = 'scope';
-      await host.closeRuntimeScope(subChatId, reason);
-      return true;
-    } catch (error) {
-      conversationLogger(log, subChatId).warn(
-        'Engine session runtime shutdown unconfirmed for migration',
-        {
-          stage,
-          errorName: errorName(error),
-        },
-      );
-      throw error;
-    }
   }
 
   /** Closes every session, the host and the resident processes, even if some of that fails. */
