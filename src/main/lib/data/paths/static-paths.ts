@@ -176,12 +176,6 @@ export abstract class StaticPaths {
     };
   }
 
-  /** Returns the encrypted connector configuration, which is in the user-data directory in every layout. */
-  static identityConnectorConfigPath(userData: string, identityKey: string): string {
-    const digest = identityHash(identityKey);
-    return path.join(userData, 'identities', digest, 'connectors', 'config.enc');
-  }
-
   /** Returns the data root of the application platform. */
   static hostIdentityRoot(sdkRoot: string, identityKey: string, legacy = false): string {
     return legacy

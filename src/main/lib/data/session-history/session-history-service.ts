@@ -148,12 +148,6 @@ export class SessionHistoryService {
     migrateSubChatOnDemand(subChatId);
     return getMessageById(subChatId, messageId) ?? null;
   }
-
-  /** Returns the messages in which an application looks up the tool call that it presents. */
-  readTaskMessages(subChatId: string): StoredMessage[] {
-    migrateSubChatOnDemand(subChatId);
-    return getAllMessagesBySubChat(subChatId);
-  }
 }
 
 export const sessionHistoryService = new SessionHistoryService(getDevizovevDir);

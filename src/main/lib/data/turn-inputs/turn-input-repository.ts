@@ -8,7 +8,6 @@ import type {
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { nameOfQueuedEdit } from '#shared/chats/kept-texts.ts';
 import { CodedError } from '#shared/errors.ts';
-import type { MessageMetadata } from '#shared/messages/message.ts';
 import { isFromUser, type TurnInputSource, type TurnInputState } from '#shared/turn-inputs.ts';
 import { getDatabase, prepared } from '../db/database.ts';
 import { hasKeptText, removeKeptText } from '../drafts/kept-texts.ts';
@@ -194,14 +193,6 @@ export class TurnInputRepository {
     return queuePause?.resumingMessageId ? this.claimNext(subChatId, canStart) : null;
   }
 
-  /** Returns a claimed input to the queue without starting it. */
-  releaseStarting(inputId: string): boolean {
-    return this.#endClaim(inputId, (row) => {
-      changeTurnInput(row, { state: 'queued', errorCode: null, errorMessage: null });
-      bumpQueueVersion(row.subChatId);
-    });
-  }
-
   /** Records that a claimed input has started its turn. */
   markConsumed(inputId: string): boolean {
     return this.#endClaim(inputId, (row) => {
@@ -357,18 +348,6 @@ export class TurnInputRepository {
       }
       bumpQueueVersion(subChatId);
       return true;
-    });
-  }
-
-  /** Stores the message's metadata once its request to create a skill has been accepted. */
-  persistAcceptedCreationMetadata(inputId: string, userMessageMetadata: MessageMetadata): void {
-    if (userMessageMetadata.skillCreation === undefined) return;
-    identityTransaction(() => {
-      const row = readTurnInput(inputId);
-      if (!row) return;
-      const content = readContent(row);
-      const params = { ...content.params, userMessageMetadata };
-      changeTurnInput(row, { content: JSON.stringify({ ...content, params }) });
     });
   }
 

@@ -103,11 +103,6 @@ export class AgentExecutionConversationRepository {
     return new Map(rows.map(({ id, name }) => [id, name?.trim() || null]));
   }
 
-  /** Returns the metadata versions by chat id. Throws if one of the chats belongs to another owner. */
-  getTitleVersions(targets: readonly OwnedTarget[]): Map<string, number> {
-    return new Map(this.#readOwned(targets).map(({ id, version }) => [id, version]));
-  }
-
   /** Finds the chat of an application's session, whichever version of the agent has worked there. */
   find({
     appId,

@@ -64,12 +64,6 @@ class ExtField<Value, Table extends Owner> {
     return sql`iif(json_valid(${ext}), ${ext} ->> ${this.#path(`.${member}`)}, NULL)`;
   }
 
-  /** Returns an SQL expression for the JSON type of the value, such as "object". */
-  typeSql(): SQL {
-    const { ext } = tables[this.table];
-    return sql`iif(json_valid(${ext}), json_type(${ext}, ${this.#path()}), NULL)`;
-  }
-
   /** Selects the rows in which the value is unset, false, 0 or empty. */
   isUnset(): SQL {
     return sql`coalesce(${this.sql()}, 0) IN (0, '')`;
