@@ -425,53 +425,12 @@ export class CloudTaskFileService {
     );
   }
 
-  /** Removes the materials that a task on another computer no longer has. Returns how many. */
-  pruneMaterialSlots(
-    owner: Owner,
-    scope: CloudScope,
-    taskId: string,
-    keep: Pick<Context<'material'>, 'sourceKey' | 'materialId' | 'incarnation' | 'version'>[],
-  ): number {
-    const { deviceId } = this.#deps.access.configuration;
-    if (!deviceId) throw new CloudTaskError('FORBIDDEN');
-    const kept = keep.map((item) => ({ kind: 'material', deviceId, taskId, ...item }));
-    return this.#prune(
-      owner,
-      scope,
-      ({ context }) =>
-        context.kind === 'material' &&
-        context.deviceId === deviceId &&
-        context.taskId === taskId &&
-        !kept.some((item) => isDeepStrictEqual(item, context)),
-    );
-  }
-
   #prune(owner: Owner, scope: CloudScope, isObsolete: (slot: Slot) => boolean): number {
     const obsolete = this.#live(owner, scope).filter(
       (slot) => !isBusy(slot) && slot.value.status !== 'unknown' && isObsolete(slot),
     );
     for (const slot of obsolete) this.#discard(slot);
     return obsolete.length;
-  }
-
-  /** Removes the images of annotations whose upload may or may not have completed. Returns how many. */
-  discardUnknownAnnotationImages(
-    owner: Owner,
-    scope: CloudScope,
-    target: AnnotationTarget,
-  ): number {
-    this.#deps.access.assertScope(scope);
-    const unknown = [...this.#slots.values()].filter(
-      (slot) =>
-        slot.value.status === 'unknown' &&
-        sameCloudScope(slot.scope, scope) &&
-        isAnnotationOf(slot.context, target),
-    );
-    if (this.#windows.get(owner)?.selection) throw new CloudTaskError('TASK_BUSY');
-    if (unknown.some((slot) => slot.owner !== owner)) throw new CloudTaskError('FORBIDDEN');
-    if (unknown.some(isBusy)) throw new CloudTaskError('TASK_BUSY');
-    for (const slot of unknown) this.#discard(slot);
-    return unknown.length;
   }
 
   /** Removes an attachment, and ends its upload. Messages that are being sent keep the file. */

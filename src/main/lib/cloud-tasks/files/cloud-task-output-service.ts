@@ -188,12 +188,6 @@ export class CloudTaskOutputService {
     return { ...output, bytes };
   }
 
-  /** Remembers the files that a task has submitted as its results. */
-  registerSubmittedFiles(request: TaskRequest, paths: string[]): void {
-    for (const file of paths)
-      if (duxoFilePathSchema.safeParse(file).success) this.#remember(request, file, 'artifact');
-  }
-
   /** Returns what a window has to store to open the file again after a restart. */
   captureSidebarFile(
     owner: Owner,

@@ -356,11 +356,6 @@ export class DeviceGateway {
     return this.#scope;
   }
 
-  /** Resolves when all former connections are closed. */
-  async whenClosed(): Promise<void> {
-    await Promise.all(this.#closing);
-  }
-
   handleSdkEvent(event: GatewayEvent, client: DeviceGatewayClient): void {
     // A connection that was given up has nothing to say any more.
     if (this.#entry?.client !== client) return;

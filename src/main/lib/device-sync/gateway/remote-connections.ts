@@ -226,42 +226,6 @@ export class RemoteConnections {
     return { controllerDeviceId: lease.controllerDeviceId, subscribe, isCurrent };
   }
 
-  /** Calls the listener when the user's devices may have changed, while work on other computers is offered. */
-  subscribeRemoteDeviceDiscovery(listener: () => void): Dispose {
-    const { gateway, policy } = this.#options;
-    const notify = (): void => {
-      if (policy.areNonLocalSessionsEnabled() && policy.getRollout()) listener();
-    };
-    const stops = [
-      onRemoteTaskDeviceChanged(notify),
-      gateway.onGatewayEvent((event) => {
-        if (event.kind === 'state' && event.state === 'ready') notify();
-      }),
-    ];
-    return () => disposeAll(stops);
-  }
-
-  /** Says what the screens may offer. `cloud` describes the services that hold the tasks of other computers. */
-  getRemoteDiscoveryCapabilities<Snapshot extends { ready: boolean }>(cloud: {
-    isConfigured: boolean;
-    snapshot: Snapshot;
-  }) {
-    const { policy } = this.#options;
-    const rollout = policy.getRollout();
-    const enabled = cloud.isConfigured && policy.areNonLocalSessionsEnabled();
-    const list = enabled && rollout === true;
-    return {
-      ...cloud.snapshot,
-      rolloutReady: rollout !== undefined,
-      enabled,
-      list,
-      create: list && cloud.snapshot.ready,
-      filters: [],
-      notify: false,
-      attachments: false,
-    };
-  }
-
   /** Returns the state of the connections for a diagnostic package, or null without a gateway identity. */
   readRemoteConnectionCoordination(): TargetDescription[] | null {
     const lease = this.#findLease();

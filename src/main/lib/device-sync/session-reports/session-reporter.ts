@@ -146,11 +146,6 @@ export class DesktopSessionReporter {
     return isSent;
   }
 
-  /** Has the session reported again, because the service does not know it any more. */
-  invalidateSessionReport(sessionId: string): void {
-    this.#reported.delete(sessionId);
-  }
-
   async reportTurn(input: TurnReport): Promise<boolean> {
     if (!this.#deps.isEnabled()) return false;
     const { data } = turnReportSchema.safeParse(input);
