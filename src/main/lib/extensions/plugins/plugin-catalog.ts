@@ -65,10 +65,6 @@ export class PluginCatalog {
     return this.deps.directories.personalRoots().market;
   }
 
-  getUserCustomPluginsDir(): string {
-    return this.deps.directories.personalRoots().custom;
-  }
-
   /** Lists every installed plugin, including disabled ones and those that another one of the same name hides. */
   scanInstalledPlugins(): Promise<LocatedPlugin[]> {
     const { directories, log } = this.deps;

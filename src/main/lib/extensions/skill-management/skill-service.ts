@@ -92,12 +92,6 @@ export class SkillService extends InstalledSkills {
     return this.#filterBuiltinByIndustry(skills);
   }
 
-  /** Lists the builtin skills that an agent may tell the user about. */
-  async listBuiltinForAgent(): Promise<BuiltinSkill[]> {
-    const skills = (await this.scanBuiltinSkills()).filter((skill) => this.#isAvailable(skill));
-    return this.#filterBuiltinByIndustry(await this.#filterByOrganization(skills));
-  }
-
   /** Returns the skills that an agent of the mode may switch on and off for the user. */
   async getAgentManageableSkills(
     appModeId: string,
@@ -142,14 +136,6 @@ export class SkillService extends InstalledSkills {
         .filter(({ enabled }) => !enabled)
         .map((skill) => toRecord(skill, { status: 'not_enabled', source: 'builtin' })),
     ].toSorted((a, b) => a.name.localeCompare(b.name));
-  }
-
-  async getDisabledSkillNames(): Promise<string[]> {
-    return (await this.list()).filter(({ disabled }) => disabled).map(({ name }) => name);
-  }
-
-  async getSkillNameToFolderMap(): Promise<Map<string, string>> {
-    return new Map((await this.list()).map(({ name, folderName }) => [name, folderName]));
   }
 
   async isBuiltinSkillEnabled(folderName: string): Promise<boolean> {

@@ -50,14 +50,12 @@ export class PluginRuntimeSourceWatchers {
   /** Callbacks that were started under an earlier epoch are ignored. */
   #epoch = 0;
   #ready = new ReadySignal();
-  #bootstrapDeadline = 0;
   readonly #watcher: ContentWatcher;
   readonly #refreshes = new CatalogRefreshes((kind) =>
     this.markSourceChanged('catalog-changed', undefined, kind, true),
   );
   /** The reads and probes that a managed write has to wait for. */
   readonly #activeWork = new Set<Promise<unknown>>();
-  #managedWriteGeneration = 0;
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -102,11 +100,6 @@ export class PluginRuntimeSourceWatchers {
 
   async waitForPluginRuntimeSourceWatcherReady(): Promise<boolean> {
     return this.#waitUntilReady(() => healthProbeTimeoutMs);
-  }
-
-  /** Waits for as long as a watcher usually takes to start. */
-  async waitForPluginRuntimeSourceBootstrapGrace(): Promise<boolean> {
-    return this.#waitUntilReady(() => this.#bootstrapDeadline - Date.now());
   }
 
   /** Throws `PluginRuntimeSourceChurnError` if the sources keep changing. */
@@ -170,16 +163,10 @@ export class PluginRuntimeSourceWatchers {
       },
       whenIdle: () => Promise.allSettled([this.#refreshes.running, ...this.#activeWork]),
       end: () => {
-        this.#managedWriteGeneration += 1;
         this.markSourceChanged('managed-write-finish');
         if (this.#state === 'starting') this.startContentWatcher(this.#epoch);
       },
     });
-  }
-
-  /** Counts the managed writes, twice each. */
-  get managedWriteGeneration(): number {
-    return this.#managedWriteGeneration;
   }
 
   markSourceChanged(...change: Parameters<SourceChanges['markSourceChanged']>): void {
@@ -212,7 +199,6 @@ export class PluginRuntimeSourceWatchers {
       this.markSourceWatchersDegraded(error);
       return;
     }
-    this.#bootstrapDeadline = Date.now() + bootstrapGraceMs;
     this.#track(this.#probeHealth(root, epoch));
   }
 
@@ -220,7 +206,6 @@ export class PluginRuntimeSourceWatchers {
   beginStartingCycle(): void {
     this.#skillChecks.cancel();
     this.#state = 'starting';
-    this.#bootstrapDeadline = 0;
     this.#rootIdentity.cancel();
     this.#ready.resolve(false);
     this.#ready = new ReadySignal();
@@ -293,7 +278,6 @@ export class PluginRuntimeSourceWatchers {
 
   #beginManagedWrite(): void {
     const wasActive = !this.#isFinal && this.#state !== 'idle';
-    this.#managedWriteGeneration += 1;
     this.markSourceChanged('managed-write-start');
     if (!wasActive) return;
     this.#epoch += 1;
@@ -343,7 +327,6 @@ export class PluginRuntimeSourceWatchers {
   #stop(state: 'degraded' | 'disposed'): void {
     this.#epoch += 1;
     this.#state = state;
-    this.#bootstrapDeadline = 0;
     this.#skillChecks.cancel();
     this.#refreshes.catalog = undefined;
     this.#ready.resolve(false);
