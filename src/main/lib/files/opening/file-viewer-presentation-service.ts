@@ -75,15 +75,6 @@ export class FileViewerPresentationService {
     return this.#check(windowId, () => this.createArtifact(windowId, request, options), start);
   }
 
-  checkCloud(
-    windowId: number,
-    request: CloudRequest,
-    options: Options<CloudSource>,
-    start = false,
-  ) {
-    return this.#check(windowId, async () => this.createCloud(windowId, request, options), start);
-  }
-
   /** Registers the presentation of a local file. Throws `FILE_TOO_LARGE` above the viewer's limit. */
   async createArtifact(
     windowId: number,
