@@ -264,10 +264,6 @@ export class McpRuntime {
     return this.#gateway.getUrl();
   }
 
-  getMcpAdaptorHttpAuthToken(): string | undefined {
-    return this.#gateway.getHttpAuthToken();
-  }
-
   /** Keeps the signed-in identity's connectors connected until the returned function is called. */
   initMcpClientPool(): AsyncDispose {
     const { identity, log } = this.#deps;

@@ -105,14 +105,6 @@ export class ComputerUseConnector {
     await this.#installOnWindows('Connector', () => this.enableComputerUseConnector());
   }
 
-  /** Installs the runtime without enabling the connector. */
-  async installComputerUseRuntime(): Promise<void> {
-    this.#assertSupported();
-    if (this.#isWindows) return this.#installOnWindows('runtime');
-    await this.#deps.runtime.ensureComputerUseBinary();
-    this.#deps.log.info('Computer Use runtime prepared');
-  }
-
   /** Downloads or updates the Windows runtime. A failure is only logged. */
   async prefetchComputerUseRuntime(): Promise<void> {
     const { machine, runtime, log } = this.#deps;

@@ -99,25 +99,6 @@ export class VozudADiri {
     return this.#callback.redirectUri;
   }
 
-  /** Returns whether the server publishes OAuth metadata. An unreachable one counts as public. */
-  async checkAuthRequired(): Promise<boolean> {
-    const { onStatus } = this.#callbacks;
-    onStatus('Checking if authentication is required...');
-    try {
-      const { metadata } = await this.#findServer();
-      if (metadata) {
-        onStatus(
-          `OAuth required - found authorization endpoint: ${metadata.authorization_endpoint}`,
-        );
-        return true;
-      }
-      onStatus('No OAuth metadata found - server may be public');
-    } catch {
-      onStatus('Could not reach OAuth metadata - assuming public');
-    }
-    return false;
-  }
-
   /** Registers this application. Some servers know it only under its former name. */
   async registerClientWithLegacyFallback(request: RegistrationRequest) {
     const { onStatus } = this.#callbacks;

@@ -54,20 +54,8 @@ export class MarketSources {
     this.#deps = deps;
   }
 
-  getDefaultMarketCatalogSource(options?: { allowLegacyFallback?: boolean }): MarketSource {
-    return this.#getDefaultSource('catalog', options);
-  }
-
-  getDefaultMarketMetadataSource(options?: { allowLegacyFallback?: boolean }): MarketSource {
-    return this.#getDefaultSource('metadata', options);
-  }
-
   getMarketCatalogSource(): MarketSource {
     return this.#getConfiguredSource('catalog');
-  }
-
-  getMarketMetadataSource(): MarketSource {
-    return this.#getConfiguredSource('metadata');
   }
 
   /** Returns the configured source, or the default one if the local file is missing or invalid. */

@@ -210,21 +210,6 @@ export class ManagedCliConnectors implements ManagedCli {
     dropProviderTokens(serverName);
   }
 
-  /** Stops every HTTP tool before the connectors are refreshed. Their gateway tokens stay. */
-  revokeHttpCliLeasesForRefresh(): void {
-    const configured = Object.entries(this.#deps.listCliEntries()).flatMap(([name, entry]) =>
-      getCliExecutionMode(entry) === 'managed_http_proxy' ? [name] : [],
-    );
-    const installed = Array.from(this.#states()).flatMap(([name, { config }]) =>
-      config.executionMode === 'managed_http_proxy' ? [name] : [],
-    );
-    for (const serverName of new Set([...configured, ...installed])) {
-      this.#advance(serverName);
-      this.#deps.runtime()?.closeServerLeases(serverName);
-      this.#deps.cancelOAuthFlow(serverName);
-    }
-  }
-
   /** Removes an HTTP tool once its running preparation and earlier clean-ups have ended. */
   cleanupHttpCli(serverName: string, purge = false): Promise<void> {
     const { platformKey, bundles, isIdentityMode } = this.#deps;

@@ -5,7 +5,6 @@ import { isLoopbackHost } from '#shared/loopback-host.ts';
 import type { MarketParameter, MarketServer, SkillWarning } from '#shared/mcp/market.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { getCliExecutionMode } from '../../connector-service/cli/execution-mode.ts';
-import { getInstalledApiMarketDefinition } from '../../connector-service/cli/installed-market.ts';
 import type {
   MarketInstallOptions,
   MarketUninstallResult,
@@ -235,30 +234,6 @@ export class MarketInstalls {
     const { bucket } = findEntry(document, name)!;
     document[bucket] = { ...document[bucket], [name]: updated };
     await customConfig.writeCustomMcpConfig(document);
-  }
-
-  /** Installs the required companion skills of a connector that another resource depends on. */
-  async prepareMarketResourceDependencies(
-    marketId: string,
-    serverId: string,
-    assertCurrent: () => void,
-    resolvedDefinition?: MarketServer,
-  ): Promise<void> {
-    const { customConfig, catalog, connectorMarketService, skills } = this.#deps;
-    const entry = findEntry(await customConfig.readCustomMcpConfig(), serverId)?.entry;
-    assertCurrent();
-    if (!entry) throw new MarketError('MCP_PRESET_INSTALLATION_REQUIRED');
-    const known = getInstalledApiMarketDefinition(serverId, entry) ?? resolvedDefinition;
-    const definition =
-      known ??
-      catalog.getMarketMcpServerByIdSync(serverId) ??
-      connectorMarketService.getLoadedServer(serverId, 'market');
-    if (definition?.marketId !== marketId) throw new MarketError('MCP_MARKET_RESOURCE_CONFLICT');
-    await skills.installBundledSkillsForMarketServer(serverId, definition, {
-      assertCurrent,
-      allowReplacement: false,
-      skipConnectorLookup: known !== undefined,
-    });
   }
 
   /** Returns a connector's full definition. Lists hold only summaries of the hub's connectors. */
