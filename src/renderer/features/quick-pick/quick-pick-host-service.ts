@@ -29,11 +29,6 @@ export class QuickPickHostService {
     return getDesktopApi().onQuickPickShow?.(() => listener()) ?? nothing;
   }
 
-  onVoicePrefill(listener: Listener): Dispose {
-    if (!this.#options.isVoicePrefillOn) return nothing;
-    return (getDesktopApi() as OptionalMembers).onVoiceInputPrefillQuickPick?.(listener) ?? nothing;
-  }
-
   onBackgroundTaskComplete(listener: Listener): Dispose {
     return (getDesktopApi() as OptionalMembers).onBackgroundTaskComplete?.(listener) ?? nothing;
   }

@@ -175,11 +175,6 @@ export class DesktopBindingChannel {
     }
   }
 
-  /** Returns the highest progress that the document has accepted for a running call. */
-  watermarkOf(callId: string): number | undefined {
-    return this.#calls.get(callId)?.watermark;
-  }
-
   deliverEvent(binding: DesktopBinding, event: string, payload: unknown): Promise<void> {
     this.#eventSequence += 1;
     const message = { event, sequence: this.#eventSequence, payload: normalise(payload) };

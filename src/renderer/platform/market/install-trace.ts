@@ -54,10 +54,6 @@ export class InstallTrace {
     this.#phases.set(name, { ...phase, outcome, duration: this.#since(phase.startedAt) });
   }
 
-  skipPhase(name: string, reason: string): void {
-    this.#phases.set(name, { startedAt: this.#deps.now(), skipped: reason });
-  }
-
   addEvent(name: string, outcome: Outcome): void {
     this.#steps.push({ name, outcome, at: this.#since(this.#startedAt) });
   }

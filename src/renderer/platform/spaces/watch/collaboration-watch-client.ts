@@ -1,5 +1,4 @@
 import { backoffDelay } from '#shared/async/backoff.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
 import type { CollaborationStatus } from '#shared/spaces/watch.ts';
 import type { SpacePush } from '#shared/spaces/conversation.ts';
 import type { WatchDiagnostic } from '#shared/spaces/watch-diagnostic.ts';
@@ -13,16 +12,11 @@ import {
 } from './collaboration-client-error.ts';
 import {
   assertAskHumanInput,
-  assertConversationInput,
   assertReactionInput,
   assertSpaceCommandInput,
   assertWindowInput,
 } from './command-input.ts';
-import {
-  ConversationWatch,
-  type ConversationWatchOptions,
-  MessageWindowWatch,
-} from './conversation-watch.ts';
+import { type ConversationWatchOptions, MessageWindowWatch } from './conversation-watch.ts';
 import { type ChangedConversation, ConversationWatchGroup } from './conversation-watch-group.ts';
 import { normalizeRecovery, type RecoverySettings } from './recovery-settings.ts';
 import { ClientSubscriptions } from './client-subscriptions.ts';
@@ -101,21 +95,6 @@ export class CollaborationWatchClient {
   /** Returns the last known status of the context. */
   get status(): CollaborationStatus | undefined {
     return this.#status;
-  }
-
-  /** Calls the observer with the status now, if it is known, and with each change. */
-  observeContext(observer: ContextObserver): Dispose {
-    const entry = { ...observer };
-    this.#contextObservers.add(entry);
-    if (this.#status) entry.next?.(this.#status);
-    return () => void this.#contextObservers.delete(entry);
-  }
-
-  /** Shows the newest messages of a conversation. */
-  watchConversation(options: ConversationWatchOptions): ConversationWatch {
-    this.#assertOpen();
-    assertConversationInput(options);
-    return this.#register(() => new ConversationWatch(this, structuredCopy(options)), options);
   }
 
   /** Shows a conversation, and its older messages on demand. */
