@@ -18,8 +18,4 @@ export class OriginAllowList {
   updateAllowedOrigins(origins: readonly string[]): void {
     this.#allowed = new Set(origins.map((origin) => OriginAllowList.normalize(origin)));
   }
-
-  getAllowedOrigins(): string[] {
-    return [...this.#allowed];
-  }
 }
