@@ -67,10 +67,6 @@ export class WindowManager {
     return this.getMainWorkspaceWindow() ?? this.getAll()[0];
   }
 
-  getFocused(): ShellWindow | undefined {
-    return this.#deps.windows().focused();
-  }
-
   findByWebContentsId(pageId: number): ShellWindow | undefined {
     return this.getAll().find((window) => window.page.id === pageId);
   }

@@ -208,10 +208,6 @@ export class NetworkRuntime {
     this.#settleMode('clearHTTPDNSCredentials', { alwaysAnnounce: true });
   }
 
-  hasHTTPDNSCredentials(): boolean {
-    return this.#routing.hasAccount;
-  }
-
   disableHTTPDNS(): void {
     this.#isHttpdnsDisabled = true;
     this.#dnsFallback.close();

@@ -1,14 +1,9 @@
 import { assertChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
-import { errorMessage, hasErrorCode } from '#shared/errors.ts';
+import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { type PageCategory, type PageRecord, pageRecordSchema } from '#shared/pages/records.ts';
-import {
-  deletionInProgressError,
-  hasStatus,
-  modeMismatchError,
-  PageServiceError,
-} from './errors.ts';
+import { deletionInProgressError, hasStatus, PageServiceError } from './errors.ts';
 import {
   domainOf,
   normalizePageDomain,
@@ -69,25 +64,10 @@ export class PageDirectory {
     return namespace === undefined ? this.#client.appModeId : this.#getModeOfNamespace(namespace);
   }
 
-  async getByPageId(pageId: string): Promise<PageRecord | null> {
-    const path = `page/by-page-id/${encodeURIComponent(pageId)}`;
-    return readReference(await orNullIfNotFound(this.#client.request(path)), pageId);
-  }
-
   async readSessionPageReference(sessionId: string, pageId?: string, baseUrl?: string) {
     const query = pageId ? `?page_id=${encodeURIComponent(pageId)}` : '';
     const path = `page/by-session-id/${encodeURIComponent(sessionId)}${query}`;
     return readReference(await this.#client.request(path, { baseUrl }), pageId);
-  }
-
-  async getCloudSessionPageReference(sessionId: string): Promise<PageRecord | null> {
-    const { duxo_url, appModeId, assertCurrent } = await this.#client.getPublishCredential();
-    const page = await orNullIfNotFound(
-      this.readSessionPageReference(sessionId, undefined, duxo_url),
-    );
-    assertCurrent();
-    if (this.#client.appModeId !== appModeId) throw modeMismatchError();
-    return page;
   }
 
   /** Returns the page of a task in the current app mode, if it has one. */
@@ -200,11 +180,4 @@ function readReference(answer: unknown, pageId?: string): PageRecord | null {
   const { data: page } = pageRecordSchema.safeParse(answer);
   if (page?.page_id && page.page_id === (pageId ?? page.page_id)) return page;
   throw new PageServiceError('Page service returned another immutable ID', 502);
-}
-
-function orNullIfNotFound<Value>(lookup: Promise<Value>): Promise<Value | null> {
-  return lookup.catch((error: unknown) => {
-    if (hasStatus(error, 404) && hasErrorCode(error, 'page-not-found')) return null;
-    throw error;
-  });
 }

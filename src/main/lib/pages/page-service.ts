@@ -3,7 +3,7 @@ import { errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { AccessSelection } from '#shared/pages/access.ts';
 import { type Publication, publicationSchema } from '#shared/pages/records.ts';
-import { modeMismatchError, PageServiceError } from './errors.ts';
+import { PageServiceError } from './errors.ts';
 import type { PageAccess } from './page-access.ts';
 import { type ContentSettings, type PageContent, resolvePageContent } from './page-content.ts';
 import { normalizeMigrationSql, type PageDatabases } from './page-databases.ts';
@@ -82,18 +82,6 @@ export class PageService {
     this.assertPagesAccessible();
     const workSessionId = await this.#resolveWorkSession(request);
     assertCurrent();
-    return this.#publishPrepared({ ...request, workSessionId }, appModeId);
-  }
-
-  /** Publishes for a caller that has checked access itself. The session must be in the current app mode. */
-  async publishForCurrentMode(request: PublishRequest): Promise<Publication> {
-    const { directory, client } = this.#deps;
-    const assertCurrent = client.capturePagesOperation();
-    const appModeId = directory.readSessionMode(request.sessionId);
-    if (appModeId !== client.appModeId) throw modeMismatchError();
-    const workSessionId = await this.#resolveWorkSession(request);
-    assertCurrent();
-    if (appModeId !== client.appModeId) throw modeMismatchError();
     return this.#publishPrepared({ ...request, workSessionId }, appModeId);
   }
 

@@ -26,10 +26,6 @@ export class QuickPickWindow {
     this.#deps = deps;
   }
 
-  getQuickPickWindow(): ShellWindow | undefined {
-    return this.#window;
-  }
-
   /** Opens the window without showing it, so that `show` only has to put it on the screen. */
   prepare(): Promise<ShellWindow> {
     if (this.#window) return Promise.resolve(this.#window);

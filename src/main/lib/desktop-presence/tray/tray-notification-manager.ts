@@ -46,9 +46,6 @@ export class TrayNotificationManager {
     this.#deps.clearBadge(this.#shown?.getMainWindow());
   }
 
-  /** The marks follow what has been read, so looking at the window or the icon changes nothing. */
-  onMainWindowFocused(): void {}
-
   onTrayClick(): void {}
 
   dispose(): void {

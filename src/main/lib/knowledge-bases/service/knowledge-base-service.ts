@@ -57,10 +57,6 @@ export class KnowledgeBaseService {
     return this.#deps.getCurrentUserContext();
   }
 
-  getCurrentOwnerId(): string | undefined {
-    return this.getCurrentUserContext()?.ownerId;
-  }
-
   getLocalKnowledgeBases(): KnowledgeBase[] {
     const { log } = this.#deps;
     const owner = this.getCurrentUserContext();

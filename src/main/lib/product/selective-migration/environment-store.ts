@@ -92,14 +92,6 @@ export class SelectiveEnvironmentStore {
     return this.#startup.active;
   }
 
-  readCandidateAuthorization(): Readonly<
-    Pick<SelectiveEnvironmentState, 'sourceId' | 'revision' | 'status' | 'jobId' | 'attemptResult'>
-  > | null {
-    if (!this.#state) return null;
-    const { sourceId, revision, status, jobId, attemptResult } = this.#state;
-    return Object.freeze({ sourceId, revision, status, jobId, attemptResult });
-  }
-
   readConfirmedPlan(): SelectiveMigrationPlan | null {
     return structuredClone(this.#state?.confirmedPlan?.plan) ?? null;
   }

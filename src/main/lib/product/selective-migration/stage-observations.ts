@@ -1,5 +1,4 @@
 import * as z from 'zod';
-import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { selectiveJobIdSchema } from '#shared/selective-job-id.ts';
 import { CLAIM_COMPONENTS } from '../identity-claims/claim-records.ts';
@@ -121,10 +120,6 @@ export class StageRecorder {
     if (!this.#latest) return undefined;
     const { observation, seq, at } = this.#latest;
     return { ...observation, seq, elapsedMs: Math.round(performance.now() - at) };
-  }
-
-  onRecorded(listener: () => void): Dispose {
-    return this.#recorded.on(listener);
   }
 }
 

@@ -1,4 +1,3 @@
-import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -86,13 +85,6 @@ export class ClientConfigService {
   /** The version of the primary source's document that is in force. */
   get serverVersion(): number | undefined {
     return this.#current?.primary?.serverVersion;
-  }
-
-  /** Calls the listener with each record, except one that an earlier listener has already replaced. */
-  onNkappConfigReadiness(listener: (readiness: ConfigReadiness) => void): Dispose {
-    return this.#readinessChanged.on((readiness) => {
-      if (readiness === this.#readiness) listener(readiness);
-    });
   }
 
   /** Serves `identity` from now on. Its cached configuration applies before this returns. */

@@ -182,10 +182,6 @@ export class ProfileOverrideService extends OverridePublisher {
     return this.industryEditions && this.#identityEnded.signal;
   }
 
-  getIndustryEditionIdentity(): OverrideIdentity | undefined {
-    return this.industryEditions && this.identity;
-  }
-
   #commitAppModeSwitch({ targetId, expectedRevision }: ModeSwitchRequest) {
     if (!this.modeSelectable) return this.#refuse('not-selectable');
     if (expectedRevision !== this.snapshotRevision) return this.#refuse('stale-revision');

@@ -75,18 +75,6 @@ export class ScheduledTaskAdmissionRepository {
     return this.#select(eq(table.id, id)).get();
   }
 
-  /** Returns the first record after `after` that is not cancelled and, if `interval` is given, is on its grid. */
-  findNextAfter(
-    taskId: string,
-    after: number,
-    interval?: { anchorAt: number; everyMs: number },
-  ): AdmissionRow | undefined {
-    const isOnGrid =
-      interval && sql`(${table.scheduledAt} - ${interval.anchorAt}) % ${interval.everyMs} = 0`;
-    const isLater = and(gt(table.scheduledAt, after), ne(table.state, 'cancelled'));
-    return this.#select(eq(table.taskId, taskId), isLater, isOnGrid).get();
-  }
-
   listActive(): AdmissionRow[] {
     return this.#select(isActive()).all();
   }

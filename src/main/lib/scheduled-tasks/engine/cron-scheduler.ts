@@ -126,13 +126,6 @@ export class CronScheduler {
     return this.tasks.suspendTasksForNamespace(namespace, (taskId) => this.removeTask(taskId));
   }
 
-  /** Takes up the tasks that an import has added. Their past occurrences are recorded as missed. */
-  async refreshAfterMigration(): Promise<void> {
-    await businessAdmission.whenTaskExecutionAvailable();
-    if (this.#subscriptions) this.#identityRuntime?.wake('migration');
-    else this.#deps.log.info('Skipping cron scheduler migration refresh before scheduler startup');
-  }
-
   #refresh(): void {
     const { accounts, tracking } = this.#deps;
     const { scope } = accounts.getLocalIdentityStatus();

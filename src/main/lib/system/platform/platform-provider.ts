@@ -44,10 +44,6 @@ export abstract class PlatformProvider {
     };
   }
 
-  getPathConfig(): { separator: string } {
-    return { separator: ':' };
-  }
-
   getWorkspaceShellExecutable(): string {
     return '/bin/bash';
   }
@@ -103,10 +99,6 @@ export class WindowsPlatformProvider extends PlatformProvider {
     // A copy is case-sensitive, and would otherwise hold both "Path" and "PATH".
     const { Path: path, ...environment } = super.buildEnvironment();
     return { ...environment, PATH: path ?? environment.PATH };
-  }
-
-  override getPathConfig(): { separator: string } {
-    return { separator: ';' };
   }
 
   override getWorkspaceShellExecutable(): string {

@@ -61,14 +61,6 @@ export class FeishuMessages {
     }
   }
 
-  sendReplyMessage(
-    messageId: string,
-    text: string,
-    options?: SendOptions,
-  ): Promise<FeishuSendResult> {
-    return this.reply(messageId, { type: 'text', content: { text } }, options);
-  }
-
   sendProactiveMessage(
     chatId: string,
     text: string,

@@ -131,19 +131,6 @@ export class PairingManager {
     return result;
   }
 
-  /** Asks to pair an existing chat on behalf of the desktop user. Returns false if the request exists. */
-  addPendingRequestFromChat(
-    channelId: string,
-    bindingKey: string,
-    request: Omit<PendingPairingRequest, 'channelId' | 'bindingKey'>,
-  ): boolean {
-    const listed = this.#deps.pending.listIdentityPendingRequests(channelId);
-    if (listed.some((known) => known.bindingKey === bindingKey)) return false;
-    this.#deps.pending.save({ ...request, channelId, bindingKey });
-    this.broadcastPendingPairingUpdated();
-    return true;
-  }
-
   /** Lists the pairings with the bots that are configured now, newest first. */
   listPairings(channelId?: string): PairingRow[] {
     return this.#deps.pairings

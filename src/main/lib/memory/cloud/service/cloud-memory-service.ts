@@ -223,10 +223,6 @@ export class CloudMemoryService implements CloudMemoryAccessService {
     });
   }
 
-  saveReflectionPlan(operationKey: string, inputHash: string, plan: ReflectionPlan): Promise<void> {
-    return this.#reflections.savePlan(operationKey, inputHash, plan);
-  }
-
   pendingReflection() {
     const pending = this.#reflections.pending();
     return pending && { ...pending, datasetId: pending.operation.reflection.datasetId };
