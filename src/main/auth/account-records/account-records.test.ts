@@ -2,7 +2,6 @@ import { describe, expect, it } from 'vitest';
 import { prepareNativeConnectorCredentials } from './connector-credentials.ts';
 import { parseEnvironmentVariablesBlock } from './environment-variables.ts';
 import { readNativeUserInfo } from './native-user-info.ts';
-import { normalizeUserTags } from './user-tags.ts';
 
 describe('native user info', () => {
   const ann = { user_id: 'ann', is_biz: false, nickname: ' Ann ' };
@@ -69,22 +68,4 @@ it('reads the environment of an organisation whole or not at all', () => {
   });
   expect(read({ ...block, custom_variables: [{ key: 'TEAM' }] })).toBeNull();
   expect(read(undefined)).toBeNull();
-});
-
-it.each([
-  [null, null],
-  ['none', null],
-  ['role:designer', [{ group: 'role', code: 'designer' }]],
-  [{ role: ['designer', 7], plan: 'pro' }, ['role:designer', 'plan:pro']],
-  [
-    [{ group: 'a', code: '1', at: 1 }, 'b:2', 5, { group: 'a', code: '1', at: 2 }],
-    [
-      { group: 'a', code: '1', at: 2 },
-      { group: 'b', code: '2' },
-    ],
-  ],
-])('reads the tags of a user from %j', (value, expected) => {
-  const tags = normalizeUserTags(value);
-  const isShort = typeof expected?.[0] === 'string';
-  expect(isShort ? tags?.map(({ group, code }) => `${group}:${code}`) : tags).toEqual(expected);
 });

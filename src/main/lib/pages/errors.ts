@@ -33,11 +33,6 @@ export function hasStatus(error: unknown, status: number): boolean {
   return error instanceof PageServiceError && error.status === status;
 }
 
-export function modeMismatchError(): PageServiceError {
-  const message = 'Page session belongs to another app mode';
-  return new PageServiceError(message, 409, 'page-mode-mismatch');
-}
-
 export function deletionInProgressError(): PageServiceError {
   return new PageServiceError('The page is being deleted', 409, 'page-deletion-in-progress');
 }

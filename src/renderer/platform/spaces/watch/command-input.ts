@@ -47,7 +47,5 @@ export function assertSpaceCommandInput(input: unknown): void {
 
 export const assertReactionInput = (input: ReactionInput): void =>
   assertInput(reactionSchema, input);
-export const assertConversationInput = (input: unknown): void =>
-  assertInput(conversationSchema, input);
 export const assertWindowInput = (input: unknown): void => assertInput(windowSchema, input);
 export const assertAskHumanInput = (input: unknown): void => assertInput(askHumanSchema, input);
