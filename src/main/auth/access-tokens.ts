@@ -59,11 +59,6 @@ export class AccessTokens implements TokenSource {
     return this.#refreshes.isRunning(this.#deps.sessionGeneration());
   }
 
-  /** True if the current token replaced an earlier one of this session. */
-  get hasRefreshed(): boolean {
-    return this.#outdated.size > 0;
-  }
-
   /** Returns the current token unless it has expired. Never refreshes. */
   getAccessTokenInfo(): AccessTokenInfo | null {
     const credential = this.#deps.credential();

@@ -1,14 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { withDeadline } from '#shared/async/deadline.ts';
-import { Emitter } from '#shared/async/emitter.ts';
 import { AccountPlan } from './account-plan.ts';
-import {
-  findOrganizationAssociation,
-  type ListedIdentity,
-  type OrganizationAssociationFact,
-  resolveTambloIdentityContext,
-  type TambloIdentityContext,
-} from './account-records/identities.ts';
+import type { ListedIdentity } from './account-records/identities.ts';
 import {
   createMigrationTargetDirectory,
   type MigrationTargetDirectory,
@@ -34,13 +27,7 @@ const directoryTimeoutMs = 15_000;
 export abstract class IdentityLookups extends AccountPlan {
   readonly #deps: IdentityLookupsDeps;
   readonly #migrationSessionRef = randomUUID();
-  /** A listener's failure must not fail the lookup that happened to make the observation. */
-  readonly #observed = new Emitter(() => {});
-  #observationRequest = 0;
-  #observation: { scope: string; fact: OrganizationAssociationFact } | undefined;
   #migrationTargets: { scope: string; directory: MigrationTargetDirectory } | undefined;
-
-  readonly onOrganizationAssociationObserved = this.#observed.on;
 
   constructor(deps: IdentityLookupsDeps) {
     super(deps);
@@ -70,44 +57,6 @@ export abstract class IdentityLookups extends AccountPlan {
     const identities = await this.#readIdentities(credential);
     if (!isCurrent()) throw new AuthError('IDENTITY_SELECTION_REQUIRED', 'identity changed');
     return identities;
-  }
-
-  async getTambloIdentityContext({
-    signal,
-  }: { signal?: AbortSignal } = {}): Promise<TambloIdentityContext | null> {
-    const isCurrent = this.#captureScope();
-    const check = (): void => {
-      signal?.throwIfAborted();
-      if (!isCurrent()) throw new LocalIdentityError('IDENTITY_UNVERIFIED');
-    };
-    check();
-    const token = await this.ensureFreshAccessToken({ signal });
-    check();
-    const credential = this.usableCredential;
-    if (!token || !credential || !this.isIdentityCalibrated()) return null;
-    const identities = await this.#readIdentities(credential, signal);
-    check();
-    if (this.getUser() !== credential.user || !this.isIdentityCalibrated()) {
-      throw new LocalIdentityError('IDENTITY_UNVERIFIED');
-    }
-    return resolveTambloIdentityContext(credential.user, identities);
-  }
-
-  /** Notes what the identities say about the organisation, unless a later request or session superseded them. */
-  observeOrganizationAssociations(
-    scope: string,
-    request: number,
-    identities: readonly ListedIdentity[],
-  ): void {
-    const user = this.getUser();
-    if (!user || scope !== this.#scope || request !== this.#observationRequest) return;
-    const fact = findOrganizationAssociation(user, identities);
-    this.#observation = fact ? { scope, fact } : undefined;
-    this.#observed.emit();
-  }
-
-  getOrganizationAssociationObservation(): OrganizationAssociationFact | null {
-    return this.#observation?.scope === this.#scope ? this.#observation.fact : null;
   }
 
   async getMigrationTargetDirectory(): Promise<MigrationTargetDirectory> {
@@ -169,12 +118,9 @@ export abstract class IdentityLookups extends AccountPlan {
   async #readIdentities(credential: AuthData, signal?: AbortSignal): Promise<ListedIdentity[]> {
     if (credential.authRealm === 'premiumIam') return [];
     const { accounts, services } = this.#deps;
-    const scope = this.#scope;
-    const request = ++this.#observationRequest;
     const webOrigin = credential.webIdentitySession && webIdentityOriginOf(services, credential);
     const options = { webOrigin, signal };
     const identities = await accounts.readIdentities(credential.endpoints, this, options);
-    this.observeOrganizationAssociations(scope, request, identities);
     return identities;
   }
 

@@ -110,24 +110,4 @@ describe('identity lookups', () => {
     expect(manager.peekMigrationTelemetryAccountRef()).toBeNull();
     expect(await manager.getMigrationTelemetryAccountRef()).toBe(reference);
   });
-
-  it.each([
-    [1, { tambloUid: 'uid', tambloCorpId: 'corp' }],
-    [2, { tambloUid: null, tambloCorpId: null }],
-  ])('find the messenger ids among %i associations', async (count, expected) => {
-    const { backend, manager } = await signInTestAccount('local-harbour');
-    const association = {
-      target: 'biz',
-      org_id: 'org-harbour',
-      team_id: 'team-harbour',
-      member_status: 'active',
-      association_type: 'tamblo',
-      association_id: ' corp ',
-      tamblo_uid: 'uid',
-    };
-    const body = { identities: Array.from({ length: count }, () => association) };
-    backend.faultInjector.arrange([{ path: '/auth/oauth/identities', body }]);
-    expect(await manager.getTambloIdentityContext()).toEqual(expected);
-    expect(manager.getOrganizationAssociationObservation()?.associationType).toBe('tamblo');
-  });
 });
