@@ -5,8 +5,6 @@ import type { InstalledApp } from './installed-app.ts';
 import { sampleAppId as appId, startTestHost, unpackSample } from './test/installed-sample.ts';
 import { AppFileViewers } from './view-file-viewers.ts';
 
-const entity = { kind: 'service', serviceId: 'service', serviceInstanceId: 'run' } as const;
-
 async function installWithHooks() {
   const { host } = await startTestHost();
   const catalog = JSON.stringify({
@@ -21,24 +19,6 @@ async function installWithHooks() {
   await host.discoverInstalled(app);
   return { host, app };
 }
-
-test('an agent gets the hooks of the part that has registered it', async () => {
-  const { host, app } = await installWithHooks();
-  const access = new AppAgentAccess({ host });
-  const { installationId, operationId: packageOperationId } = app;
-  const origin = { appId, installationId, packageOperationId, runtimeEntity: entity };
-  const resolve = (change: Partial<typeof origin> = {}) =>
-    access.resolveRegisteredAgentHooks({
-      appId,
-      appSessionId: 'session',
-      responseId: 'response',
-      agent: 'main',
-      runtimeOrigin: { ...origin, ...change },
-    });
-  expect(resolve()).toMatchObject({ descriptors: [{ event: 'before' }], responseId: 'response' });
-  expect(() => resolve({ appId: 'other' })).toThrow('does not match the owning app');
-  expect(() => resolve({ packageOperationId: 'old' })).toThrow('no longer installed');
-});
 
 test('a withdrawn grant ends every check that was made under it', async () => {
   const { host, app } = await installWithHooks();

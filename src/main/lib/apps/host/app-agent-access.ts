@@ -1,12 +1,9 @@
-import { AGENT_HOOKS_PERMISSION } from '#shared/apps/permissions.ts';
-import type { RuntimeEntityIdentity } from '#shared/apps/descriptors/runtime-entities.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
-import type { AppAgentHook } from '#shared/apps/tool-catalog.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { AssembledAgentDefinition } from '../agents/definitions/assemble-spec.ts';
 import { createInstallationRevision } from '../constants.ts';
 import type { AppHostService } from './app-host-service.ts';
-import { type InstalledApp, isSameInstallation } from './installed-app.ts';
+import type { InstalledApp } from './installed-app.ts';
 
 const maxContextLength = 65_536;
 
@@ -123,45 +120,6 @@ export class AppAgentAccess {
     throw new AgentCapabilityError('INVALID_REQUEST', 'provideAgentContext must return a text');
   }
 
-  /** Returns the hooks that the part of an application which has registered an agent declares. */
-  resolveRegisteredAgentHooks({
-    appId,
-    runtimeOrigin: origin,
-    ...turn
-  }: {
-    readonly appId: string;
-    readonly appSessionId: string;
-    readonly responseId: string;
-    readonly agent: unknown;
-    readonly runtimeOrigin: {
-      readonly appId: string;
-      readonly installationId: string;
-      readonly packageOperationId: string;
-      readonly runtimeEntity: RuntimeEntityIdentity;
-    };
-  }): object | undefined {
-    if (origin.appId !== appId) {
-      throw new Error('Registered Agent hook origin does not match the owning app');
-    }
-    const { host } = this.#deps;
-    const app = host.findInstalled(appId);
-    const { installationId, packageOperationId: operationId, runtimeEntity } = origin;
-    if (!app || !isSameInstallation(app, { installationId, operationId })) {
-      throw new Error('Registered Agent hook origin is no longer installed');
-    }
-    if (!app.manifest.permissions.includes(AGENT_HOOKS_PERMISSION)) return undefined;
-    const description = host.findComponent(appId)?.description;
-    if (!description) throw new Error('Registered Agent hook catalog is unavailable');
-    const descriptors = description.agentHooks.filter((hook) => isOwnedBy(hook, runtimeEntity));
-    if (descriptors.length === 0) return undefined;
-    return Object.freeze({
-      ...turn,
-      appId,
-      runtimeOrigin: origin,
-      descriptors: Object.freeze(descriptors),
-    });
-  }
-
   /** Tells an application which session of its agent the user is looking at. */
   async notifyActiveAgentSession(
     target: { readonly appId: string; readonly installationRevision: string },
@@ -250,13 +208,6 @@ export class AppAgentAccess {
     const message = 'Agents of applications are unavailable';
     throw new AgentCapabilityError('CAPABILITY_UNAVAILABLE', message);
   }
-}
-
-function isOwnedBy({ owner }: AppAgentHook, entity: RuntimeEntityIdentity): boolean {
-  if (owner.kind === 'service') {
-    return entity.kind === 'service' && entity.serviceId === owner.serviceId;
-  }
-  return entity.kind !== 'service';
 }
 
 function definitionChanged(): AgentCapabilityError {

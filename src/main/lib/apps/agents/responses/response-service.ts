@@ -44,7 +44,7 @@ import type { StoredResponse } from './response-rows.ts';
 import { ResponseRuns, type RunEnvironment } from './response-runs.ts';
 import { ResponseAdmissionRepository, type ResponsePage } from './response-store.ts';
 import type { RunOwner } from './run-owner.ts';
-import { type SessionInput, type SessionInputPage, SessionInputService } from './session-inputs.ts';
+import { type SessionInput, SessionInputService } from './session-inputs.ts';
 import { type AgentSessionKey, SessionQueue } from './session-queue.ts';
 
 /** Who asks, and in which session. The signal fires when the worker that asks has ended. */
@@ -341,14 +341,6 @@ export class AgentResponseService {
   input(context: AgentResponseContext, params: unknown): SessionInput {
     this.#open(context);
     return this.#inputs.create(scopeOf(context), readInputRequest(params));
-  }
-
-  listInputs(
-    context: AgentResponseContext,
-    params?: { limit?: number; startingAfter?: string },
-  ): SessionInputPage {
-    this.#open(context);
-    return this.#inputs.list(scopeOf(context), params);
   }
 
   /** Changes what an application has sent, as long as it waits. */

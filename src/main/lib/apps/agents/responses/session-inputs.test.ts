@@ -230,22 +230,3 @@ test('a queue in which the user sees nothing does not stay paused', async () => 
   queue.remove('window', { inputId, expectedRevision: 1 });
   await vi.waitFor(() => expect(textsOf(owner)).toEqual(['Work', 'Ask']));
 });
-
-test('a list of inputs continues after its cursor', async () => {
-  const { service, send } = await startBusy();
-  for (const text of ['A', 'B', 'C']) await send(text);
-  const first = service.listInputs(context, { limit: 2 });
-  expect(first).toMatchObject({
-    hasMore: true,
-    data: [{ clientRequestId: 'A' }, { clientRequestId: 'B' }],
-  });
-  const rest = service.listInputs(context, { startingAfter: first.nextCursor! });
-  expect(rest).toEqual({
-    hasMore: false,
-    data: [expect.objectContaining({ clientRequestId: 'C' })],
-  });
-  expect(() => service.listInputs(context, { limit: 0 })).toThrow('between 1 and 100');
-  expect(() => service.listInputs(context, { startingAfter: 'x' })).toThrow(
-    'Invalid Session input cursor',
-  );
-});
