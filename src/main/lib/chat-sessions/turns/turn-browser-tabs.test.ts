@@ -13,22 +13,3 @@ it('reads a tab at the site for which it was last selected', () => {
     expectedOrigin: 'https://two.example',
   });
 });
-
-const withMainFrame = (documentId: string) => ({
-  _meta: {
-    frames: [
-      { frameId: 2, status: 'ok', documentId: 'inner' },
-      { frameId: 0, status: 'ok', documentId },
-    ],
-  },
-});
-
-it.each([
-  [withMainFrame('main-1'), { tabId: 4, documentId: 'main-1' }],
-  [withMainFrame('not an id'), { tabId: 4 }],
-  [{ ...withMainFrame('main-1'), isError: true }, undefined],
-])('records the page behind a tool result (%#)', (result, source) => {
-  const tabs = new TurnBrowserTabs();
-  tabs.captureBrowserReadPageSource('call', 4, result);
-  expect(tabs.getReadPageSource('call')).toEqual(source);
-});

@@ -1,4 +1,3 @@
-import { isRecord } from '#shared/json.ts';
 import {
   bindSelectedBrowserTab,
   type BrowserToolTarget,
@@ -7,16 +6,9 @@ import {
 } from '#shared/messages/browser-tabs.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 
-interface ReadPageSource {
-  tabId: number;
-  /** Identifies the document that the page's main frame showed. */
-  documentId?: string;
-}
-
-/** The browser tabs that the user selected for one turn, and the pages that its tools have read. */
+/** The browser tabs that the user selected for one turn. */
 export class TurnBrowserTabs {
   readonly #selected = new Map<string, SelectedBrowserTab>();
-  readonly #readPageSources = new Map<string, ReadPageSource>();
 
   get selectedBrowserTabs(): SelectedBrowserTab[] {
     return [...this.#selected.values()];
@@ -36,24 +28,4 @@ export class TurnBrowserTabs {
   bind(target: BrowserToolTarget, toolName: string): BrowserToolTarget {
     return bindSelectedBrowserTab(this.selectedBrowserTabs, target, toolName);
   }
-
-  /** Records which page a successful tool call has read. */
-  captureBrowserReadPageSource(toolCallId: string, tabId: number, result: unknown): void {
-    if (!Number.isSafeInteger(tabId) || tabId < 0 || !isRecord(result) || result.isError) return;
-    const documentId = readMainDocumentId(result._meta);
-    this.#readPageSources.set(toolCallId, { tabId, ...(documentId && { documentId }) });
-  }
-
-  getReadPageSource(toolCallId: string): ReadPageSource | undefined {
-    return this.#readPageSources.get(toolCallId);
-  }
-}
-
-function readMainDocumentId(meta: unknown): string | undefined {
-  const frames: unknown[] = isRecord(meta) && Array.isArray(meta.frames) ? meta.frames : [];
-  const main = frames
-    .filter(isRecord)
-    .find(({ frameId, status }) => frameId === 0 && status === 'ok');
-  const id = main?.documentId;
-  return typeof id === 'string' && /^[\w-]{1,128}$/.test(id) ? id : undefined;
 }
