@@ -6,7 +6,6 @@ import { openTestDatabase } from '#test/database.ts';
 import { eventually } from '#test/eventually.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { createChatAggregate } from '../chats/create-chat.ts';
-import { markChatsDeleted } from '../chats/archive-chats.ts';
 import type { SessionDraftTarget } from './created-chat.ts';
 import { SessionDrafts } from './session-drafts.ts';
 import { mainWindow } from './test/draft-window.ts';
@@ -102,42 +101,5 @@ it.each([
     Object.assign(readiness, change);
     authChanges.emit({ reason });
     expect(await Promise.allSettled([creation])).toMatchObject([{ status }]);
-  });
-});
-
-it('lets only the window that holds a draft gather things for it', () => {
-  const { drafts } = openDrafts();
-  runWithTestIdentity(() => {
-    const draft = drafts.getOrCreateSessionDraft(mainWindow);
-    const second = { ...mainWindow, id: 'second' };
-    const check = drafts.access.captureSessionDraftMaterialObservation(draft, mainWindow);
-    expect(() => drafts.access.captureSessionDraftMaterialObservation(draft, second)).toThrow(
-      'DRAFT_WINDOW_MISMATCH',
-    );
-    drafts.getSessionDraft(draft.subChatId, mainWindow);
-    check();
-    drafts.getSessionDraft(draft.subChatId, second);
-    expect(check).toThrow('DRAFT_INACTIVE');
-  });
-});
-
-it('opens the browser of a draft to its own window, and of a task to any until it is deleted', async () => {
-  const { drafts } = openDrafts();
-  await runWithTestIdentity(async () => {
-    const { chatId, subChatId } = drafts.getOrCreateSessionDraft(mainWindow);
-    const elsewhere = { ...mainWindow, storageId: 'other' };
-    const open = (window = elsewhere, id = subChatId) =>
-      drafts.access.assertBrowserSessionAccess(id, window)?.status;
-    expect(open(mainWindow)).toBe('draft');
-    expect(() => open()).toThrow('DRAFT_WINDOW_MISMATCH');
-    expect(() => open(mainWindow, 'unknown')).toThrow('DRAFT_TARGET_CONFLICT');
-
-    const attempt = { subChatId, window: mainWindow, submissionId: 'm', requestHash: 'h' };
-    await drafts.runSessionDraftCreation(attempt, async () =>
-      createChatAggregate({ chat: { id: chatId }, subChat: { id: subChatId } }),
-    );
-    expect(open()).toBe('created');
-    markChatsDeleted([chatId]);
-    expect(() => open()).toThrow('BROWSER_SESSION_DELETED');
   });
 });

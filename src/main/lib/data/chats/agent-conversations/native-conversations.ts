@@ -1,4 +1,4 @@
-import { and, eq, inArray, isNull } from 'drizzle-orm';
+import { and, eq, isNull } from 'drizzle-orm';
 import * as z from 'zod';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
@@ -7,7 +7,6 @@ import { runMetadataWrite } from '../../db/metadata-write.ts';
 import {
   assertChatIdentityAccess,
   assertSubChatIdentityAccess,
-  chatIdentityCondition,
   identityTransaction,
 } from '../../ownership.ts';
 import { getAllPinnedTaskIds } from '../../sidebar/layout-orders.ts';
@@ -15,12 +14,9 @@ import { readLayout } from '../../sidebar/sidebar-layout.ts';
 import { listChatIdsOfRow } from '../../sidebar/task-groups.ts';
 import { compareAndSwapSession } from '../chat-records.ts';
 import { captureConversationTarget } from '../conversation-target.ts';
-import { nativeChatCondition } from '../core/chat-conditions.ts';
 import { notifyManagedConversationChanged } from '../core/conversation-changes.ts';
 import { defineSubChatField, SubChatFields } from '../core/define-chat-field.ts';
 import { chats, subChats } from '../schema.ts';
-
-const maxSessionIds = 500;
 
 /** What applications store with a conversation of the user: its session's state, and how they list it. */
 const hostAgentSession = defineSubChatField({
@@ -31,43 +27,6 @@ const hostAgentSession = defineSubChatField({
 
 /** Gives the sessions of applications a narrow view of the user's own chats. */
 export class NativeConversationRepository {
-  /** Returns those of the ids that name live chats of the app mode, each once. */
-  availableSessionIds(chatIds: readonly string[], sessionNamespace: string): string[] {
-    if (chatIds.length > maxSessionIds) throw new Error('Too many session IDs');
-    const requested = [...new Set(chatIds)];
-    const found = getDatabase()
-      .select({ id: chats.id })
-      .from(chats)
-      .where(
-        and(
-          inArray(chats.id, requested),
-          chatIdentityCondition(),
-          nativeChatCondition(chats.ext),
-          eq(chats.sessionNamespace, sessionNamespace),
-          isNull(chats.deletedAt),
-        ),
-      )
-      .all();
-    const available = new Set(found.map(({ id }) => id));
-    return requested.filter((id) => available.has(id));
-  }
-
-  /** Stores the session's state. Throws `SESSION_VERSION_CONFLICT` unless the chat is at `expectedVersion`. */
-  updateHostState(
-    chatId: string,
-    subChatId: string,
-    state: unknown,
-    expectedVersion: number,
-  ): void {
-    identityTransaction(() => {
-      const row = readSubChat(chatId, subChatId);
-      if (!row) throw notFound('Native conversation not found');
-      compareAndSwapSession({ sessionId: chatId, expectedVersion, patch: {} });
-      writeHostSession(subChatId, row.ext, { state });
-    });
-    notifyManagedConversationChanged(chatId, 'updated', subChatId);
-  }
-
   /** Replaces what `update` returns for the current value. Returns false, and changes nothing, if it returns null. */
   updateHostManagement(
     chatId: string,
