@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import type { ArtifactClient } from '#main/lib/artifact-space/cloud/artifact-client.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { sha256Hex } from '#main/lib/system/digest.ts';
 import { linkedAbort } from '#shared/async/abort.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { Slots } from '#shared/async/slots.ts';
@@ -27,12 +26,7 @@ import { type CloudFileAccess, cloudFileErrorDetails } from './cloud-file-access
 const log = createCategoryLogger('CloudTaskFiles');
 const maxUploads = 20;
 
-type Context<Kind extends CloudAttachmentContext['kind']> = Extract<
-  CloudAttachmentContext,
-  { kind: Kind }
->;
 /** The draft or task whose answer or files are annotated. */
-type AnnotationTarget = Context<'create'> | Context<'task'>;
 /** Names a window. */
 type Owner = number;
 
@@ -387,52 +381,6 @@ export class CloudTaskFileService {
     }
   }
 
-  /** Returns the attachment that already holds the same image, if there is one. */
-  findAnnotationImage(
-    owner: Owner,
-    scope: CloudScope,
-    target: AnnotationTarget,
-    bytes: Uint8Array,
-  ): { id: string; context: CloudAttachmentContext } | undefined {
-    const digest = sha256Hex(bytes);
-    const slot = this.#live(owner, scope).find(
-      ({ source, value, context, pendingRemove }) =>
-        source.imageDigest === digest &&
-        !pendingRemove &&
-        value.status !== 'failed' &&
-        isAnnotationOf(context, target),
-    );
-    return slot && { id: slot.value.id, context: { ...slot.context } };
-  }
-
-  /** Removes the images of annotations that no longer exist in this version. Returns how many. */
-  pruneAnnotationSlots(
-    owner: Owner,
-    scope: CloudScope,
-    taskId: string,
-    keep: Pick<Context<'annotation'>, 'annotationId' | 'version'>[],
-  ): number {
-    return this.#prune(
-      owner,
-      scope,
-      ({ context }) =>
-        context.kind === 'annotation' &&
-        context.taskId === taskId &&
-        !keep.some(
-          ({ annotationId, version }) =>
-            annotationId === context.annotationId && version === context.version,
-        ),
-    );
-  }
-
-  #prune(owner: Owner, scope: CloudScope, isObsolete: (slot: Slot) => boolean): number {
-    const obsolete = this.#live(owner, scope).filter(
-      (slot) => !isBusy(slot) && slot.value.status !== 'unknown' && isObsolete(slot),
-    );
-    for (const slot of obsolete) this.#discard(slot);
-    return obsolete.length;
-  }
-
   /** Removes an attachment, and ends its upload. Messages that are being sent keep the file. */
   remove(owner: Owner, scope: CloudScope, id: string): void {
     const slot = this.#require(owner, scope, id);
@@ -535,14 +483,4 @@ export class CloudTaskFileService {
 
 function isSendable({ value, pendingRemove }: Slot): boolean {
   return value.status === 'ready' && !pendingRemove;
-}
-
-function isBusy({ refs, pendingRemove, controller }: Slot): boolean {
-  return refs > 0 || pendingRemove || controller !== undefined;
-}
-
-function isAnnotationOf(context: CloudAttachmentContext, target: AnnotationTarget): boolean {
-  return target.kind === 'create'
-    ? context.kind === 'draft-annotation' && context.draftId === target.draftId
-    : context.kind === 'annotation' && context.taskId === target.taskId;
 }

@@ -269,27 +269,6 @@ describe('attachments', () => {
     expect(sent.filter((method) => method === 'DELETE')).toHaveLength(1);
   });
 
-  test('finds an image that is attached already, and removes those of old annotations', async () => {
-    const { service, settled } = await setUp();
-    const context = {
-      kind: 'annotation',
-      taskId: 'task',
-      annotationId: 'annotation',
-      version: 1,
-      imageId: 'image',
-    } as const;
-    const bytes = gif(2, 2);
-    const images = [{ name: 'a.gif', bytes }];
-    const [image] = await service.selectSource(1, scope, context, { images });
-    await settled(image!, context);
-    const find = (taskId: string) =>
-      service.findAnnotationImage(1, scope, { kind: 'task', taskId }, bytes);
-    expect([find('task'), find('other')]).toEqual([{ id: image!.id, context }, undefined]);
-    const prune = (version: number) =>
-      service.pruneAnnotationSlots(1, scope, 'task', [{ annotationId: 'annotation', version }]);
-    expect([prune(1), prune(2), prune(2)]).toEqual([0, 1, 0]);
-  });
-
   test('accepts images up to 40 million pixels', async () => {
     const image = { width: 16_384, height: 2441 };
     expect(await inspectCloudAnnotationImage(gif(16_384, 2441))).toEqual({
