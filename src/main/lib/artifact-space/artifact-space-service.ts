@@ -1,24 +1,22 @@
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { extensionOf } from '#shared/artifact-space/categories.ts';
 import { fromDuxoArtifact } from '#shared/artifact-space/items.ts';
 import { isDiscoveredArtifact } from '#shared/artifact-space/local-ids.ts';
 import {
   getArtifactPagePolicyForArtifact,
   matchesArtifactRequest,
 } from '#shared/artifact-space/list-rules.ts';
-import {
-  type ArtifactItem,
-  type ArtifactItemPage,
-  type ArtifactReference,
-  type ArtifactSource,
-  duxoFilePathSchema,
-  type ListRequest,
+import type {
+  ArtifactItem,
+  ArtifactItemPage,
+  ArtifactReference,
+  ArtifactSource,
+  ListRequest,
 } from '#shared/artifact-space/records.ts';
 import { isSafeArtifactLinkUrl } from '#shared/messages/safe-link.ts';
 import { ArtifactApiError, notAllowed, notFound } from './artifact-api-error.ts';
 import type { ArtifactClient, CloudAccess } from './cloud/artifact-client.ts';
 import type { ArtifactScope } from './cloud/artifact-scope.ts';
-import { ARTIFACT_PREVIEW_MAX_SIZE_BYTES, artifactDownloadUrl } from './cloud/cloud-files.ts';
+import { artifactDownloadUrl } from './cloud/cloud-files.ts';
 import {
   ArtifactPageLookupService,
   fromPageArtifact,
@@ -139,36 +137,6 @@ export class ArtifactSpaceService {
     };
   }
 
-  previewDuxoMediaByPath(path: string, mediaKind: string, signal?: AbortSignal) {
-    return this.#previewByPath(path, signal, (type) =>
-      type.startsWith(`${mediaKind}/`) ? type : undefined,
-    );
-  }
-
-  previewDuxoFileByPath(path: string, signal?: AbortSignal) {
-    return this.#previewByPath(path, signal, (type) => {
-      if (isMarkdown(path, type)) return 'text/markdown';
-      return /^(?:image\/|video\/|text\/html$)/.test(type) ? type : undefined;
-    });
-  }
-
-  /** `accept` returns the MIME type to report, or undefined to refuse the file. */
-  async #previewByPath(
-    path: string,
-    signal: AbortSignal | undefined,
-    accept: (type: string) => string | undefined,
-  ) {
-    if (!duxoFilePathSchema.safeParse(path).success)
-      throw new ArtifactApiError(400, 'INVALID_FILE_PATH');
-    const scope = this.#deps.capture();
-    const file = await this.#deps.client(scope, { signal }).previewFileByPath(path);
-    signal?.throwIfAborted();
-    if (file.is_directory || file.path !== path) throw notFound();
-    const mimeType = accept(file.mime_type.replace(/;.*/s, '').trim().toLowerCase());
-    if (!mimeType || file.size > ARTIFACT_PREVIEW_MAX_SIZE_BYTES) throw notAllowed();
-    return { url: artifactDownloadUrl(file.presigned_url, scope.baseUrl), mimeType };
-  }
-
   /** Returns no pages if they cannot be loaded, so that their service does not hide the files. */
   async #listPages(scope: ArtifactScope, client: ArtifactClient): Promise<ArtifactItem[]> {
     try {
@@ -193,12 +161,6 @@ export class ArtifactSpaceService {
     if (!this.#pages) throw notAllowed();
     return this.#pages;
   }
-}
-
-function isMarkdown(path: string, type: string): boolean {
-  if (type === 'text/markdown' || type === 'text/x-markdown') return true;
-  const isGeneric = type === 'text/plain' || type === 'application/octet-stream';
-  return isGeneric && ['md', 'markdown', 'mdx'].includes(extensionOf(path));
 }
 
 async function withPersonalStates(

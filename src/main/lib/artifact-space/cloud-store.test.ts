@@ -285,24 +285,6 @@ describe('a file that is opened while the sign-in has to be renewed', () => {
 });
 
 describe('the artifact service', () => {
-  it('previews only the allowed kinds of file by path', async () => {
-    const { upload, service } = await setUp();
-    for (const name of ['a.md', 'a.txt', 'a.png']) await upload(name);
-    expect((await service.previewDuxoFileByPath('/Uploads/a.md')).mimeType).toBe('text/markdown');
-    expect((await service.previewDuxoMediaByPath('/Uploads/a.png', 'image')).mimeType).toBe(
-      'image/png',
-    );
-    await expect(service.previewDuxoMediaByPath('/Uploads/a.png', 'video')).rejects.toMatchObject({
-      status: 403,
-    });
-    await expect(service.previewDuxoFileByPath('/Uploads/a.txt')).rejects.toMatchObject({
-      status: 403,
-    });
-    await expect(service.previewDuxoFileByPath('/Uploads/../a.md')).rejects.toMatchObject({
-      status: 400,
-    });
-  });
-
   it('loads the page list again after a failure, and refuses to favourite a banned page', async () => {
     const { service } = await setUp();
     const page = { resourceType: 'page_app', resourceId: 'page' } as const;
@@ -334,23 +316,6 @@ describe('the artifact service', () => {
     expect(await list('favorites')).toEqual(['Site']);
     service.setPageSource(() => Promise.reject(new Error('Offline')));
     expect(await list('mine')).toEqual(['a.txt']);
-  });
-
-  it('reads the quota with and without an envelope', async () => {
-    const { backend, client } = await setUp();
-    const bodies = [
-      { code: '0', data: { storage: 5 } },
-      { storage: 1 },
-      { code: 'ERR', data: { storage: 1 } },
-    ];
-    backend.faultInjector.arrange(
-      bodies.map((body) => ({ path: '/user/info', status: 200, body })),
-    );
-    expect([await client.storageQuota(), await client.storageQuota()]).toEqual([
-      5 * 2 ** 30,
-      2 ** 30,
-    ]);
-    await expect(client.storageQuota()).rejects.toMatchObject({ code: 'INVALID_USER_RESPONSE' });
   });
 
   it('reports partial and unknown removals of creations in the result', async () => {

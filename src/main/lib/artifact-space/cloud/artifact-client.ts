@@ -70,11 +70,6 @@ const accessSchema = z.object({
   ...wireReferenceSchema.shape,
   last_accessed_at: z.string().nullable(),
 });
-const envelopeSchema = z.object({
-  code: z.union([z.string(), z.number()]),
-  data: z.unknown().optional(),
-});
-const storageSchema = z.object({ storage: z.number().nonnegative() });
 
 interface Options extends Pick<ServiceClientOptions, 'createSession' | 'timeoutMs'> {
   signal?: AbortSignal;
@@ -207,16 +202,6 @@ export class ArtifactClient {
 
   getUpload(uploadSessionId: string) {
     return this.callStore('GET', `/upload/${encodeURIComponent(uploadSessionId)}`, uploadSchema);
-  }
-
-  /** Returns the user's storage quota in bytes. */
-  async storageQuota(): Promise<number> {
-    const body = await this.call({ method: 'GET', path: '/user/info' }, z.unknown());
-    const envelope = envelopeSchema.safeParse(body).data ?? { code: 'ok', data: body };
-    const user = storageSchema.safeParse(envelope.data).data;
-    if (!user || !['ok', '0', 0].includes(envelope.code))
-      throw new ArtifactApiError(502, 'INVALID_USER_RESPONSE');
-    return user.storage * 1024 ** 3;
   }
 }
 

@@ -30,12 +30,6 @@ interface LocalRequest {
   filePath: string;
 }
 
-interface CloudRequest {
-  candidate: AppViewerCandidate;
-  name: string;
-  sizeBytes: number;
-}
-
 interface Options<Source> {
   source: Source;
   /** The size limit that the viewer declares. */
@@ -66,15 +60,6 @@ export class FileViewerPresentationService {
     this.#deps = deps;
   }
 
-  checkArtifact(
-    windowId: number,
-    request: LocalRequest,
-    options: Options<FileOpenSource>,
-    start = false,
-  ) {
-    return this.#check(windowId, () => this.createArtifact(windowId, request, options), start);
-  }
-
   /** Registers the presentation of a local file. Throws `FILE_TOO_LARGE` above the viewer's limit. */
   async createArtifact(
     windowId: number,
@@ -89,16 +74,6 @@ export class FileViewerPresentationService {
       this.#assertCurrent(record),
     );
     return this.#register(record, { name: metadata.name, sizeBytes: metadata.sizeBytes }, maxBytes);
-  }
-
-  createCloud(
-    windowId: number,
-    { candidate, name, sizeBytes }: CloudRequest,
-    { source, maxBytes }: Options<CloudSource>,
-  ): Presentation {
-    const record = { scope: createScope(windowId, candidate), candidate, source };
-    this.#assertCurrent(record);
-    return this.#register(record, { name, sizeBytes, cloud: source.cloud }, maxBytes);
   }
 
   /** Returns the binding through which the viewer's tool reads a presented local file. */
@@ -133,32 +108,6 @@ export class FileViewerPresentationService {
   releaseOperation(operationId: string): void {
     this.#records.get(operationId)?.authorization?.controller.abort();
     this.#records.delete(operationId);
-  }
-
-  async #check(
-    windowId: number,
-    create: () => Promise<Presentation>,
-    start: boolean,
-  ): Promise<CheckResult> {
-    let presentation: Presentation;
-    try {
-      presentation = await create();
-    } catch (error) {
-      const isTooLarge = error instanceof FileOpenResourceError && error.code === 'FILE_TOO_LARGE';
-      if (isTooLarge) return { success: false, reason: 'file-too-large' };
-      throw error;
-    }
-    try {
-      const { candidate, authorization } = this.assert(presentation, windowId);
-      const result = start
-        ? await this.#deps.startCandidate(candidate)
-        : ({ success: true } as const);
-      this.assert(presentation, windowId);
-      if (authorization) await this.toolResource(presentation);
-      return result;
-    } finally {
-      this.release(presentation);
-    }
   }
 
   #register(

@@ -45,17 +45,6 @@ it('binds a file for one caller, until another file takes its place', async () =
   await expect(validate()).rejects.toMatchObject({ code: 'INVALID_BINDING' });
 });
 
-it('checks a file before it is presented', async () => {
-  const { folder, filePath, presentations } = setUp();
-  const check = (file: string, maxBytes?: number, start?: boolean) =>
-    presentations.checkArtifact(1, { candidate, filePath: file }, { source, maxBytes }, start);
-  expect(await check(filePath, 3)).toEqual({ success: true });
-  expect(await check(filePath, 2)).toEqual({ success: false, reason: 'file-too-large' });
-  expect(await check(filePath, 3, true)).toEqual({ success: false, reason: 'crashed' });
-  await expect(check(folder)).rejects.toMatchObject({ code: 'NOT_SUPPORTED' });
-  await expect(check('a.csv')).rejects.toMatchObject({ code: 'SOURCE_INVALID' });
-});
-
 it('refuses a foreign or altered presentation, and ends a stale one', async () => {
   const { filePath, current, presentations } = setUp();
   const presentation = await presentations.createArtifact(1, { candidate, filePath }, { source });
