@@ -72,39 +72,6 @@ test('concurrent edits of the custom document are merged unless they conflict', 
   }, 'ann');
 });
 
-test('an import cannot point an existing connector at another server', async () => {
-  openTestDatabase();
-  const { store } = openStore();
-  await runWithTestIdentity(async () => {
-    const config = { url: 'https://mcp.example/', headers: { Authorization: 'Bearer a' } };
-    await store.importCustom(ann, [{ name: 'mail', config }]);
-    const expected = store.byName(ann, 'mail')!;
-    const cases = [
-      ['IDENTITY_CONNECTOR_REVISION_STALE', { config }],
-      [
-        'IDENTITY_CONNECTOR_REVISION_STALE',
-        { config, expected: { ...expected, configRevision: 7 } },
-      ],
-      [
-        'IDENTITY_CONNECTOR_IMPORT_AUTH_CONTEXT_CHANGED',
-        { config: { ...config, url: 'https://evil.example/' }, expected },
-      ],
-      ['IDENTITY_CONNECTOR_PROTECTED_FIELD', { config: { ...config, _oauth: {} }, expected }],
-      ['API_KEY_TEST_REQUIRED', { config: { ...config, _customApiKey: 'a' }, expected }],
-    ] as const;
-    for (const [code, imported] of cases) {
-      await expect(store.importCustom(ann, [{ name: 'mail', ...imported }])).rejects.toThrow(code);
-    }
-    const twice = [
-      { name: 'a', config },
-      { name: 'A', config },
-    ];
-    await expect(store.importCustom(ann, twice)).rejects.toThrow('IDENTITY_CONNECTOR_CONFLICT');
-    await store.importCustom(ann, [{ name: 'mail', config: { ...config, timeout: 5 }, expected }]);
-    expect(store.snapshot(ann).connectors).toMatchObject([{ config: { timeout: 5 } }]);
-  }, 'ann');
-});
-
 test('a hub connector must have a plain server URL on an allowed origin', () => {
   const origins = ['https://hub.example'];
   const url = 'https://hub.example/oauth/server/org-mail';

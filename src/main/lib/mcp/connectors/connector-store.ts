@@ -5,15 +5,10 @@ import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import {
-  connectorNameKey,
-  type ConnectorPreferences,
-  type ConnectorRecord,
-} from '#shared/mcp/connector.ts';
+import type { ConnectorPreferences, ConnectorRecord } from '#shared/mcp/connector.ts';
 import type { McpServerConfig } from '#shared/mcp/server-config.ts';
 import {
   advanceRevisions,
-  assertUnique,
   type ConnectorDocument,
   type ConnectorStorage,
   createEmptyDocument,
@@ -23,7 +18,6 @@ import {
 } from './connector-document.ts';
 import { ConnectorError } from './connector-error.ts';
 import { assertIdentityCustomConfig, createConnectorRecord } from './custom-config.ts';
-import { type ImportedConnector, importInto } from './custom-import.ts';
 
 interface Deps {
   storage: ConnectorStorage;
@@ -188,15 +182,6 @@ export class IdentityConnectorConfigStore {
     const record = { ...createConnectorRecord(name, config), ...(displayName && { displayName }) };
     this.mutateSync(scope, ({ connectors }) => void connectors.push(structuredClone(record)));
     return record;
-  }
-
-  /** Imports all connectors or none. */
-  async importCustom(scope: Scope, imports: readonly ImportedConnector[]): Promise<void> {
-    for (const { config } of imports) assertIdentityCustomConfig(config);
-    assertUnique(imports.map(({ name }) => connectorNameKey(name)));
-    await this.mutate(scope, async (document) => {
-      for (const imported of imports) importInto(document, imported);
-    });
   }
 
   #read(scope: Scope): ConnectorDocument {
