@@ -151,18 +151,6 @@ test('a page takes over the runtime of the main process', () => {
   expect([page.appModeId, page.homepage.greeting('en')]).toEqual(['ecommerce', 'Hello']);
 });
 
-test('the fingerprint leaves out the named paths and the records that held nothing else', () => {
-  const fingerprint = (rum: ProfileRuntime['rum'], ...paths: string[]): string =>
-    bootstrapped({ rum }).runtimeFingerprintExcluding(paths);
-  const provider = { policy: { provider: 'a' } };
-  const path = 'rum.policy.provider';
-  expect(fingerprint(provider, path)).toBe(fingerprint(undefined, path));
-  expect(fingerprint(provider)).not.toBe(fingerprint({ policy: { provider: 'b' } }));
-  expect(fingerprint({ policy: {} }, 'usage.policy')).not.toBe(
-    fingerprint(undefined, 'usage.policy'),
-  );
-});
-
 test('lists are open until they are configured, and an empty one allows nothing', () => {
   const channel = (allowed?: string[]): unknown[] => {
     const { policy } = bootstrapped({ imChannels: { policy: { allowed } } });

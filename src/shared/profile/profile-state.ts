@@ -172,24 +172,6 @@ export class ProfileState {
       );
   }
 
-  /** Returns a text that stays the same as long as only the given paths change. */
-  runtimeFingerprintExcluding(paths: readonly string[]): string {
-    const isAncestor = (path: string): boolean =>
-      paths.some((other) => other.startsWith(`${path}.`));
-    const project = (value: unknown, path: string): unknown => {
-      if (paths.includes(path)) return undefined;
-      const below = (key: string | number): string => (path ? `${path}.${key}` : `${key}`);
-      if (Array.isArray(value)) return value.map((item, index) => project(item, below(index)));
-      if (!isRecord(value)) return value;
-      const entries = Object.entries(value)
-        .map(([key, item]) => [key, project(item, below(key))] as const)
-        .filter(([, item]) => item !== undefined);
-      // A record that holds only excluded values must compare equal to a missing one.
-      return entries.length === 0 && isAncestor(path) ? undefined : Object.fromEntries(entries);
-    };
-    return canonicalJson(project(this.currentRuntime(), ''));
-  }
-
   get #activeMode(): RuntimeMode | undefined {
     return this.#directory && selectRuntimeMode(this.#directory, this.#modeId ?? null);
   }
