@@ -64,12 +64,6 @@ export class PageDirectory {
     return namespace === undefined ? this.#client.appModeId : this.#getModeOfNamespace(namespace);
   }
 
-  async readSessionPageReference(sessionId: string, pageId?: string, baseUrl?: string) {
-    const query = pageId ? `?page_id=${encodeURIComponent(pageId)}` : '';
-    const path = `page/by-session-id/${encodeURIComponent(sessionId)}${query}`;
-    return readReference(await this.#client.request(path, { baseUrl }), pageId);
-  }
-
   /** Returns the page of a task in the current app mode, if it has one. */
   async getBySessionId(sessionId: string): Promise<PageRecord | null> {
     const appModeId = this.readSessionMode(sessionId);
@@ -173,11 +167,4 @@ export class PageDirectory {
     this.#owners.set(ownerKey, state);
     return state;
   }
-}
-
-function readReference(answer: unknown, pageId?: string): PageRecord | null {
-  if (answer === null) return null;
-  const { data: page } = pageRecordSchema.safeParse(answer);
-  if (page?.page_id && page.page_id === (pageId ?? page.page_id)) return page;
-  throw new PageServiceError('Page service returned another immutable ID', 502);
 }

@@ -1,17 +1,12 @@
-import { and, desc, eq, inArray, isNull, ne, type SQL, sql } from 'drizzle-orm';
-import * as z from 'zod';
+import { and, desc, eq, isNull, ne, type SQL, sql } from 'drizzle-orm';
 import { nativeChatCondition } from '#main/lib/data/chats/core/chat-conditions.ts';
 import { notifyManagedConversationChanged } from '#main/lib/data/chats/core/conversation-changes.ts';
-import {
-  defineSubChatField,
-  updateChatFields,
-} from '#main/lib/data/chats/core/define-chat-field.ts';
+import { updateChatFields } from '#main/lib/data/chats/core/define-chat-field.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { runMetadataWrite } from '#main/lib/data/db/metadata-write.ts';
 import {
   assertChatIdentityAccess,
-  assertSubChatIdentityAccess,
   chatIdentityCondition,
   identityTransaction,
 } from '#main/lib/data/ownership.ts';
@@ -45,12 +40,6 @@ export interface BindableChat {
   updatedAt: Date | null;
 }
 
-const replyMessageIdField = defineSubChatField({
-  name: 'replyMessageId',
-  schema: z.string(),
-  sync: false,
-});
-
 const isIm = eq(chats.chatType, 'im');
 const isNotDeleted = isNull(chats.deletedAt);
 const isActive = and(isNotDeleted, isNull(chats.archivedAt));
@@ -66,10 +55,6 @@ export class SqliteImChatSessionRepository {
   findActiveImChat(channelId: string, conversationId: string): ImChatEntry | undefined {
     const isConversation = sql`${imChatFields.imConversationId.sql()} = ${conversationId}`;
     return listImChats(and(isActive, isOfPlatform(channelId), isConversation))[0];
-  }
-
-  listUndeletedImChats(): ImChatEntry[] {
-    return listImChats(isNotDeleted);
   }
 
   /** Returns the chat, even if it is archived. */
@@ -116,50 +101,6 @@ export class SqliteImChatSessionRepository {
       .orderBy(desc(updatedAt), desc(id))
       .limit(limit)
       .all();
-  }
-
-  listSubChatIdsByChatIds(chatIds: readonly string[], chatType?: 'task' | 'im'): string[] {
-    if (chatIds.length === 0) return [];
-    const isOfType = chatType && eq(chats.chatType, chatType);
-    const rows = getDatabase()
-      .select({ id: subChats.id })
-      .from(subChats)
-      .innerJoin(chats, eq(chats.id, subChats.chatId))
-      .where(and(chatIdentityCondition(), inArray(chats.id, [...chatIds]), isOfType))
-      .all();
-    return rows.map(({ id }) => id);
-  }
-
-  /** Archives the channel's active chats whose conversation id starts with the prefix. Returns their number. */
-  archiveImChatsByConversationPrefix(request: {
-    channelId: string;
-    conversationIdPrefix: string;
-    archivedAt: Date;
-  }): number {
-    const { channelId, conversationIdPrefix, archivedAt } = request;
-    const ids = this.listActiveImChats(channelId)
-      .filter(({ ext }) => ext.imConversationId?.startsWith(conversationIdPrefix))
-      .map(({ id }) => id);
-    if (ids.length === 0) return 0;
-    identityTransaction(() => {
-      const statement = getDatabase()
-        .update(chats)
-        .set({ archivedAt })
-        .where(inArray(chats.id, ids));
-      runMetadataWrite(getDatabase(), 'chats', statement);
-    });
-    for (const id of ids) notifyManagedConversationChanged(id, 'archived');
-    return ids.length;
-  }
-
-  /** Stores the platform's id of the reply that is being written into the conversation. */
-  updateSubChatReplyMessageId(subChatId: string, replyMessageId: string): void {
-    identityTransaction(() => {
-      assertSubChatIdentityAccess(subChatId);
-      replyMessageIdField.write(subChatId, replyMessageId);
-      const touch = getDatabase().update(subChats).set({ updatedAt: new Date() });
-      runMetadataWrite(getDatabase(), 'subChats', touch.where(eq(subChats.id, subChatId)));
-    });
   }
 }
 

@@ -2,7 +2,6 @@ import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
-import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { renameSubChat } from '#main/lib/data/chats/update-chats.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
 import { silentLogger } from '#shared/logger.ts';
@@ -267,29 +266,6 @@ test('an agent sends files only from where it may, and only while the channel is
   expect(() => chat.asUser(() => services.targets.resolveBoundImChatTarget(id))).toThrow(
     'IDENTITY_CHANNEL_NOT_CONNECTED',
   );
-});
-
-test('chats are found by channel and conversation, and leave the lists when they are archived', async () => {
-  const fixture = await createInboundFixture();
-  const { chat, services } = fixture;
-  const { repository } = services;
-  const { id, subChatId } = await openConversation(fixture);
-  await fixture.deliver({ conversationId: 'other' });
-  chat.asUser(() => {
-    expect(repository.findActiveImChat('feishu', 'D1')).toBeUndefined();
-    expect(repository.findActiveImChat('slack', 'D1')).toMatchObject({ id });
-    expect(repository.listSubChatIdsByChatIds([])).toEqual([]);
-    expect(repository.listSubChatIdsByChatIds([id, 'chat'], 'im')).toEqual([subChatId]);
-    repository.updateSubChatReplyMessageId(subChatId, 'm1');
-    expect(JSON.parse(getSubChatById(subChatId)!.ext!)).toMatchObject({ replyMessageId: 'm1' });
-
-    const archived = { channelId: 'slack', conversationIdPrefix: 'D', archivedAt: new Date() };
-    expect(repository.archiveImChatsByConversationPrefix(archived)).toBe(1);
-    expect(repository.findActiveImChat('slack', 'D1')).toBeUndefined();
-    expect(repository.listActiveImChats()).toHaveLength(1);
-    expect(repository.listUndeletedImChats()).toHaveLength(2);
-    expect(services.chats.bindImChat({ imChatId: id, taskChatId: 'chat' })).toBe(false);
-  });
 });
 
 test('a notice about a lost reply appears in the conversation', async () => {
