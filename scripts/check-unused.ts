@@ -1,7 +1,8 @@
-// Fails on files, exports and packages that nothing uses. Code that only tests reach counts as unused, unless
+// Fails on files, exports, methods and packages that nothing uses. Code that only tests reach counts as unused, unless
 // `waiting-code.json` lists it under its caller: another program, system or service, or older data.
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
+import { findUnusedMethods } from './unused-methods.ts';
 import waitingCode from './waiting-code.json' with { type: 'json' };
 
 type KnipIssues = { file: string } & Record<string, { name: string }[]>;
@@ -26,7 +27,7 @@ async function findUnused(...flags: string[]): Promise<string[]> {
 }
 
 const [withTests, inProduction] = await Promise.all([findUnused(), findUnused('--production')]);
-const unused = new Set([...withTests, ...inProduction]);
+const unused = new Set([...withTests, ...inProduction, ...findUnusedMethods()]);
 const waiting = new Set<string>(Object.values(waitingCode).flat());
 const isWaiting = (name: string): boolean => waiting.has(name) || waiting.has(name.split('#')[0]!);
 

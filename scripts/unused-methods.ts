@@ -22,7 +22,9 @@ export function findUnusedMethods(): string[] {
   const uses = new Map<string, number>();
   const count = (name: string, by = 1): void => void uses.set(name, (uses.get(name) ?? 0) + by);
   const files = ['src', 'services'].flatMap((folder) =>
-    readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((name) => path.join(folder, name)),
+    readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((name) =>
+      path.join(folder, name),
+    ),
   );
   for (const file of files) {
     if (!/\.tsx?$/.test(file) || isTest.test(file)) continue;
@@ -41,7 +43,10 @@ export function findUnusedMethods(): string[] {
         const method = String(key.name);
         count(method, -1);
         if (!outsideCallers.has(method))
-          methods.push({ path: `${file.replaceAll('\\', '/')}#${className}.${method}`, name: method });
+          methods.push({
+            path: `${file.replaceAll('\\', '/')}#${className}.${method}`,
+            name: method,
+          });
       }
       for (const [field, child] of Object.entries(value))
         if (typeof child === 'object' && field !== 'parent') visit(child, className);
