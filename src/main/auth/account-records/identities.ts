@@ -1,5 +1,4 @@
 import * as z from 'zod';
-import type { AuthUser } from '#main/auth/credential/credential.ts';
 import { malformed } from './envelope.ts';
 
 const text = z.string().nullable().default(null);
@@ -50,44 +49,4 @@ export function parseIdentities(response: unknown): ListedIdentity[] {
   const list = z.object({ identities: z.array(identitySchema) }).safeParse(response).data;
   if (!list) throw malformed('identity list is invalid');
   return list.identities;
-}
-
-/** Finds the user's messenger ids. An identity counts only if no other one matches as well. */
-export function resolveTambloIdentityContext(
-  user: AuthUser,
-  identities: readonly ListedIdentity[],
-): TambloIdentityContext {
-  const isAssociation = (identity: ListedIdentity): boolean =>
-    user.isBiz &&
-    identity.target === 'biz' &&
-    identity.orgId === user.orgId &&
-    identity.teamId === user.teamId &&
-    (!identity.userId || identity.userId === user.id) &&
-    identity.associationType === 'tamblo' &&
-    identity.memberStatus === 'active';
-  const association = single(identities.filter(isAssociation));
-  const personal = single(identities.filter(({ target }) => target === 'c'));
-  const uids = [user.detail?.tambloUid, association?.tambloUid, personal?.tambloUid];
-  return {
-    tambloUid: uids.map((uid) => uid?.trim()).find(Boolean) ?? null,
-    tambloCorpId: association?.associationId?.trim() || null,
-  };
-}
-
-/** Returns null if the identities say nothing definite about the user's organisation. */
-export function findOrganizationAssociation(
-  user: AuthUser,
-  identities: readonly ListedIdentity[],
-): OrganizationAssociationFact | null {
-  const ofOrganization = identities.filter(({ orgId }) => orgId === user.orgId);
-  const members = ofOrganization.filter(({ target }) => target === 'biz');
-  const type = single([...new Set(members.map(({ associationType }) => associationType))])?.trim();
-  const personal = !user.isBiz && ofOrganization.some(({ target }) => target === 'c');
-  if (!type && !personal) return null;
-  const fact = { userId: user.id, orgId: user.orgId, personal, observedAt: Date.now() };
-  return type ? { ...fact, associationType: type } : fact;
-}
-
-function single<Item>(items: readonly Item[]): Item | undefined {
-  return items.length === 1 ? items[0] : undefined;
 }

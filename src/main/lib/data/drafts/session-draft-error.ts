@@ -19,12 +19,6 @@ export function draftInactive(
   return new SessionDraftError('DRAFT_INACTIVE', reason);
 }
 
-export class BrowserSessionDeletedError extends CodedError {
-  constructor() {
-    super('BROWSER_SESSION_DELETED');
-  }
-}
-
 export function windowMismatch(reason: string): SessionDraftError {
   return new SessionDraftError('DRAFT_WINDOW_MISMATCH', reason);
 }

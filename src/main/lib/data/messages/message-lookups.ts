@@ -22,25 +22,6 @@ export function getAllMessagesBySubChat(subChatId: string): StoredMessage[] {
   return prepared<MessageRow>(allMessages).all({ subChatId }).map(rowToMessage);
 }
 
-/** Returns the whole conversation, or null if it exceeds the budget. */
-export function getCompleteMessageSnapshotWithinBudget(
-  subChatId: string,
-  budgetBytes: number,
-): StoredMessage[] | null {
-  if (!Number.isSafeInteger(budgetBytes) || budgetBytes < 0) {
-    throw new RangeError('Invalid history read budget');
-  }
-  return readTransaction(() => {
-    assertSubChatIdentityAccess(subChatId);
-    const { bytes } = prepared<{ bytes: number }>(
-      `SELECT coalesce(sum(partsBytes + metadataBytes), 0) AS bytes
-       FROM (SELECT ${headerColumns} FROM messages WHERE sub_chat_id = $subChatId)`,
-    ).get({ subChatId })!;
-    if (bytes > budgetBytes) return null;
-    return prepared<MessageRow>(allMessages).all({ subChatId }).map(rowToMessage);
-  });
-}
-
 export function getMessageById(subChatId: string, messageId: string): StoredMessage | undefined {
   assertSubChatIdentityAccess(subChatId);
   const row = prepared<MessageRow>(

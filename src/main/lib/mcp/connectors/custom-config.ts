@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { isDeepStrictEqual } from 'node:util';
 import { isRecord } from '#shared/json.ts';
 import type { ConnectorRecord } from '#shared/mcp/connector.ts';
 import type { McpServerConfig, StoredServerConfig } from '#shared/mcp/server-config.ts';
@@ -54,20 +53,7 @@ export function createConnectorRecord(name: string, config: StoredServerConfig):
   };
 }
 
-/** Returns whether both configurations address the same server with the same credentials. */
-export function isSameServer(one: StoredServerConfig, other: StoredServerConfig): boolean {
-  return isDeepStrictEqual(withoutHarmless(one), withoutHarmless(other));
-}
-
 /** Returns the fields that are kept when a connector is pointed at another server. */
 export function pickHarmless(config: StoredServerConfig): object {
   return Object.fromEntries(Object.entries(config).filter(([name]) => harmlessFields.has(name)));
-}
-
-function withoutHarmless(config: StoredServerConfig): object {
-  return Object.fromEntries(
-    Object.entries(config).filter(
-      ([name, value]) => value !== undefined && !harmlessFields.has(name),
-    ),
-  );
 }
