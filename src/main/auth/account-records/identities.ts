@@ -30,21 +30,6 @@ const identitySchema = z
 /** One of the identities that a user can work as. */
 export type ListedIdentity = z.output<typeof identitySchema>;
 
-/** The user's ids in the workplace messenger. */
-export interface TambloIdentityContext {
-  tambloUid: string | null;
-  tambloCorpId: string | null;
-}
-
-/** Says how the user's organisation is linked to another platform. */
-export interface OrganizationAssociationFact {
-  userId: string;
-  orgId: string | null;
-  personal: boolean;
-  observedAt: number;
-  associationType?: string;
-}
-
 export function parseIdentities(response: unknown): ListedIdentity[] {
   const list = z.object({ identities: z.array(identitySchema) }).safeParse(response).data;
   if (!list) throw malformed('identity list is invalid');

@@ -2,7 +2,7 @@ import { integer, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core
 import { subChats } from '#main/lib/data/chats/schema.ts';
 import { time } from '#main/lib/data/db/columns.ts';
 
-/** Older versions recorded here which conversations the remote-control service knew. Nothing reads it any more. */
+/** Older versions, to which an update can return, record here which conversations the remote-control service knows. */
 export const remoteControlSessions = sqliteTable(
   'remote_control_sessions',
   {
