@@ -2,9 +2,9 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { buildPersonalReferenceKitDocument } from '#main/lib/growth/reference-kits/document.ts';
-import { ReferenceKitFolderRepository } from '#main/lib/growth/reference-kits/repository.ts';
-import { REFERENCE_KIT_DOCUMENT_FILENAME } from '#main/lib/growth/reference-kits/types.ts';
+import { buildPersonalReferenceKitDocument } from '#main/lib/reference-kits/document.ts';
+import { ReferenceKitFolderRepository } from '#main/lib/reference-kits/repository.ts';
+import { REFERENCE_KIT_DOCUMENT_FILENAME } from '#main/lib/reference-kits/types.ts';
 import { median, report } from './figures.ts';
 
 // Measures how long the list of 200 reference kits takes, each with ten pictures and a text of two pages.

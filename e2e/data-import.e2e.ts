@@ -1,9 +1,9 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeAll, expect, it } from 'vitest';
-import { createHalvoData } from '#main/lib/product/data-import/test/halvo-data.ts';
-import { createSiblingData } from '#main/lib/product/data-import/test/sibling-data.ts';
-import { resolveMigrationSourcePaths } from '#main/lib/product/data-import/sources/source-paths.ts';
+import { createHalvoData } from '#main/lib/data-import/test/halvo-data.ts';
+import { createSiblingData } from '#main/lib/data-import/test/sibling-data.ts';
+import { resolveMigrationSourcePaths } from '#main/lib/data-import/sources/source-paths.ts';
 import { meetPerson } from './meet-person.ts';
 import { expectScreenOf, wide } from './screen-check.ts';
 

@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeAll, expect, it } from 'vitest';
 import { appSettings } from '#main/lib/data/settings/schema.ts';
-import { createOldSharedData } from '#main/lib/product/identity-claims/components/test/old-shared-data.ts';
+import { createOldSharedData } from '#main/lib/identity-claims/components/test/old-shared-data.ts';
 import { meetPerson } from './meet-person.ts';
 import { expectScreenOf, wide } from './screen-check.ts';
 

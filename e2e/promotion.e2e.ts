@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
-import { writePackage } from '#main/lib/growth/demo-tasks/test/sample-package.ts';
+import { writePackage } from '#main/lib/demo-tasks/test/sample-package.ts';
 import { meetPerson } from './meet-person.ts';
 import { expectScreenOf } from './screen-check.ts';
 

@@ -1,4 +1,4 @@
-import { HalvoData } from '#main/lib/product/data-import/test/halvo-data.ts';
+import { HalvoData } from '#main/lib/data-import/test/halvo-data.ts';
 import { delay } from '#shared/async/abort.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { Actor, ActorDeps } from './actor.ts';

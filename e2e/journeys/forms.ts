@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import path from 'node:path';
 import Database from '#platform/system/sqlite.ts';
 import { expect, it } from 'vitest';
-import { readFormPackage } from '#main/lib/embedded/presentations/test/form-package.ts';
+import { readFormPackage } from '#main/lib/embedded/forms/test/form-package.ts';
 import { meetPerson } from '../meet-person.ts';
 import { expectScreenOf } from '../screen-check.ts';
 

@@ -35,26 +35,29 @@ import { FeedbackService } from './feedback/feedback-service.ts';
 import { FileStoreService } from './file-store/file-store-service.ts';
 import { HttpdnsService } from './httpdns/httpdns-service.ts';
 import { MarketPages } from './market-pages/market-pages.ts';
-import { MemoryService } from './memories/memory-service.ts';
+import { MemoryService } from './memory/memory-service.ts';
 import { createModelActivityRoute } from './models/model-activities.ts';
 import { modelAnswerSchema } from './models/model-answer.ts';
 import { imGatewayRoutes } from './im-gateway/im-gateway-routes.ts';
 import { ModelGateway } from './models/model-gateway.ts';
 import type { ModelSettings } from './models/model-server.ts';
-import { Inbox, newMessageSchema } from './notifications/inbox.ts';
-import { NotificationService, pushedEventSchema } from './notifications/notification-service.ts';
+import { Inbox, newMessageSchema } from './notification-center/inbox.ts';
+import {
+  NotificationService,
+  pushedEventSchema,
+} from './notification-center/notification-service.ts';
 import { OpenPlatform } from './open-platform/open-platform.ts';
-import { NotebookService } from './notebooks/notebook-service.ts';
+import { NotebookService } from './knowledge-bases/notebook-service.ts';
 import { UsageService } from './usage/usage-service.ts';
 import { ReferenceKitMarket } from './reference-kits/kit-market.ts';
 import {
   createMarketingRoutes,
   createMarketingSiteRoutes,
   describeCampaigns,
-} from './marketing/marketing.ts';
-import { readMarketing } from './marketing/marketing-file.ts';
-import { describeMerchants, MerchantGateway } from './merchants/merchant-gateway.ts';
-import { readMerchants } from './merchants/merchants-file.ts';
+} from './rewards/marketing.ts';
+import { readMarketing } from './rewards/marketing-file.ts';
+import { describeMerchants, MerchantGateway } from './shops/merchant-gateway.ts';
+import { readMerchants } from './shops/merchants-file.ts';
 import { MediaService } from './media/media-service.ts';
 import { QuestionnaireService } from './questionnaires/questionnaire-service.ts';
 import { OrganisationMarket } from './organisation-market/organisation-market.ts';
@@ -74,8 +77,8 @@ import { BackgroundTaskService } from './task-runner/background-task-service.ts'
 import { ConversationService } from './space-conversations/conversation-service.ts';
 import { SpaceDrive } from './space-drive/space-drive.ts';
 import { SpaceService } from './spaces/space-service.ts';
-import { SpeechService } from './speech/speech-service.ts';
-import { VoiceTasks } from './speech/voice-tasks.ts';
+import { SpeechService } from './voice/speech-service.ts';
+import { VoiceTasks } from './voice/voice-tasks.ts';
 import { createTextRoutes } from './texts/text-service.ts';
 import { UpdateService } from './updates/update-service.ts';
 import { WorkbenchMarket } from './workbench-market/workbench-market.ts';

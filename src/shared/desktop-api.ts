@@ -29,13 +29,13 @@ import type {
   WindowRequests,
 } from './desktop-api/window-requests.ts';
 import type { FeatureFlags } from './feature-flags.ts';
-import type { CampaignBar } from './growth/campaign-bar.ts';
+import type { CampaignBar } from './home/campaign-bar.ts';
 import type {
   CreditsGrowthCard,
   CreditsGrowthCardRuntime,
   DailyCheckIn,
   InviteLink,
-} from './growth/promotion/credits-card.ts';
+} from './promotion/credits-card.ts';
 import type { LocalIdentityScope } from './identity.ts';
 import {
   imChannelWindowEventMembers,

@@ -3,7 +3,7 @@ import * as z from 'zod';
 import { NOTIFICATION_EVENTS } from '#shared/account/server-notifications.ts';
 import { parseJson } from '#shared/json.ts';
 import { json, type Reply, type Route } from '../core/call.ts';
-import type { NotificationService } from '../notifications/notification-service.ts';
+import type { NotificationService } from '../notification-center/notification-service.ts';
 import type { Accounts } from '../sign-in/accounts.ts';
 import type { Identity } from '../sign-in/identities.ts';
 import type { AccountSettings, DeviceRequest } from './account-settings.ts';

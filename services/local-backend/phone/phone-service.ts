@@ -21,7 +21,7 @@ import { Router } from '../core/router.ts';
 import { StateFile } from '../core/state-file.ts';
 import type { DeviceService } from '../devices/device-service.ts';
 import type { FileTransfers } from '../devices/file-transfers.ts';
-import type { Inbox, newMessageSchema } from '../notifications/inbox.ts';
+import type { Inbox, newMessageSchema } from '../notification-center/inbox.ts';
 import type { SessionService } from '../sessions/session-service.ts';
 import type { Accounts } from '../sign-in/accounts.ts';
 import { checkPhoneAddress } from './address-check.ts';

@@ -8,7 +8,7 @@ import {
   type MarketKit,
   type MarketKitDetail,
   referenceKitMarketPath,
-} from '#shared/growth/reference-kit-market.ts';
+} from '#shared/reference-kits/market.ts';
 import { featureOrigins } from '#shared/profile/origins.ts';
 import { type Call, json, type Reply, type Route } from '../core/call.ts';
 import type { Accounts } from '../sign-in/accounts.ts';

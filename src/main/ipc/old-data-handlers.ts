@@ -15,16 +15,18 @@ export function registerOldDataHandlers(): void {
     SELECTIVE_MIGRATION_REQUEST,
     z.tuple([selectiveRequestSchema]),
     async (from, request) =>
-      (
-        await import('#main/lib/product/selective-migration/request-channel.ts')
-      ).selectiveRequests.answer(from, request),
+      (await import('#main/lib/selective-migration/request-channel.ts')).selectiveRequests.answer(
+        from,
+        request,
+      ),
   );
   desktopApiIpc.handle(
     SELECTIVE_LEGACY_READY_CHANNEL,
     z.tuple([legacyReadyRequestSchema]),
     async (from, request) =>
-      (
-        await import('#main/lib/product/selective-migration/legacy-readiness.ts')
-      ).answerLegacyReadiness(from, request),
+      (await import('#main/lib/selective-migration/legacy-readiness.ts')).answerLegacyReadiness(
+        from,
+        request,
+      ),
   );
 }

@@ -1,7 +1,7 @@
 import * as z from 'zod';
 import { desktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
-import { campaignBar } from '#main/lib/growth/home/notices.ts';
-import { getOperationalContent } from '#main/lib/growth/home/operational-content.ts';
+import { campaignBar } from '#main/lib/home/notices.ts';
+import { getOperationalContent } from '#main/lib/home/operational-content.ts';
 
 /** Serves the campaign bar, whose later changes are broadcast. */
 export function registerOperationalContentHandlers(): void {

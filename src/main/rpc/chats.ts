@@ -1,7 +1,7 @@
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { syncAddedDirectoriesToActiveMainSessions } from '#main/lib/chat-sessions/lifecycle/added-directories.ts';
 import { getChatLifecycle } from '#main/lib/chat-sessions/lifecycle/chat-lifecycle.ts';
-import { endLocalModelSessionsOf } from '#main/lib/chat-sessions/local-model/start.ts';
+import { endLocalModelSessionsOf } from '#main/lib/chat-sessions/local-inference/start.ts';
 import {
   archiveChatsBatch,
   restoreChatsBatch,

@@ -1,5 +1,5 @@
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { connectResourceRouters } from '#main/lib/embedded/web-apps/resources/resource-calls.ts';
+import { connectResourceRouters } from '#main/lib/embedded/embedded-apps/resources/resource-calls.ts';
 import { appRouter } from '#main/rpc/router.ts';
 
 /** Lets embedded web applications use the procedures that pages use. */

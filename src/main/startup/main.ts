@@ -25,7 +25,7 @@ import { windowManager } from '#main/lib/desktop/window-manager.ts';
 import { registerViewerSchemes } from '#main/lib/files/viewing/register-viewer-schemes.ts';
 import { registerLocalFileScheme } from '#main/lib/files/access/register-local-file-scheme.ts';
 import { createCategoryLogger, getLogger } from '#main/lib/logging/logger.ts';
-import { openMainDatabase } from '#main/lib/product/main-database.ts';
+import { openMainDatabase } from '#main/startup/main-database.ts';
 import { getCrashLogger } from '#main/lib/system/lifecycle/crash-logger.ts';
 import {
   registerErrorHandlers,
@@ -122,7 +122,7 @@ function servePages(core: CoreServices): void {
   deeplinkRoutes.requestAutoLogin = async (source, edition) =>
     (await import('#main/auth/auto-login.ts')).requestAutoLogin(source, edition);
   deeplinkRoutes.acceptReferral = async (link) =>
-    (await import('#main/lib/growth/rewards/current-links.ts')).acceptReferralLink(link);
+    (await import('#main/lib/rewards/current-links.ts')).acceptReferralLink(link);
   trustApplicationWindows(shell.windows);
   desktopApiIpc.answerAccessProbe();
   registerIpcHandlers();

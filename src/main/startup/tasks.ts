@@ -187,7 +187,9 @@ const basicTasks: StartupTask[] = [
       failureLevel: 'warn',
     },
     start: async () =>
-      (await import('#main/lib/product/settings-heartbeat.ts')).startSettingsHeartbeat(),
+      (
+        await import('#main/lib/diagnostics/usage-reports/settings-heartbeat.ts')
+      ).startSettingsHeartbeat(),
   },
   {
     name: 'harmonyDesktop',

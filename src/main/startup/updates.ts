@@ -20,7 +20,7 @@ import { getMachineId } from '#main/lib/observability/machine-id.ts';
 import { appendEntryDiagnostic } from '#main/lib/observability/start-log.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { provideDistributionChannels } from '#main/lib/observability/usage/desktop-growth.ts';
-import { updateMigrationGuard } from '#main/lib/product/selective-migration/update-guard.ts';
+import { updateMigrationGuard } from '#main/lib/selective-migration/update-guard.ts';
 import { isHarmony } from '#main/lib/system/entry-names.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import { NativeUpdaterProvider } from '#main/lib/updates/install/provider/native-updater-provider.ts';

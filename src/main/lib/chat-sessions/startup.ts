@@ -41,13 +41,14 @@ export const startupTasks: StartupTask[] = [
     name: 'localModelTurns',
     phase: 'turn',
     wokenBy: 'call: a turn on the model of this device',
-    start: async () => (await import('./local-model/start.ts')).startLocalModelTurns(),
+    start: async () => (await import('./local-inference/start.ts')).startLocalModelTurns(),
   },
   {
     name: 'localModelRelease',
     phase: 'post-window',
     wokenBy: 'event: an archived or deleted task',
-    start: async () => (await import('./local-model/start.ts')).releaseLocalModelOfRemovedChats(),
+    start: async () =>
+      (await import('./local-inference/start.ts')).releaseLocalModelOfRemovedChats(),
   },
   {
     name: 'waitingInputs',

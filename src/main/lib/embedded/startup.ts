@@ -51,12 +51,13 @@ export const startupTasks: StartupTask[] = [
     phase: 'post-window',
     wokenBy: 'event: a profile that keeps web applications signed in',
     after: ['accounts'],
-    start: async () => (await import('./web-apps/session-refresh/start.ts')).startSessionRefresh(),
+    start: async () =>
+      (await import('./embedded-apps/session-refresh/start.ts')).startSessionRefresh(),
   },
   {
     name: 'forms',
     phase: 'turn',
     wokenBy: 'event: a tool call that is answered with a form',
-    start: async () => (await import('./presentations/forms.ts')).startForms(),
+    start: async () => (await import('./forms/forms.ts')).startForms(),
   },
 ];

@@ -5,12 +5,15 @@ import { spaceRouteRequestSchema } from '#shared/spaces/route-request.ts';
 import { spaceScopeSchema } from '#shared/spaces/scope.ts';
 import { getSpaceApi } from './api/space-api.ts';
 import { measureSpaceListLoad } from './collaboration/diagnostics/operation-metrics.ts';
-import { personalKeySchema, saveSpaceMarketConnectorPersonalKey } from './connectors/market-key.ts';
-import { getSpaceConnectors } from './connectors/space-connectors.ts';
+import {
+  personalKeySchema,
+  saveSpaceMarketConnectorPersonalKey,
+} from './personal-assistant/market-key.ts';
+import { getSpaceConnectors } from './personal-assistant/space-connectors.ts';
 import {
   requestSpaceTambloConnection,
   tambloConnectionSchema,
-} from './connectors/tamblo-connection.ts';
+} from './personal-assistant/tamblo-connection.ts';
 import { spaceDriveProcedures } from './drive/router.ts';
 import { getSpaceDrives } from './drive/space-drives.ts';
 

@@ -4,7 +4,7 @@ import { registerTlsTrustBootstrapPath } from '#main/lib/network/tls-trust-boots
 import { applyTlsStrictVerification } from '#main/lib/network/tls-trust.ts';
 import { provideFetch } from '#main/lib/network/transport/provide-fetch.ts';
 import { appendUserDataDiagnostic } from '#main/lib/observability/start-log.ts';
-import { installMigrationOccurrenceContext } from '#main/lib/product/selective-migration/telemetry/occurrence-context.ts';
+import { installMigrationOccurrenceContext } from '#main/lib/selective-migration/telemetry/occurrence-context.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { isHarmony } from '#main/lib/system/entry-names.ts';
 import {
@@ -49,7 +49,7 @@ export async function loadStages(userData: string): Promise<void> {
     setTemporaryParent(app.temporaryDirectory);
     if (readIdentityIsolationStartup()?.active) {
       const { startSelectiveEnvironment } =
-        await import('#main/lib/product/selective-migration/selective-environment.ts');
+        await import('#main/lib/selective-migration/selective-environment.ts');
       startSelectiveEnvironment();
     }
     ipc.handleSync('local-identity:startup-snapshot', () => readLocalIdentityStartup());

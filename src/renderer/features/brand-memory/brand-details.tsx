@@ -17,8 +17,8 @@ import type {
   BrandProfile,
   BrandProfileUpdate,
   BrandProfileView,
-} from '#shared/growth/brand-memory/profile.ts';
-import { MAX_LOGO_BYTES } from '#shared/growth/brand-memory/records.ts';
+} from '#shared/brand-memory/profile.ts';
+import { MAX_LOGO_BYTES } from '#shared/brand-memory/records.ts';
 
 const separator = /[,，、;；\n]/;
 const maxSuggestions = 4;

@@ -20,8 +20,8 @@ import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import {
   type BrandMemoryView as BrandMemory,
   maxBrandMemoryLength,
-} from '#shared/growth/brand-memory/records.ts';
-import type { BrandMemoryUpdate } from '#shared/growth/brand-memory/update-schema.ts';
+} from '#shared/brand-memory/records.ts';
+import type { BrandMemoryUpdate } from '#shared/brand-memory/update-schema.ts';
 import { BrandDetails } from './brand-details.tsx';
 
 const failureTexts = { conflict: 'brandMemory.conflict' } as const;

@@ -3,9 +3,9 @@ import {
   type BrandProfileUpdate,
   type BrandProfileView,
   createEmptyDocument,
-} from '#shared/growth/brand-memory/profile.ts';
-import type { BrandMemoryView as BrandMemory } from '#shared/growth/brand-memory/records.ts';
-import type { BrandMemoryUpdate } from '#shared/growth/brand-memory/update-schema.ts';
+} from '#shared/brand-memory/profile.ts';
+import type { BrandMemoryView as BrandMemory } from '#shared/brand-memory/records.ts';
+import type { BrandMemoryUpdate } from '#shared/brand-memory/update-schema.ts';
 import { CodedError } from '#shared/errors.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import BrandMemoryView from './brand-memory-view.tsx';

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import * as z from 'zod/mini';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { ownStoredAtom } from '#renderer/platform/storage/page-storage.ts';
-import type { CampaignBar } from '#shared/growth/campaign-bar.ts';
+import type { CampaignBar } from '#shared/home/campaign-bar.ts';
 
 const hourMs = 60 * 60_000;
 const defaultCooldownHours = 24;

@@ -2,7 +2,7 @@ import { act, screen, waitFor } from '@testing-library/react';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import { Emitter } from '#shared/async/emitter.ts';
-import { type CampaignBar, campaignBarSchema } from '#shared/growth/campaign-bar.ts';
+import { type CampaignBar, campaignBarSchema } from '#shared/home/campaign-bar.ts';
 import { testIdentityScope } from '#test/identity.ts';
 import CurrentCampaignBar from './campaign-bar.tsx';
 

@@ -13,7 +13,7 @@ import { usePageTracking } from '#renderer/platform/identity/use-page-tracking.t
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useCurrentModel } from '#renderer/platform/models/use-current-model.ts';
-import type { CampaignBar } from '#shared/growth/campaign-bar.ts';
+import type { CampaignBar } from '#shared/home/campaign-bar.ts';
 import { CAMPAIGN_BAR_EVENTS } from '#shared/tracking-events/workbench.ts';
 import { useBarVisits } from './bar-visits.ts';
 

@@ -2,8 +2,8 @@ import { ChartColumn } from 'lucide-react';
 import { lazy } from 'react';
 import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
-import { BUSINESS_DASHBOARD_ID } from '#shared/growth/dashboards/dashboard-id.ts';
-import { ecommerceModeId } from '#shared/growth/edition.ts';
+import { BUSINESS_DASHBOARD_ID } from '#shared/dashboards/dashboard-id.ts';
+import { ecommerceModeId } from '#shared/industry-editions/ecommerce.ts';
 
 export const dashboardsContribution: WorkbenchContribution = {
   id: 'workbench.contrib.dashboards',

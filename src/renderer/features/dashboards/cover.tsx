@@ -7,7 +7,7 @@ import { Picture } from '#renderer/platform/design/picture.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
-import type { DashboardView, OpenDashboard } from '#shared/growth/dashboards/records.ts';
+import type { DashboardView, OpenDashboard } from '#shared/dashboards/records.ts';
 import { drawCover, Paper, type PaperPage } from './paper.tsx';
 import { formatMoment } from './refresh.tsx';
 

@@ -3,8 +3,8 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
 import type { PanelTabProps } from '#renderer/platform/workbench/panel/panel-types.ts';
-import { ecommerceFlag } from '#shared/growth/edition.ts';
-import type { DashboardChange } from '#shared/growth/dashboards/records.ts';
+import { ecommerceFlag } from '#shared/industry-editions/ecommerce.ts';
+import type { DashboardChange } from '#shared/dashboards/records.ts';
 
 type Props = Pick<PanelTabProps, 'chat' | 'subChatId'>;
 

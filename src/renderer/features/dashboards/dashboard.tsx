@@ -22,7 +22,7 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
-import type { OpenDashboard } from '#shared/growth/dashboards/records.ts';
+import type { OpenDashboard } from '#shared/dashboards/records.ts';
 import { DashboardContentView, preloadCharts } from './content/dashboard-content.tsx';
 import { CoverMaker } from './cover.tsx';
 import { OwnPage } from './own-page.tsx';

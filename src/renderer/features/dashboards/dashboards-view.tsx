@@ -12,7 +12,7 @@ import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
-import type { DashboardCursor } from '#shared/growth/dashboards/records.ts';
+import type { DashboardCursor } from '#shared/dashboards/records.ts';
 import { preloadCharts } from './content/dashboard-content.tsx';
 import { DashboardCard } from './cover.tsx';
 import { Dashboard, useDashboard } from './dashboard.tsx';

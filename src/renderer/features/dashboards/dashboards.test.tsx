@@ -3,8 +3,8 @@ import { GridComponent, LegendComponent, TooltipComponent } from 'echarts/compon
 import { init, use } from 'echarts/core';
 import { SVGRenderer } from 'echarts/renderers';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import type { DashboardChart, DashboardContent } from '#shared/growth/dashboards/content.ts';
-import type { OpenDashboard } from '#shared/growth/dashboards/records.ts';
+import type { DashboardChart, DashboardContent } from '#shared/dashboards/content.ts';
+import type { OpenDashboard } from '#shared/dashboards/records.ts';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { useMainView } from '#renderer/platform/workbench/navigation.ts';

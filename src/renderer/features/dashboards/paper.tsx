@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { createPortal } from 'react-dom';
-import type { DashboardContent } from '#shared/growth/dashboards/content.ts';
+import type { DashboardContent } from '#shared/dashboards/content.ts';
 import { DashboardContentView } from './content/dashboard-content.tsx';
 
 /** The parts of a web page that needs no scripts and no other files. */

@@ -24,7 +24,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { AgreedAccess } from '#shared/chat-session/turn-policy.ts';
-import type { DashboardRefresh, OpenDashboard } from '#shared/growth/dashboards/records.ts';
+import type { DashboardRefresh, OpenDashboard } from '#shared/dashboards/records.ts';
 import { useStartTask } from './start-task.ts';
 
 const weekdays = [1, 2, 3, 4, 5, 6, 0];

@@ -10,7 +10,7 @@ import { openExternal } from '#renderer/platform/design/open-external.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { staticPage } from '#renderer/platform/design/static-page.ts';
 import { storedAtom } from '#renderer/platform/storage/page-storage.ts';
-import type { ShownActivity } from '#shared/growth/home/content.ts';
+import type { ShownActivity } from '#shared/home/content.ts';
 
 const impressionsAtom = storedAtom('activity-impressions', z.record(z.string(), z.number()), {});
 

@@ -6,7 +6,7 @@ import { openExternal } from '#renderer/platform/design/open-external.ts';
 import { Picture } from '#renderer/platform/design/picture.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
-import type { OperationalNotice } from '#shared/growth/home/content.ts';
+import type { OperationalNotice } from '#shared/home/content.ts';
 
 type Action = OperationalNotice['actions'][number];
 

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
-import type { ExtensionPage } from '#shared/growth/home/content.ts';
+import type { ExtensionPage } from '#shared/home/content.ts';
 import { useOpenNotices } from './closed-notices.ts';
 import { NoticeCard } from './notice-card.tsx';
 

@@ -5,7 +5,7 @@ import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
-import type { FeaturedItem } from '#shared/growth/home/content.ts';
+import type { FeaturedItem } from '#shared/home/content.ts';
 
 const icons = { skill: Sparkles, connector: Cable, expertKit: Blocks };
 

@@ -9,7 +9,7 @@ import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
-import type { PromotionView } from '#shared/growth/promotion/records.ts';
+import type { PromotionView } from '#shared/promotion/records.ts';
 
 export const failureTexts = {
   PROMOTION_CASE_UNAVAILABLE: 'promotion.failure.case',

@@ -2,7 +2,7 @@ import { createElement } from 'react';
 import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import { useFeatureFlag } from '#renderer/platform/configuration/feature-flags.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
-import { creditsGrowthCardFlag, desktopPromotionFlag } from '#shared/growth/promotion/records.ts';
+import { creditsGrowthCardFlag, desktopPromotionFlag } from '#shared/promotion/records.ts';
 
 const Introduction = lazyWithTexts(() => import('./introduction.tsx'));
 const PromotionCard = lazyWithTexts(() => import('./promotion-card.tsx'));

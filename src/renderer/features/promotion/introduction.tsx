@@ -11,7 +11,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { useTour } from '#renderer/platform/workbench/use-tour.ts';
-import type { StartupScreenDecision } from '#shared/growth/promotion/records.ts';
+import type { StartupScreenDecision } from '#shared/promotion/records.ts';
 import { ChooseExample } from './choose-example.tsx';
 import { recoverOnboarding, resumedStartupScreenAtom } from './recovery.ts';
 

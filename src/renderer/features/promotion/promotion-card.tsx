@@ -7,7 +7,7 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { isIdentityStale } from '#renderer/platform/rpc/error-classifiers.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
-import type { PromotionView } from '#shared/growth/promotion/records.ts';
+import type { PromotionView } from '#shared/promotion/records.ts';
 import { ChooseExample, failureTexts } from './choose-example.tsx';
 import { ClosableCard } from './closable-card.tsx';
 import { RewardDialog } from './reward-dialog.tsx';

@@ -6,7 +6,7 @@ import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts'
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import { delay } from '#shared/async/abort.ts';
-import type { PromotionView } from '#shared/growth/promotion/records.ts';
+import type { PromotionView } from '#shared/promotion/records.ts';
 import { promotionContribution } from './contribution.ts';
 
 const roles = [

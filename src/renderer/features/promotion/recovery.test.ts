@@ -1,7 +1,7 @@
 import { createStore } from 'jotai';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { testIdentityScope } from '#test/identity.ts';
-import type { StartupScreenHandle } from '#shared/growth/promotion/records.ts';
+import type { StartupScreenHandle } from '#shared/promotion/records.ts';
 import { recoverOnboarding, resumedStartupScreenAtom } from './recovery.ts';
 
 function createWindow(answer: () => Promise<{ state: string; screen?: StartupScreenHandle }>) {

@@ -2,7 +2,7 @@ import { atom, getDefaultStore } from 'jotai';
 import type { PageIdentityScope } from '#renderer/platform/identity/page-identity-scope.ts';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
-import type { StartupScreenHandle } from '#shared/growth/promotion/records.ts';
+import type { StartupScreenHandle } from '#shared/promotion/records.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 
 /** The screen that greets an account at its first start, as the promotion service returned it. */

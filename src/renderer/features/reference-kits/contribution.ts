@@ -1,7 +1,7 @@
 import { Images } from 'lucide-react';
 import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
-import { ecommerceModeId } from '#shared/growth/edition.ts';
+import { ecommerceModeId } from '#shared/industry-editions/ecommerce.ts';
 import { useReferenceKitItems } from './use-reference-kit-items.ts';
 
 export const referenceKitsContribution: WorkbenchContribution = {

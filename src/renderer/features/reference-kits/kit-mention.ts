@@ -1,7 +1,7 @@
 import type { Mention } from '#renderer/platform/composer/draft.ts';
-import { toReferenceKitToken } from '#shared/growth/reference-kit-mentions.ts';
-import { referenceKitDisplayName } from '#shared/growth/reference-kit-names.ts';
-import type { ReferenceKitRecordView } from '#shared/growth/reference-kits.ts';
+import { toReferenceKitToken } from '#shared/reference-kits/mentions.ts';
+import { referenceKitDisplayName } from '#shared/reference-kits/names.ts';
+import type { ReferenceKitRecordView } from '#shared/reference-kits/records.ts';
 
 /** Returns the mention of a kit, with its name in the language of the interface. */
 export function toKitMention(

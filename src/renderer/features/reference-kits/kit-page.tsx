@@ -7,11 +7,11 @@ import { formatSize } from '#renderer/platform/locale/format.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { DetailPage, DetailSection } from '#renderer/platform/market/detail-page.tsx';
-import { referenceKitDisplayName } from '#shared/growth/reference-kit-names.ts';
+import { referenceKitDisplayName } from '#shared/reference-kits/names.ts';
 import type {
   ReferenceKitDetailView,
   ReferenceKitFileView,
-} from '#shared/growth/reference-kits.ts';
+} from '#shared/reference-kits/records.ts';
 import { KitPicture } from './kit-card.tsx';
 
 /** The pictures stand above the text already. */

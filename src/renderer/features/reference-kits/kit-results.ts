@@ -1,5 +1,5 @@
 import type { FailureTexts } from '#renderer/platform/design/failure-text.ts';
-import type { ReferenceKitResult } from '#shared/growth/reference-kit-views.ts';
+import type { ReferenceKitResult } from '#shared/reference-kits/views.ts';
 
 /** Returns what an operation on kits has found. Throws an error with the code of its failure. */
 export function readResult<Data>(result: ReferenceKitResult<Data>): Data {

@@ -19,7 +19,7 @@ import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
-import { referenceKitDisplayName } from '#shared/growth/reference-kit-names.ts';
+import { referenceKitDisplayName } from '#shared/reference-kits/names.ts';
 import { KitCard } from './kit-card.tsx';
 import { countFiles, KitPage } from './kit-page.tsx';
 import { kitFailureTexts, readResult } from './kit-results.ts';

@@ -7,7 +7,7 @@ import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import { referenceKitDisplayName } from '#shared/growth/reference-kit-names.ts';
+import { referenceKitDisplayName } from '#shared/reference-kits/names.ts';
 import { kitFailureTexts, readResult } from './kit-results.ts';
 import type { NamedKit } from './use-kit-actions.tsx';
 

@@ -10,11 +10,11 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
-import { referenceKitDisplayName } from '#shared/growth/reference-kit-names.ts';
+import { referenceKitDisplayName } from '#shared/reference-kits/names.ts';
 import type {
   ReferenceKitDetailView,
   ReferenceKitRecordView,
-} from '#shared/growth/reference-kits.ts';
+} from '#shared/reference-kits/records.ts';
 import { toKitMention } from './kit-mention.ts';
 import { kitFailureTexts, readResult } from './kit-results.ts';
 import { RenameDialog } from './rename-dialog.tsx';

@@ -8,7 +8,7 @@ import type {
   ComposerItem,
   ComposerMenuContext,
 } from '#renderer/platform/workbench/composer-sections.ts';
-import { ecommerceFlag } from '#shared/growth/edition.ts';
+import { ecommerceFlag } from '#shared/industry-editions/ecommerce.ts';
 import { toKitMention } from './kit-mention.ts';
 
 /** Returns the kits that a message can mention. The agent reads them when it needs them. */

@@ -3,7 +3,7 @@ import { createElement } from 'react';
 import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import { useFeatureFlag } from '#renderer/platform/configuration/feature-flags.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
-import { dailyCreditsFlag, mobileDownloadCampaignFlag } from '#shared/growth/rewards/records.ts';
+import { dailyCreditsFlag, mobileDownloadCampaignFlag } from '#shared/rewards/records.ts';
 
 const DailyCredits = lazyWithTexts(() => import('./daily-credits.tsx'));
 const MobileReward = lazyWithTexts(() => import('./mobile-reward.tsx'));

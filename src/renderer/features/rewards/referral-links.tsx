@@ -2,7 +2,7 @@ import { useSetAtom } from 'jotai';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
-import type { ReferralActivation } from '#shared/growth/rewards/records.ts';
+import type { ReferralActivation } from '#shared/rewards/records.ts';
 import { closedStepOf, useNewcomerRequest } from './newcomer-request.ts';
 
 /** Shows the welcome gift when a link of the referral programme brings the user back. */

@@ -13,7 +13,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
-import type { ActivityPageEvent } from '#shared/growth/rewards/records.ts';
+import type { ActivityPageEvent } from '#shared/rewards/records.ts';
 import { AuthorizeButton } from './authorize-button.tsx';
 import { useStartMarketingTask } from './use-start-marketing-task.ts';
 

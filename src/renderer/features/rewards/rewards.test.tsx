@@ -6,7 +6,7 @@ import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts'
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen, signedInAccount } from '#renderer/test/render-page.tsx';
 import { CodedError } from '#shared/errors.ts';
-import type { NewcomerBenefit } from '#shared/growth/rewards/records.ts';
+import type { NewcomerBenefit } from '#shared/rewards/records.ts';
 import { testIdentityScope } from '#test/identity.ts';
 import { rewardsContribution } from './contribution.ts';
 

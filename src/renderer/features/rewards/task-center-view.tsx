@@ -9,7 +9,7 @@ import { Status } from '#renderer/platform/design/status.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
-import type { MarketingTaskRow } from '#shared/growth/rewards/records.ts';
+import type { MarketingTaskRow } from '#shared/rewards/records.ts';
 import { useStartMarketingTask } from './use-start-marketing-task.ts';
 
 const failureTexts = {

@@ -2,7 +2,7 @@ import { screen, waitFor } from '@testing-library/react';
 import { useState } from 'react';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { renderScreen } from '#renderer/test/render-page.tsx';
-import type { ScheduleTemplate } from '#shared/growth/home/content.ts';
+import type { ScheduleTemplate } from '#shared/home/content.ts';
 import { ScheduleTemplates } from './schedule-templates.tsx';
 
 const schedulePreset = { frequency: 'daily', time: '09:00' } as const;

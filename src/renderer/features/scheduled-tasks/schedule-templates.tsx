@@ -7,7 +7,7 @@ import { Picture } from '#renderer/platform/design/picture.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { usePageTracking } from '#renderer/platform/identity/use-page-tracking.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import type { ScheduleTemplate } from '#shared/growth/home/content.ts';
+import type { ScheduleTemplate } from '#shared/home/content.ts';
 import { type ScheduleForm, toScheduleForm } from '#shared/scheduled-tasks/schedule-form.ts';
 import { CRON_EVENTS } from '#shared/tracking-events/cron.ts';
 

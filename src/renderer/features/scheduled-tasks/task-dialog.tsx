@@ -14,7 +14,7 @@ import { useCurrentModel } from '#renderer/platform/models/use-current-model.ts'
 import { useSidebarContent } from '#renderer/platform/tasks/use-sidebar.ts';
 import type { CloudScheduledTask } from '#shared/cloud-schedules/records.ts';
 import { toSchedule, toSchedulerTrigger } from '#shared/cloud-schedules/trigger.ts';
-import type { ScheduleTemplate } from '#shared/growth/home/content.ts';
+import type { ScheduleTemplate } from '#shared/home/content.ts';
 import type { ScheduledTask, UserTaskDefinition } from '#shared/scheduled-tasks/records.ts';
 import type { Schedule } from '#shared/scheduled-tasks/schedule.ts';
 import { CRON_EVENTS } from '#shared/tracking-events/cron.ts';

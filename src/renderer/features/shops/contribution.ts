@@ -1,7 +1,7 @@
 import { Store } from 'lucide-react';
 import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
-import { shopsFlag } from '#shared/growth/shops/records.ts';
+import { shopsFlag } from '#shared/shops/records.ts';
 
 export const shopsContribution: WorkbenchContribution = {
   id: 'workbench.contrib.shops',

@@ -10,7 +10,7 @@ import { Picture } from '#renderer/platform/design/picture.tsx';
 import { Select } from '#renderer/platform/design/select.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import { otherPlatform, type PickedEvidence } from '#shared/growth/shops/records.ts';
+import { otherPlatform, type PickedEvidence } from '#shared/shops/records.ts';
 import { type Shop, shopFailureTexts, type ShopsData, useShopUpdate } from './use-shops.ts';
 
 interface Props {

@@ -14,7 +14,7 @@ import { useFeatureFlag } from '#renderer/platform/configuration/feature-flags.t
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
-import { otherPlatform, shopsFlag } from '#shared/growth/shops/records.ts';
+import { otherPlatform, shopsFlag } from '#shared/shops/records.ts';
 import { EvidencePicture } from './evidence-picture.tsx';
 import { ShopDialog } from './shop-dialog.tsx';
 import {

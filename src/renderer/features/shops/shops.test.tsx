@@ -3,7 +3,7 @@ import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import { CodedError } from '#shared/errors.ts';
 import { defaultFeatureFlags } from '#shared/feature-flags.ts';
-import { shopsFlag } from '#shared/growth/shops/records.ts';
+import { shopsFlag } from '#shared/shops/records.ts';
 import ShopsView from './shops-view.tsx';
 import type { ShopRequest, ShopsData } from './use-shops.ts';
 

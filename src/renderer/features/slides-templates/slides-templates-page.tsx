@@ -21,7 +21,7 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { readFailureCode } from '#renderer/platform/rpc/error-classifiers.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
-import type { SlidesTemplate } from '#shared/growth/slides-templates/records.ts';
+import type { SlidesTemplate } from '#shared/slides-templates/records.ts';
 import { TemplateDrafts } from './template-drafts.tsx';
 import { TemplateSlides } from './template-slides.tsx';
 import { failures, titleOf, useSlidesTemplates, withTemplate } from './use-slides-templates.ts';

@@ -5,7 +5,7 @@ import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
-import type { SlidesTemplate } from '#shared/growth/slides-templates/records.ts';
+import type { SlidesTemplate } from '#shared/slides-templates/records.ts';
 import { TemplateSlides } from './template-slides.tsx';
 import { failures } from './use-slides-templates.ts';
 

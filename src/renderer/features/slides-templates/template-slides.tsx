@@ -3,7 +3,7 @@ import { Picture } from '#renderer/platform/design/picture.tsx';
 import { staticPage } from '#renderer/platform/design/static-page.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import type { SlidesTemplate } from '#shared/growth/slides-templates/records.ts';
+import type { SlidesTemplate } from '#shared/slides-templates/records.ts';
 import { titleOf } from './use-slides-templates.ts';
 
 const slideFrame = 'aspect-video w-full rounded-control border border-line bg-[white] scheme-light';

@@ -3,7 +3,7 @@ import type { Attachment, Draft } from '#renderer/platform/composer/draft.ts';
 import type { FailureTexts } from '#renderer/platform/design/failure-text.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import type { SlidesTemplate } from '#shared/growth/slides-templates/records.ts';
+import type { SlidesTemplate } from '#shared/slides-templates/records.ts';
 
 const presentationType =
   'application/vnd.openxmlformats-officedocument.presentationml.presentation';

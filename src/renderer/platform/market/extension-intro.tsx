@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import type { ReactNode } from 'react';
-import type { ExtensionPage } from '#shared/growth/home/content.ts';
+import type { ExtensionPage } from '#shared/home/content.ts';
 import { PageIntro } from '../design/page-intro.tsx';
 import { useRpc } from '../identity/page-context.ts';
 

@@ -20,7 +20,7 @@ import { DisposableStore } from '#shared/async/disposable.ts';
 import type { RequestId } from '#shared/embedded-apps/json-rpc.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { openAssistantAccess } from '../personal-assistant/assistant-access.ts';
+import { openAssistantAccess } from '../assistant-access/assistant-access.ts';
 import {
   type AcpConsumerDescriptor,
   dispatchableAcpMethods,

@@ -34,7 +34,7 @@ import {
 import {
   registerPersonalAssistantFeature,
   initializePersonalAssistantGray,
-} from '../personal-assistant/rollout.ts';
+} from '../assistant-access/rollout.ts';
 import {
   bootstrapAcpHostIfEnabled,
   getAcpHostBootstrapFailureCode,

@@ -15,7 +15,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import { assistantMessage } from '#shared/messages/foreign-messages.ts';
 import { findMentionTokens } from '#shared/messages/mention-tokens.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
-import { assertSessionIdle } from '../personal-assistant/assistant-access.ts';
+import { assertSessionIdle } from '../assistant-access/assistant-access.ts';
 import type {
   AcpDispatcher,
   CreateSessionRequest,

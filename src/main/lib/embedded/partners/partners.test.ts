@@ -4,7 +4,7 @@ import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, test, vi } from 'vitest';
 import { ServiceError } from '#main/auth/api/service-client.ts';
 import { FakeGuests } from '#main/lib/in-app-browser/test/fake-guests.ts';
-import { testLease } from '#main/lib/embedded/web-apps/test/test-lease.ts';
+import { testLease } from '#main/lib/embedded/embedded-apps/test/test-lease.ts';
 import type { Page, ShellWindow } from '#platform/shell/api.ts';
 import type { GuestBridgeOptions, GuestCookie } from '#platform/shell/guests/api.ts';
 import { TestGuests } from '#platform/shell/guests/test/guest-browser-test.ts';

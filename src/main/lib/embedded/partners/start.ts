@@ -6,7 +6,7 @@ import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { getFlickoTestTicketCookie } from '#main/lib/config/device-environment/secrets.ts';
 import { getApplicationVersion } from '#main/lib/config/release.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
-import { MountLeases } from '#main/lib/embedded/web-apps/guests/mount-leases.ts';
+import { MountLeases } from '#main/lib/embedded/embedded-apps/guests/mount-leases.ts';
 import { getExternalLinkOpener } from '#main/lib/in-app-browser/links/open-external.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import {

@@ -6,8 +6,8 @@ import { servePagePicture } from '#main/lib/artifact-space/links/page-pictures.t
 import { prepareEngineModeTurnInput } from '#main/lib/chat-sessions/engine-turns/turn-input.ts';
 import { readAttachedImages } from '#main/lib/chat-sessions/prompt/attached-images.ts';
 import { inspectCloudAnnotationImage } from '#main/lib/cloud-tasks/files/annotation-images.ts';
-import { createCoverThumbnails } from '#main/lib/growth/reference-kits/editing/cover-thumbnails.ts';
-import { EvidenceCache } from '#main/lib/growth/shops/evidence.ts';
+import { createCoverThumbnails } from '#main/lib/reference-kits/editing/cover-thumbnails.ts';
+import { EvidenceCache } from '#main/lib/shops/evidence.ts';
 import { inlineReferences } from '#main/lib/media/router/references.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createHostilePictures } from '#test/hostile-pictures.ts';

@@ -7,7 +7,7 @@ import {
   speak,
   type SpeechAnswer,
   startSpeechServer,
-} from '#services/local-backend/speech/test-speech.ts';
+} from '#services/local-backend/voice/test-speech.ts';
 import { startTestBackend, type TestBackend } from '#services/local-backend/test-backend.ts';
 import type { Sender } from '#platform/shell/api.ts';
 import type { Dispose } from '#shared/async/disposable.ts';

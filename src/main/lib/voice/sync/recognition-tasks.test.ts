@@ -9,7 +9,7 @@ import type { Recorder } from '#renderer/platform/voice/capture/types.ts';
 import { createBridgeChannelFactory } from '#renderer/platform/voice/task/bridge-channel.ts';
 import { createSdkClient, taskConfig } from '#renderer/platform/voice/task/sdk-client.ts';
 import type { TaskAudio, TaskEvent } from '#renderer/platform/voice/task/types.ts';
-import { speak, startSpeechServer } from '#services/local-backend/speech/test-speech.ts';
+import { speak, startSpeechServer } from '#services/local-backend/voice/test-speech.ts';
 import { delay } from '#shared/async/abort.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { OneShot } from '#shared/async/one-shot.ts';

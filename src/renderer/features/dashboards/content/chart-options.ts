@@ -1,5 +1,5 @@
 import type { EChartsCoreOption } from 'echarts/core';
-import type { DashboardChart } from '#shared/growth/dashboards/content.ts';
+import type { DashboardChart } from '#shared/dashboards/content.ts';
 import { formatCategories, formatValue } from './format-value.ts';
 
 /** The charts are SVG, so the theme's variables work in them and they follow it by themselves. */

@@ -4,7 +4,7 @@ import { type EChartsType, init, use } from 'echarts/core';
 import { SVGRenderer } from 'echarts/renderers';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { classNames } from '#renderer/platform/design/class-names.ts';
-import type { DashboardChart } from '#shared/growth/dashboards/content.ts';
+import type { DashboardChart } from '#shared/dashboards/content.ts';
 import { heightOf, legendOf, toChartOptions, toReadable } from './chart-options.ts';
 import { formatValue } from './format-value.ts';
 

@@ -7,7 +7,7 @@ import type {
   DashboardBlock,
   DashboardContent,
   DashboardFigure,
-} from '#shared/growth/dashboards/content.ts';
+} from '#shared/dashboards/content.ts';
 import { heightOf, toReadable } from './chart-options.ts';
 import { formatChange, formatValue } from './format-value.ts';
 import { TableBlock } from './table.tsx';

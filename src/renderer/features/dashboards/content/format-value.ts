@@ -1,6 +1,6 @@
 import { getDefaultStore } from 'jotai';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
-import type { DashboardFormat } from '#shared/growth/dashboards/content.ts';
+import type { DashboardFormat } from '#shared/dashboards/content.ts';
 
 /**
  * How precisely a number is written: "short" for axes and labels, "exact" and "whole" for the columns of a table, where

@@ -2,7 +2,7 @@ import { useVirtualizer } from '@tanstack/react-virtual';
 import { ArrowDown, ArrowUp } from 'lucide-react';
 import { useMemo, useRef, useState, type CSSProperties } from 'react';
 import { classNames } from '#renderer/platform/design/class-names.ts';
-import type { DashboardTable } from '#shared/growth/dashboards/content.ts';
+import type { DashboardTable } from '#shared/dashboards/content.ts';
 import { formatValue, type Precision } from './format-value.ts';
 
 type Row = DashboardTable['rows'][number];

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { Page, ShellWindow } from '#platform/shell/api.ts';
 import type { GuestCookie, Guests } from '#platform/shell/guests/api.ts';
-import type { MountLease } from '#main/lib/embedded/web-apps/types.ts';
-import { registerGuestBridge } from '#main/lib/embedded/web-apps/bridge/guest-bridge.ts';
+import type { MountLease } from '#main/lib/embedded/embedded-apps/types.ts';
+import { registerGuestBridge } from '#main/lib/embedded/embedded-apps/bridge/guest-bridge.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { FLICKO_HOST_IPC } from '#shared/embedded-apps/bridge-channels.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';

@@ -1,0 +1,11 @@
+import type { StartupTask } from '#main/lib/system/lifecycle/startup-tasks.ts';
+
+export const startupTasks: StartupTask[] = [
+  {
+    name: 'dashboardTool',
+    phase: 'turn',
+    wokenBy: 'call: a turn of the e-commerce edition',
+    after: ['chatSessions'],
+    start: async () => (await import('./start.ts')).startDashboardTool(),
+  },
+];
