@@ -27,6 +27,11 @@ const linuxProgram = new RegExp(`'(?:${linuxPrograms.programs.join('|')})'`);
 const linuxFile = /\/linux[/-]/;
 const linuxCallers = new Set<string>();
 
+/** A newcomer cannot see what may import what in an area of this size, so it needs an order of its folders. */
+const maxUnorderedLines = 10_000;
+const area = /^src\/main\/lib\/[^/]+(?=\/)/;
+const linesByArea = new Map<string, number>();
+
 const errorWithoutCode = /^export class (\w+) extends Error\b/gm;
 /** Shared errors also cross into other programs, and those of the office scripts are only printed. */
 const applicationCode = /^src\/(?:main|platform|renderer)\//;
@@ -50,6 +55,8 @@ const violations = listSources('src').flatMap((file) => {
   const text = readFileSync(file, 'utf8');
   if (identityMode.test(text)) identityModeReaders.add(file);
   if (linuxProgram.test(text) && !linuxFile.test(file)) linuxCallers.add(file);
+  const [root] = area.exec(file) ?? [];
+  if (root) linesByArea.set(root, (linesByArea.get(root) ?? 0) + text.split('\n').length - 1);
   const imports = [...text.matchAll(importSpecifier)].flatMap(([, specifier = '']) => {
     const reason = findLayerViolation(file, resolveSpecifier(file, specifier));
     return reason ? [`${file}: imports ${specifier}: ${reason}`] : [];
@@ -88,6 +95,14 @@ compare(
 for (const [area, folders] of Object.entries(folderOrder)) {
   const missing = folders.filter((folder) => !existsSync(path.join(area, folder)));
   violations.push(...missing.map((folder) => `Remove ${area}/${folder} from scripts/layers.ts`));
+}
+const guide = readFileSync('CONTRIBUTING.md', 'utf8');
+for (const [root, lines] of linesByArea) {
+  if (!guide.includes(`| \`${root.slice('src/main/'.length)}\` `)) {
+    violations.push(`${root}: say in the table of CONTRIBUTING.md what it is for`);
+  }
+  if (lines <= maxUnorderedLines || root in folderOrder) continue;
+  violations.push(`${root}: has ${lines} lines: give its folders an order in scripts/layers.ts`);
 }
 for (const violation of violations) console.error(violation);
 process.exitCode = violations.length > 0 ? 1 : 0;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { DEFAULT_TURN_POLICY, type TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import { buildToolHints } from './mentions.ts';
-import type { ToolMention } from './tools.ts';
+import type { ToolMention } from './tool-owner.ts';
 
 const tool = (id: string, commands: string[], skills: string[]): ToolMention => ({
   id,

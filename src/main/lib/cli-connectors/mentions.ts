@@ -7,7 +7,8 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import { findMentionTokens } from '#shared/messages/mention-tokens.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
-import { listToolMentions, type ToolMention } from './tools.ts';
+import type { ToolMention } from './tool-owner.ts';
+import { listToolMentions } from './tools.ts';
 
 /** Tells the agent how to use the command-line tools that a message mentions. */
 export function startToolMentions(): Dispose {

@@ -3,12 +3,8 @@ import { getConnectorMarkets } from '#main/lib/mcp/markets/markets.ts';
 import { identityProcedure, router } from '#main/rpc/trpc.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { hubResourceIdSchema } from '#shared/skill-hub/connector-records.ts';
-import {
-  commandLineToolsChanged,
-  listCommandLineTools,
-  listToolMentions,
-  runCommandLineToolAction,
-} from './tools.ts';
+import { commandLineToolsChanged } from './tool-owner.ts';
+import { listCommandLineTools, listToolMentions, runCommandLineToolAction } from './tools.ts';
 
 const actionSchema = z.enum([
   'install',

@@ -1,39 +1,13 @@
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { Emitter } from '#shared/async/emitter.ts';
 import type {
   CommandLineTool,
   CommandLineToolAction,
 } from '#shared/cli-connectors/command-line-tool.ts';
+import type { CommandLineToolOwner, ToolMention } from './tool-owner.ts';
 
 const log = createCategoryLogger('CliConnectors');
 
-export interface ListOptions {
-  /** A tool that has not said by then which account it uses is "checking". `commandLineToolsChanged` fires later. */
-  patienceMs?: number;
-}
-
 const patienceMs = 1000;
-
-/** A tool that the current identity has, or could have. */
-export interface ToolMention {
-  /** Under this name messages mention the tool, such as "lark". */
-  id: string;
-  name: string;
-  description?: string;
-  /** What agents can type now. Empty if the tool is not installed or switched off. */
-  commands: readonly string[];
-  /** Returns the names of the skills that explain the tool. */
-  listSkillNames: () => Promise<string[]>;
-}
-
-/** Manages command-line tools of one kind. Each call runs in the identity scope of its caller. */
-export interface CommandLineToolOwner {
-  list: (options?: ListOptions) => Promise<CommandLineTool[]> | CommandLineTool[];
-  /** Answers from memory or with a few file system calls. */
-  listMentions: () => Promise<ToolMention[]> | ToolMention[];
-  /** Throws an error with a text for the user. A sign-in ends the call when it waits for the user. */
-  run: (toolId: string, action: CommandLineToolAction) => Promise<void>;
-}
 
 /** Each owner is loaded when the tools are listed. The ids of its tools begin with its name here and ":". */
 const owners: Record<string, () => Promise<{ commandLineTools: CommandLineToolOwner }>> = {
@@ -44,9 +18,6 @@ const owners: Record<string, () => Promise<{ commandLineTools: CommandLineToolOw
   connectors: () => import('./market/tools.ts'),
   packages: () => import('./packages/tools.ts'),
 };
-
-/** Fires when a tool of any owner may read differently. */
-export const commandLineToolsChanged = new Emitter();
 
 export function listCommandLineTools(): Promise<CommandLineTool[]> {
   return collect((owner) => owner.list({ patienceMs }));

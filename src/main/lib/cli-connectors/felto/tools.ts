@@ -17,7 +17,7 @@ import { FELTO_DESKTOP_LOGIN_ORIGINS, tambloOrigins } from '#shared/profile/orig
 import { registerCliTransport } from '../road/transports.ts';
 import { endWithIdentity } from '../service-tools/create-service-tool.ts';
 import { ServiceTool } from '../service-tools/service-tool.ts';
-import { type CommandLineToolOwner, commandLineToolsChanged } from '../tools.ts';
+import { type CommandLineToolOwner, commandLineToolsChanged } from '../tool-owner.ts';
 import { findFeltoBundle, hasFeltoBundle } from './felto-bundle.ts';
 import { createFeltoService } from './felto-service.ts';
 import { requestFeltoTicket } from './sign-in-ticket.ts';

@@ -13,8 +13,8 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { errorCode } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
-import { commandLineToolsChanged } from '../tools.ts';
 import { trackKpwSilentAuth } from './execution/action-tracking.ts';
+import { commandLineToolsChanged } from '../tool-owner.ts';
 import { logoutKpw } from './execution/account.ts';
 import {
   KpwAccessTokenService,

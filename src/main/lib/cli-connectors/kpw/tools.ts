@@ -15,7 +15,7 @@ import { errorMessage } from '#shared/errors.ts';
 import { registerCliTransport } from '../road/transports.ts';
 import { endWithIdentity } from '../service-tools/create-service-tool.ts';
 import { ServiceTool } from '../service-tools/service-tool.ts';
-import { type CommandLineToolOwner, commandLineToolsChanged } from '../tools.ts';
+import { type CommandLineToolOwner, commandLineToolsChanged } from '../tool-owner.ts';
 import { createKpwAccountMode, type KpwAccountMode } from './account-mode.ts';
 import { trackKpwAction } from './execution/action-tracking.ts';
 import { clearKpwAuth, getKpwManagedAuthRuntimeSnapshot } from './execution/managed-auth.ts';

@@ -17,7 +17,7 @@ import { closeServerLeases, openServerLease } from '../proxy/server-leases.ts';
 import { registerCliTransport } from '../road/transports.ts';
 import { endWithIdentity } from '../service-tools/create-service-tool.ts';
 import { runNpm } from '../service-tools/npm-package.ts';
-import { commandLineToolsChanged } from '../tools.ts';
+import { commandLineToolsChanged } from '../tool-owner.ts';
 import { ConnectorTools } from './connector-tools.ts';
 import { createExecTool } from './exec-tool.ts';
 import { CliSpools } from './spools.ts';

@@ -8,7 +8,7 @@ import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import type { CommandLineTool } from '#shared/cli-connectors/command-line-tool.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { bundleMarks, getToolSkills } from '../service-tools/tool-skills.ts';
-import type { CommandLineToolOwner } from '../tools.ts';
+import type { CommandLineToolOwner } from '../tool-owner.ts';
 
 const idPrefix = 'connectors:';
 

@@ -42,7 +42,7 @@ import { hostCliTools } from '../road/host-cli-tools.ts';
 import type { CliRun } from '../road/run-cli.ts';
 import type { CliInvocation } from '../road/transports.ts';
 import { ServiceTool, type ServiceToolDeps } from '../service-tools/service-tool.ts';
-import type { CommandLineToolOwner, ListOptions, ToolMention } from '../tools.ts';
+import type { CommandLineToolOwner, ListOptions, ToolMention } from '../tool-owner.ts';
 import type { NpmPackages } from './npm-packages.ts';
 import { downloadPackage, unpackPackage } from './package-files.ts';
 import {

@@ -14,7 +14,7 @@ import { commandLineTools as marketTools } from '../market/tools.ts';
 import { registerCliTransport } from '../road/transports.ts';
 import { endWithIdentity } from '../service-tools/create-service-tool.ts';
 import { runNpm } from '../service-tools/npm-package.ts';
-import { commandLineToolsChanged } from '../tools.ts';
+import { commandLineToolsChanged } from '../tool-owner.ts';
 import { NpmPackages } from './npm-packages.ts';
 import { PackageTools } from './package-tools.ts';
 

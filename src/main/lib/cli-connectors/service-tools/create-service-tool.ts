@@ -10,7 +10,7 @@ import { applicationDirectory } from '#main/lib/system/application-directory.ts'
 import { registerAccountCommand } from '#main/lib/permissions/account-commands.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { registerCliTransport } from '../road/transports.ts';
-import { commandLineToolsChanged } from '../tools.ts';
+import { commandLineToolsChanged } from '../tool-owner.ts';
 import { ServiceTool, type ServiceToolDeps } from './service-tool.ts';
 import { getToolSkills, type ToolSkill } from './tool-skills.ts';
 

@@ -16,7 +16,7 @@ import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { type CliRun, type CliRunOptions, runCli } from '../road/run-cli.ts';
 import type { CliInvocation } from '../road/transports.ts';
-import type { CommandLineToolOwner, ListOptions, ToolMention } from '../tools.ts';
+import type { CommandLineToolOwner, ListOptions, ToolMention } from '../tool-owner.ts';
 import { AccountReader } from './account-reader.ts';
 import type { PinnedProgram } from './pinned-program.ts';
 import { SignIn, type SignInStep } from './sign-in.ts';

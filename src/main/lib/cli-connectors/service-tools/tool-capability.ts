@@ -11,7 +11,7 @@ import type {
   CommandLineToolAction,
 } from '#shared/cli-connectors/command-line-tool.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { CommandLineToolOwner } from '../tools.ts';
+import type { CommandLineToolOwner } from '../tool-owner.ts';
 
 interface Deps {
   /** The last part of the key. */
