@@ -6,7 +6,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import identityModeFiles from './identity-mode.json' with { type: 'json' };
-import { findLayerViolation, folderOrder, isParserOutOfPlace } from './layers.ts';
+import { findLayerViolation, folderOrder, isParserOutOfPlace, mainAreas } from './layers.ts';
 import linuxPrograms from './linux-programs.json' with { type: 'json' };
 
 const importSpecifier = /\b(?:from|import)\s*\(?\s*'([.#][^']+)'/g;
@@ -97,10 +97,12 @@ for (const [area, folders] of Object.entries(folderOrder)) {
   violations.push(...missing.map((folder) => `Remove ${area}/${folder} from scripts/layers.ts`));
 }
 const guide = readFileSync('CONTRIBUTING.md', 'utf8');
-for (const [root, lines] of linesByArea) {
-  if (!guide.includes(`| \`${root.slice('src/main/'.length)}\` `)) {
-    violations.push(`${root}: say in the table of CONTRIBUTING.md what it is for`);
+for (const area of mainAreas) {
+  if (/^lib\/[^/]+$/.test(area) && !guide.includes(`| \`${area}\` `)) {
+    violations.push(`${area}: say in the table of CONTRIBUTING.md what it is for`);
   }
+}
+for (const [root, lines] of linesByArea) {
   if (lines <= maxUnorderedLines || root in folderOrder) continue;
   violations.push(`${root}: has ${lines} lines: give its folders an order in scripts/layers.ts`);
 }

@@ -9,6 +9,7 @@ test.each([
   ['the folder of a subfolder', `${mcp}/markets/definitions/api-key.ts`, `${mcp}/markets/start.ts`],
   ['the files above all folders', `${mcp}/gateway/host-gateway.ts`, `${mcp}/start.ts`],
   ['a folder without a place', `${mcp}/start.ts`, `${mcp}/new-folder/file.ts`],
+  ['an area without a place', 'src/main/lib/new-area/a.ts', 'src/main/lib/other-new-area/b.ts'],
   ['a private feature', 'src/renderer/features/chat/a.ts', 'src/renderer/features/home/b.ts'],
 ])('refuses to import from %s', (_, importer, imported) => {
   expect(findLayerViolation(importer, imported)).toBeDefined();
@@ -18,6 +19,9 @@ test.each([
   ['a lower folder', `${mcp}/gateway/host-gateway.ts`, `${mcp}/servers/client-pool.ts`],
   ['a lower subfolder', `${mcp}/oauth/sign-in.ts`, `${mcp}/markets/definitions/api-key.ts`],
   ['the same folder', `${mcp}/oauth/sign-in.ts`, `${mcp}/oauth/discovery.ts`],
+  ['the same new area', 'src/main/lib/new-area/a.ts', 'src/main/lib/new-area/b.ts'],
+  ['any area', 'src/main/lib/new-area/a.ts', `${mcp}/start.ts`],
+  ['a new area, in the composition', 'src/main/rpc/router.ts', 'src/main/lib/new-area/router.ts'],
   ['a table', `${mcp}/connectors/connector-store.ts`, `${mcp}/oauth/schema.ts`],
 ])('allows to import from %s', (_, importer, imported) => {
   expect(findLayerViolation(importer, imported)).toBeUndefined();

@@ -75,6 +75,8 @@ export const mainAreas: readonly string[] = [
   'lib/selective-migration',
   'lib/data-import',
   'lib/identity-claims',
+  // Areas without a place of their own: no other area may import them
+  'lib',
   // Composition
   'rpc',
   'ipc',
@@ -538,6 +540,9 @@ function findAreaViolation(importer: string, imported: string): string | undefin
     const from = rankOf(importer);
     const to = rankOf(imported);
     if (from === undefined || to === undefined) return 'the area is missing from scripts/layers.ts';
+    if (mainAreas[from] === 'lib' && to === from && areaOf(importer) !== areaOf(imported)) {
+      return 'an area that others import needs a place in scripts/layers.ts';
+    }
     if (to <= from) return undefined;
     return `${mainAreas[from]} must not import from ${mainAreas[to] ?? 'start-up'}, which is above it`;
   }
@@ -548,6 +553,8 @@ function findAreaViolation(importer: string, imported: string): string | undefin
   }
   return undefined;
 }
+
+const areaOf = (file: string): string | undefined => file.split('/')[3];
 
 function rankOf(file: string): number | undefined {
   return rankIn(mainAreas, file.slice(mainRoot.length));
