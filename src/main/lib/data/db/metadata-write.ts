@@ -2,6 +2,7 @@ import type Database from 'better-sqlite3';
 import { inArray, like, or } from 'drizzle-orm';
 import type { SQLiteUpdateConfig } from 'drizzle-orm/sqlite-core';
 import type { Dispose } from '#shared/async/disposable.ts';
+import { Emitter } from '#shared/async/emitter.ts';
 import { appSettings } from '../settings/schema.ts';
 import { type AppDatabase, writeTransaction } from './database.ts';
 
@@ -31,6 +32,8 @@ interface WriteStatement {
 
 interface ConnectionState {
   observer?: MetadataObserver;
+  /** The tasks that were written since the last announcement. */
+  writtenTaskIds: Set<string>;
   generations: Map<MetadataTable, number>;
 }
 
@@ -43,6 +46,11 @@ const watchedColumns = [
   'archivedAt',
   'deletedAt',
 ];
+
+const tasksWritten = new Emitter<readonly string[]>();
+
+/** Fires after a commit with the ids of the tasks whose rows, or those of their conversations, have changed. */
+export const onTasksWritten = tasksWritten.on;
 
 const states = new WeakMap<Database.Database, ConnectionState>();
 
@@ -66,7 +74,7 @@ export function runMetadataWrite(
   table: MetadataTable,
   statement: WriteStatement,
 ): { changes: number } {
-  if (stateOf(database).observer) {
+  if (stateOf(database).observer || taskIdColumns[table]) {
     const rows = write(database, table, statement, () => statement.returning().all());
     return { changes: rows.length };
   }
@@ -109,20 +117,43 @@ function write<Written extends Row>(
 ): Written[] {
   bumpGeneration(database, table);
   const { observer } = stateOf(database);
-  if (!observer) return work();
+  if (!observer) return announce(database, table, work());
   return writeTransaction(() => {
     const settings = table === 'appSettings' ? readSidebarSettings(database) : undefined;
     const before = readRowsBefore(database, statement);
     const rows = work();
     const changes = settings ? settingChanges(database, rows, settings) : rows;
     if (changes.length > 0) observer(table, changes, before);
-    return rows;
+    return announce(database, table, rows);
   }, database);
+}
+
+/** Names the column with the id of the task. */
+const taskIdColumns: Partial<Record<MetadataTable, string>> = { chats: 'id', subChats: 'chatId' };
+
+/** Transactions are synchronous, so the next microtask comes after the commit, and joins what was written until then. */
+function announce<Written extends Row>(
+  database: AppDatabase,
+  table: MetadataTable,
+  rows: Written[],
+): Written[] {
+  const column = taskIdColumns[table];
+  if (column === undefined || rows.length === 0) return rows;
+  const { writtenTaskIds } = stateOf(database);
+  if (writtenTaskIds.size === 0) {
+    queueMicrotask(() => {
+      const ids = [...writtenTaskIds];
+      writtenTaskIds.clear();
+      tasksWritten.emit(ids);
+    });
+  }
+  for (const row of rows) writtenTaskIds.add(String(row[column]));
+  return rows;
 }
 
 function stateOf({ $client }: AppDatabase): ConnectionState {
   let state = states.get($client);
-  if (!state) states.set($client, (state = { generations: new Map() }));
+  if (!state) states.set($client, (state = { generations: new Map(), writtenTaskIds: new Set() }));
   return state;
 }
 

@@ -7,7 +7,7 @@ import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { archiveChatsBatch } from '../chats/archive-chats.ts';
 import { updateChatTaskStatus } from '../chats/chat-records.ts';
 import { notifyManagedConversationChanged } from '../chats/core/conversation-changes.ts';
-import { closeDatabase, getDatabase, initDatabase } from '../db/database.ts';
+import { closeDatabase, getDatabase, initDatabase, writeTransaction } from '../db/database.ts';
 import { connectDatabase } from '../db/open-database.ts';
 import { appendMessage } from '../messages/message-writes.ts';
 import {
@@ -15,7 +15,7 @@ import {
   deleteLocalProject,
   listLocalProjects,
 } from '../projects/local-projects.ts';
-import { projectSettingPrefix } from '../db/metadata-write.ts';
+import { onTasksWritten, projectSettingPrefix } from '../db/metadata-write.ts';
 import { identitySettingKey } from '../settings/setting-keys.ts';
 import { readStoredSetting, writeStoredSetting } from '../settings/settings.ts';
 import {
@@ -336,5 +336,23 @@ it('moves a task to the top when the user writes in it, and finds it by name and
       { id: chatId, messages: [{ messageId: 'm', subChatId }] },
     ]);
     expect(search('')).toEqual([]);
+  });
+});
+
+it('learns of stored changes by itself, once for each commit', async () => {
+  openTestDatabase();
+  const [task = ''] = createTasks(2);
+  await runWithTestIdentity(async () => {
+    const written: (readonly string[])[] = [];
+    onTestFinished(onTasksWritten((ids) => written.push(ids)));
+    const write = (): void => {
+      updateChatTaskStatus(task, 'failed');
+      updateChatTaskStatus(task, 'completed');
+    };
+    writeTransaction(write);
+    write();
+    expect(written).toEqual([]);
+    await Promise.resolve();
+    expect(written).toEqual([[task]]);
   });
 });

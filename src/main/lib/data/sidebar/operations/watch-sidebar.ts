@@ -3,6 +3,7 @@ import { setImmediate } from 'node:timers/promises';
 import { eventStream } from '#shared/async/event-stream.ts';
 import type { SidebarChange } from '#shared/sidebar/sidebar-records.ts';
 import { onConversationChanged } from '../../chats/core/conversation-changes.ts';
+import { onTasksWritten } from '../../db/metadata-write.ts';
 import { listLocalProjects } from '../../projects/local-projects.ts';
 import { onSidebarChanged, type SidebarPart } from '../sidebar-changes.ts';
 import { readSidebarLayout } from '../sidebar-layout.ts';
@@ -22,6 +23,11 @@ export async function* watchSidebar(
   const parts = new Set<SidebarPart>();
   const changes = eventStream<void>((wake) => {
     const stopListening = [
+      onTasksWritten((ids) => {
+        for (const id of ids) taskIds.add(id);
+        wake();
+      }),
+      // The state of a task, such as unread, is not stored with it.
       onConversationChanged(({ chatId }) => wake(void taskIds.add(chatId))),
       onSidebarChanged((part) => wake(void parts.add(part))),
     ];
