@@ -1,5 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { Dispose } from '#shared/async/disposable.ts';
+import type { Term } from '#main/lib/system/lease.ts';
 import { hasErrorCode } from '#shared/errors.ts';
 import { IS_LOCAL_IDENTITY_PHASE1A } from '#shared/identity-phase.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
@@ -12,6 +13,8 @@ export interface LocalIdentitySource {
   readonly pausedScope: LocalIdentityScope | undefined;
   /** Returns the active scope, or throws the `LocalIdentityError` that explains why there is none. */
   requireScope(): LocalIdentityScope;
+  /** Returns a signal that fires when the identity leaves. It has fired for one that is neither active nor paused. */
+  signalOf?(scope: LocalIdentityScope): AbortSignal;
   /** Resolves when the paused scope is active again, and rejects if another identity replaces it. */
   waitForScope(scope: LocalIdentityScope, signal?: AbortSignal): Promise<void>;
 }
@@ -48,7 +51,15 @@ export function captureDataOwner(expected?: LocalIdentityScope): LocalIdentitySc
   return IS_LOCAL_IDENTITY_PHASE1A ? captureLocalIdentityScope(expected) : undefined;
 }
 
-/** Throws unless the scope is active. Call it after every wait and before every write. */
+/** Returns what ends with the identity. Make a `Lease` of it, and write and send through that. */
+export function termOfIdentity(scope: LocalIdentityScope): Term {
+  return {
+    assertCurrent: () => assertLocalIdentityScope(scope),
+    signal: source?.signalOf?.(scope),
+  };
+}
+
+/** Throws unless the scope is active. Code with a `Lease` calls it only before effects that this does not cover. */
 export function assertLocalIdentityScope(
   scope: LocalIdentityScope | undefined,
 ): asserts scope is LocalIdentityScope {

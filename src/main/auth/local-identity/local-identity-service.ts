@@ -75,6 +75,8 @@ export class LocalIdentityService implements LocalIdentitySource {
   readonly #transitions = new IdentityTransitions();
   readonly #awaitingMigration = new Set<string>();
   readonly #processId = randomUUID();
+  /** Belongs to the identity that is active or paused. */
+  #presence: { scope: LocalIdentityScope; ending: AbortController } | undefined;
   #generation = 0;
   #restartReason: string | undefined;
   #status: LocalIdentityStatus = { state: 'signed_out', validUntil: null };
@@ -103,6 +105,7 @@ export class LocalIdentityService implements LocalIdentitySource {
     const status = this.#evaluate();
     if (isDeepStrictEqual(status, previous)) return;
     this.#status = status;
+    this.#followPresence(status.scope ?? status.pausedScope);
     this.notifyStatusChanged(describeChange(previous, status));
   }
 
@@ -113,6 +116,19 @@ export class LocalIdentityService implements LocalIdentitySource {
   requireScope(): LocalIdentityScope {
     if (this.#status.scope) return this.#status.scope;
     throw this.#unavailableError();
+  }
+
+  signalOf(scope: LocalIdentityScope): AbortSignal {
+    const { ending, scope: present } = this.#presence ?? {};
+    if (ending && present && isSameIdentityScope(present, scope)) return ending.signal;
+    return AbortSignal.abort(new LocalIdentityError('IDENTITY_SCOPE_STALE'));
+  }
+
+  #followPresence(scope: LocalIdentityScope | undefined): void {
+    const previous = this.#presence;
+    if (scope && previous && isSameIdentityScope(scope, previous.scope)) return;
+    this.#presence = scope && { scope, ending: new AbortController() };
+    previous?.ending.abort(new LocalIdentityError('IDENTITY_SCOPE_STALE'));
   }
 
   assertScope(scope: LocalIdentityScope): void {

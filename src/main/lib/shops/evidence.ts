@@ -1,12 +1,12 @@
 import { createHash } from 'node:crypto';
-import { mkdir, readdir, realpath, rm } from 'node:fs/promises';
+import { readdir, realpath } from 'node:fs/promises';
 import path from 'node:path';
-import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import {
   ContainedReadError,
   readContainedFile,
   readRegularFile,
 } from '#main/lib/system/contained-files.ts';
+import type { Lease } from '#main/lib/system/lease.ts';
 import { readPicture } from '#platform/reader-process/read-picture.ts';
 import { errorCode } from '#shared/errors.ts';
 import { readBitmapFormat } from '#shared/files/image-type.ts';
@@ -22,24 +22,18 @@ export interface EvidenceFile {
 const previewWidth = 640;
 const evidenceTypes = ['avif', 'png', 'jpg', 'gif', 'webp'];
 
-/** Reads a picture that the user has picked. `assertCurrent` throws once the user is another one. */
-export async function readEvidenceFile(
-  file: string,
-  assertCurrent: () => void,
-): Promise<EvidenceFile> {
-  assertCurrent();
-  const bytes = await readPickedFile(file, assertCurrent);
-  assertCurrent();
+/** Reads a picture that the user has picked. */
+export async function readEvidenceFile(file: string): Promise<EvidenceFile> {
+  const bytes = await readPickedFile(file);
   if (bytes.length === 0) throw new MerchantError('evidence_file_size');
   return { name: path.basename(file), bytes, contentType: sniffEvidenceType(bytes) };
 }
 
-async function readPickedFile(file: string, assertCurrent: () => void): Promise<Buffer> {
+async function readPickedFile(file: string): Promise<Buffer> {
   try {
     // The user may have picked a link to the picture.
-    return await readRegularFile(await realpath(file), MAX_EVIDENCE_BYTES, assertCurrent);
+    return await readRegularFile(await realpath(file), MAX_EVIDENCE_BYTES);
   } catch (error) {
-    assertCurrent();
     const isTooLarge = error instanceof ContainedReadError && error.code === 'too_large';
     throw new MerchantError(isTooLarge ? 'evidence_file_size' : 'upload_failed', { cause: error });
   }
@@ -74,27 +68,24 @@ export class EvidenceCache {
   }
 
   /** Returns what `read` will return. A picture that cannot be decoded has no small version. */
-  async add(evidenceId: string, bytes: Buffer, assertCurrent: () => void): Promise<string | null> {
+  async add(evidenceId: string, bytes: Buffer, lease: Lease): Promise<string | null> {
     const drawn = await readPicture('drawPicture', bytes, { format: 'jpeg', width: previewWidth });
     if (!drawn) return null;
     const preview = Buffer.from(drawn.data, 'base64');
-    assertCurrent();
-    await mkdir(this.#directory, { recursive: true, mode: 0o700 });
-    await writeFileAtomic(path.join(this.#directory, nameOf(evidenceId)), preview, {
-      beforePublish: assertCurrent,
-    });
+    await lease.writeFile(path.join(this.#directory, nameOf(evidenceId)), preview);
     return toDataUrl(preview);
   }
 
   /** Removes the pictures that belong to no shop. */
-  async keepOnly(evidenceIds: readonly string[]): Promise<void> {
+  async keepOnly(evidenceIds: readonly string[], lease: Lease): Promise<void> {
     const kept = new Set(evidenceIds.map(nameOf));
     const names = await readdir(this.#directory).catch((error: unknown) => {
       if (errorCode(error) === 'ENOENT') return [];
       throw error;
     });
-    const removed = names.filter((name) => !kept.has(name));
-    await Promise.all(removed.map((name) => rm(path.join(this.#directory, name), { force: true })));
+    for (const name of names) {
+      if (!kept.has(name)) lease.removeFile(path.join(this.#directory, name));
+    }
   }
 }
 

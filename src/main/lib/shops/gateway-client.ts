@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import type { Lease } from '#main/lib/system/lease.ts';
 import {
   cloudShopSchema,
   type Evidence,
@@ -39,19 +40,16 @@ export interface MerchantGateway {
   claimReward(request: RewardRequest): Promise<RewardProgress>;
 }
 
-/** `assertCurrent` runs before each request is sent and after it is answered. */
-export function createGatewayClient(
-  fetchApi: FetchEcommerceApi,
-  assertCurrent: () => void,
-): MerchantGateway {
+/** Nothing is sent or returned once the lease has ended. */
+export function createGatewayClient(fetchApi: FetchEcommerceApi, lease: Lease): MerchantGateway {
   const call = async <Answer>(
     path: string,
     schema: z.ZodType<Answer>,
     request: EcommerceRequest = {},
   ): Promise<Answer> => {
-    assertCurrent();
-    const result = await fetchApi(path, { ...request, beforeSend: assertCurrent });
-    assertCurrent();
+    lease.assertCurrent();
+    const beforeSend = lease.assertCurrent;
+    const result = await lease.wait(fetchApi(path, { ...request, beforeSend }));
     if (!result.ok) {
       const code = isRecord(result.data) ? result.data.code : undefined;
       if (code === 'limit' || code === 'busy') throw new MerchantError(code);

@@ -1,6 +1,7 @@
 import { getOpenApiBaseUrl } from '#main/auth/api/base-urls.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
+import type { Lease } from '#main/lib/system/lease.ts';
 import { CodedError } from '#shared/errors.ts';
 import { fetchEcommerceApi } from '#main/lib/reference-kits/market/ecommerce-api.ts';
 import { MerchantError } from './errors.ts';
@@ -10,27 +11,27 @@ import type { MerchantContext, MerchantLiveRuntime } from './merchant-service.ts
 
 /** Connects an identity with the merchant gateway. Fails once the user or the address of the services is another. */
 export function createMerchantLiveRuntime(
-  context: Pick<MerchantContext, 'assertCurrent'>,
+  context: Pick<MerchantContext, 'lease'>,
   key: string,
   evidenceDirectory: string,
 ): MerchantLiveRuntime {
   const environment = getOpenApiBaseUrl();
-  const assertCurrent = (): void => {
-    context.assertCurrent();
-    if (getOpenApiBaseUrl() !== environment) throw new CodedError('MERCHANT_ENVIRONMENT_CHANGED');
-  };
+  const lease = context.lease.with({
+    assertCurrent() {
+      if (getOpenApiBaseUrl() !== environment) throw new CodedError('MERCHANT_ENVIRONMENT_CHANGED');
+    },
+  });
   return {
-    gateway: createGatewayClient(fetchEcommerceApi, assertCurrent),
+    gateway: createGatewayClient(fetchEcommerceApi, lease),
     evidenceCache: new EvidenceCache(evidenceDirectory, key),
-    pickEvidence: () => pickEvidence(assertCurrent),
+    pickEvidence: () => pickEvidence(lease),
   };
 }
 
-async function pickEvidence(assertCurrent: () => void): Promise<EvidenceFile | null> {
+async function pickEvidence(lease: Lease): Promise<EvidenceFile | null> {
   const window = windowManager.getMainWindow();
   if (!window) throw new MerchantError('upload_failed');
-  assertCurrent();
-  const [file] = await getShell().dialogs.open(window, { kind: 'file' });
-  assertCurrent();
-  return file === undefined ? null : readEvidenceFile(file, assertCurrent);
+  lease.assertCurrent();
+  const [file] = await lease.wait(getShell().dialogs.open(window, { kind: 'file' }));
+  return file === undefined ? null : lease.wait(readEvidenceFile(file));
 }

@@ -1,7 +1,6 @@
-import { mkdir, readFile } from 'node:fs/promises';
-import path from 'node:path';
+import { readFile } from 'node:fs/promises';
 import * as z from 'zod';
-import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import type { Lease } from '#main/lib/system/lease.ts';
 import { errorCode } from '#shared/errors.ts';
 import { cloudShopSchema } from '#shared/shops/gateway-api.ts';
 import { parseJson } from '#shared/json.ts';
@@ -43,31 +42,22 @@ export class MerchantRepository {
     this.#file = file;
   }
 
-  /** Throws "read_failed" if the file or the state is damaged. `assertCurrent` runs before and after each wait. */
-  async read(key: string, assertCurrent: () => void): Promise<MerchantState> {
-    assertCurrent();
-    const document = await this.#readDocument();
-    assertCurrent();
-    return stateOf(document, key);
+  /** Throws "read_failed" if the file or the state is damaged. */
+  async read(key: string, lease: Lease): Promise<MerchantState> {
+    return stateOf(await lease.wait(this.#readDocument()), key);
   }
 
   /** Applies the change to the current state, one write after the other, and returns the new state. */
   async write(
     key: string,
     change: (state: MerchantState) => MerchantState,
-    assertCurrent: () => void,
+    lease: Lease,
   ): Promise<MerchantState> {
     const write = this.#lastWrite.then(async () => {
-      assertCurrent();
-      const document = await this.#readDocument();
+      const document = await lease.wait(this.#readDocument());
       const state = merchantStateSchema.parse(change(stateOf(document, key)));
       const accounts = { ...document.accounts, [key]: state };
-      await mkdir(path.dirname(this.#file), { recursive: true, mode: 0o700 });
-      assertCurrent();
-      await writeFileAtomic(this.#file, JSON.stringify({ version: 1, accounts }), {
-        temporaryPrefix: `${path.basename(this.#file)}.`,
-        beforePublish: assertCurrent,
-      });
+      await lease.writeFile(this.#file, JSON.stringify({ version: 1, accounts }));
       return state;
     });
     this.#lastWrite = write.catch(() => {});

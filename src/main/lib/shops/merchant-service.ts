@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import type { Lease } from '#main/lib/system/lease.ts';
 import { errorName, hasErrorCode } from '#shared/errors.ts';
 import type {
   CloudShop,
@@ -40,8 +41,8 @@ export interface MerchantContext {
   key: string;
   repository: MerchantRepository;
   isPersonal: boolean;
-  /** Throws once another identity is active. */
-  assertCurrent: () => void;
+  /** Ends with the identity. */
+  lease: Lease;
   live: () => Promise<MerchantLiveRuntime>;
 }
 
@@ -51,7 +52,6 @@ type AuthorizationCommand = Pick<Command<'authorize'>, 'attemptId' | 'platform'>
 interface Attempt {
   command: AuthorizationCommand;
   controller: AbortController;
-  assertCurrent: () => void;
   timer: NodeJS.Timeout;
   /** Set once the platform has prepared its page. */
   verification?: PlatformVerification;
@@ -91,8 +91,8 @@ export class MerchantService {
     return notice;
   }
 
-  read({ key, repository, assertCurrent }: MerchantContext): Promise<MerchantState> {
-    return repository.read(key, assertCurrent);
+  read({ key, repository, lease }: MerchantContext): Promise<MerchantState> {
+    return repository.read(key, lease);
   }
 
   execute(update: ShopUpdate, context: MerchantContext): Promise<MerchantState> {
@@ -121,10 +121,9 @@ export class MerchantService {
     if (!file) return null;
     const { id } = await gateway.uploadEvidence(file);
     const preview = await evidenceCache
-      .add(id, file.bytes, context.assertCurrent)
+      .add(id, file.bytes, context.lease)
       .catch((error: unknown) => {
         // The service has the picture, which is all that the user needs.
-        context.assertCurrent();
         log.warn('Failed to keep the small version of a picture', { errorName: errorName(error) });
         return null;
       });
@@ -144,28 +143,22 @@ export class MerchantService {
     const attempt: Attempt = {
       command: { attemptId, platform },
       controller: new AbortController(),
-      assertCurrent: context.assertCurrent,
       timer: setTimeout(() => this.#cancel(attempt), MERCHANT_AUTHORIZATION_TIMEOUT_MS),
     };
     this.#attempt = attempt;
-    const { signal } = attempt.controller;
-    const assertRunning = (): void => {
-      context.assertCurrent();
-      if (signal.aborted) throw new MerchantError('unavailable');
-    };
+    const lease = context.lease.with(attempt.controller);
     try {
       const { shops } = await this.read(context);
       if (shops.length >= SHOP_LIMIT) throw new MerchantError('limit');
-      const { gateway } = await context.live();
-      assertRunning();
-      const verification = await gateway.prepareKibuyVerification(platform, signal);
-      assertRunning();
+      const { gateway } = await lease.wait(context.live());
+      const verification = await gateway.prepareKibuyVerification(platform, lease.signal);
       const begin = (state: MerchantState): MerchantState => ({
         ...state,
         kibuyAttempt: { status: 'pending' },
       });
-      const state = await context.repository.write(context.key, begin, assertRunning);
-      assertRunning();
+      const writing = context.repository.write(context.key, begin, lease);
+      // An attempt that was cancelled while its state was written gets no page.
+      const state = await lease.wait(writing);
       attempt.verification = verification;
       attempt.gateway = gateway;
       clearTimeout(attempt.timer);
@@ -192,10 +185,9 @@ export class MerchantService {
     if (this.#reward === undefined) {
       try {
         const progress = await (await context.live()).gateway.progress();
-        context.assertCurrent();
         this.applyProgress(progress);
       } catch (error) {
-        context.assertCurrent();
+        context.lease.assertCurrent();
         throw new MerchantError('unavailable', { cause: error });
       }
     }
@@ -246,18 +238,18 @@ export class MerchantService {
 
   #cancel(attempt: Attempt): void {
     clearTimeout(attempt.timer);
-    attempt.controller.abort();
+    attempt.controller.abort(new MerchantError('unavailable'));
     if (this.#attempt === attempt) this.#attempt = undefined;
   }
 
   /** Ends an attempt that the user has left unfinished, and records that. */
-  #expire(attempt: Attempt, { key, repository }: MerchantContext): void {
+  #expire(attempt: Attempt, { key, repository, lease }: MerchantContext): void {
     this.#cancel(attempt);
     const fail = (state: MerchantState): MerchantState => ({
       ...state,
       kibuyAttempt: { status: 'failed', failureCode: 'timeout' },
     });
-    repository.write(key, fail, attempt.assertCurrent).catch((error: unknown) => {
+    repository.write(key, fail, lease).catch((error: unknown) => {
       log.warn('Failed to record an expired verification', { errorName: errorName(error) });
     });
   }
@@ -282,7 +274,7 @@ export class MerchantService {
     this.#changes += 1;
     const apply = (state: MerchantState): MerchantState => this.applyAuthorization(state, result);
     try {
-      return await context.repository.write(context.key, apply, context.assertCurrent);
+      return await context.repository.write(context.key, apply, context.lease);
     } finally {
       this.#cancel(attempt);
     }
@@ -292,7 +284,6 @@ export class MerchantService {
     const { gateway } = await context.live();
     const changes = this.#changes;
     const [shops, progress] = await Promise.all([gateway.listShops(), gateway.progress()]);
-    context.assertCurrent();
     if (changes !== this.#changes) return this.#refresh(context);
     this.applyProgress(progress);
     return this.#merge(shops, context, { isComplete: true });
@@ -311,7 +302,7 @@ export class MerchantService {
     this.#changes += 1;
     const state = await this.#merge([submitted], context);
     const evidence = state.shops.flatMap((each) => each.evidence?.id ?? []);
-    await evidenceCache.keepOnly(evidence).catch((error: unknown) => {
+    await evidenceCache.keepOnly(evidence, context.lease).catch((error: unknown) => {
       log.warn('Failed to remove unused pictures', { errorName: errorName(error) });
     });
     return state;
@@ -355,7 +346,7 @@ export class MerchantService {
       const resumeShopId = verified?.id ?? state.resumeShopId;
       return { ...state, shops: [...added, ...known], resumeShopId };
     };
-    return context.repository.write(context.key, merge, context.assertCurrent);
+    return context.repository.write(context.key, merge, context.lease);
   }
 }
 

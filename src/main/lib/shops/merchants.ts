@@ -1,5 +1,6 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
-import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import { termOfIdentity } from '#main/auth/identity/scope.ts';
+import { Lease } from '#main/lib/system/lease.ts';
 import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import type { MerchantNotice, MerchantOffer, PickedEvidence } from '#shared/shops/records.ts';
@@ -15,8 +16,8 @@ export interface MerchantCaller {
   scope: LocalIdentityScope;
   /** Whether it is not that of a member of an organisation. */
   personal: boolean;
-  /** Throws once another identity is active. */
-  assertCurrent: () => void;
+  /** Ends with the identity. */
+  lease: Lease;
 }
 
 interface MerchantOwner {
@@ -47,13 +48,12 @@ export function describeCaller(scope: LocalIdentityScope): MerchantCaller {
   return {
     scope,
     personal: !getAuthManagerV2().getUser()?.isBiz,
-    assertCurrent: () => assertLocalIdentityScope(scope),
+    lease: new Lease(termOfIdentity(scope)),
   };
 }
 
 export function captureOwner(context: MerchantCaller | undefined): MerchantOwner {
   if (!context) throw new MerchantError('unavailable');
-  context.assertCurrent();
   const folder = 'merchant-acquisition';
   repository ??= new MerchantRepository(getDevizovevPath(folder, 'accounts.v1.json'));
   return {
@@ -92,13 +92,12 @@ export async function update(
 
 async function readEvidencePreview(
   { shopId, evidenceId }: PreviewRequest,
-  { context: { assertCurrent }, key, repository: shops, evidenceDirectory }: MerchantOwner,
+  { context: { lease }, key, repository: shops, evidenceDirectory }: MerchantOwner,
 ): Promise<string | null> {
-  const state = await shops.read(key, assertCurrent);
+  const state = await shops.read(key, lease);
   const evidence = state.shops.find(({ id }) => id === shopId)?.evidence;
   if (evidence?.id !== evidenceId) return null;
   const preview = await new EvidenceCache(evidenceDirectory, key).read(evidenceId);
-  assertCurrent();
   return preview ?? (evidence.previewUrl || null);
 }
 
@@ -106,7 +105,7 @@ function open({ context: caller, key, repository: shops, evidenceDirectory }: Me
   service: MerchantService;
   context: MerchantContext;
 } {
-  const { scope, personal, assertCurrent } = caller;
+  const { scope, personal, lease } = caller;
   if (!current || !isSameIdentityScope(current.scope, scope)) {
     current?.service.cancelAuthorization();
     current = { scope, service: new MerchantService() };
@@ -115,10 +114,9 @@ function open({ context: caller, key, repository: shops, evidenceDirectory }: Me
     key,
     repository: shops,
     isPersonal: personal,
-    assertCurrent,
+    lease,
     async live() {
       const { createMerchantLiveRuntime } = await import('./live-runtime.ts');
-      assertCurrent();
       return createMerchantLiveRuntime(context, key, evidenceDirectory);
     },
   };
@@ -127,11 +125,10 @@ function open({ context: caller, key, repository: shops, evidenceDirectory }: Me
 
 function describe(
   service: MerchantService,
-  { isPersonal, assertCurrent }: MerchantContext,
+  { isPersonal }: MerchantContext,
   state: MerchantState,
   notice: MerchantNotice | null,
 ): ShopsView {
-  assertCurrent();
   const offer = getMerchantOffer();
   if (!offer) throw new MerchantError('unavailable');
   const { authorization, reward } = service;

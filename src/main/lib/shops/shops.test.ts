@@ -1,8 +1,10 @@
-import { readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import sharp from 'sharp';
 import { afterEach, expect, it, test, vi } from 'vitest';
 import { NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
+import { Lease } from '#main/lib/system/lease.ts';
 import { ecommerceApiPath } from '#shared/reference-kits/market.ts';
 import { errorCode } from '#shared/errors.ts';
 import { MERCHANT_SHOPS_KEY, type RewardProgress } from '#shared/shops/gateway-api.ts';
@@ -11,6 +13,7 @@ import { parseJson } from '#shared/json.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { signInTestAccount } from '#test/account.ts';
+import { endAtEachWait } from '#test/end-at-each-wait.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createEcommerceApi } from '#main/lib/reference-kits/market/ecommerce-api.ts';
@@ -40,7 +43,8 @@ const merchants = {
   reward: 'A month of membership',
 };
 
-const allow = (): void => {};
+const allow = new Lease();
+const picture = await drawPicture();
 
 async function drawPicture(): Promise<Buffer> {
   const create = { width: 2, height: 2, channels: 3, background: 'red' } as const;
@@ -64,7 +68,7 @@ function createContext(options: Partial<MerchantContext> & { gateway?: Partial<M
     key: 'me',
     repository: new MerchantRepository(path.join(folder, 'shops', 'accounts.v1.json')),
     isPersonal: true,
-    assertCurrent: allow,
+    lease: allow,
     live,
     ...rest,
   };
@@ -334,9 +338,9 @@ it('keeps the shops of each identity apart in one file, and loses no change', as
       ({ shops }) => ({ shops: [...stateWith({ name }).shops, ...shops] }),
       allow,
     );
-  const switched = (): void => {
-    throw new MerchantError('unavailable');
-  };
+  const ending = new AbortController();
+  ending.abort(new MerchantError('unavailable'));
+  const switched = new Lease(ending);
   const late = repository.write('ann', () => ({ shops: [] }), switched).catch(errorCode);
   await Promise.all([add('ann', 'A'), add('bob', 'B'), add('ann', 'C')]);
   expect(await late).toBe('unavailable');
@@ -353,6 +357,36 @@ it('keeps the shops of each identity apart in one file, and loses no change', as
   writeFileSync(file, '{"version": 1, "acc');
   await expect(add('ann', 'D')).rejects.toMatchObject({ code: 'read_failed' });
   expect(readFileSync(file, 'utf8')).toBe('{"version": 1, "acc');
+});
+
+it('sends and stores nothing for a user who leaves during any wait', async () => {
+  const { leaks, cutOff } = await endAtEachWait(async ({ term, note, watch }) => {
+    const { context, live, folder } = createContext({ lease: new Lease(term) });
+    const [shop] = stateWith({ verification: 'reviewing' }).shops;
+    const gateway = createGatewayClient(async (path, { beforeSend } = {}) => {
+      await nextTurn();
+      beforeSend?.();
+      note(path);
+      await nextTurn();
+      return { ok: true, status: 200, data: path.endsWith('evidence') ? { id: 'new' } : shop };
+    }, context.lease);
+    live.mockImplementation(async () => ({
+      gateway,
+      evidenceCache: new EvidenceCache(path.join(folder, 'evidence'), 'me'),
+      pickEvidence: async () => ({ name: '', bytes: picture, contentType: 'image/png' }),
+    }));
+    watch('a file', () =>
+      readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) =>
+        /\.jpg$|accounts\.v1\.json$/.test(name),
+      ),
+    );
+    const service = new MerchantService();
+    const evidenceId = (await service.pickEvidence(context))?.id ?? '';
+    const change = { platformName: 'Market', name: 'Shop', evidenceId };
+    await service.execute({ type: 'saveShop', ...change }, context);
+  });
+  expect(leaks).toEqual([]);
+  expect(cutOff).toBeGreaterThan(10);
 });
 
 test.each([
@@ -379,7 +413,7 @@ it('reads a picked picture up to the limit, and keeps its small version for its 
   };
   const largest = picture('largest.png', MAX_EVIDENCE_BYTES);
   symlinkSync(largest, path.join(folder, 'link.png'));
-  const read = await readEvidenceFile(path.join(folder, 'link.png'), allow);
+  const read = await readEvidenceFile(path.join(folder, 'link.png'));
   expect(read).toMatchObject({ name: 'link.png', contentType: 'image/gif' });
   expect(read.bytes).toHaveLength(MAX_EVIDENCE_BYTES);
   const refused = [
@@ -388,14 +422,14 @@ it('reads a picked picture up to the limit, and keeps its small version for its 
     [folder, 'upload_failed'],
   ] as const;
   for (const [file, code] of refused) {
-    await expect(readEvidenceFile(file, allow)).rejects.toMatchObject({ code });
+    await expect(readEvidenceFile(file)).rejects.toMatchObject({ code });
   }
 
   const [mine, theirs] = ['me', 'them'].map((owner) => new EvidenceCache(folder, owner));
   const preview = await mine!.add('../one', await drawPicture(), allow);
   expect(preview).toMatch(/^data:image\/jpeg/);
   expect([await mine!.read('../one'), await theirs!.read('../one')]).toEqual([preview, null]);
-  await mine!.keepOnly([]);
+  await mine!.keepOnly([], allow);
   expect(await mine!.read('../one')).toBeNull();
 });
 
@@ -411,7 +445,7 @@ it('drops an attempt when the user signs out, and knows nothing of a reward befo
   vi.spyOn(merchantOffer, 'get').mockReturnValue({ platforms: [] });
   vi.spyOn(AppProfile, 'appModeId', 'get').mockReturnValue('ecommerce');
   const { readShops, update } = await import('./merchants.ts');
-  const caller = { scope: testIdentityScope(), personal: true, assertCurrent: allow };
+  const caller = { scope: testIdentityScope(), personal: true, lease: allow };
   expect(await readShops(caller)).toHaveProperty('reward', undefined);
   await update({ type: 'authorize', attemptId: 'a', platform: 'kibuy' }, caller);
   expect((await readShops(caller)).authorization).toMatchObject({ attemptId: 'a' });

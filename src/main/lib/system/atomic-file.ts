@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { type PathLike, renameSync } from 'node:fs';
 import { link, open, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { type RenameRetryPolicy, renameWithRetry } from '#platform/system/rename-retry.ts';
@@ -10,7 +11,10 @@ interface WriteOptions {
   mode?: number;
   /** Starts the temporary file's name. By default it is made from the file's own name. */
   temporaryPrefix?: string;
-  /** Runs once the content is on disk. If it throws, the target stays as it is. */
+  /**
+   * Runs when the content is on disk, in one step with the replacement, so that nothing comes between. It runs again if
+   * that has to be repeated. If it throws, the target stays as it is.
+   */
   beforePublish?: () => void;
 }
 
@@ -23,8 +27,13 @@ export async function writeFileAtomic(
   data: string | Uint8Array,
   options: WriteOptions & { renameRetry?: RenameRetryPolicy } = {},
 ): Promise<void> {
-  await publish(file, data, options, (temporary) =>
-    renameWithRetry(temporary, file, options.renameRetry),
+  const { beforePublish, renameRetry, ...rest } = options;
+  const replace = async (from: PathLike, to: PathLike): Promise<void> => {
+    beforePublish?.();
+    renameSync(from, to);
+  };
+  await publish(file, data, rest, (temporary) =>
+    renameWithRetry(temporary, file, renameRetry, beforePublish && replace),
   );
 }
 

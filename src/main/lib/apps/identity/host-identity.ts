@@ -1,19 +1,20 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import {
-  assertLocalIdentityScope,
   captureDataOwner,
   runWithChatIdentityScope,
+  termOfIdentity,
   waitForChatIdentityScope,
 } from '#main/auth/identity/scope.ts';
 import { pathManager } from '#main/lib/data/paths/path-manager.ts';
+import type { Term } from '#main/lib/system/lease.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { parseJson } from '#shared/json.ts';
 import type { InstallationRecord } from '../packages/store/installation-record.ts';
 
 /** The identity for which an operation of the application platform runs. */
-export interface HostIdentityLease {
+export interface HostIdentityLease extends Term {
   /** Undefined if all accounts share their data. */
   readonly scope: LocalIdentityScope | undefined;
   /** The directory that holds everything about the identity's applications. */
@@ -30,9 +31,8 @@ export function captureCurrentHostIdentityLease(): HostIdentityLease {
   return Object.freeze({
     scope,
     root: pathManager.getHostDataRoot(scope?.identityKey),
-    assertCurrent: () => {
-      if (scope) assertLocalIdentityScope(scope);
-    },
+    assertCurrent: () => {},
+    ...(scope && termOfIdentity(scope)),
   });
 }
 

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { Lease } from '#main/lib/system/lease.ts';
 import {
   authorizationCodeHttpError,
   AuthorizationCodes,
@@ -7,7 +8,7 @@ import {
   readAuthorizationResponse,
 } from './authorization-codes.ts';
 import { OpenPlatformHttpClient } from './http-client.ts';
-import type { OpenPlatformClientSession } from './sessions.ts';
+import type { OpenPlatformSession } from './sessions.ts';
 
 const origin = 'https://open.example';
 const target = { appId: 'wiki', origin, name: 'Wiki' };
@@ -16,15 +17,15 @@ const ask = { kind: 'authorization-code', requestId: '1' } as const;
 
 /** Registers documents of a page "page". The test decides how the platform answers. */
 function start(answer: (url: string, signal: AbortSignal) => Promise<Response>) {
-  const context = async () => ({ accessToken: 'token', assertCurrent() {}, refresh: context });
   const http = new OpenPlatformHttpClient({
     origin,
-    context,
+    lease: new Lease(),
+    credential: async () => 'token',
     fetch: (url, init) => answer(url as string, init!.signal!),
   });
   const codes = new AuthorizationCodes({
     readOrigin: () => origin,
-    openSession: () => ({ http, assertCurrent() {} }) as unknown as OpenPlatformClientSession,
+    openSession: () => ({ http }) as unknown as OpenPlatformSession,
   });
   const register = (documentId: string, more: Partial<AuthorizedDocument>) => {
     const release = vi.fn<() => void>();
@@ -106,8 +107,7 @@ it('ends requests that are cancelled, and documents whose application is not all
 });
 
 it('reads small answers only, and knows the codes that belong to a status', async () => {
-  const read = (body: string | null) =>
-    readAuthorizationResponse(new Response(body), undefined, () => {});
+  const read = (body: string | null) => readAuthorizationResponse(new Response(body), undefined);
   const text = (length: number) => JSON.stringify('x'.repeat(length - 2));
   expect(await read(text(16_384))).toHaveLength(16_382);
   for (const body of [text(16_385), 'no JSON', null]) {

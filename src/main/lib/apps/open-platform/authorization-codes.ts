@@ -7,7 +7,7 @@ import type { AppViewAuthorization, AppViewCodeResult } from '#shared/apps/views
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { AuthorizationDiagnostic } from '#shared/rpc/authorization-diagnostic.ts';
 import { OpenPlatformHttpError, readOpenPlatformBody } from './http-client.ts';
-import type { OpenPlatformClientSession } from './sessions.ts';
+import type { OpenPlatformSession } from './sessions.ts';
 
 /** The application in whose name a document may ask for codes. */
 export interface AuthorizationTarget {
@@ -54,7 +54,7 @@ export type AuthorizationCodeMessage =
 interface Deps {
   /** Returns undefined while the signed-in account has no open platform. */
   readonly readOrigin: () => string | undefined;
-  readonly openSession: () => OpenPlatformClientSession;
+  readonly openSession: () => OpenPlatformSession;
 }
 
 const maxAnswerBytes = 16_384;
@@ -165,23 +165,22 @@ export class AuthorizationCodes {
     const controller = new AbortController();
     requests.set(requestId, controller);
     try {
-      const session = this.#deps.openSession();
-      const check = (): void => {
-        session.assertCurrent();
-        this.readStandardAppAuthorizationTarget(documentId, appId);
+      // The document may be closed, or its application withdrawn, before the code arrives.
+      const document = {
+        assertCurrent: () => void this.readStandardAppAuthorizationTarget(documentId, appId),
       };
+      const http = this.#deps.openSession().http.with(document);
       const request = {
         method: 'POST',
         path: openPlatformPaths.authorizationCode(target.appId),
         stage: 'authorization-code',
         signal: controller.signal,
       } as const;
-      const answer = await session.http.send(request, async (response, _context, signal) => {
-        const body = await readAuthorizationResponse(response, signal, check);
+      const answer = await http.send(request, async (response, signal) => {
+        const body = await readAuthorizationResponse(response, signal);
         if (!response.ok) throw authorizationCodeHttpError(response.status, body);
         return authorizationCodeSchema.parse(body);
       });
-      check();
       return { ok: true, code: answer.code, expiresIn: answer.expires_in };
     } finally {
       requests.delete(requestId);
@@ -232,10 +231,9 @@ export class AuthorizationCodes {
 export async function readAuthorizationResponse(
   response: Response,
   signal: AbortSignal | undefined,
-  assertCurrent: () => void,
 ): Promise<unknown> {
   if (!response.body) throw new AuthorizationCodeTransportError('invalid_response');
-  const read = readOpenPlatformBody(response, maxAnswerBytes, signal, assertCurrent);
+  const read = readOpenPlatformBody(response, maxAnswerBytes, signal);
   const bytes = await read.catch((error: unknown) => {
     const isTooLarge =
       error instanceof OpenPlatformHttpError && error.code === 'response_too_large';

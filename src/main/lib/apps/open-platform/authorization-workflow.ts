@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { Lease, type Term } from '#main/lib/system/lease.ts';
 import {
   AUTHORIZATION_REVOCATION_PENDING,
   type AuthorizationAction,
@@ -7,7 +8,6 @@ import {
   type OpenPlatformErrorCode,
   openPlatformErrorCodes,
 } from '#shared/apps/open-platform.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
 import { errorCode } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import {
@@ -16,16 +16,15 @@ import {
 } from '#shared/rpc/authorization-diagnostic.ts';
 import { OpenPlatformHttpError } from './http-client.ts';
 import { isRefusal } from './launch-grants.ts';
-import type { OpenPlatformClientSession } from './sessions.ts';
+import type { OpenPlatformSession } from './sessions.ts';
 
 /** Who drives an operation, such as a page. */
-export interface OperationOwner {
+export interface OperationOwner extends Term {
   readonly id: string;
-  readonly assertCurrent: () => void;
 }
 
 interface AuthorizationPorts {
-  readonly session: OpenPlatformClientSession;
+  readonly session: OpenPlatformSession;
   /** Forgets that the account could launch the application. */
   readonly clearLaunchGrant: (appId: string) => Promise<void>;
 }
@@ -53,7 +52,6 @@ interface Operation {
   readonly appId: string;
   readonly ownerId: string;
   readonly ports: AuthorizationPorts;
-  readonly stopWatching: Dispose;
   view: AuthorizationView;
   busy: boolean;
   /** The decision that was sent, or is about to be. */
@@ -75,7 +73,6 @@ export class AppAuthorizationWorkflow {
 
   /** Starts to load the authorization, which the user then confirms or withdraws. */
   begin({ appId, action, installId }: BeginRequest, owner: OperationOwner): AuthorizationView {
-    owner.assertCurrent();
     if (installId !== undefined) this.#deps.assertInstallOperation(installId, appId, owner);
     const operation = this.#beginOperation(appId, action, owner, this.#deps.openPorts());
     return operation.view;
@@ -97,12 +94,15 @@ export class AppAuthorizationWorkflow {
       appId,
       ownerId: owner.id,
       ports,
-      stopWatching: ports.session.subscribeInvalidation(() => this.#end(operationId)),
       view: { operationId, action, state: 'loading', canRetry: false, executionUncertain: false },
       busy: false,
       controller: new AbortController(),
     };
     this.#operations.set(operationId, operation);
+    const end = (): void => this.#end(operationId);
+    ports.session.lease.signal.addEventListener('abort', end, {
+      signal: operation.controller.signal,
+    });
     operation.loading = this.#load(operation);
     return operation;
   }
@@ -153,25 +153,21 @@ export class AppAuthorizationWorkflow {
 
   /** Withdraws the authorization of an application that is being removed. Returns the warnings. */
   async revokeForUninstall(appId: string, owner: OperationOwner): Promise<readonly string[]> {
-    owner.assertCurrent();
-    let ports: AuthorizationPorts | undefined;
+    let lease = new Lease(owner);
     try {
-      ports = this.#deps.openPorts();
-      const { session } = ports;
-      session.assertCurrent();
+      const ports = this.#deps.openPorts();
+      lease = ports.session.lease.with(owner);
       const operation = this.#beginOperation(appId, 'revoke', owner, ports);
       const { operationId } = operation.view;
       await operation.loading;
-      owner.assertCurrent();
-      session.assertCurrent();
       let { view } = operation;
       if (view.state === 'confirmation') view = await this.submit(operationId, 'revoke', owner);
       if (view.executionUncertain) view = await this.retry(operationId, owner);
       if (view.state === 'succeeded') return [];
       throw new OpenPlatformHttpError(view.error ?? 'authorization_unavailable');
     } catch {
-      owner.assertCurrent();
-      ports?.session.assertCurrent();
+      // A page that is gone, or another account, must not read that something is pending.
+      lease.assertCurrent();
       return [AUTHORIZATION_REVOCATION_PENDING];
     }
   }
@@ -260,10 +256,9 @@ export class AppAuthorizationWorkflow {
   }
 
   #require(operationId: string, owner: OperationOwner): Operation {
-    owner.assertCurrent();
     const operation = this.#operations.get(operationId);
     if (operation?.ownerId !== owner.id) throw new OpenPlatformHttpError('operation_expired');
-    operation.ports.session.assertCurrent();
+    operation.ports.session.lease.with(owner).assertCurrent();
     return operation;
   }
 
@@ -271,7 +266,6 @@ export class AppAuthorizationWorkflow {
     const operation = this.#operations.get(operationId);
     if (!operation) return;
     this.#operations.delete(operationId);
-    operation.stopWatching();
     operation.controller.abort();
   }
 }

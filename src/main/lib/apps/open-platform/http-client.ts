@@ -1,5 +1,6 @@
 import { sendWithRenewal } from '#main/auth/api/api-session.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
+import type { Lease, Term } from '#main/lib/system/lease.ts';
 import { type OpenPlatformErrorCode, openPlatformErrorCodes } from '#shared/apps/open-platform.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
 import { CodedError } from '#shared/errors.ts';
@@ -27,17 +28,12 @@ export class OpenPlatformHttpError extends CodedError {
   }
 }
 
-export interface OpenPlatformRequestContext {
-  readonly accessToken: string;
-  /** Throws once the account, the deployment or the caller has changed. */
-  readonly assertCurrent: () => void;
-  /** Returns a context with a new token, after the platform has refused this one. */
-  readonly refresh: (signal?: AbortSignal) => Promise<OpenPlatformRequestContext>;
-}
-
 interface Options {
   readonly origin: string;
-  readonly context: (signal?: AbortSignal) => Promise<OpenPlatformRequestContext>;
+  /** Nothing is sent or returned once it has ended. */
+  readonly lease: Lease;
+  /** Returns a new token each time. */
+  readonly credential: (signal: AbortSignal) => Promise<string>;
   readonly fetch: NetworkFetch;
   readonly timeoutMs?: number;
 }
@@ -64,6 +60,12 @@ export class OpenPlatformHttpClient {
     this.#options = options;
   }
 
+  /** Returns a client that also ends with these terms. */
+  with(...terms: readonly Term[]): OpenPlatformHttpClient {
+    const { lease } = this.#options;
+    return new OpenPlatformHttpClient({ ...this.#options, lease: lease.with(...terms) });
+  }
+
   async call<Content>(request: OpenPlatformRequest, schema: z.ZodType<Content>): Promise<Content> {
     const bytes = await this.download(request);
     const content = schema.safeParse(parseJson(Buffer.from(bytes).toString()));
@@ -74,8 +76,8 @@ export class OpenPlatformHttpClient {
   /** Returns the body of the answer. */
   download(request: OpenPlatformRequest): Promise<Uint8Array> {
     const { maxBytes = maxJsonBytes } = request;
-    return this.send(request, async (response, { assertCurrent }, signal) => {
-      const bytes = await readOpenPlatformBody(response, maxBytes, signal, assertCurrent);
+    return this.send(request, async (response, signal) => {
+      const bytes = await readOpenPlatformBody(response, maxBytes, signal);
       if (response.ok) return bytes;
       const { status } = response;
       const code = readErrorCode(parseJson(Buffer.from(bytes).toString()));
@@ -91,22 +93,17 @@ export class OpenPlatformHttpClient {
   /** Sends a request, and a second one with a new token if the first is refused. `read` gets the answer. */
   async send<Result>(
     { method, path, json, signal: outer, timeoutMs = this.#options.timeoutMs }: OpenPlatformRequest,
-    read: (
-      response: Response,
-      context: OpenPlatformRequestContext,
-      signal: AbortSignal,
-    ) => Promise<Result>,
+    read: (response: Response, signal: AbortSignal) => Promise<Result>,
   ): Promise<Result> {
-    const { origin, fetch } = this.#options;
+    const { origin, fetch, lease, credential } = this.#options;
     const exchange = async (signal: AbortSignal): Promise<Result> => {
-      let context = await this.#options.context(signal);
-      const send = (): Promise<Response> => {
-        context.assertCurrent();
+      const send = (token: string): Promise<Response> => {
+        lease.assertCurrent();
         return fetch(origin + path, {
           method,
           headers: {
             accept: 'application/json',
-            authorization: `Bearer ${context.accessToken}`,
+            authorization: `Bearer ${token}`,
             ...(json !== undefined && { 'content-type': 'application/json' }),
           },
           ...(json !== undefined && { body: JSON.stringify(json) }),
@@ -115,18 +112,14 @@ export class OpenPlatformHttpClient {
           signal,
         });
       };
-      const response = await sendWithRenewal(context, send, async () => {
-        context = await context.refresh(signal);
-        return context;
-      });
-      const result = await read(response, context, signal);
-      context.assertCurrent();
-      return result;
+      const response = await sendWithRenewal(await credential(signal), send, () =>
+        credential(signal),
+      );
+      return read(response, signal);
     };
-    return withDeadline(timeoutMs ?? defaultTimeoutMs, exchange, {
-      ...(outer && { signal: outer }),
-      what: `${method} ${path}`,
-    });
+    const { signal } = lease.with({ signal: outer });
+    const what = `${method} ${path}`;
+    return lease.wait(withDeadline(timeoutMs ?? defaultTimeoutMs, exchange, { signal, what }));
   }
 }
 
@@ -135,16 +128,11 @@ export async function readOpenPlatformBody(
   response: Response,
   maxBytes: number,
   signal?: AbortSignal,
-  assertCurrent: () => void = () => {},
 ): Promise<Uint8Array> {
   if (!response.body) return new Uint8Array();
   const reader = response.body.getReader();
   const cancel = (): void => void reader.cancel().catch(() => {});
   signal?.addEventListener('abort', cancel);
-  const check = (): void => {
-    signal?.throwIfAborted();
-    assertCurrent();
-  };
   const chunks: Uint8Array[] = [];
   let total = 0;
   try {
@@ -152,9 +140,9 @@ export async function readOpenPlatformBody(
       throw new OpenPlatformHttpError('response_too_large');
     }
     for (;;) {
-      check();
+      signal?.throwIfAborted();
       const { done, value } = await reader.read();
-      check();
+      signal?.throwIfAborted();
       if (done) return Buffer.concat(chunks);
       total += value.length;
       if (total > maxBytes) throw new OpenPlatformHttpError('response_too_large');

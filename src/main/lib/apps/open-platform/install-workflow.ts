@@ -3,15 +3,15 @@ import { readdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import type { Lease } from '#main/lib/system/lease.ts';
 import type {
   InstallDecision,
   InstallOperation,
   OpenPlatformApp,
 } from '#shared/apps/open-platform.ts';
-import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { OPEN_PLATFORM_DIRECTORY, OPEN_PLATFORM_PROVIDER } from '../constants.ts';
-import { captureHostIdentityLease, type HostIdentityLease } from '../identity/host-identity.ts';
+import { captureHostIdentityLease } from '../identity/host-identity.ts';
 import type { AppPackageLifecycle } from '../packages/lifecycle/package-lifecycle.ts';
 import type { ManagementItem } from '../packages/lifecycle/catalogs.ts';
 import type { OriginVerification } from '../packages/signatures/origin-verification.ts';
@@ -25,7 +25,7 @@ import {
 } from './install-decision.ts';
 import type { OpenPlatformLaunchAdmission } from './launch-admission.ts';
 import { OpenPlatformMarketClient, toOpenPlatformTarget } from './market-client.ts';
-import type { OpenPlatformClientSession, OpenPlatformSessions } from './sessions.ts';
+import type { OpenPlatformSessions } from './sessions.ts';
 import { OpenPlatformWebRegistry } from './web-registry.ts';
 
 /** Installs packages for the active identity. */
@@ -38,7 +38,7 @@ export interface PackageHost extends CompatibilityHost {
 }
 
 interface Deps {
-  readonly sessions: Pick<OpenPlatformSessions, 'createOpenPlatformClientSession'>;
+  readonly sessions: Pick<OpenPlatformSessions, 'open'>;
   readonly launches: Pick<OpenPlatformLaunchAdmission, 'getAppAuthorizationAdmission'>;
   /** Returns undefined until the applications of the identity can run. */
   readonly readHost: () => PackageHost | undefined;
@@ -47,22 +47,22 @@ interface Deps {
   readonly arch?: string;
 }
 
-/** Everything that one request or installation works with. It ends with the account, the identity and the caller. */
+/** Everything that one request or installation works with. */
 interface RequestContext {
-  readonly lease: HostIdentityLease;
+  /** Ends with the account, the identity and the caller. */
+  readonly lease: Lease;
+  /** Holds everything about the applications of the identity. */
+  readonly root: string;
   readonly origin: string;
-  readonly assertCurrent: () => void;
-  readonly subscribeInvalidation: OpenPlatformClientSession['subscribeInvalidation'];
   readonly client: OpenPlatformMarketClient;
   readonly web: OpenPlatformWebRegistry;
-  readonly assertCanInstall: (appId: string, signal: AbortSignal) => Promise<void>;
+  readonly assertCanInstall: (appId: string, lease: Lease) => Promise<void>;
 }
 
 interface Operation {
   readonly ownerId: string;
   readonly context: RequestContext;
   readonly controller: AbortController;
-  readonly stopWatching: Dispose;
   readonly archive: string;
   snapshot: InstallOperation;
   isDownloaded: boolean;
@@ -91,24 +91,20 @@ export class OpenPlatformInstallWorkflow {
       if (!areUserAppsEnabled()) throw new OpenPlatformHttpError('apps_disabled');
     };
     assertAdmitted();
-    const lease = captureHostIdentityLease();
-    const session = sessions.createOpenPlatformClientSession();
-    const { origin, http } = session;
-    const assertCurrent = (): void => {
-      session.assertCurrent();
-      owner.assertCurrent();
-      assertAdmitted();
-    };
+    const { root } = captureHostIdentityLease();
+    const session = sessions.open();
+    const { origin } = session;
+    const terms = [owner, { assertCurrent: assertAdmitted }];
+    const http = session.http.with(...terms);
+    const lease = session.lease.with(...terms);
     const { admission } = launches.getAppAuthorizationAdmission();
     return {
       lease,
+      root,
       origin,
-      assertCurrent,
-      subscribeInvalidation: session.subscribeInvalidation,
       client: new OpenPlatformMarketClient(http, toOpenPlatformTarget(platform, arch)),
-      web: new OpenPlatformWebRegistry(lease.root, origin, assertCurrent),
-      assertCanInstall: (appId, signal) =>
-        admission.assertCanInstall(appId, { origin, signal, assertCurrent }),
+      web: new OpenPlatformWebRegistry(root, origin, lease),
+      assertCanInstall: (appId, operation) => admission.assertCanInstall(appId, origin, operation),
     };
   }
 
@@ -119,9 +115,7 @@ export class OpenPlatformInstallWorkflow {
   ): Promise<{ detail: OpenPlatformApp; decision: InstallDecision }> {
     const context = this.capture(owner);
     const detail = await context.client.readDetail(appId);
-    const decision = await this.#decide(context, detail);
-    context.assertCurrent();
-    return { detail, decision };
+    return { detail, decision: await this.#decide(context, detail) };
   }
 
   /** Prepares an installation, which `start` begins. `expectedOrigin` is the platform that the user has seen. */
@@ -135,23 +129,23 @@ export class OpenPlatformInstallWorkflow {
     }
     const detail = await context.client.readDetail(appId);
     const decision = await this.#decide(context, detail);
-    context.assertCurrent();
     for (const [id, { snapshot }] of this.#operations) {
       if (this.#operations.size >= maxOperations && !isRunning(snapshot)) this.#end(id);
     }
     const operationId = randomUUID();
     const controller = new AbortController();
-    const folder = path.join(context.lease.root, OPEN_PLATFORM_DIRECTORY, 'downloads');
+    const folder = path.join(context.root, OPEN_PLATFORM_DIRECTORY, 'downloads');
     const snapshot = { operationId, decision, detail, state: 'confirm', warnings: [] } as const;
     this.#operations.set(operationId, {
       ownerId: owner.id,
       context,
       controller,
-      stopWatching: context.subscribeInvalidation(() => this.#end(operationId)),
       archive: path.join(folder, `${operationId}.nkapp`),
       snapshot,
       isDownloaded: false,
     });
+    const end = (): void => this.#end(operationId);
+    context.lease.signal.addEventListener('abort', end, { signal: controller.signal });
     return snapshot;
   }
 
@@ -250,14 +244,11 @@ export class OpenPlatformInstallWorkflow {
     confirmed: Readonly<Record<string, unknown>> | undefined,
   ): Promise<readonly string[]> {
     const { context, controller, archive, snapshot } = operation;
-    const { signal } = controller;
+    const lease = context.lease.with(controller);
+    const { signal, assertCurrent } = lease;
     const { detail } = snapshot;
     const { app_id: appId, manifest_app_id: manifestId = '' } = detail.app;
-    const assertCurrent = (): void => {
-      signal.throwIfAborted();
-      context.assertCurrent();
-    };
-    await context.assertCanInstall(appId, signal);
+    await context.assertCanInstall(appId, lease);
     if (detail.launch.mode === 'web') {
       await context.web.register(detail);
       return [];
@@ -267,11 +258,9 @@ export class OpenPlatformInstallWorkflow {
       await context.client.download(detail, archive, signal);
       operation.isDownloaded = true;
     }
-    assertCurrent();
     const host = this.#deps.readHost();
     if (!host) throw new OpenPlatformHttpError('host_not_ready');
-    const originVerification = await host.verifyOrigin(archive, signal);
-    assertCurrent();
+    const originVerification = await lease.wait(host.verifyOrigin(archive, signal));
     const previous = host.findPackage(manifestId);
     const decision = await this.#decide(context, detail);
     if (decision.action !== snapshot.decision.action) {
@@ -308,10 +297,9 @@ export class OpenPlatformInstallWorkflow {
   }
 
   #require(operationId: string, owner: OperationOwner): Operation {
-    owner.assertCurrent();
     const operation = this.#operations.get(operationId);
     if (operation?.ownerId !== owner.id) throw new OpenPlatformHttpError('operation_expired');
-    operation.context.assertCurrent();
+    operation.context.lease.with(owner).assertCurrent();
     return operation;
   }
 
@@ -320,7 +308,6 @@ export class OpenPlatformInstallWorkflow {
     const operation = this.#operations.get(operationId);
     if (!operation) return;
     this.#operations.delete(operationId);
-    operation.stopWatching();
     operation.controller.abort();
     if (!isRunning(operation.snapshot)) {
       // Nobody can confirm it any more. An installation that runs removes its own file.

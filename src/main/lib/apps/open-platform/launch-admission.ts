@@ -1,11 +1,12 @@
 import path from 'node:path';
+import type { Term } from '#main/lib/system/lease.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { OPEN_PLATFORM_DIRECTORY, OPEN_PLATFORM_PROVIDER } from '../constants.ts';
 import { captureHostIdentityLease } from '../identity/host-identity.ts';
 import type { ManagementItem } from '../packages/lifecycle/catalogs.ts';
 import { OpenPlatformHttpError } from './http-client.ts';
 import { AppAuthorizationAdmission, InstalledLaunchGrants, isRefusal } from './launch-grants.ts';
-import type { OpenPlatformClientSession, OpenPlatformSessions } from './sessions.ts';
+import type { OpenPlatformSession, OpenPlatformSessions } from './sessions.ts';
 
 /** An installed application, as far as its launch depends on it. */
 type LaunchableApp = Pick<
@@ -29,40 +30,35 @@ export interface LaunchHost {
   readonly findInstalled: (appId: string) => LaunchableApp | undefined;
 }
 
-interface LaunchOptions {
-  readonly assertCurrent?: () => void;
-  readonly signal?: AbortSignal;
+interface LaunchOptions extends Term {
   /** The installation that the caller has seen. */
   readonly installationId?: string;
   readonly revision?: string;
 }
 
 interface CachedAdmission {
-  readonly session: OpenPlatformClientSession;
+  readonly session: OpenPlatformSession;
   readonly admission: AppAuthorizationAdmission;
 }
 
 /** Decides whether applications from the open platform may still launch. */
 export class OpenPlatformLaunchAdmission {
-  readonly #sessions: Pick<OpenPlatformSessions, 'createOpenPlatformClientSession'>;
+  readonly #sessions: Pick<OpenPlatformSessions, 'open'>;
   readonly #host: LaunchHost;
   #cached: CachedAdmission | undefined;
 
-  constructor(
-    sessions: Pick<OpenPlatformSessions, 'createOpenPlatformClientSession'>,
-    host: LaunchHost,
-  ) {
+  constructor(sessions: Pick<OpenPlatformSessions, 'open'>, host: LaunchHost) {
     this.#sessions = sessions;
     this.#host = host;
   }
 
   /** Returns the admission of the signed-in account. */
   getAppAuthorizationAdmission(): CachedAdmission {
+    const session = this.#sessions.open();
+    if (this.#cached?.session === session) return this.#cached;
     const { root } = captureHostIdentityLease();
-    if (this.#cached && isCurrent(this.#cached.session)) return this.#cached;
-    const session = this.#sessions.createOpenPlatformClientSession();
     const directory = path.join(root, OPEN_PLATFORM_DIRECTORY, 'launch-grants');
-    const grants = new InstalledLaunchGrants(directory, session.launchPrincipal);
+    const grants = new InstalledLaunchGrants(directory, session);
     this.#cached = { session, admission: new AppAuthorizationAdmission(session, grants) };
     return this.#cached;
   }
@@ -74,23 +70,15 @@ export class OpenPlatformLaunchAdmission {
     if (!app) return;
     const platformId = readPlatformAppId(app);
     if (platformId === undefined) return;
-    const lease = captureHostIdentityLease();
-    const { signal } = options;
-    const assertCurrent = (): void => {
-      lease.assertCurrent();
-      options.assertCurrent?.();
-      signal?.throwIfAborted();
-      this.#assertUnchanged(identity, app, options);
-    };
-    assertCurrent();
-    const { admission } = this.getAppAuthorizationAdmission();
+    const unchanged = { assertCurrent: () => this.#assertUnchanged(identity, app, options) };
+    const { admission, session } = this.getAppAuthorizationAdmission();
+    const lease = session.lease.with(options, unchanged);
+    lease.assertCurrent();
     const installation = { appId: platformId, installationId: app.installationId };
-    const complete = await admission.authorizeInstallation(installation, {
-      assertCurrent,
-      ...(signal && { signal }),
-    });
+    const complete = await admission.authorizeInstallation(installation, lease);
     await complete?.();
-    assertCurrent();
+    // The caller launches the application now.
+    lease.assertCurrent();
   }
 
   /** Throws `PERMISSION_DENIED` unless the code of the application may run now. The message says what to do. */
@@ -100,8 +88,8 @@ export class OpenPlatformLaunchAdmission {
     const { installationId, manifest } = app;
     try {
       const { admission } = this.getAppAuthorizationAdmission();
-      const options = signal && { signal };
-      const complete = await admission.authorizeInstallation({ appId, installationId }, options);
+      const installation = { appId, installationId };
+      const complete = await admission.authorizeInstallation(installation, { signal });
       await complete?.();
     } catch (error) {
       signal?.throwIfAborted();
@@ -139,13 +127,4 @@ export function readPlatformAppId({
 }: Pick<LaunchableApp, 'appId' | 'installationSource'>): string | undefined {
   if (source?.provider !== OPEN_PLATFORM_PROVIDER) return undefined;
   return typeof source.appId === 'string' ? source.appId : appId;
-}
-
-function isCurrent(session: Pick<OpenPlatformClientSession, 'assertCurrent'>): boolean {
-  try {
-    session.assertCurrent();
-    return true;
-  } catch {
-    return false;
-  }
 }

@@ -1,12 +1,12 @@
-import { mkdir, readFile, rm } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
-import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import type { Lease, Term } from '#main/lib/system/lease.ts';
 import { errorCode } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import { OpenPlatformHttpError } from './http-client.ts';
-import type { LaunchPrincipal, OpenPlatformClientSession } from './sessions.ts';
+import type { OpenPlatformSession } from './sessions.ts';
 
 /** Null stands for an application that the platform has refused to launch. */
 const receiptSchema = z
@@ -26,13 +26,13 @@ type Receipt = z.infer<typeof receiptSchema>;
 /** Keeps, for one account, which applications the open platform lets it launch. */
 export class InstalledLaunchGrants {
   readonly #directory: string;
-  readonly #principal: LaunchPrincipal;
+  readonly #session: Pick<OpenPlatformSession, 'launchPrincipal' | 'lease'>;
   /** Rises whenever a grant is forgotten. */
   clearCount = 0;
 
-  constructor(directory: string, principal: LaunchPrincipal) {
+  constructor(directory: string, session: Pick<OpenPlatformSession, 'launchPrincipal' | 'lease'>) {
     this.#directory = directory;
-    this.#principal = principal;
+    this.#session = session;
   }
 
   /** Returns undefined if nothing readable is stored. */
@@ -46,12 +46,10 @@ export class InstalledLaunchGrants {
   }
 
   async write(appId: string, receipt: Receipt): Promise<void> {
-    await mkdir(this.#directory, { recursive: true, mode: 0o700 });
-    const file = this.#fileOf(appId);
-    const temporaryPrefix = `${path.basename(file)}.`;
-    await writeFileAtomic(file, JSON.stringify(receipt), { temporaryPrefix });
+    await this.#session.lease.writeFile(this.#fileOf(appId), JSON.stringify(receipt));
   }
 
+  /** A right that is withdrawn goes even if the account has left. */
   async clear(appId: string): Promise<void> {
     this.clearCount += 1;
     await rm(this.#fileOf(appId), { force: true });
@@ -60,14 +58,9 @@ export class InstalledLaunchGrants {
   #fileOf(appId: string): string {
     return path.join(
       this.#directory,
-      `${sha256Hex(JSON.stringify([...this.#principal, appId]))}.json`,
+      `${sha256Hex(JSON.stringify([...this.#session.launchPrincipal, appId]))}.json`,
     );
   }
-}
-
-interface AdmissionOptions {
-  readonly signal?: AbortSignal;
-  readonly assertCurrent?: () => void;
 }
 
 /** An installed application, by the platform's id. */
@@ -83,38 +76,35 @@ const askAgainAfterMs = 60_000;
 
 /** Decides whether the account's authorizations let applications be installed and launched. */
 export class AppAuthorizationAdmission {
-  readonly #session: Pick<OpenPlatformClientSession, 'client' | 'origin' | 'assertCurrent'>;
+  readonly #session: OpenPlatformSession;
   readonly grants: InstalledLaunchGrants;
   /** When the platform has last left a request for a new grant unanswered, by application. */
   readonly #unansweredAt = new Map<string, number>();
 
-  constructor(
-    session: Pick<OpenPlatformClientSession, 'client' | 'origin' | 'assertCurrent'>,
-    grants: InstalledLaunchGrants,
-  ) {
+  constructor(session: OpenPlatformSession, grants: InstalledLaunchGrants) {
     this.#session = session;
     this.grants = grants;
   }
 
   /** Throws unless the user has granted the application everything that it asks for. */
-  async assertCanInstall(
-    appId: string,
-    { origin, signal, assertCurrent }: AdmissionOptions & { readonly origin: string },
-  ): Promise<void> {
+  async assertCanInstall(appId: string, origin: string, lease: Lease): Promise<void> {
     if (origin !== this.#session.origin) throw new OpenPlatformHttpError('installation_changed');
-    const { authorization_state: state } = await this.#session.client.read(appId, signal);
-    assertCurrent?.();
+    const reading = this.#session.client.read(appId, lease.signal);
+    const { authorization_state: state } = await lease.wait(reading);
     if (state !== 'complete') throw new OpenPlatformHttpError('authorization_incomplete');
   }
 
-  /** Throws if the installation may not launch. Returns what stores a new grant, if there is one. */
+  /**
+   * Throws if the installation may not launch, or once one of the terms has ended. Returns what stores a new grant, if
+   * there is one.
+   */
   async authorizeInstallation(
     { appId, installationId }: GrantedInstallation,
-    { signal, assertCurrent }: AdmissionOptions = {},
+    ...terms: readonly Term[]
   ): Promise<(() => Promise<void>) | undefined> {
+    const lease = this.#session.lease.with(...terms);
     const { clearCount } = this.grants;
-    const known = await this.grants.read(appId);
-    assertCurrent?.();
+    const known = await lease.wait(this.grants.read(appId));
     const now = Date.now();
     const isValid =
       known?.appId === appId &&
@@ -125,8 +115,8 @@ export class AppAuthorizationAdmission {
     const sinceUnanswered = now - (this.#unansweredAt.get(appId) ?? -Infinity);
     if (isValid && sinceUnanswered >= 0 && sinceUnanswered < askAgainAfterMs) return undefined;
     try {
-      const grant = await this.#session.client.requestLaunchGrant(appId, signal);
-      assertCurrent?.();
+      const request = this.#session.client.requestLaunchGrant(appId, lease.signal);
+      const grant = await lease.wait(request);
       const { grant_id: grantId, expires_at: expiresAt } = grant;
       const receivedAt = new Date(now).toISOString();
       return async () => {
@@ -135,9 +125,7 @@ export class AppAuthorizationAdmission {
         await this.grants.write(appId, { appId, installationId, grantId, receivedAt, expiresAt });
       };
     } catch (error) {
-      signal?.throwIfAborted();
-      assertCurrent?.();
-      this.#session.assertCurrent();
+      lease.assertCurrent();
       const isRefused = error instanceof OpenPlatformHttpError && isRefusal(error.status);
       if (isRefused) await this.grants.write(appId, null);
       else if (isValid) {

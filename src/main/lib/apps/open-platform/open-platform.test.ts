@@ -9,6 +9,7 @@ import { resolveDefaultBrowserSessionBindings } from '#shared/profile/manifest/b
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { CN_PRODUCT } from '#shared/profile/product-identity.ts';
 import { signInTestAccount } from '#test/account.ts';
+import { endAtEachWait } from '#test/end-at-each-wait.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { runWithHostIdentityLease } from '../identity/host-identity.ts';
@@ -60,7 +61,7 @@ async function start() {
   });
   onTestFinished(() => lifecycle.stop('test'));
   await lifecycle.initialize();
-  const network = { isOffline: false, requests: [] as string[] };
+  const network = { isOffline: false, requests: [] as string[], note: (_path: string) => {} };
   const deployment = {
     accounts: manager,
     readAuthOrigin: (): string => serviceOrigins.api,
@@ -74,7 +75,9 @@ async function start() {
     deployment,
     onProfileChanged: () => () => {},
     fetch: async (input, init) => {
-      network.requests.push(new URL(input as string).pathname);
+      const { pathname } = new URL(input as string);
+      network.requests.push(pathname);
+      network.note(pathname);
       if (network.isOffline) throw new TypeError('fetch failed');
       return backend.fetch(input as string, init);
     },
@@ -382,17 +385,47 @@ it('adds web applications, and removes them with their authorization', async () 
   expect(await revoke()).toEqual([]);
 });
 
+it('asks and stores nothing for a user who leaves during any wait', async () => {
+  const { approve, installs, launches, network, install, lifecycle } = await start();
+  await approve('wiki');
+  await approve('expenses');
+  await install('expenses');
+  const { installationId } = lifecycle.managementSnapshot.items[0]!;
+  const { leaks, cutOff } = await endAtEachWait(async ({ term, note, watch }) => {
+    const root = temporaryDirectory();
+    const assertCurrent = (): void => term.signal?.throwIfAborted();
+    const lease = { scope: undefined, root, signal: term.signal, assertCurrent };
+    network.note = note;
+    watch('a file', () =>
+      readdirSync(root, { recursive: true, encoding: 'utf8' }).filter((name) =>
+        /\w\.json$/.test(name),
+      ),
+    );
+    await runWithHostIdentityLease(lease, async () => {
+      const { client, web, assertCanInstall, lease: request } = installs.capture(page);
+      const detail = await client.readDetail('wiki');
+      await assertCanInstall('wiki', request);
+      await web.register(detail);
+      const { admission } = launches.getAppAuthorizationAdmission();
+      const store = await admission.authorizeInstallation({ appId: 'expenses', installationId });
+      await store?.();
+    });
+  });
+  expect(leaks).toEqual([]);
+  expect(cutOff).toBeGreaterThan(10);
+});
+
 it('ends everything with the account that has begun it', async () => {
   const { run, begin, authorization, sessions, signInAs, platform } = await start();
   const { operationId } = await begin('expenses', 'approve');
-  const session = run(() => sessions.createOpenPlatformClientSession());
+  const session = run(() => sessions.open());
   const ended: string[] = [];
-  session.subscribeInvalidation(() => ended.push('session'));
+  session.lease.signal.addEventListener('abort', () => ended.push('session'));
   const epoch = sessions.currentEpoch();
   expect(sessions.currentEpoch()).toBe(epoch);
   await signInAs('local-harbour');
   expect(ended).toEqual(['session']);
-  expect(session.assertCurrent).toThrow('environment_unavailable');
+  expect(session.lease.assertCurrent).toThrow('environment_unavailable');
   expect(() => run(() => authorization.get(operationId, page))).toThrow('operation_expired');
   expect(sessions.currentEpoch()?.key).not.toEqual(epoch?.key);
   const { session: next } = run(() => platform.launches.getAppAuthorizationAdmission());

@@ -59,7 +59,7 @@ export class OpenPlatform {
     });
     this.codes = new AuthorizationCodes({
       readOrigin: () => sessions.captureOpenPlatformEnvironment()?.deployment.webOrigin,
-      openSession: () => sessions.createOpenPlatformClientSession(),
+      openSession: () => sessions.open(),
     });
     this.installs = new OpenPlatformInstallWorkflow({
       ...deps,
@@ -116,7 +116,7 @@ export class OpenPlatform {
   ): Promise<readonly string[]> {
     const appId = readPlatformAppId(app);
     if (appId === undefined) return [];
-    const owner = { id: 'removal', assertCurrent: () => {} };
+    const owner = { id: 'removal' };
     try {
       return await runWithHostIdentityLease(captureCurrentHostIdentityLease(), () =>
         this.authorization.revokeForUninstall(appId, owner),

@@ -7,25 +7,21 @@ import {
   OAuthSessionExchangeClient,
 } from '#main/auth/api/oauth-session-exchange.ts';
 import { createApiConfigFor } from '#main/lib/config/product-api/api-config.ts';
-import type { ApiResponse } from '#main/lib/config/product-api/send-request.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
+import { Lease, type Term } from '#main/lib/system/lease.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import {
   AuthorizationDiagnosticError,
   localAuthorizationDiagnostic,
 } from '#shared/rpc/authorization-diagnostic.ts';
-import { captureHostIdentityLease } from '../identity/host-identity.ts';
+import { captureHostIdentityLease, type HostIdentityLease } from '../identity/host-identity.ts';
 import { OpenPlatformAuthorizationClient } from './authorization-client.ts';
 import {
   type DeploymentSources,
   type OpenPlatformDeployment,
   resolveOpenPlatformDeployment,
 } from './deployment.ts';
-import {
-  OpenPlatformHttpClient,
-  OpenPlatformHttpError,
-  type OpenPlatformRequestContext,
-} from './http-client.ts';
+import { OpenPlatformHttpClient, OpenPlatformHttpError } from './http-client.ts';
 
 type Accounts = Pick<
   AuthManager,
@@ -61,25 +57,15 @@ interface OpenPlatformEnvironment {
   readonly webIdentity: boolean;
 }
 
-interface CredentialOptions {
-  readonly signal?: AbortSignal;
-  readonly beforeSend?: () => void;
-  readonly onResponseFailure?: (response: ApiResponse) => void;
-}
-
 /** Names for whom, and at which deployment, an application may be launched. */
 export type LaunchPrincipal = readonly (string | null)[];
 
-/** The open platform as the signed-in account reaches it. It ends with any change of either. */
+/** The open platform as the signed-in account reaches it. */
 export interface OpenPlatformSession {
   readonly origin: string;
   readonly launchPrincipal: LaunchPrincipal;
-  readonly assertCurrent: () => void;
-  /** Calls back once, as soon as the session has ended or the additional check fails. */
-  readonly subscribeInvalidation: (onInvalid: () => void, extraCheck?: () => void) => Dispose;
-}
-
-export interface OpenPlatformClientSession extends OpenPlatformSession {
+  /** Ends with any change of the identity, the account or the platform. */
+  readonly lease: Lease;
   readonly http: OpenPlatformHttpClient;
   readonly client: OpenPlatformAuthorizationClient;
 }
@@ -94,6 +80,7 @@ interface AuthenticationEpoch {
 /** Opens sessions with the open platform for the signed-in account. */
 export class OpenPlatformSessions {
   readonly #deps: OpenPlatformSessionDeps;
+  #current: { readonly root: string; readonly session: OpenPlatformSession } | undefined;
   #epoch: AuthenticationEpoch | undefined;
 
   constructor(deps: OpenPlatformSessionDeps) {
@@ -119,20 +106,14 @@ export class OpenPlatformSessions {
   }
 
   /** Returns the account's token for the open platform. Without a web session, that is not the application's own. */
-  async readOpenPlatformCredential(
-    environment: OpenPlatformEnvironment,
-    { signal, beforeSend, onResponseFailure }: CredentialOptions = {},
+  async #readCredential(
+    { webIdentity, deployment }: OpenPlatformEnvironment,
+    lease: Lease,
   ): Promise<ExchangedCredential> {
     const { accounts, fetch } = this.#deps;
-    const check = (): void => {
-      signal?.throwIfAborted();
-      beforeSend?.();
-      this.#assertEnvironment(environment);
-    };
-    check();
-    if (environment.webIdentity) {
-      const info = await accounts.ensureFreshAccessTokenInfo({ ...(signal && { signal }) });
-      check();
+    const { signal } = lease;
+    if (webIdentity) {
+      const info = await lease.wait(accounts.ensureFreshAccessTokenInfo({ signal }));
       const { token, expireTimeMs: expiresAt = Number.NaN } = info ?? {};
       if (token && Number.isFinite(expiresAt) && expiresAt > Date.now()) {
         return { token, expiresAt };
@@ -140,105 +121,72 @@ export class OpenPlatformSessions {
       throw new OpenPlatformHttpError('credential_unavailable');
     }
     const session = new NuvikWorkApiSession({
-      config: createApiConfigFor(environment.deployment.authOrigin),
+      config: createApiConfigFor(deployment.authOrigin),
       fetchImpl: fetch,
       resolveAuthManager: () => accounts,
     });
-    try {
-      const credential = await new OAuthSessionExchangeClient(session).exchange({
-        ...(signal && { signal }),
-        ...(onResponseFailure && { onResponseFailure }),
-        beforeSend: check,
-      });
-      check();
-      return credential;
-    } catch (error) {
-      // That the account has changed explains the failure better than what the server says.
-      check();
-      throw error;
-    }
+    const client = new OAuthSessionExchangeClient(session);
+    return lease.wait(client.exchange({ signal, beforeSend: lease.assertCurrent }));
   }
 
-  captureOpenPlatformSession(): OpenPlatformSession & {
-    readonly credential: (signal?: AbortSignal) => Promise<string>;
-  } {
+  /** Returns the session of the signed-in account for the identity of the running operation. */
+  open(): OpenPlatformSession {
+    const identity = captureHostIdentityLease();
+    const { root } = identity;
+    if (this.#current?.root === root && this.#current.session.lease.isCurrent) {
+      return this.#current.session;
+    }
+    const session = this.#start(identity);
+    this.#current = { root, session };
+    return session;
+  }
+
+  #start(identity: HostIdentityLease): OpenPlatformSession {
     const environment = this.captureOpenPlatformEnvironment();
     if (!environment) throw new OpenPlatformHttpError('environment_unavailable');
     const { authRealm, accountId, orgId, teamId, deployment } = environment;
-    const { authOrigin, webOrigin, config } = deployment;
-    const assertCurrent = (): void => this.#assertEnvironment(environment);
+    const { authOrigin, webOrigin: origin, config } = deployment;
+    const lease = new Lease(identity, this.#termOf(environment, identity.signal));
+    const credential = async (signal: AbortSignal): Promise<string> => {
+      try {
+        return (await this.#readCredential(environment, lease.with({ signal }))).token;
+      } catch (error) {
+        signal.throwIfAborted();
+        lease.assertCurrent();
+        throw new AuthorizationDiagnosticError(localAuthorizationDiagnostic(error, 'credential'));
+      }
+    };
+    const http = new OpenPlatformHttpClient({ origin, lease, credential, fetch: this.#deps.fetch });
     return {
-      origin: webOrigin,
-      launchPrincipal: [authRealm, accountId, orgId, teamId, authOrigin, config.baseUrl, webOrigin],
-      assertCurrent,
-      subscribeInvalidation: (onInvalid, extraCheck) =>
-        this.#subscribeInvalidation(() => {
-          assertCurrent();
-          extraCheck?.();
-        }, onInvalid),
-      credential: async (signal) => {
-        const options = signal && { signal };
-        return (await this.readOpenPlatformCredential(environment, options)).token;
-      },
+      origin,
+      launchPrincipal: [authRealm, accountId, orgId, teamId, authOrigin, config.baseUrl, origin],
+      lease,
+      http,
+      client: new OpenPlatformAuthorizationClient(http, () => this.currentEpoch()?.key),
     };
   }
 
-  #subscribeInvalidation(assertCurrent: () => void, onInvalid: () => void): Dispose {
+  /** Ends with any change of the account or the platform. */
+  #termOf(environment: OpenPlatformEnvironment, identity?: AbortSignal): Term {
     const { accounts, onProfileChanged } = this.#deps;
-    let isOver = false;
+    const ending = new AbortController();
+    const assertCurrent = (): void => this.#assertEnvironment(environment);
     const check = (): void => {
-      if (isOver) return;
       try {
         assertCurrent();
-      } catch {
-        isOver = true;
-        onInvalid();
+      } catch (error) {
+        stop();
+        ending.abort(error);
       }
     };
-    const subscriptions = [
+    const stop = (): void => disposeAll(subscriptions.splice(0));
+    identity?.addEventListener('abort', stop, { once: true });
+    const subscriptions: Dispose[] = [
       accounts.onAuthContextChanged(check),
       onProfileChanged(check),
       accounts.onLocalIdentityStatusChanged(check),
     ];
-    check();
-    return () => {
-      isOver = true;
-      disposeAll(subscriptions);
-    };
-  }
-
-  /** Opens a session for the identity of the running operation. */
-  createOpenPlatformClientSession(): OpenPlatformClientSession {
-    const lease = captureHostIdentityLease();
-    const session = this.captureOpenPlatformSession();
-    const assertCurrent = (): void => {
-      lease.assertCurrent();
-      session.assertCurrent();
-    };
-    const context = async (signal?: AbortSignal): Promise<OpenPlatformRequestContext> => {
-      assertCurrent();
-      const accessToken = await session.credential(signal).catch((error: unknown) => {
-        signal?.throwIfAborted();
-        assertCurrent();
-        throw new AuthorizationDiagnosticError(localAuthorizationDiagnostic(error, 'credential'));
-      });
-      assertCurrent();
-      return { accessToken, assertCurrent, refresh: context };
-    };
-    const { origin, launchPrincipal } = session;
-    const http = new OpenPlatformHttpClient({ origin, context, fetch: this.#deps.fetch });
-    return {
-      origin,
-      launchPrincipal,
-      http,
-      client: new OpenPlatformAuthorizationClient(http, () => this.currentEpoch()?.key),
-      assertCurrent,
-      subscribeInvalidation: (onInvalid, extraCheck) =>
-        session.subscribeInvalidation(onInvalid, () => {
-          lease.assertCurrent();
-          extraCheck?.();
-        }),
-    };
+    return { assertCurrent, signal: ending.signal };
   }
 
   /** Returns undefined while the account cannot be told apart from an earlier one. */

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, readFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
-import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import type { Lease } from '#main/lib/system/lease.ts';
 import {
   type OpenPlatformApp,
   openPlatformAppIdSchema,
@@ -34,18 +34,17 @@ const changes = new KeyedMutex();
 export class OpenPlatformWebRegistry {
   readonly #file: string;
   readonly #origin: string;
-  readonly #assertCurrent: () => void;
+  readonly #lease: Lease;
 
   /** `root` holds everything about the applications of the identity. */
-  constructor(root: string, origin: string, assertCurrent: () => void) {
+  constructor(root: string, origin: string, lease: Lease) {
     this.#file = path.join(root, OPEN_PLATFORM_DIRECTORY, 'web-apps.json');
     this.#origin = origin;
-    this.#assertCurrent = assertCurrent;
+    this.#lease = lease;
   }
 
   async list(): Promise<WebAppRegistration[]> {
-    const all = await this.#read();
-    this.#assertCurrent();
+    const all = await this.#lease.wait(this.#read());
     return all
       .flatMap((entry) => registrationSchema.safeParse(entry).data ?? [])
       .filter(({ origin }) => origin === this.#origin)
@@ -95,10 +94,7 @@ export class OpenPlatformWebRegistry {
   #change(change: (all: StoredEntry[]) => StoredEntry[]): Promise<void> {
     return changes.run(this.#file, async () => {
       const changed = change(await this.#read());
-      await mkdir(path.dirname(this.#file), { recursive: true, mode: 0o700 });
-      await writeFileAtomic(this.#file, JSON.stringify(changed), {
-        beforePublish: this.#assertCurrent,
-      });
+      await this.#lease.writeFile(this.#file, JSON.stringify(changed));
     });
   }
 }

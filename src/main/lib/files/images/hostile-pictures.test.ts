@@ -8,6 +8,7 @@ import { readAttachedImages } from '#main/lib/chat-sessions/prompt/attached-imag
 import { inspectCloudAnnotationImage } from '#main/lib/cloud-tasks/files/annotation-images.ts';
 import { createCoverThumbnails } from '#main/lib/reference-kits/editing/cover-thumbnails.ts';
 import { EvidenceCache } from '#main/lib/shops/evidence.ts';
+import { Lease } from '#main/lib/system/lease.ts';
 import { inlineReferences } from '#main/lib/media/router/references.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createHostilePictures } from '#test/hostile-pictures.ts';
@@ -47,7 +48,8 @@ const ways: Record<string, (picture: Buffer) => Promise<boolean>> = {
       () => false,
     ),
   'evidence for a shop': async (picture) =>
-    (await new EvidenceCache(temporaryDirectory(), 'ann').add('shop', picture, allow)) !== null,
+    (await new EvidenceCache(temporaryDirectory(), 'ann').add('shop', picture, new Lease())) !==
+    null,
   async 'cover of a reference kit'(picture) {
     const kit = temporaryDirectory();
     writeFileSync(path.join(kit, 'cover.png'), picture);
