@@ -1,5 +1,5 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
-import path from 'node:path';
+import { readFileSync } from 'node:fs';
+import { replaceFileSync } from '#platform/system/replace-file.ts';
 import { errorCode } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { BrowserProxy } from '../api.ts';
@@ -63,10 +63,7 @@ export class ShellState {
   }
 
   #write(remembered: Remembered): Remembered {
-    mkdirSync(path.dirname(this.#file), { recursive: true, mode: 0o700 });
-    const temporary = `${this.#file}.new`;
-    writeFileSync(temporary, JSON.stringify(remembered), { mode: 0o600 });
-    renameSync(temporary, this.#file);
+    replaceFileSync(this.#file, JSON.stringify(remembered));
     this.#remembered = remembered;
     return remembered;
   }

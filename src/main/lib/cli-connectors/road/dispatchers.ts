@@ -1,15 +1,7 @@
-import {
-  chmodSync,
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { shimName } from '#main/lib/host-tools/registry/relay-protocol.ts';
+import { replaceFileSync } from '#platform/system/replace-file.ts';
 import { toShellPath } from '#platform/system/shell-paths.ts';
 import { quoteForBash } from '#main/lib/permissions/shell-commands/quote-for-bash.ts';
 import type { CliCommand } from './transports.ts';
@@ -58,10 +50,7 @@ export class Dispatchers {
 
   /** Replaces the file in one step, because a shell may be reading it. */
   #write(name: string, script: string): void {
-    const temporary = path.join(this.#directory, `.${name}.new`);
-    writeFileSync(temporary, script);
-    chmodSync(temporary, 0o755);
-    renameSync(temporary, path.join(this.#directory, name));
+    replaceFileSync(path.join(this.#directory, name), script, { mode: 0o755 });
   }
 }
 

@@ -1,16 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import {
-  existsSync,
-  mkdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs';
+import { existsSync, readFileSync, renameSync, statSync } from 'node:fs';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { retryFileOperationSync } from '#main/lib/system/retry-file-operation.ts';
+import { replaceFileSync } from '#platform/system/replace-file.ts';
+import { retryFileOperationSync } from '#platform/system/retry-file-operation.ts';
 import { CodedError, errorCode, hasErrorCode } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -102,10 +95,8 @@ export class WindowsGpuConfigService {
     }
     if (!isRecord(stored)) throw new CodedError('GPU_CONFIG_INVALID');
     if ((stored.schemaVersion ?? 1) !== 1) throw new CodedError('GPU_CONFIG_VERSION_UNSUPPORTED');
-    writeAtomically(
-      this.configPath,
-      JSON.stringify({ ...stored, schemaVersion: 1, enabled }, null, 2),
-    );
+    const config = { ...stored, schemaVersion: 1, enabled };
+    replaceFileSync(this.configPath, `${JSON.stringify(config, null, 2)}\n`);
     return this.readLocalConfigSync();
   }
 
@@ -124,7 +115,7 @@ export class WindowsGpuConfigService {
     const current = this.readStateSync();
     const next = validateState(update(structuredClone(current)));
     const text = JSON.stringify(next);
-    if (text !== JSON.stringify(current)) writeAtomically(this.statePath, text);
+    if (text !== JSON.stringify(current)) replaceFileSync(this.statePath, `${text}\n`);
     return next;
   }
 
@@ -190,17 +181,6 @@ function readSmallJson(file: string): unknown {
   const stats = statSync(file);
   if (!stats.isFile() || stats.size > maxFileSize) throw new CodedError('GPU_FILE_INVALID');
   return JSON.parse(readFileSync(file, 'utf8'));
-}
-
-function writeAtomically(file: string, contents: string): void {
-  mkdirSync(path.dirname(file), { recursive: true });
-  const temporary = temporaryPathFor(file);
-  try {
-    writeFileSync(temporary, `${contents}\n`, exclusiveWrite);
-    retryFileOperationSync(() => renameSync(temporary, file));
-  } finally {
-    rmSync(temporary, { force: true });
-  }
 }
 
 function temporaryPathFor(file: string): string {

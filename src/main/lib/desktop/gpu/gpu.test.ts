@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, it, vi } from 'vitest';
-import { retryFileOperationSync } from '#main/lib/system/retry-file-operation.ts';
+import { retryFileOperationSync } from '#platform/system/retry-file-operation.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { parseGpuBlacklist, resolveGpuCompatibility } from './gpu-blacklist.ts';

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import {
   closeSync,
   constants,
@@ -7,13 +6,11 @@ import {
   mkdirSync,
   openSync,
   readFileSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
 import * as z from 'zod';
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import { replaceFileSync } from '#platform/system/replace-file.ts';
 import { errorCode } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 
@@ -90,13 +87,7 @@ export class DismissedReminders {
     if (!lstatSync(directory).isDirectory()) {
       throw new Error('Invalid feedback reminder directory');
     }
-    const temporary = path.join(directory, `.reminders-${randomUUID()}.tmp`);
-    try {
-      writeFileSync(temporary, content, { flag: 'wx', mode: 0o600, flush: true });
-      renameSync(temporary, this.#file);
-    } finally {
-      rmSync(temporary, { force: true });
-    }
+    replaceFileSync(this.#file, content);
   }
 }
 

@@ -7,7 +7,7 @@ import { type AppDatabase, writeTransaction } from '#main/lib/data/db/database.t
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { iterateBatchWork } from '#main/lib/system/batch-processing/iteration.ts';
 import { createClaimDirectory } from '#main/lib/system/claim-files/write-file.ts';
-import { retryFileOperationSync } from '#main/lib/system/retry-file-operation.ts';
+import { retryFileOperationSync } from '#platform/system/retry-file-operation.ts';
 import { identityClaimJobs, identityClaimMoves } from '../ledger/schema.ts';
 
 const log = createCategoryLogger('Claims');

@@ -1,14 +1,5 @@
-import {
-  closeSync,
-  fsyncSync,
-  mkdirSync,
-  openSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
-import path from 'node:path';
+import { readFileSync, renameSync } from 'node:fs';
+import { replaceFileSync } from '#platform/system/replace-file.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -102,22 +93,7 @@ export class RestoreFile {
 
   /** Replaces the file, so that a crash leaves either the old or the new content. */
   atomicWrite(root: Root): void {
-    const file = this.#deps.getRestoreFilePath();
-    const temporary = `${file}.tmp-${process.pid}-${Date.now()}`;
-    mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
-    try {
-      const descriptor = openSync(temporary, 'w', 0o600);
-      try {
-        writeFileSync(descriptor, JSON.stringify(root));
-        fsyncSync(descriptor);
-      } finally {
-        closeSync(descriptor);
-      }
-      renameSync(temporary, file);
-    } catch (error) {
-      rmSync(temporary, { force: true });
-      throw error;
-    }
+    replaceFileSync(this.#deps.getRestoreFilePath(), JSON.stringify(root));
   }
 
   #put(subChatId: string, entries: readonly RestoreEntry[]): void {

@@ -1,9 +1,9 @@
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import * as z from 'zod';
 import { sha256Hex } from '#main/lib/system/digest.ts';
-import { retryFileOperationSync } from '#main/lib/system/retry-file-operation.ts';
 import type { Secrets } from '#platform/shell/api.ts';
+import { replaceFileSync } from '#platform/system/replace-file.ts';
 import { errorCode, hasErrorCode } from '#shared/errors.ts';
 
 const rowsSchema = z.array(
@@ -50,10 +50,7 @@ export function createVaultRepository({ directory, secrets }: Deps): VaultReposi
     },
     write(identity, scope, rows) {
       const bytes = secrets().encrypt(JSON.stringify(rows));
-      const file = fileOf(identity, scope);
-      mkdirSync(folderOf(scope), { recursive: true, mode: 0o700 });
-      writeFileSync(`${file}.new`, bytes, { mode: 0o600, flush: true });
-      retryFileOperationSync(() => renameSync(`${file}.new`, file));
+      replaceFileSync(fileOf(identity, scope), bytes);
     },
     erase: (scope) => rmSync(folderOf(scope), { recursive: true, force: true }),
   };

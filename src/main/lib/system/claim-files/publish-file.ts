@@ -1,6 +1,6 @@
 import { closeSync, fsyncSync, lstatSync, openSync, renameSync } from 'node:fs';
 import { CodedError } from '#shared/errors.ts';
-import { retryFileOperationSync } from '../retry-file-operation.ts';
+import { retryFileOperationSync } from '#platform/system/retry-file-operation.ts';
 import { assertClaimPhysicalDirectory, resolveClaimSourcePath } from './source-root.ts';
 
 const retryDelays = [20, 50, 100, 200];

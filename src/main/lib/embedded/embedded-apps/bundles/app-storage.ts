@@ -1,5 +1,4 @@
-import { randomUUID } from 'node:crypto';
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import {
   assertLocalIdentityScope,
@@ -10,6 +9,7 @@ import { pathManager } from '#main/lib/data/paths/path-manager.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import type { Secrets } from '#platform/shell/api.ts';
+import { replaceFileSync } from '#platform/system/replace-file.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
@@ -135,7 +135,7 @@ function createStore<Value>(
     if (grows && Buffer.byteLength(JSON.stringify(own)) > maxBucketBytes) {
       throw new CodedError('APP_STORAGE_FULL');
     }
-    writeAccounts(file, { ...others, ...own });
+    replaceFileSync(file, JSON.stringify({ accounts: { ...others, ...own } }));
     changes.emit({ file, bucket, source, change: described });
   };
   return {
@@ -184,17 +184,6 @@ function readAccounts(file: string): Buckets {
   const content = parseJson(text);
   if (isRecord(content) && isRecord(content.accounts)) return content.accounts as Buckets;
   throw new Error('The stored data of the application is damaged');
-}
-
-function writeAccounts(file: string, accounts: Buckets): void {
-  mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
-  const temporary = `${file}.${randomUUID()}.tmp`;
-  try {
-    writeFileSync(temporary, JSON.stringify({ accounts }), { mode: 0o600, flush: true });
-    renameSync(temporary, file);
-  } finally {
-    rmSync(temporary, { force: true });
-  }
 }
 
 function guard<Value>(store: AppStore<Value>, assertCurrent: () => void): AppStore<Value> {

@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { errorCode } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import { configBuckets, type CustomMcpConfig, rebaseSharedCustomConfig } from '../config-merge.ts';
-import { replaceFileSync } from './replace-file.ts';
+import { replaceFileSync } from '#platform/system/replace-file.ts';
 
 /** What each document held when it was last read or committed. */
 const bases = new WeakMap<CustomMcpConfig, CustomMcpConfig>();
@@ -48,7 +48,7 @@ export function commitSharedCustomConfig(
   const merged = base
     ? rebaseSharedCustomConfig(base, edited, readSharedCustomConfigSync(file, true))
     : edited;
-  replaceFileSync(file, JSON.stringify(merged, null, 2), assertCurrent);
+  replaceFileSync(file, JSON.stringify(merged, null, 2), { beforePublish: assertCurrent });
   // With `merged` as the base, the next commit would delete what other writers have added.
   bases.set(document, edited);
 }
