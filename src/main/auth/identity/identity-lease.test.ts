@@ -22,20 +22,15 @@ it('ends with its identity, but lasts through a pause', async () => {
   onTestFinished(installLocalIdentitySource(identity));
   identity.update();
   const lease = new Lease(termOfIdentity(identity.requireScope()));
-  const changed = lease.createEmitter<string>();
-  const heard: string[] = [];
-  changed.on((event) => heard.push(event));
   const file = path.join(temporaryDirectory(), 'folder', 'note');
   const write = () => lease.writeFile(file, '');
 
   snapshot.credentialsValid = false;
   identity.update();
-  changed.emit('paused');
   expect(lease.signal.aborted).toBe(false);
   await expect(write()).rejects.toThrow('IDENTITY_AUTHORIZATION_PAUSED');
   snapshot.credentialsValid = true;
   identity.update();
-  changed.emit('back');
   await write();
   lease.removeFile(file);
 
@@ -44,9 +39,7 @@ it('ends with its identity, but lasts through a pause', async () => {
   );
   snapshot.identityKey = 'bob';
   identity.update();
-  changed.emit('gone');
   expect(lease.signal.aborted).toBe(true);
   await Promise.all(refused);
   expect(existsSync(file)).toBe(false);
-  expect(heard).toEqual(['paused', 'back']);
 });

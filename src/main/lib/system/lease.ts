@@ -1,7 +1,6 @@
 import { rmSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
-import { Emitter } from '#shared/async/emitter.ts';
 import { writeFileAtomic } from './atomic-file.ts';
 
 /** Something that ends, such as a sign-in, a page or an operation that can be cancelled. */
@@ -67,23 +66,5 @@ export class Lease implements Term {
   removeFile(file: string): void {
     this.assertCurrent();
     rmSync(file, { force: true });
-  }
-
-  /** Returns an emitter that falls silent when the lease ends. A pause holds nothing back. */
-  createEmitter<Event = void>(): Emitter<Event> {
-    return new LeasedEmitter<Event>(this.signal);
-  }
-}
-
-class LeasedEmitter<Event> extends Emitter<Event> {
-  readonly #signal: AbortSignal;
-
-  constructor(signal: AbortSignal) {
-    super();
-    this.#signal = signal;
-  }
-
-  override emit(event: Event): void {
-    if (!this.#signal.aborted) super.emit(event);
   }
 }

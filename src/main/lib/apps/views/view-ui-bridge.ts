@@ -16,7 +16,6 @@ import type {
 import { untilAborted } from '#shared/async/abort.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
-import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorName, hasErrorCode } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 
