@@ -24,7 +24,6 @@ interface Deps {
 }
 
 const churnLimitMs = 5000;
-const bootstrapGraceMs = 250;
 
 /**
  * Knows whether the skills and plugins on disk have changed, so that turns can reuse what they have read before.
