@@ -467,6 +467,7 @@ function openAgents(
     models,
     desk: desk.management,
     onChanged: announceConversation,
+    runAsOwner: (work) => runWithHostIdentityLease(lease, work),
   });
   const isCurrent = (app: InstalledApp): boolean => host.isCurrent(app);
   const serveOwnAgent = createAgentCapability({

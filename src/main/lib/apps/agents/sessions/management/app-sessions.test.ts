@@ -1,12 +1,14 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
-import { runWithTestIdentity } from '#test/identity.ts';
+import { installTestIdentity, runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import type {
   AuxiliaryAnswer,
   AuxiliaryQuery,
 } from '#main/lib/agent-engines/model-gateway/utility-query.ts';
+import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { markChatsDeleted } from '#main/lib/data/chats/archive-chats.ts';
+import { notifyManagedConversationChanged } from '#main/lib/data/chats/core/conversation-changes.ts';
 import { deleteChat } from '#main/lib/data/chats/delete-chats.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { renameSubChat } from '#main/lib/data/chats/update-chats.ts';
@@ -49,6 +51,7 @@ function openSessions(said: Readonly<Record<string, string>>, idleDays = 0) {
       },
     },
     onChanged: ({ sessionId }) => void changes.push(sessionId),
+    runAsOwner: (work) => runWithChatIdentityScope(testIdentityScope(), work),
   });
   const time = Date.now() - idleDays * day;
   const conversations = Object.entries(said).map(([id, text]) => {
@@ -291,3 +294,11 @@ it('tells the application what the user has read and renamed in a window', () =>
     renameSubChat({ id: chats.get('b')!.subChatId, name: 'Letter' });
     expect(changes).toEqual(['b', 'b']);
   }));
+
+it('tells the application of a change that comes from outside an operation', () => {
+  onTestFinished(installTestIdentity());
+  const { changes, chats } = runWithTestIdentity(() => openSessions({ a: 'One' }));
+  changes.length = 0;
+  notifyManagedConversationChanged(chats.get('a')!.chatId, 'updated');
+  expect(changes).toEqual(['a']);
+});

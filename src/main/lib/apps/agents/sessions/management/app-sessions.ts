@@ -42,6 +42,8 @@ interface Deps {
   /** The sessions that applications have opened in tasks. */
   readonly desk?: NativeDeskSessionManagementRepository;
   readonly onChanged: (session: { readonly appId: string; readonly sessionId: string }) => void;
+  /** Runs the work for the identity whose applications these are. */
+  readonly runAsOwner: (work: () => void) => void;
 }
 
 interface Invocation {
@@ -60,10 +62,12 @@ export class AppSessionManagement {
       models: new SessionManagementModelClient(deps.models),
     });
     // The user can also rename, archive, read and delete conversations in the window.
-    this.#stopFollowing = onConversationChanged(({ chatId }) => {
-      const session = this.#findSession(chatId);
-      if (session) deps.onChanged(session);
-    });
+    this.#stopFollowing = onConversationChanged(({ chatId }) =>
+      deps.runAsOwner(() => {
+        const session = this.#findSession(chatId);
+        if (session) deps.onChanged(session);
+      }),
+    );
   }
 
   /** Returns the conversations of one application. `assertCurrent` throws once it may no longer manage them. */
