@@ -77,14 +77,14 @@ async function renderTask() {
     </Suspense>,
     procedures as object as TestProcedures,
   );
-  const request = (kind: string, subChatId: string): void =>
+  const request = (kind: string, subChatId: string, input?: unknown): void =>
     requests.emit({
       kind,
       requestId: `${kind} ${subChatId}`,
       serverName: 'nkapp.follow-ups',
       subChatId,
       payload: { text: 'Ask Ann' },
-      projection: { appId: app.appId, entry: view, intent: { viewId: 'main', key: 'ann' } },
+      projection: { appId: app.appId, entry: view, intent: { viewId: 'main', key: 'ann', input } },
     });
   const readDraft = () =>
     new ViewDrafts(getDefaultStore(), session.scope.identityKey).read(draftInTask('chat', 'sub'));
@@ -150,6 +150,17 @@ test('an application opens and closes its view beside the conversation that it s
   request('close', 'sub');
   await waitFor(() => expect(answers[2]?.value).toEqual({ closeOutcome: 'closed', changed: true }));
   await waitFor(() => expect(screen.queryByRole('tab')).toBeNull());
+});
+
+test('an application opens its view again with another input', async () => {
+  const { openings, answers, request } = await renderTask();
+  for (const [index, input] of [{ person: 'Ann' }, { person: 'Ben' }, { person: 'Ben' }].entries()) {
+    request('open', 'sub', input);
+    await waitFor(() => expect(answers).toHaveLength(index + 1));
+    await screen.findByRole('alert');
+  }
+  expect(openings.map(({ input }) => input)).toEqual([{ person: 'Ann' }, { person: 'Ben' }]);
+  expect(screen.getAllByRole('tab')).toHaveLength(1);
 });
 
 test('an application writes into the message box of the open conversation, and of no other', async () => {

@@ -128,10 +128,16 @@ export default function ViewTabsCompanion({
     const view = viewFrames.get(layoutId);
     switch (kind) {
       case 'open':
-      case 'show':
+      case 'show': {
+        const { input } = intent;
+        // A view reads its input when it loads.
+        const isOther = view !== undefined && !view.hasInput(input);
+        if (isOther && !(await view.prepareClose())) throw new Error(isKept);
         await admit();
         panel.open(tab);
+        if (isOther) view.reopen({ input, viewInstanceId }).catch(report);
         return { layoutId };
+      }
       case 'close': {
         if (!view) return { closeOutcome: 'stale', changed: false };
         if (!(await view.prepareClose())) return { closeOutcome: 'cancelled', changed: false };
@@ -158,4 +164,5 @@ function isBusyElsewhere(): boolean {
 }
 
 const notOpen = 'The conversation is not open in this window';
+const isKept = 'The user keeps the open view because of unsaved work';
 const hidden = { active: false, visible: false, revision: 1 };

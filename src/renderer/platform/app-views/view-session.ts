@@ -12,7 +12,7 @@ import {
 import { MCP_APP_READY_MESSAGE } from '#shared/embedded-apps/mcp-app-frames.ts';
 import { PAGE_CLIENT_NAMESPACE } from '#shared/embedded-apps/page-client.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { isRecord } from '#shared/json.ts';
+import { canonicalJson, isRecord } from '#shared/json.ts';
 import { readOwnFontRule } from '#renderer/platform/design/fonts/own-font.ts';
 import type { SaveUpload } from '../composer/attach-files.ts';
 import { draftInTask } from '../composer/draft.ts';
@@ -110,6 +110,7 @@ export class ViewSession {
   readonly #sessions = new StandardAppDraftSessions();
   readonly #stopListening = new AbortController();
   readonly #modelContext = new ViewModelContextSource();
+  #opening: AppViewOpening;
   #conversation: AppViewConversation | undefined;
   #environment: ViewEnvironment;
   #state: ViewState = 'loading';
@@ -134,6 +135,7 @@ export class ViewSession {
 
   constructor(options: ViewSessionOptions) {
     this.#options = options;
+    this.#opening = options.opening;
     this.#conversation = options.opening.conversation;
     this.#environment = options.environment;
     this.fileHeader = options.prepare && new ViewerToolbarHost();
@@ -148,6 +150,20 @@ export class ViewSession {
   }
 
   readonly getState = (): ViewState => this.#state;
+
+  /** Returns whether the view shows this input. */
+  hasInput(input: unknown): boolean {
+    return canonicalJson([input]) === canonicalJson([this.#opening.input]);
+  }
+
+  /** Shows another input in the place of the present one. `prepareClose` has to come first. */
+  async reopen(other: Pick<AppViewOpening, 'input' | 'viewInstanceId'>): Promise<void> {
+    const grant = this.#document?.grant;
+    this.#opening = { ...this.#opening, ...other };
+    await this.#endDocument();
+    if (!this.#isReleased) this.load();
+    await this.#forget(grant);
+  }
 
   /** Why the main process has refused to open the view. */
   failure: string | undefined;
@@ -202,14 +218,14 @@ export class ViewSession {
   }
 
   async #open(load: number): Promise<void> {
-    const { opening, procedures, prepare } = this.#options;
+    const { procedures, prepare } = this.#options;
     await this.#endDocument();
     await prepare?.();
     const fonts = await readOwnFontRule();
     const conversation = this.#conversation;
     const grant = await procedures.openView.mutate({
       input: undefined,
-      ...opening,
+      ...this.#opening,
       conversation,
     });
     if (load !== this.#load || this.#isReleased) {
@@ -582,7 +598,12 @@ export class ViewSession {
     // The view may still save something, so its frame goes last.
     await this.#endDocument();
     this.frame.remove();
-    if (!isClosed || !grant) return;
+    if (isClosed) await this.#forget(grant);
+  }
+
+  /** Has the application forget a view that is closed. */
+  async #forget(grant: AppViewDocument | undefined): Promise<void> {
+    if (!grant) return;
     const { appId, viewInstanceId } = grant;
     await this.#options.procedures.closeView.mutate({ appId, viewInstanceId });
   }
