@@ -32,6 +32,7 @@ import {
   buildSidebarRows,
   type ConversationRow,
   type SidebarRow,
+  type SidebarView,
   type TaskRow,
 } from './sidebar-rows.ts';
 import type { SidebarContent } from '#renderer/platform/tasks/sidebar-store.ts';
@@ -48,8 +49,10 @@ export function SidebarList() {
   const store = useSidebarStore();
   const content = useSyncExternalStore(store.subscribe, store.getContent);
   const error = useSyncExternalStore(store.subscribe, store.getError);
+  // They are asked for together with the other tasks, whose rows they would move later.
+  const appTasks = useAppTasks();
   if (error) return <ErrorState error={error} onRetry={() => store.retry()} />;
-  if (content) return <KnownList content={content} />;
+  if (content) return <KnownList content={content} appTasks={appTasks} />;
   return (
     <div className="p-2">
       <SkeletonLines label={t('design.loading')} count={6} />
@@ -58,14 +61,13 @@ export function SidebarList() {
 }
 
 /** Renders the list and handles its rows' events by delegation, which keeps thousands of rows cheap. */
-function KnownList({ content }: { content: SidebarContent }) {
+function KnownList({ content, appTasks }: { content: SidebarContent } & Pick<SidebarView, 'appTasks'>) {
   const today = useToday();
   const [closedKeys, setClosedKeys] = useAtom(closedKeysAtom);
   const [unfoldedIds, setUnfoldedIds] = useState<readonly string[]>([]);
   const hasChannels = !useHiddenSidebarIds().includes('imChannel');
   const imChats = useImChannelSidebarGroups(hasChannels);
   const requestCount = usePendingPairings(hasChannels)?.length;
-  const appTasks = useAppTasks();
   const cloudTasks = useCloudTaskList()?.tasks;
   const computerTasks = useComputerTasks();
   const rows = useMemo(() => {

@@ -68,5 +68,11 @@ test('the sidebar lists the conversations of applications, and the trash those t
         .toSorted(),
     ).toEqual(['answering', ordinary].toSorted());
     await groups.return();
+
+    nkappSidebarCatalog.markPending();
+    const afterRestart = watchSidebarTasks(states, admission);
+    const beforeStart = { appId: 'notes', available: false, tasks: [{ id: 'older' }] };
+    expect((await afterRestart.next()).value).toMatchObject([beforeStart]);
+    await afterRestart.return();
   });
 });

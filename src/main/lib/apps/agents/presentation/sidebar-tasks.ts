@@ -1,9 +1,40 @@
+import { isDeepStrictEqual } from 'node:util';
+import * as z from 'zod';
+import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
+import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
 import { listAgentTasks, onAgentTasksChanged } from '#main/lib/data/sidebar/sidebar-tasks.ts';
 import { showTaskStates, type TaskStateSources } from '#main/lib/data/sidebar/task-states.ts';
 import type { AppTaskGroup } from '#shared/apps/views.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import type { NkappAdmission } from '../../market/platform-gate.ts';
 import { readNkappSidebarTasks, subscribeNkappSidebarTasks } from '../../views/session-views.ts';
+
+/**
+ * The names of the applications that the sidebar has shown last. They head its rows until the applications have started, so
+ * that no other row moves then.
+ */
+const shownAppsSetting = defineSetting({
+  key: 'internal:sidebarApps',
+  schema: z.record(
+    z.string(),
+    z.object({
+      name: z.string(),
+      displayName: z.object({ en: z.string(), zh: z.string() }).optional(),
+    }),
+  ),
+  default: {},
+  scope: 'identity',
+});
+
+function rememberApps(groups: readonly AppTaskGroup[]): void {
+  const apps = Object.fromEntries(
+    groups.map(({ appId, name, displayName }) => [
+      appId,
+      { name, ...(displayName && { displayName }) },
+    ]),
+  );
+  if (!isDeepStrictEqual(apps, getSetting(shownAppsSetting))) setSetting(shownAppsSetting, apps);
+}
 
 /** Yields the conversations of applications' agents by application, and again when they change. */
 export async function* watchSidebarTasks(
@@ -43,6 +74,16 @@ export async function* watchSidebarTasks(
   }, signal);
   for await (const _change of changes) {
     isStale = false;
-    yield readNkappSidebarTasks(sources).groups;
+    const { status, groups } = readNkappSidebarTasks(sources);
+    if (status === 'pending' || sources.admission.read() === 'pending') {
+      const shown = getSetting(shownAppsSetting);
+      yield sessions.listSidebarSnapshots().flatMap(({ appId, tasks }): AppTaskGroup[] => {
+        const app = shown[appId];
+        return app ? [{ appId, ...app, available: false, application: null, tasks }] : [];
+      });
+    } else {
+      rememberApps(groups);
+      yield groups;
+    }
   }
 }
