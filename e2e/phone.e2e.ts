@@ -208,8 +208,9 @@ test('a phone follows and continues the tasks of a computer, whatever happens to
   await page.getByRole('button', { name: 'File: report.txt' }).tap();
   expect(readFileSync(await (await download).path(), 'utf8')).toBe('Done');
   await page.getByText('Feedback', { exact: true }).tap();
+  await page.getByText(/^This is only saved on your computer/).waitFor();
   await page.getByRole('textbox', { name: /^What went well/ }).fill('It was quick.');
-  await page.getByRole('button', { name: 'Submit feedback' }).tap();
+  await page.getByRole('button', { name: 'Save' }).tap();
   await page.getByText(/^Your feedback is saved on your computer/).waitFor();
   await show('feedback');
   await person.button('Unread notifications: 1').click();
@@ -242,7 +243,7 @@ test('a phone follows and continues the tasks of a computer, whatever happens to
   await page.getByRole('link', { name: /^Make a file/ }).waitFor();
   expect(await page.getByRole('listitem').count()).toBe(2);
   await page.getByRole('link', { name: /^Make a file/ }).tap();
-  await eventually(() => page.getByText('Submit feedback').isEnabled()).toBe(true);
+  await eventually(() => page.getByRole('button', { name: 'Save' }).isEnabled()).toBe(true);
   expect(await page.getByPlaceholder(/^What went well/).inputValue()).toBe('');
 
   await write('And now?');

@@ -16,6 +16,7 @@ const person = meetPerson();
 const { device } = person;
 device.hasAutomaticSandbox = true;
 
+const sandboxNotice = 'Programs that the agent runs can change files only in the folders';
 const callTool = (name: string, input: object) => ({ toolCalls: [{ name, input }] });
 const bash = (command: string) => callTool('Bash', { command });
 const card = (name?: string) => person.page.getByRole('alertdialog', { name });
@@ -25,9 +26,9 @@ async function readModelRequests(): Promise<string> {
   return JSON.stringify(await device.control('requests', { path: '/v1/messages' }));
 }
 
-it('learns that the sandbox is on, and switches it off for good and on again in the settings', async () => {
+it('learns what the sandbox does, and switches it off for good and on again in the settings', async () => {
   await person.startTask('Hello');
-  await person.sees('The sandbox is on.');
+  await person.sees(sandboxNotice);
   await person.button('Settings').click();
   await person.page.getByRole('switch', { name: 'Sandbox', checked: true }).click();
   await person.page.getByRole('switch', { name: 'Sandbox', checked: false }).waitFor();
@@ -36,7 +37,7 @@ it('learns that the sandbox is on, and switches it off for good and on again in 
   await person.openSettings('Security');
   await person.page.getByRole('switch', { name: 'Sandbox', checked: false }).click();
   await person.page.getByRole('switch', { name: 'Restrict reading' }).waitFor();
-  expect(await person.page.getByText('The sandbox is on.').count()).toBe(0);
+  expect(await person.page.getByText(sandboxNotice).count()).toBe(0);
   expect((await device.rpc.sandbox.getStatus.query()).environment).toBe('vzx');
   await expectAccessible(person.page, 'security');
   await device.rpc.agent.setMode.mutate({ mode: 'full_access' });

@@ -216,7 +216,16 @@ export function createServices(options: ServicesOptions): Services {
   const directory = new DirectoryService({ ...options, accounts, devices, sessions });
   const transfers = new FileTransfers({ ...options, accounts, devices });
   const inbox = new Inbox({ ...options, accounts, devices });
-  const phones = new PhoneService({ ...options, accounts, devices, sessions, transfers, inbox });
+  const feedback = new FeedbackService({ ...options, accounts });
+  const phones = new PhoneService({
+    ...options,
+    accounts,
+    devices,
+    sessions,
+    transfers,
+    inbox,
+    feedback,
+  });
   const spaces = new SpaceService({ ...options, accounts });
   const spaceDrive = new SpaceDrive({ ...options, accounts, spaces });
   const conversations = new ConversationService({
@@ -290,7 +299,7 @@ export function createServices(options: ServicesOptions): Services {
     ...new NotebookService({ ...options, accounts }).routes,
     ...new MemoryService({ ...options, accounts }).routes,
     ...new AnswerFeedbackService({ ...options, accounts }).routes,
-    ...new FeedbackService({ ...options, accounts }).routes,
+    ...feedback.routes,
     ...new QuestionnaireService({ ...options, accounts, accountSettings: settings }).routes,
     ...new SlotService({ accounts }).routes,
     ...sessions.routes,

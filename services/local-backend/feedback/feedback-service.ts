@@ -72,6 +72,11 @@ export class FeedbackService {
     this.#folder = path.join(options.folder, 'feedback');
   }
 
+  /** True while nobody has named a recipient. */
+  get isLocalOnly(): boolean {
+    return this.#readTarget() === undefined;
+  }
+
   get routes(): Route[] {
     const route = (
       method: Route['method'],
@@ -92,7 +97,7 @@ export class FeedbackService {
       {
         method: 'GET',
         path: feedbackPath,
-        handle: () => json({ is_local_only: this.#readTarget() === undefined }),
+        handle: () => json({ is_local_only: this.isLocalOnly }),
       },
       { method: 'POST', path: `${feedbackPath}/:id`, handle: (call) => this.#open(call) },
       route('GET', '', (call, stored) => this.#describe(call, stored)),

@@ -49,7 +49,10 @@ export interface PageTexts {
   away: string;
   failed: string;
   /** By how far it is. */
-  feedback: Record<'preparing' | 'uploading' | 'completed' | 'local' | 'failed', string>;
+  feedback: Record<
+    'send' | 'save' | 'preparing' | 'uploading' | 'completed' | 'local' | 'failed',
+    string
+  >;
 }
 
 /** What a phone learns about its access. */
@@ -58,6 +61,8 @@ export interface AccessAnswer {
   title?: string;
   /** Whether the task runs on a computer that delivers feedback. */
   takesFeedback?: boolean;
+  /** Whether nobody else would receive the feedback. */
+  keepsFeedback?: boolean;
 }
 
 /** Runs on the phone. It is sent as text, so it may reference nothing outside itself. */
@@ -298,6 +303,9 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     if (access.title === undefined) return tryAgain(texts.unreachable);
     find('title').textContent = access.title || texts.untitled;
     feedback.hidden = !access.takesFeedback;
+    find('recipient').hidden = !access.keepsFeedback;
+    const action = texts.feedback[access.keepsFeedback ? 'save' : 'send'];
+    feedback.querySelector('button')!.textContent = action;
     find('composer').hidden = false;
     follow(`api/events${target}&after=${encodeURIComponent(position)}`, showEvents);
   }

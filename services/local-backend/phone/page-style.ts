@@ -81,6 +81,7 @@ small { display: block; font-size: 0.875rem; }
 #feedback { margin-top: 1.5rem; color: var(--muted); }
 #feedback summary { min-height: 2.75rem; padding: 0.5rem 0; }
 #feedback form { display: grid; gap: 0.5rem; justify-items: start; color: var(--ink); }
+#feedback form p { margin: 0; }
 #feedback textarea { width: 100%; }
 #feedback label { display: flex; align-items: center; gap: 0.625rem; min-height: 2.75rem; }
 /* A second tap must not answer a card that has just appeared. */

@@ -7,6 +7,7 @@ import { type Call, HttpError, json, languageOf, type Reply, type Route } from '
 import { DeviceRequestError } from '../devices/device-connection.ts';
 import type { DeviceService } from '../devices/device-service.ts';
 import { sendFile } from '../devices/file-transfers.ts';
+import type { FeedbackService } from '../feedback/feedback-service.ts';
 import { SessionError, toSessionError } from '../sessions/session-service.ts';
 import { computerPath, type computerSchema } from './address-check.ts';
 import { type AccessAnswer, createPageScript, type PageTexts } from './page-script.ts';
@@ -35,6 +36,7 @@ interface Deps {
   computerId: string;
   tasks: PhoneTasks;
   devices: Pick<DeviceService, 'noteOnline'>;
+  feedback: Pick<FeedbackService, 'isLocalOnly'>;
   /** Returns the origin under which the phone that the code is for reaches the page. */
   findPairingAddress: (code: string) => string | undefined;
   /** Returns the phone that the user has allowed under this token. */
@@ -122,7 +124,9 @@ export class PhonePage {
         if (!phone) return json({ state } satisfies AccessAnswer);
         const id = call.url.searchParams.get('task') ?? '';
         const { title, takesFeedback } = tasks.find(phone.identityId, id) ?? {};
-        return json({ state: 'allowed', title, takesFeedback } satisfies AccessAnswer);
+        const keepsFeedback = this.#deps.feedback.isLocalOnly;
+        const task = { title, takesFeedback, keepsFeedback };
+        return json({ state: 'allowed', ...task } satisfies AccessAnswer);
       }),
       page('POST', '/api/pair', (call) => this.#pair(call)),
       page('GET', '/api/tasks', async (call) => {
@@ -378,6 +382,8 @@ function renderPage(language: string): Reply {
     away: t('phonePage.away'),
     failed: t('phonePage.failed'),
     feedback: {
+      send: t('phonePage.feedback.send'),
+      save: t('feedback.save'),
       preparing: t('phonePage.feedback.preparing'),
       uploading: t('feedback.sending'),
       completed: t('feedback.notice.completed'),
@@ -408,11 +414,12 @@ function renderPage(language: string): Reply {
   <details id="feedback" hidden>
     <summary>${t('feedback.title')}</summary>
     <form>
+      <p id="recipient" hidden>${t('phonePage.feedback.staysThere')}</p>
       <textarea id="description" rows="3" maxlength="4000" required
         aria-label="${t('phonePage.feedback.description')}" placeholder="${t('phonePage.feedback.description')}"></textarea>
       <label><input type="checkbox" id="log">
         <span>${t('phonePage.feedback.log')}<small>${t('feedback.package.text')}</small></span></label>
-      <button>${t('phonePage.feedback.send')}</button>
+      <button></button>
     </form>
     <p id="delivery" role="status"></p>
   </details>

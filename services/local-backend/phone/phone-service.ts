@@ -21,6 +21,7 @@ import { Router } from '../core/router.ts';
 import { StateFile } from '../core/state-file.ts';
 import type { DeviceService } from '../devices/device-service.ts';
 import type { FileTransfers } from '../devices/file-transfers.ts';
+import type { FeedbackService } from '../feedback/feedback-service.ts';
 import type { Inbox, newMessageSchema } from '../notification-center/inbox.ts';
 import type { SessionService } from '../sessions/session-service.ts';
 import type { Accounts } from '../sign-in/accounts.ts';
@@ -51,6 +52,7 @@ interface Options {
   sessions: SessionService;
   transfers: FileTransfers;
   inbox: Pick<Inbox, 'send'>;
+  feedback: Pick<FeedbackService, 'isLocalOnly'>;
   now?: () => number;
 }
 
@@ -73,7 +75,8 @@ export class PhoneService {
   #server: Server | undefined;
   #following: Promise<void>;
 
-  constructor({ folder, accounts, devices, sessions, transfers, inbox, now }: Options) {
+  constructor(options: Options) {
+    const { folder, accounts, devices, sessions, transfers, inbox, feedback, now } = options;
     this.#inbox = inbox;
     this.#accounts = accounts;
     this.#devices = devices;
@@ -87,6 +90,7 @@ export class PhoneService {
       computerId: this.#computerId,
       tasks: new PhoneTasks({ folder, devices, sessions, transfers }),
       devices,
+      feedback,
       findPairingAddress: (code) => this.#addressOf(this.#pairings.findIdentity(code)),
       findPhone: (token) => this.#findPhone(token),
       isWaiting: (token) => this.#pairings.isWaiting(digestOf(token)),

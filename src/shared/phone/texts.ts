@@ -208,6 +208,10 @@ export const mainTexts = {
     en: 'Also send diagnostic data of your computer',
     zh: '同时发送电脑的诊断数据',
   },
+  'phonePage.feedback.staysThere': {
+    en: 'This is only saved on your computer, because no recipient is set up. You can pass it on yourself.',
+    zh: '尚未设置接收方，因此内容只会保存在您的电脑上。您可以自行转发给他人。',
+  },
   'phonePage.feedback.send': { en: 'Submit feedback', zh: '提交反馈' },
   'phonePage.feedback.preparing': {
     en: 'Your computer is preparing the feedback…',

@@ -3,7 +3,7 @@ import { atom, useSetAtom } from 'jotai';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 
-/** True from the moment when the application has switched the sandbox on until the user dismisses the notice. */
+/** True from the moment when the application has switched the sandbox on until the user is told. */
 export const isSandboxNoticeDueAtom = atom(false);
 
 /** Follows whether the application switches the sandbox on. */

@@ -25,10 +25,9 @@ export const securityTexts = {
     en: 'On this system, nothing confines the agent’s commands by default: they run with all your rights, so read them before you approve them. The sandbox has not been tried here yet.',
     zh: '在此系统上，助手的命令默认不受限制，会以您的全部权限运行，请在批准前仔细阅读。沙箱尚未在此系统上经过测试。',
   },
-  'securityCenter.sandbox.switchedOn': { en: 'The sandbox is on.', zh: '沙箱已开启。' },
-  'securityCenter.sandbox.switchedOn.text': {
-    en: 'The agent’s commands can change only the folders of their task. You can switch this off in the settings.',
-    zh: '助手的命令只能修改其任务的文件夹。您可以在设置中关闭沙箱。',
+  'securityCenter.sandbox.switchedOn': {
+    en: 'Programs that the agent runs can change files only in the folders of their task.',
+    zh: '助手运行的程序只能修改其任务文件夹中的文件。',
   },
   'securityCenter.sandbox.failed': {
     en: 'The sandbox setting could not be changed.',
