@@ -61,8 +61,8 @@ export const securityCenterTexts = {
   'hostRuntimes.preparing': { en: 'Setting up…', zh: '正在准备…' },
   'hostRuntimes.ready': { en: 'Ready for the agent to use.', zh: '已就绪，可供助手使用。' },
   'hostRuntimes.failed': {
-    en: 'One of them is missing, so some skills may not work. Install Python from python.org and Node.js from nodejs.org, then try again.',
-    zh: '缺少其中一项，部分技能可能无法使用。请从 python.org 安装 Python，从 nodejs.org 安装 Node.js，然后重试。',
+    en: 'One of them is not installed. The agent makes documents without it, but skills that you add may need it. Install Python from python.org and Node.js from nodejs.org, then try again.',
+    zh: '其中一项尚未安装。助手制作文档不需要它，但您添加的技能可能需要。请从 python.org 安装 Python，从 nodejs.org 安装 Node.js，然后重试。',
   },
   'hostRuntimes.retry': { en: 'Try again', zh: '重试' },
   'vm.title': { en: 'Run commands in a virtual machine', zh: '在虚拟机中运行命令' },
