@@ -15,6 +15,7 @@ import {
 import path from 'node:path';
 import { gunzipSync } from 'node:zlib';
 import lock from '../package-lock.json' with { type: 'json' };
+import { difficultHomeName } from './meet-person.ts';
 
 const nodeVersion = '22.24.0';
 /** The official Node.js for Windows. */
@@ -24,8 +25,25 @@ const changedPackages = /^(?:\.cache|esbuild|drizzle-kit|@esbuild-kit)$/;
 const checkTools = /typescript|oxlint|oxfmt|oxc|drizzle|esbuild-kit|start-time/;
 const cache = path.resolve('node_modules/.cache/windows');
 
-/** Wine's sockets refuse it. */
-const preload = `require('node:net').Socket.prototype.setKeepAlive = function () { return this; };`;
+/**
+ * Windows starts no program in a folder whose path has more than 258 characters, and the folder of a task needs up to 150 of
+ * them below the user's own.
+ */
+const homeName = difficultHomeName.slice(0, 98);
+const home = String.raw`C:\users\${homeName}`;
+const localData = String.raw`${home}\AppData\Local`;
+const homeVariables = {
+  USERPROFILE: home,
+  HOMEPATH: home.slice(2),
+  APPDATA: String.raw`${home}\AppData\Roaming`,
+  LOCALAPPDATA: localData,
+  TEMP: String.raw`${localData}\Temp`,
+  TMP: String.raw`${localData}\Temp`,
+};
+/** Wine's sockets refuse to be kept alive, and it names the home folder after the user of Linux. */
+const preload = `
+require('node:net').Socket.prototype.setKeepAlive = function () { return this; };
+Object.assign(process.env, ${JSON.stringify(homeVariables)});`;
 /**
  * The "bcryptprimitives.dll" that Wine has only from version 9 on. It holds no code: its one function, ProcessPrng, leads
  * on to SystemFunction036 of "advapi32.dll".
@@ -57,6 +75,9 @@ export class WindowsComputer {
     mkdirSync(this.#folder);
     link(cache, ['wine'], this.#folder);
     mkdirSync(this.root, { recursive: true });
+    const drive = path.join(this.#folder, 'wine/drive_c');
+    mkdirSync(path.join(drive, 'users', homeName, 'AppData/Local/Temp'), { recursive: true });
+    writeFileSync(path.join(drive, 'preload.cjs'), preload);
     const modules = path.join(this.root, 'node_modules');
     mkdirSync(modules);
     const others = readdirSync('node_modules').filter((name) => !changedPackages.test(name));
@@ -84,7 +105,7 @@ export class WindowsComputer {
     const env = {
       ...wineVariables(path.join(this.#folder, 'wine')),
       WINEPATH: String.raw`C:\nodejs`,
-      NODE_OPTIONS: '--require=C:/nodejs/preload.cjs',
+      NODE_OPTIONS: '--require=C:/preload.cjs',
     };
     const stdio = ['ignore', output, output] as const;
     this.#running = spawn('wine', command, { cwd: this.root, env, stdio: [...stdio] });
@@ -135,7 +156,6 @@ function createComputer(prefix: string): void {
   );
   const npm = execFileSync('npm', ['root', '--global'], { encoding: 'utf8' }).trim();
   cpSync(path.join(npm, 'npm'), path.join(node, 'node_modules/npm'), { recursive: true });
-  writeFileSync(path.join(node, 'preload.cjs'), preload);
 }
 
 interface LockedPackage {

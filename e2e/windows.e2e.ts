@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs';
-import { userInfo } from 'node:os';
 import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { findBrowser } from '#platform/shell/browser/find.ts';
@@ -12,18 +11,19 @@ import { WindowsComputer } from './windows-computer.ts';
 const step = 300_000;
 vi.setConfig({ testTimeout: 3 * step, hookTimeout: step });
 
-const hasWine = existsSync('/usr/bin/wine');
+// Under CI, a missing Wine is a failure.
+const isExpected = existsSync('/usr/bin/wine') || process.env.CI !== undefined;
 const computer = new WindowsComputer();
 
-beforeAll(() => hasWine && computer.prepare());
+beforeAll(() => isExpected && computer.prepare());
 afterAll(() => computer.stop());
 
-it.runIf(hasWine)('builds the main process on Windows', async () => {
+it.runIf(isExpected)('builds the main process on Windows', async () => {
   const code = await computer.run('node', '--import', 'tsx', 'scripts/build-main.ts');
   expect({ code, output: computer.output }).toEqual({ code: 0, output: '' });
 });
 
-it.runIf(hasWine)('makes a Word document on Windows, without bash', async () => {
+it.runIf(isExpected)('makes a Word document on Windows, without bash', async () => {
   const npm = String.raw`C:\nodejs\node_modules\npm\bin\npm-cli.js`;
   computer.start('node', npm, 'start');
   const readAddress = () => /Open this address in .*: (\S+)/.exec(computer.output)?.[1];
@@ -42,10 +42,8 @@ it.runIf(hasWine)('makes a Word document on Windows, without bash', async () => 
   await popup.getByRole('button', { name: /^Continue as/ }).click();
   await page.getByRole('button', { name: 'Skip', exact: true }).click();
 
-  const script = `C:/users/${userInfo().username}/.zevudazevud/skills/docx/scripts/docx.mjs`;
-  const request = `Run node "${script}" create Offer.docx <<'END'\n# Ten chairs\nEND`;
-  await page.getByRole('textbox', { name: 'Message' }).fill(request);
+  await page.getByRole('textbox', { name: 'Message' }).fill('Write a sample report in Word');
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: /^Approve$/ }).click();
-  await page.getByText('Saved Offer.docx').waitFor();
+  await page.getByRole('button', { name: 'Show sample-report.docx' }).first().waitFor();
 });
