@@ -124,7 +124,7 @@ export class PhonePage {
         if (!phone) return json({ state } satisfies AccessAnswer);
         const id = call.url.searchParams.get('task') ?? '';
         const { title, takesFeedback } = tasks.find(phone.identityId, id) ?? {};
-        const keepsFeedback = this.#deps.feedback.isLocalOnly;
+        const keepsFeedback = takesFeedback && this.#deps.feedback.isLocalOnly;
         const task = { title, takesFeedback, keepsFeedback };
         return json({ state: 'allowed', ...task } satisfies AccessAnswer);
       }),

@@ -154,7 +154,11 @@ test('an application opens and closes its view beside the conversation that it s
 
 test('an application opens its view again with another input', async () => {
   const { openings, answers, request } = await renderTask();
-  for (const [index, input] of [{ person: 'Ann' }, { person: 'Ben' }, { person: 'Ben' }].entries()) {
+  for (const [index, input] of [
+    { person: 'Ann' },
+    { person: 'Ben' },
+    { person: 'Ben' },
+  ].entries()) {
     request('open', 'sub', input);
     await waitFor(() => expect(answers).toHaveLength(index + 1));
     await screen.findByRole('alert');

@@ -61,7 +61,10 @@ export function SidebarList() {
 }
 
 /** Renders the list and handles its rows' events by delegation, which keeps thousands of rows cheap. */
-function KnownList({ content, appTasks }: { content: SidebarContent } & Pick<SidebarView, 'appTasks'>) {
+function KnownList({
+  content,
+  appTasks,
+}: { content: SidebarContent } & Pick<SidebarView, 'appTasks'>) {
   const today = useToday();
   const [closedKeys, setClosedKeys] = useAtom(closedKeysAtom);
   const [unfoldedIds, setUnfoldedIds] = useState<readonly string[]>([]);
