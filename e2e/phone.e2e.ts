@@ -232,6 +232,7 @@ test('a phone follows and continues the tasks of a computer, whatever happens to
   expect(await message.inputValue()).toBe('Invite the neighbours');
   tunnel.target = target;
   await page.getByText('Dear neighbours').waitFor();
+  await page.getByRole('button', { name: 'Stop' }).waitFor({ state: 'hidden' });
   await show('started-task');
   expect(await message.inputValue()).toBe('');
   await page.getByRole('textbox', { name: /^What went well/ }).fill('It was slow.');
