@@ -1,8 +1,5 @@
-import { lstat, readdir, readFile } from 'node:fs/promises';
-import path from 'node:path';
 import type { ReadableSpan } from '@opentelemetry/sdk-trace-base';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -18,33 +15,24 @@ import {
   type TraceJournal,
 } from '../traces/types.ts';
 import { AGENT_TRACE_JOURNAL_DEFAULTS, AGENT_TRACE_RETRY_DEFAULTS } from './defaults.ts';
+import { DeliveryAttempts, entriesOf } from './delivery-attempts.ts';
 import { agentTraceExportSpan } from './export-form.ts';
+import { JournalFiles } from './journal-files.ts';
 import {
-  appendMutations,
   emptyIndex,
-  INDEX_FILE,
-  INDEX_LOG_FILE,
   type IndexMutation,
   isWaiting,
   type JournalEntry,
   type JournalIndex,
   type JournalRoot,
-  readIndex,
-  snapshotText,
 } from './journal-index.ts';
 import { JournalMemory, MEMORY_RECORD_ESTIMATED_BYTES } from './journal-memory.ts';
-import { DiagnosticStorageBudget } from './storage-budget.ts';
 import { restoreExportSpan, serializeSpan, summarizeStoredSpan } from './stored-span.ts';
 
-const attemptLeaseMs = 5000;
-const RECONCILE_INTERVAL_MS = 60 * 60 * 1000;
-const RECONCILE_STABLE_MS = 10 * 60 * 1000;
 const maxGaps = 16;
 const maxReasons = 16;
 const maxSessionRoots = 50;
 const maxSessionBytes = 4 * 1024 * 1024;
-const dataFile = /^[0-9a-f]{32}-[0-9a-f]{16}\.json$/;
-const temporarySuffix = /\.[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
 const recordKey = 'nk.diagnostic.record_ref';
 const reasonsKey = 'nk.telemetry.reasons';
 
@@ -83,21 +71,13 @@ export class DiagnosticJournal implements TraceJournal {
   readonly #options: JournalOptions;
   readonly #retry: typeof AGENT_TRACE_RETRY_DEFAULTS;
   readonly #limits: typeof AGENT_TRACE_JOURNAL_DEFAULTS;
-  readonly #scope: string;
-  readonly #directory: string;
-  readonly #budget: DiagnosticStorageBudget;
-  readonly #unregister: Dispose;
+  readonly #files: JournalFiles;
+  readonly #attempts: DeliveryAttempts;
   readonly #queue = new KeyedMutex();
   #changes = new Emitter();
   #index: JournalIndex | undefined;
   #memory: JournalMemory | undefined;
-  /** Changes of the index, as lines of its log, that are not on disk yet. */
-  #unsaved: string[] = [];
-  /** Set if the log on disk cannot be continued. */
-  #needsSnapshot = false;
-  #hasPrivacyMarker = false;
   #hasMarkedRestart = false;
-  #reconciledAt = -Infinity;
   #preparing: Promise<void> | undefined;
   #isClosed = false;
   #externalUsage: (traceId?: string) => number = () => 0;
@@ -108,10 +88,19 @@ export class DiagnosticJournal implements TraceJournal {
     this.#options = options;
     this.#retry = { ...AGENT_TRACE_RETRY_DEFAULTS, ...options.retry };
     this.#limits = { ...AGENT_TRACE_JOURNAL_DEFAULTS, ...options.limits };
-    this.#scope = scopeId;
-    this.#directory = path.join(options.directory, scopeId);
-    this.#budget = DiagnosticStorageBudget.forDirectory(options.directory);
-    this.#unregister = this.#budget.registerScope(scopeId, () => this.#forget());
+    this.#files = new JournalFiles({
+      directory: options.directory,
+      scope: scopeId,
+      limits: this.#limits,
+      cooldownMs: this.#retry.cooldownMs,
+      assertActive: () => this.#assertActive(),
+      onReset: () => this.#forget(),
+    });
+    this.#attempts = new DeliveryAttempts({
+      retry: this.#retry,
+      retentionMs: this.#limits.retentionMs,
+      onSettled: ({ ref }) => this.#memory?.spans.delete(ref),
+    });
   }
 
   /** Makes the directory usable and removes what is no longer needed. A call during a run returns that run. */
@@ -201,7 +190,7 @@ export class DiagnosticJournal implements TraceJournal {
       const fingerprint = sha256Hex(text);
       if (!entry || entry.fingerprint === fingerprint) return;
       const bytes = Buffer.byteLength(text);
-      await this.#write(this.#fileOf(ref), text, entry.anomaly);
+      await this.#files.writeSpan(ref, text, entry.anomaly);
       this.#patch(entry, { fingerprint, bytes });
     });
   }
@@ -213,7 +202,7 @@ export class DiagnosticJournal implements TraceJournal {
     reason?: string,
   ): Promise<void> {
     return this.#run(async (index) => {
-      for (const entry of this.#entriesOf(index, refs)) {
+      for (const entry of entriesOf(index, refs)) {
         if (!isWaiting(entry)) continue;
         const delivery = state === 'pending' ? entry.delivery : state;
         if (delivery === entry.delivery && (!connect || entry.connected)) continue;
@@ -224,28 +213,20 @@ export class DiagnosticJournal implements TraceJournal {
           ...(reason !== undefined && { deliveryReason: reason }),
           ...(isFirstAcceptance && { acceptedAt: Date.now() }),
         });
-        this.#releaseSettled(entry);
+        if (!isWaiting(entry)) this.#memory?.spans.delete(entry.ref);
       }
-      if (this.#unsaved.length > 0) await this.#persist(index);
+      if (this.#files.hasNotedChanges) await this.#persist(index);
     });
   }
 
   selectDelivery(refs: readonly string[]): Promise<{ ready: string[]; stopped: string[] }> {
     return this.#run(async (index) => {
-      const now = Date.now();
-      const ready: string[] = [];
-      const stopped: string[] = [];
-      let hasStopped = false;
-      for (const entry of this.#entriesOf(index, refs)) {
-        if (this.#stopExhausted(entry, now)) hasStopped = true;
-        if (!isWaiting(entry)) {
-          stopped.push(entry.ref);
-        } else if ((entry.nextAttemptAt ?? 0) <= now) {
-          if (this.#memory) entry.firstAttemptAt ??= now;
-          ready.push(entry.ref);
-        }
+      const { ready, stopped, hasChanged } = this.#attempts.select(index, refs);
+      if (this.#memory) {
+        const now = Date.now();
+        for (const entry of entriesOf(index, ready)) entry.firstAttemptAt ??= now;
       }
-      if (hasStopped) await this.#persistSnapshot(index);
+      if (hasChanged) await this.#persistSnapshot(index);
       return { ready, stopped };
     });
   }
@@ -260,31 +241,8 @@ export class DiagnosticJournal implements TraceJournal {
         if (isCancelled()) throw new Error('diagnostic_delivery_cancelled');
       };
       assertWanted();
-      const now = Date.now();
-      const { maxElapsedMs } = this.#retry;
-      let deadline = now + maxElapsedMs;
-      let hasChanged = false;
-      const ready: string[] = [];
-      const stopped: string[] = [];
-      for (const ref of refs) {
-        const entry = index.entries.get(ref);
-        if (!entry) {
-          (extraRefs.includes(ref) ? ready : stopped).push(ref);
-          continue;
-        }
-        if (this.#stopExhausted(entry, now)) hasChanged = true;
-        if (!isWaiting(entry)) {
-          stopped.push(ref);
-          continue;
-        }
-        if ((entry.nextAttemptAt ?? 0) > now) continue;
-        entry.firstAttemptAt ??= now;
-        entry.attempts = (entry.attempts ?? 0) + 1;
-        entry.nextAttemptAt = now + attemptLeaseMs;
-        deadline = Math.min(deadline, entry.firstAttemptAt + maxElapsedMs);
-        hasChanged = true;
-        ready.push(ref);
-      }
+      const reserved = this.#attempts.reserve(index, refs, extraRefs);
+      const { ready, stopped, hasChanged, deadline } = reserved;
       if (hasChanged) await this.#persistSnapshot(index);
       this.#assertActive();
       assertWanted();
@@ -294,21 +252,7 @@ export class DiagnosticJournal implements TraceJournal {
 
   completeAttempt(refs: readonly string[], result: DeliveryResult): Promise<void> {
     return this.#run(async (index) => {
-      const now = Date.now();
-      const { delivery, reason, retryAfterMs = this.#retry.initialDelayMs } = result;
-      let hasChanged = false;
-      for (const entry of this.#entriesOf(index, refs)) {
-        if (entry.delivery === 'collector_accepted') continue;
-        Object.assign(entry, { delivery, connected: true, deliveryReason: reason });
-        if (delivery === 'collector_accepted') entry.acceptedAt ??= now;
-        // Otherwise a computer without a network would give up within minutes.
-        if (result.isAway && entry.attempts) entry.attempts -= 1;
-        entry.nextAttemptAt = now + Math.max(0, retryAfterMs);
-        this.#stopExhausted(entry, now);
-        this.#releaseSettled(entry);
-        hasChanged = true;
-      }
-      if (hasChanged) await this.#persistSnapshot(index);
+      if (this.#attempts.complete(index, refs, result)) await this.#persistSnapshot(index);
     });
   }
 
@@ -319,12 +263,13 @@ export class DiagnosticJournal implements TraceJournal {
       for (const entry of index.entries.values()) {
         if (due.length >= limit) break;
         const isDue = this.#isReplayable(index, entry, openTraceIds);
-        if (!isDue || (entry.nextAttemptAt ?? 0) > now || this.#exhaustion(entry, now)) continue;
+        if (!isDue || (entry.nextAttemptAt ?? 0) > now || this.#attempts.exhaustion(entry, now))
+          continue;
         const span = await this.#readSpan(entry);
         if (span) due.push(span);
         else this.#patch(entry, { delivery: 'paused', deliveryReason: 'record_unreadable' });
       }
-      if (this.#unsaved.length > 0) await this.#persist(index);
+      if (this.#files.hasNotedChanges) await this.#persist(index);
       return due;
     });
   }
@@ -337,8 +282,9 @@ export class DiagnosticJournal implements TraceJournal {
     const { maxElapsedMs } = this.#retry;
     let next = Infinity;
     for (const entry of index.entries.values()) {
-      if (this.#memory) this.#stopExhausted(entry, now);
-      if (!this.#isReplayable(index, entry, openTraceIds) || this.#exhaustion(entry, now)) continue;
+      if (this.#memory) this.#attempts.stopExhausted(entry, now);
+      if (!this.#isReplayable(index, entry, openTraceIds) || this.#attempts.exhaustion(entry, now))
+        continue;
       const lastAt =
         entry.firstAttemptAt === undefined ? Infinity : entry.firstAttemptAt + maxElapsedMs;
       const at = Math.max(now, entry.nextAttemptAt ?? 0);
@@ -346,7 +292,7 @@ export class DiagnosticJournal implements TraceJournal {
         next = Math.min(next, at, lastAt);
         continue;
       }
-      const storedAt = Math.max(at, this.#budget.retryAt);
+      const storedAt = Math.max(at, this.#files.retryAt);
       const isInTime = storedAt < lastAt && storedAt < entry.createdAt + this.#limits.retentionMs;
       if (isInTime) next = Math.min(next, storedAt);
     }
@@ -369,7 +315,7 @@ export class DiagnosticJournal implements TraceJournal {
         for (const entry of index.entries.values()) {
           if (entry.traceId !== traceId) continue;
           bytes += entry.bytes;
-          const text = bytes > maxSessionBytes ? undefined : await this.#readText(entry);
+          const text = bytes > maxSessionBytes ? undefined : await this.#files.readSpan(entry.ref);
           records.push({ ...entry, span: text && summarizeStoredSpan(text) });
         }
         traces.push({ traceId, ...root, records });
@@ -416,7 +362,8 @@ export class DiagnosticJournal implements TraceJournal {
   async flush(): Promise<void> {
     await this.#queue.run('', async () => {
       const isActive = !this.#isClosed && this.#options.isActive();
-      if (isActive && this.#index && this.#hasUnsavedChanges) await this.#persist(this.#index);
+      if (isActive && this.#index && this.#files.hasUnsavedChanges)
+        await this.#persist(this.#index);
     });
   }
 
@@ -429,13 +376,9 @@ export class DiagnosticJournal implements TraceJournal {
     }
     // Calls that are still waiting fail when their turn comes.
     this.#isClosed = true;
-    this.#unregister();
+    this.#files.close();
     this.#changes = new Emitter();
     this.#memory?.clear();
-  }
-
-  get #hasUnsavedChanges(): boolean {
-    return this.#unsaved.length > 0 || this.#needsSnapshot;
   }
 
   #run<Result>(work: (index: JournalIndex) => Promise<Result>): Promise<Result> {
@@ -456,7 +399,7 @@ export class DiagnosticJournal implements TraceJournal {
   async #prepare(): Promise<void> {
     if (this.#memory) return;
     try {
-      await this.#ensurePrivacyMarker();
+      await this.#files.ensurePrivacyMarker();
     } catch (error) {
       const isUnusable =
         unusableDirectory.has(errorCode(error) ?? '') ||
@@ -466,10 +409,10 @@ export class DiagnosticJournal implements TraceJournal {
       return;
     }
     const index = await this.#loadOrReset();
-    await this.#reconcile(index);
-    await this.#budget.removeOldScopes(this.#limits.maxBytes, this.#limits.retentionMs);
+    await this.#files.removeLeftovers(index);
+    await this.#files.removeOldScopes();
     await this.#prune(index);
-    if (this.#hasUnsavedChanges) await this.#persist(index);
+    if (this.#files.hasUnsavedChanges) await this.#persist(index);
   }
 
   async #loadOrReset(): Promise<JournalIndex> {
@@ -479,7 +422,7 @@ export class DiagnosticJournal implements TraceJournal {
       const failure = journalFailureCode(error);
       // Without its index nothing in the directory can be delivered. The next preparation begins anew.
       if (failure === 'index_invalid' || failure === 'index_limit') {
-        await this.#budget.reset(this.#scope);
+        await this.#files.reset();
       }
       throw error;
     }
@@ -487,12 +430,7 @@ export class DiagnosticJournal implements TraceJournal {
 
   async #load(markRestart = true): Promise<JournalIndex> {
     if (!this.#index && this.#memory) this.#index = emptyIndex();
-    if (!this.#index) {
-      const { index, isTorn } = await readIndex(this.#directory, this.#scope);
-      this.#index = index;
-      // The next line would join the incomplete one, and both would be lost.
-      if (isTorn) this.#needsSnapshot = true;
-    }
+    this.#index ??= await this.#files.readIndex();
     if (markRestart && !this.#hasMarkedRestart) {
       this.#hasMarkedRestart = true;
       for (const [traceId, root] of this.#index.roots) {
@@ -509,10 +447,6 @@ export class DiagnosticJournal implements TraceJournal {
   #forget(): void {
     if (this.#memory) return;
     this.#index = undefined;
-    this.#unsaved = [];
-    this.#needsSnapshot = false;
-    this.#hasPrivacyMarker = false;
-    this.#reconciledAt = -Infinity;
     this.#hasMarkedRestart = true;
     this.#changes.emit();
   }
@@ -547,7 +481,7 @@ export class DiagnosticJournal implements TraceJournal {
       const ofTurn = [...index.entries.values()].filter((entry) => entry.traceId === traceId);
       const turnBytes = ofTurn.reduce((sum, entry) => sum + entry.bytes, bytes);
       if (!isPriority && turnBytes > maxTurnBytes) throw new Error('diagnostic_quota_exceeded');
-      await this.#write(this.#fileOf(ref), text, isPriority);
+      await this.#files.writeSpan(ref, text, isPriority);
     }
     const entry: JournalEntry = {
       ref,
@@ -585,76 +519,19 @@ export class DiagnosticJournal implements TraceJournal {
   }
 
   #note(mutation: IndexMutation): void {
-    if (!this.#memory) this.#unsaved.push(`${JSON.stringify(mutation)}\n`);
+    if (!this.#memory) this.#files.noteChange(mutation);
   }
 
   /** Stores the noted changes. */
   async #persist(index: JournalIndex): Promise<void> {
     this.#assertActive();
-    if (!this.#memory) await this.#store(index);
+    if (!this.#memory) await this.#files.saveIndex(index);
     this.#changes.emit();
   }
 
   async #persistSnapshot(index: JournalIndex): Promise<void> {
-    this.#needsSnapshot = true;
+    this.#files.requireSnapshot();
     await this.#persist(index);
-  }
-
-  async #store(index: JournalIndex): Promise<void> {
-    await this.#ensurePrivacyMarker();
-    if (!this.#needsSnapshot) {
-      const lines = this.#unsaved.join('');
-      if (lines === '') return;
-      // A write that fails may leave half a line.
-      this.#needsSnapshot = true;
-      const size = await this.#budget.admit(
-        {
-          scope: this.#scope,
-          file: path.join(this.#directory, INDEX_LOG_FILE),
-          bytes: Buffer.byteLength(lines),
-          isAppended: true,
-          maxBytes: this.#limits.maxBytes,
-          cooldownMs: this.#retry.cooldownMs,
-        },
-        () => appendMutations(this.#directory, lines),
-      );
-      this.#unsaved = [];
-      this.#needsSnapshot = size > this.#limits.indexLogMaxBytes;
-      if (!this.#needsSnapshot) return;
-    }
-    const text = await snapshotText(this.#directory, this.#scope, index);
-    await this.#write(path.join(this.#directory, INDEX_FILE), text, true);
-    await this.#budget.remove(this.#scope, path.join(this.#directory, INDEX_LOG_FILE));
-    this.#unsaved = [];
-    this.#needsSnapshot = false;
-  }
-
-  async #write(file: string, text: string, isPrivileged: boolean): Promise<void> {
-    this.#assertActive();
-    await this.#ensurePrivacyMarker();
-    const { maxBytes } = this.#limits;
-    // A small budget must not consist of its reserve.
-    const reserve = Math.min(this.#limits.exceptionReserveBytes, maxBytes / 4);
-    await this.#budget.admit(
-      {
-        scope: this.#scope,
-        file,
-        bytes: Buffer.byteLength(text),
-        maxBytes: isPrivileged ? maxBytes : maxBytes - reserve,
-        cooldownMs: this.#retry.cooldownMs,
-      },
-      () =>
-        writeFileAtomic(file, text, {
-          temporaryPrefix: `${path.basename(file)}.`,
-          beforePublish: () => this.#assertActive(),
-        }),
-    );
-  }
-
-  async #ensurePrivacyMarker(): Promise<void> {
-    if (this.#hasPrivacyMarker) return;
-    await this.#budget.ensurePrivacyMarker(this.#scope);
-    this.#hasPrivacyMarker = true;
   }
 
   /** Removes what has been kept long enough and, if space is short, what the collector has already. */
@@ -671,7 +548,7 @@ export class DiagnosticJournal implements TraceJournal {
     const isShort = async (): Promise<boolean> => {
       if (index.entries.size >= maxRecords * reclaimThresholdRatio) return true;
       if (this.#memory) return false;
-      const used = await this.#budget.measure(this.#scope);
+      const used = await this.#files.measure();
       return used + neededBytes > maxBytes * reclaimThresholdRatio;
     };
     // Failures are kept longest.
@@ -684,7 +561,7 @@ export class DiagnosticJournal implements TraceJournal {
   }
 
   async #removeEntry(index: JournalIndex, { ref }: JournalEntry): Promise<void> {
-    if (!this.#memory) await this.#budget.remove(this.#scope, this.#fileOf(ref));
+    if (!this.#memory) await this.#files.removeSpan(ref);
     this.#memory?.spans.delete(ref);
     index.entries.delete(ref);
     this.#note({ op: 'entry_remove', ref });
@@ -696,30 +573,6 @@ export class DiagnosticJournal implements TraceJournal {
       if (!ended || createdAt > createdBefore || withEntries.has(traceId)) continue;
       roots.delete(traceId);
       this.#note({ op: 'root_remove', traceId });
-    }
-  }
-
-  /** Removes files that a crash has left without an entry. */
-  async #reconcile({ entries }: JournalIndex): Promise<void> {
-    const now = Date.now();
-    if (this.#reconciledAt + RECONCILE_INTERVAL_MS > now) return;
-    this.#reconciledAt = now;
-    const isOurs = (name: string): boolean =>
-      dataFile.test(name) || name === INDEX_FILE || name === INDEX_LOG_FILE;
-    for (const name of await readdir(this.#directory)) {
-      const isLeftover = temporarySuffix.test(name)
-        ? isOurs(name.replace(temporarySuffix, ''))
-        : dataFile.test(name) && !entries.has(path.basename(name, '.json'));
-      if (!isLeftover) continue;
-      const file = path.join(this.#directory, name);
-      try {
-        const found = await lstat(file);
-        if (found.isFile() && found.mtimeMs + RECONCILE_STABLE_MS <= now) {
-          await this.#budget.remove(this.#scope, file);
-        }
-      } catch {
-        // The next run tries again.
-      }
     }
   }
 
@@ -737,50 +590,17 @@ export class DiagnosticJournal implements TraceJournal {
     );
   }
 
-  #exhaustion(entry: JournalEntry, now: number): string | undefined {
-    const { maxAttempts, maxElapsedMs } = this.#retry;
-    if ((entry.attempts ?? 0) >= maxAttempts) return 'attempts_exhausted';
-    if (entry.firstAttemptAt !== undefined && entry.firstAttemptAt + maxElapsedMs <= now) {
-      return 'time_exhausted';
-    }
-    return entry.createdAt + this.#limits.retentionMs <= now ? 'retention_exceeded' : undefined;
-  }
-
-  #stopExhausted(entry: JournalEntry, now: number): boolean {
-    const reason = isWaiting(entry) && this.#exhaustion(entry, now);
-    if (!reason) return false;
-    Object.assign(entry, { delivery: 'paused', deliveryReason: reason });
-    this.#releaseSettled(entry);
-    return true;
-  }
-
-  #releaseSettled(entry: JournalEntry): void {
-    if (!isWaiting(entry)) this.#memory?.spans.delete(entry.ref);
-  }
-
-  #entriesOf({ entries }: JournalIndex, refs: readonly string[]): JournalEntry[] {
-    return refs.map((ref) => entries.get(ref)).filter((entry) => entry !== undefined);
-  }
-
-  #fileOf(ref: string): string {
-    return path.join(this.#directory, `${ref}.json`);
-  }
-
   async #readSpan(entry: JournalEntry): Promise<ReadableSpan | undefined> {
     if (this.#memory) return this.#memory.spans.get(entry.ref)?.span;
-    const span = restoreExportSpan((await this.#readText(entry)) ?? '');
+    const span = restoreExportSpan((await this.#files.readSpan(entry.ref)) ?? '');
     return span && spanRef(span) === entry.ref ? span : undefined;
-  }
-
-  async #readText({ ref }: JournalEntry): Promise<string | undefined> {
-    return readFile(this.#fileOf(ref), 'utf8').catch(() => undefined);
   }
 
   #switchToMemory(reason: string): void {
     const { memoryFallback } = this.#options;
     if (this.#memory || !memoryFallback) return;
     this.#memory = new JournalMemory(reason);
-    this.#unsaved = [];
+    this.#files.discardChanges();
     this.#index ??= emptyIndex();
     for (const entry of this.#index.entries.values()) entry.bytes = MEMORY_RECORD_ESTIMATED_BYTES;
     for (const [traceId, { ended }] of this.#index.roots) {
