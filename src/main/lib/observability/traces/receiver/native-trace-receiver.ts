@@ -2,16 +2,16 @@ import { randomBytes } from 'node:crypto';
 import type { ReadableSpan } from '@opentelemetry/sdk-trace-base';
 import { longestTimerMs } from '#shared/async/deadline.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { errorMessage } from '#shared/errors.ts';
 import type { Attributes } from '../attributes.ts';
-import { DUPLICATE_ROOT, exportSpans, type PacedExporter } from '../span-pipeline.ts';
+import type { PacedExporter } from '../span-pipeline.ts';
 import { createSpan, isAnomaly, ROOT_SPAN_NAME, toHrTime } from '../spans.ts';
-import { type NativeTracePolicy, spanRef, type TraceJournal } from '../types.ts';
+import type { NativeTracePolicy, TraceJournal } from '../types.ts';
 import { type EngineProcessGrant, EngineSpanEndpoint } from './engine-endpoint.ts';
 import { describeEngineSpan, type EngineSpan } from './engine-spans-request.ts';
 import { ModelInputCursor } from './input-cursor.ts';
 import { createModelRequestTrace, type ModelRequestTrace } from './model-request.ts';
-import { NativeSpanTopology } from './span-topology.ts';
+import { SpanDelivery } from './span-delivery.ts';
+import { TraceMemory } from './trace-memory.ts';
 import {
   MODEL_PROXY_SCOPE,
   type TraceNode,
@@ -19,6 +19,7 @@ import {
   type TurnInput,
   type TurnTraceContext,
 } from './trace-turn.ts';
+import { TraceWrites } from './trace-writes.ts';
 
 const spanOverheadBytes = 1024;
 const mebibyte = 1024 * 1024;
@@ -37,18 +38,6 @@ export const AGENT_NATIVE_TRACE_DEFAULTS = {
 } as const;
 
 export const AGENT_TRACE_EXPORT_LIMITS = { maxDeliveryNodes: 64 } as const;
-
-type Counter =
-  | 'flush_failed'
-  | 'receive_failed'
-  | 'receiver_error'
-  | 'diagnostic_persist_failed'
-  | 'pending_projection_failed';
-type Warning =
-  | 'business_queue_limit'
-  | 'topology_edge_limit'
-  | 'root_persist_failed'
-  | 'pending_projection_failed';
 
 export interface ReceiverOptions {
   exporter: PacedExporter;
@@ -84,40 +73,55 @@ export interface TurnSink {
  * delivers them and holds each turn's root back until the turn is complete.
  */
 export class NativeTraceReceiver {
-  /** Counts what went wrong, for the diagnostic package. */
-  readonly counters: Partial<Record<Counter, number>> = {};
   readonly #options: ReceiverOptions;
   readonly #now: () => number;
   readonly #turns = new Map<string, TraceTurn>();
   /** The traces of closed turns that are still being written. */
   readonly #retiring = new Set<string>();
   readonly #cursors = new Map<string, ModelInputCursor>();
-  readonly #localWrites = new Set<Promise<unknown>>();
-  readonly #admissions = new Map<string, { count: number; bytes: number }>();
   readonly #unsubscribe: (() => void) | undefined;
   readonly #endpoint: EngineSpanEndpoint;
-  #bytes = 0;
-  #topologyBytes = 0;
-  #admissionBytes = 0;
+  readonly #writes: TraceWrites;
+  readonly #memory: TraceMemory;
+  readonly #delivery: SpanDelivery;
   #flushing: Promise<void> | undefined;
   #timer: NodeJS.Timeout | undefined;
   #timerAt = Infinity;
-  #replayAt = 0;
   #isClosing = false;
   #isClosed = false;
 
   constructor(options: ReceiverOptions) {
     this.#options = options;
     this.#now = options.now ?? Date.now;
+    this.#writes = new TraceWrites(options.log);
+    this.#memory = new TraceMemory({
+      turns: this.#turns,
+      limits: {
+        maxNodesPerTrace: this.#limit('maxNodesPerTrace'),
+        maxTraceBytes: this.#limit('maxTraceBytes'),
+        maxTotalBytes: this.#limit('maxTotalBytes'),
+      },
+      writes: this.#writes,
+    });
+    this.#delivery = new SpanDelivery({
+      exporter: options.exporter,
+      journal: options.journal,
+      maxNodes: options.maxDeliveryNodes ?? AGENT_TRACE_EXPORT_LIMITS.maxDeliveryNodes,
+      replayIntervalMs: this.#limit('exportIntervalMs'),
+      mayReplayModelSpans: options.mayReplayModelSpans,
+      isActive: () => this.#isActive,
+      now: this.#now,
+      writes: this.#writes,
+    });
     this.#endpoint = new EngineSpanEndpoint({
       accept: (span) => this.#acceptFromEngine(span),
       maxRequestBytes: this.#limit('maxRequestBytes'),
       now: this.#now,
-      onError: (counter) => this.#count(counter),
+      onError: (counter) => this.#writes.count(counter),
     });
     const { journal } = options;
     journal?.setExternalMemoryUsage(
-      (traceId) => (traceId ? (this.#turns.get(traceId)?.bytes ?? 0) : this.#heldBytes),
+      (traceId) => (traceId ? (this.#turns.get(traceId)?.bytes ?? 0) : this.#memory.heldBytes),
       (traceId) => this.#turns.has(traceId) || this.#retiring.has(traceId),
     );
     this.#unsubscribe = journal?.onChange(() => this.schedule());
@@ -127,8 +131,9 @@ export class NativeTraceReceiver {
     return !this.#isClosed && (this.#options.currentIdentity?.() ?? true);
   }
 
-  get #heldBytes(): number {
-    return this.#bytes + this.#topologyBytes + this.#admissionBytes;
+  /** Counts what went wrong, for the diagnostic package. */
+  get counters(): TraceWrites['counters'] {
+    return this.#writes.counters;
   }
 
   /** Starts the endpoint for engines once and returns its URL. */
@@ -157,7 +162,7 @@ export class NativeTraceReceiver {
     this.#turns.set(traceId, new TraceTurn(input, context, { policy, expiresAt, nativeUsageOnly }));
     if (journal) {
       const { conversationId, turnId } = input;
-      void this.#track(journal.registerRoot(traceId, rootSpanId, conversationId, turnId));
+      void this.#writes.track(journal.registerRoot(traceId, rootSpanId, conversationId, turnId));
     }
     this.schedule();
     return true;
@@ -243,7 +248,7 @@ export class NativeTraceReceiver {
         if (attributes['nk.execution.result'] === 'timed_out') {
           turn.topology.noteTimedOutRequest(parentSpanId);
         }
-        void this.#track(this.#acceptLocalSpan(turn, span, 'model.http'));
+        void this.#writes.track(this.#acceptLocalSpan(turn, span, 'model.http'));
       },
     });
   }
@@ -263,23 +268,9 @@ export class NativeTraceReceiver {
   async deferRoot(root: ReadableSpan): Promise<boolean> {
     const turn = this.#findTurnOfRoot(root);
     if (!turn) return false;
-    turn.root = root;
-    turn.isRootWriting = true;
-    try {
-      await this.#storeFinished(root);
-      turn.isRootStored = true;
-    } catch (error) {
-      if (!isCapacityFailure(error)) {
-        turn.root = undefined;
-        throw error;
-      }
-      this.#warn('root_persist_failed');
-      root.attributes['nk.telemetry.completeness'] = 'partial';
-    } finally {
-      turn.isRootWriting = false;
-    }
+    await this.#delivery.holdRoot(turn, root);
     const isGone = this.#turns.get(turn.context.traceId) !== turn;
-    if (isGone && !this.#isClosed) await this.#finalizeRoot(turn, 'late_window_closed');
+    if (isGone && !this.#isClosed) await this.#delivery.finalizeRoot(turn, 'late_window_closed');
     this.schedule();
     return true;
   }
@@ -290,7 +281,7 @@ export class NativeTraceReceiver {
     const turn = this.#turns.get(span.spanContext().traceId);
     if (!turn && this.#options.journal && this.#isActive) {
       // It belongs to a turn that has closed. If the journal does not know that turn, this throws.
-      await this.#storeFinished(span);
+      await this.#delivery.storeFinished(span);
       return true;
     }
     return turn?.schemaVersion === 2 && this.#acceptLocalSpan(turn, span, 'host');
@@ -315,7 +306,7 @@ export class NativeTraceReceiver {
     this.#timerAt = at;
     this.#timer = setTimeout(() => {
       this.#timer = undefined;
-      this.forceFlush().catch(() => this.#count('flush_failed'));
+      this.forceFlush().catch(() => this.#writes.count('flush_failed'));
     }, wait);
     this.#timer.unref();
   }
@@ -333,9 +324,9 @@ export class NativeTraceReceiver {
     await this.forceFlush();
     for (const turn of this.#turns.values()) {
       if (turn.schemaVersion !== 2) continue;
-      await this.#track(this.#closeTurn(turn, 'host_shutdown'), 'flush_failed');
+      await this.#writes.track(this.#closeTurn(turn, 'host_shutdown'), 'flush_failed');
     }
-    await this.#settleLocalWrites();
+    await this.#writes.settle();
     await this.#options.journal?.flush();
     await this.#release();
   }
@@ -345,24 +336,6 @@ export class NativeTraceReceiver {
     this.closeAdmission();
     void this.#release();
     this.#options.journal?.close();
-  }
-
-  /** Journals the spans of a turn that have not been delivered, in the form in which they will leave. */
-  persistRemaining(turn: TraceTurn): Promise<void> {
-    if (!this.#options.journal) return Promise.resolve();
-    return this.#track(this.#persistRemaining(turn), 'pending_projection_failed');
-  }
-
-  async #persistRemaining(turn: TraceTurn): Promise<void> {
-    const waiting = turn.listConnected({ forPersist: true }).filter(({ isStored }) => !isStored);
-    await this.#storeProjected(turn, waiting, true);
-    const unstored = waiting.filter(({ isStored }) => !isStored);
-    if (unstored.length === 0) return;
-    const error = await exportSpans(
-      this.#options.exporter,
-      unstored.map(({ projected }) => projected!),
-    );
-    if (error) throw error;
   }
 
   /** Returns false if the span should have been stored but could not be. */
@@ -413,7 +386,7 @@ export class NativeTraceReceiver {
     const isHere = (): boolean => this.#turns.get(turn.context.traceId) === turn;
     const result = await this.#accept(turn, node, isHere);
     const { traceId } = turn.context;
-    if (result === 'late') await this.#ifPossible(journal.gap(traceId, 'late_http_span'));
+    if (result === 'late') await this.#writes.ifPossible(journal.gap(traceId, 'late_http_span'));
     return node.isStored || result === 'accepted' || result === 'known';
   }
 
@@ -426,21 +399,21 @@ export class NativeTraceReceiver {
     const { journal } = this.#options;
     // At the end the host still hands over what it has measured.
     const isShut = this.#isClosing && node.category !== 'host';
-    const release = isShut ? undefined : this.#admit(turn, node.bytes);
+    const release = isShut ? undefined : this.#memory.admit(turn, node.bytes);
     if (!release) return 'refused';
     const { spanId } = node.span.spanContext();
     turn.writing.add(spanId);
     try {
-      this.#rememberParent(turn, node.span);
+      this.#memory.rememberParent(turn, node.span);
       const isBelowRoot = node.span.parentSpanContext?.spanId === turn.context.rootSpanId;
       const isLocal = node.category === 'host' || node.category === 'model.http';
       const isRetained = journal && turn.isRetained(node);
       if (isRetained && isLocal && isBelowRoot) {
         // Its place is known, so that it survives a crash from now on.
-        await this.#storeProjected(turn, [node]);
+        await this.#delivery.storeProjected(turn, [node]);
       } else if (isRetained) {
         const appending = journal.append(node.span, node.details, node.anomaly);
-        const stored = await this.#ifPossible(appending);
+        const stored = await this.#writes.ifPossible(appending);
         if (stored?.conflict || !this.#isActive) return 'known';
       }
       if (!isValid()) return 'late';
@@ -450,7 +423,6 @@ export class NativeTraceReceiver {
       if (turn.isRetained(node) || turn.schemaVersion !== 2) {
         turn.nodes.set(spanId, node);
         turn.bytes += node.bytes;
-        this.#bytes += node.bytes;
       }
       this.schedule();
       return 'accepted';
@@ -460,143 +432,28 @@ export class NativeTraceReceiver {
     }
   }
 
-  #admit(turn: TraceTurn, bytes: number): (() => void) | undefined {
-    const { traceId } = turn.context;
-    const admitted = this.#admissions.get(traceId) ?? { count: 0, bytes: 0 };
-    const waiting = [...turn.nodes.values()].filter(({ exported }) => !exported).length;
-    const isRefused =
-      this.#turns.get(traceId) !== turn ||
-      waiting + admitted.count >= this.#limit('maxNodesPerTrace') ||
-      turn.bytes + admitted.bytes + bytes > this.#limit('maxTraceBytes') ||
-      this.#heldBytes + bytes > this.#limit('maxTotalBytes');
-    if (isRefused) {
-      this.#warn('business_queue_limit');
-      return undefined;
-    }
-    this.#admissions.set(traceId, admitted);
-    admitted.count += 1;
-    admitted.bytes += bytes;
-    this.#admissionBytes += bytes;
-    return () => {
-      admitted.count -= 1;
-      admitted.bytes -= bytes;
-      this.#admissionBytes = Math.max(0, this.#admissionBytes - bytes);
-      if (admitted.count === 0) this.#admissions.delete(traceId);
-    };
-  }
-
-  #rememberParent(turn: TraceTurn, span: ReadableSpan): void {
-    const { topology } = turn;
-    const { spanId } = span.spanContext();
-    const edgeBytes = NativeSpanTopology.estimatedEdgeBytes;
-    const isNew = !topology.has(spanId);
-    const limit = this.#limit('maxTotalBytes');
-    const isFull =
-      this.#topologyBytes + edgeBytes > limit / 2 || this.#heldBytes + edgeBytes > limit;
-    if (isNew && isFull) {
-      topology.isIncomplete = true;
-      this.#warn('topology_edge_limit');
-    } else if (!topology.add(spanId, span.parentSpanContext?.spanId)) {
-      this.#warn('topology_edge_limit');
-    } else if (isNew) {
-      this.#topologyBytes += edgeBytes;
-    }
-  }
-
   async #flush(): Promise<void> {
-    await this.#settleLocalWrites();
+    await this.#writes.settle();
     if (!this.#isActive) return;
     for (const turn of this.#turns.values()) {
-      if (turn.expiresAt <= this.#now()) await this.#track(this.#closeTurn(turn), 'flush_failed');
+      if (turn.expiresAt <= this.#now())
+        await this.#writes.track(this.#closeTurn(turn), 'flush_failed');
     }
-    await this.#settleLocalWrites();
-    for (const turn of this.#turns.values()) await this.#exportReady(turn);
-    await this.#replayPending();
-  }
-
-  /** Stores and delivers the finished spans of an open turn. What the collector does not take stays. */
-  async #exportReady(turn: TraceTurn): Promise<void> {
-    const { exporter, journal } = this.#options;
-    const nodes = turn.listConnected().slice(0, this.#maxDeliveryNodes);
-    // After a crash, the next start delivers what has been stored in its final form.
-    await this.#storeProjected(
-      turn,
-      nodes.filter(({ isStored }) => !isStored),
-    );
-    if (nodes.length === 0 || exporter.retryDelayMs() > 0 || !this.#isActive) return;
-    let ready = nodes;
-    const stored = nodes.filter(({ isStored }) => isStored);
-    if (journal && stored.length > 0) {
-      const refs = await journal.selectDelivery(stored.map(({ span }) => spanRef(span)));
-      ready = nodes.filter((node) => !node.isStored || refs.ready.includes(spanRef(node.span)));
-      for (const node of stored) {
-        if (refs.stopped.includes(spanRef(node.span))) this.#releaseNode(turn, node);
-      }
-    }
-    if (ready.length === 0 || !this.#isActive) return;
-    const spans = ready.map((node) => node.projected!);
-    if (await exportSpans(exporter, spans)) return;
-    for (const node of ready) this.#releaseDelivered(turn, node);
-  }
-
-  /** Stores spans in the form in which they leave, as far as the disk allows it. */
-  async #storeProjected(
-    turn: TraceTurn,
-    nodes: readonly TraceNode[],
-    forPersist = false,
-  ): Promise<void> {
-    const { journal } = this.#options;
-    for (const node of nodes) {
-      const projected = turn.project(node, forPersist);
-      node.projected = projected;
-      const storing = journal?.project(projected).then(() => true);
-      node.isStored = (storing && (await this.#ifPossible(storing))) ?? false;
-    }
-    const refs = nodes.filter(({ isStored }) => isStored).map(({ span }) => spanRef(span));
-    if (journal && refs.length > 0) await this.#ifPossible(journal.mark(refs, 'pending'));
-  }
-
-  #releaseDelivered(turn: TraceTurn, node: TraceNode): void {
-    turn.noteUsage(node);
-    turn.deliveredCount += 1;
-    if (node.anomaly) turn.deliveredAnomalies += 1;
-    this.#releaseNode(turn, node);
-  }
-
-  #releaseNode(turn: TraceTurn, node: TraceNode): void {
-    const { spanId } = node.span.spanContext();
-    node.exported = true;
-    // The older schema finds the way to the root through the nodes themselves.
-    if (turn.schemaVersion !== 2 || !turn.nodes.delete(spanId)) return;
-    turn.topology.markDelivered(spanId);
-    turn.bytes -= node.bytes;
-    if (this.#turns.get(turn.context.traceId) === turn) this.#bytes -= node.bytes;
-  }
-
-  /** Delivers what earlier runs and closed turns have left in the journal. */
-  async #replayPending(): Promise<void> {
-    const { exporter, journal, mayReplayModelSpans = true } = this.#options;
-    if (!journal || exporter.retryDelayMs() > 0 || this.#replayAt > this.#now()) return;
-    // A journal that cannot be read must not be asked again at once.
-    this.#replayAt = this.#now() + this.#limit('exportIntervalMs');
-    const due = await journal.readDue(new Set(this.#turns.keys()), this.#maxDeliveryNodes);
-    const spans = due.filter(({ name }) => mayReplayModelSpans || !name.startsWith('agent.llm'));
-    if (spans.length === 0 || !this.#isActive) return;
-    if (!(await exportSpans(exporter, spans))) this.#replayAt = 0;
+    await this.#writes.settle();
+    for (const turn of this.#turns.values()) await this.#delivery.exportReady(turn);
+    await this.#delivery.replayPending(new Set(this.#turns.keys()));
   }
 
   async #closeTurn(turn: TraceTurn, reason?: string): Promise<void> {
     const { traceId } = turn.context;
     if (this.#turns.get(traceId) !== turn) return;
-    if (!this.#options.journal) await this.#exportReady(turn);
+    if (!this.#options.journal) await this.#delivery.exportReady(turn);
     this.#retiring.add(traceId);
     this.#turns.delete(traceId);
-    this.#bytes -= turn.bytes;
-    this.#topologyBytes -= turn.topology.size * NativeSpanTopology.estimatedEdgeBytes;
     try {
-      await this.persistRemaining(turn);
+      await this.#delivery.persistRemaining(turn);
       // A root that is being written right now is finished by its writer.
-      if (!turn.isRootWriting) await this.#finalizeRoot(turn, reason);
+      if (!turn.isRootWriting) await this.#delivery.finalizeRoot(turn, reason);
     } finally {
       this.#retiring.delete(traceId);
       const isLast = ![...this.#turns.values()].some(
@@ -604,45 +461,6 @@ export class NativeTraceReceiver {
       );
       if (isLast) this.#cursors.delete(turn.input.conversationId);
     }
-  }
-
-  /** Completes the root with the turn's totals and lets it leave. */
-  async #finalizeRoot(turn: TraceTurn, reason?: string): Promise<void> {
-    const { journal, exporter } = this.#options;
-    const { root, context, topology } = turn;
-    if (!root) {
-      await journal?.gap(context.traceId, 'root_missing');
-      await journal?.endRoot(context.traceId);
-      return;
-    }
-    Object.assign(root.attributes, turn.summarize(), {
-      ...(topology.isIncomplete && { 'nk.telemetry.completeness': 'partial' }),
-      ...(reason && { 'nk.telemetry.reasons': [reason] }),
-    });
-    turn.root = undefined;
-    const isStored = turn.isRootStored && (await this.#storeFinalRoot(root, reason));
-    if (!isStored) await exportSpans(exporter, [root]);
-    await journal?.endRoot(context.traceId);
-  }
-
-  async #storeFinalRoot(root: ReadableSpan, reason?: string): Promise<boolean> {
-    try {
-      await this.#options.journal!.project(root);
-      await this.#options.journal!.mark([spanRef(root)], 'pending', true, reason);
-      return true;
-    } catch {
-      this.#warn('root_persist_failed');
-      return false;
-    }
-  }
-
-  /** Stores a span in its final form. Only a root may change again, when the totals of its turn are known. */
-  async #storeFinished(span: ReadableSpan): Promise<void> {
-    const journal = this.#options.journal!;
-    const { ref, conflict } = await journal.append(span, {}, isAnomaly(span));
-    if (conflict) throw new Error(DUPLICATE_ROOT);
-    await journal.project(span);
-    await journal.mark([ref], 'pending');
   }
 
   #findTurnOfRoot(root: ReadableSpan): TraceTurn | undefined {
@@ -675,72 +493,24 @@ export class NativeTraceReceiver {
     const interval = this.#limit('exportIntervalMs');
     const times: number[] = [];
     for (const turn of this.#turns.values()) times.push(now + interval, turn.expiresAt);
-    const isBusy = this.#localWrites.size + this.#retiring.size + this.#endpoint.requests > 0;
+    const isBusy = this.#writes.runningCount + this.#retiring.size + this.#endpoint.requests > 0;
     if (isBusy) times.push(now + interval);
-    const { journal, exporter } = this.#options;
-    const due = journal?.nextPendingAt(new Set(this.#turns.keys()));
-    if (due !== undefined) {
-      times.push(Math.max(due, this.#replayAt, now + exporter.retryDelayMs()));
-    }
+    const replayAt = this.#delivery.nextReplayAt(new Set(this.#turns.keys()));
+    if (replayAt !== undefined) times.push(replayAt);
     const next = Math.min(...times);
     if (next < Infinity) this.schedule(next - now);
-  }
-
-  /** Remembers a write until it has settled. Its failure is only counted. */
-  #track(write: Promise<unknown>, counter?: Counter): Promise<void> {
-    const tracked = this.#ifPossible(write, counter).then(() => {
-      this.#localWrites.delete(tracked);
-    });
-    this.#localWrites.add(tracked);
-    return tracked;
-  }
-
-  /** Returns the result of a write, or undefined if it fails. */
-  async #ifPossible<Result>(
-    write: Promise<Result>,
-    counter: Counter = 'diagnostic_persist_failed',
-  ): Promise<Result | undefined> {
-    try {
-      return await write;
-    } catch (error) {
-      this.#count(counter);
-      const facts = { counter, error: errorMessage(error) };
-      this.#options.log.debug('Failed to store a trace', facts);
-      if (counter === 'pending_projection_failed') this.#warn(counter);
-      return undefined;
-    }
-  }
-
-  /** Waits for the writes that have begun. Those that follow may never end while turns run. */
-  async #settleLocalWrites(): Promise<void> {
-    await Promise.all(this.#localWrites);
   }
 
   async #release(): Promise<void> {
     this.#isClosed = true;
     this.#unsubscribe?.();
     clearTimeout(this.#timer);
-    for (const held of [this.#turns, this.#retiring, this.#cursors, this.#admissions]) held.clear();
-    this.#bytes = 0;
-    this.#topologyBytes = 0;
-    this.#admissionBytes = 0;
+    for (const held of [this.#turns, this.#retiring, this.#cursors, this.#memory]) held.clear();
     await this.#endpoint.close();
-  }
-
-  get #maxDeliveryNodes(): number {
-    return this.#options.maxDeliveryNodes ?? AGENT_TRACE_EXPORT_LIMITS.maxDeliveryNodes;
   }
 
   #limit(name: keyof typeof AGENT_NATIVE_TRACE_DEFAULTS): number {
     return this.#options.policy[name] ?? AGENT_NATIVE_TRACE_DEFAULTS[name];
-  }
-
-  #count(counter: Counter): void {
-    this.counters[counter] = (this.counters[counter] ?? 0) + 1;
-  }
-
-  #warn(warning: Warning): void {
-    this.#options.log.warn('A trace is incomplete', { warning });
   }
 }
 
@@ -784,16 +554,4 @@ function describeTurn({ input }: TraceTurn): Attributes {
 
 function toNanoHrTime(nanoseconds: bigint): [number, number] {
   return [Number(nanoseconds / 1_000_000_000n), Number(nanoseconds % 1_000_000_000n)];
-}
-
-const capacityFailures = new Set([
-  'diagnostic_quota_exceeded',
-  'diagnostic_queue_limit',
-  'diagnostic_root_limit',
-  'diagnostic_root_unknown',
-  'diagnostic_storage_cooldown',
-]);
-
-function isCapacityFailure(error: unknown): boolean {
-  return capacityFailures.has(errorMessage(error));
 }

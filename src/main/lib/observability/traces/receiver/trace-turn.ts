@@ -210,6 +210,23 @@ export class TraceTurn {
     });
   }
 
+  /** Forgets a span that need not be delivered any more. */
+  release(node: TraceNode): void {
+    const { spanId } = node.span.spanContext();
+    node.exported = true;
+    // The older schema finds the way to the root through the nodes themselves.
+    if (this.schemaVersion !== 2 || !this.nodes.delete(spanId)) return;
+    this.topology.markDelivered(spanId);
+    this.bytes -= node.bytes;
+  }
+
+  releaseDelivered(node: TraceNode): void {
+    this.noteUsage(node);
+    this.deliveredCount += 1;
+    if (node.anomaly) this.deliveredAnomalies += 1;
+    this.release(node);
+  }
+
   /** Returns the totals of the turn's model calls, also of those that are still in memory. */
   summarize(): Attributes {
     for (const node of this.nodes.values()) if (!node.exported) this.noteUsage(node);
