@@ -1,4 +1,3 @@
-import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import type { CommittedAuthContextSnapshot } from '#main/auth/signed-in-account.ts';
 import type { Listen } from '#platform/shell/api.ts';
@@ -9,12 +8,7 @@ import type { AppProfileFacade } from '#shared/profile/app-profile.ts';
 import { toTrimmedText } from '#shared/json.ts';
 import { UpgradeAction } from '#shared/updates/update-query.ts';
 import { AppUpdateStateType, type UpdateOffer } from '#shared/updates/update-state.ts';
-import {
-  type UpdaterConfiguration,
-  UpdaterMode,
-  type UpdaterReport,
-} from '#shared/updates/updater-program.ts';
-import { pickDownloadResources } from '../../state/check/update-decision.ts';
+import { UpdaterMode, type UpdaterReport } from '#shared/updates/updater-program.ts';
 import type { UpdateChecks } from '../../state/check/update-checks.ts';
 import type { InstallationInfo } from '../../state/install-info.ts';
 import {
@@ -38,22 +32,16 @@ import {
   clearDedicatedNotifyDeferred,
   isDedicatedNotifyDeferred,
 } from '../installers/notify-deferral.ts';
-import { spawnMacSupervisor } from '../mac-supervisor.ts';
+import type { spawnMacSupervisor } from '../mac-supervisor.ts';
 import {
-  createPendingUpdateAttempt,
   isDeferred,
   markAttemptAwaitingActivation,
   markDeferred,
-  type PendingUpdateAttempt,
   readAndResolveOutcome,
-  readPendingUpdateAttempts,
   readReinstallReceipt,
-  readUpdateCompletionMarker,
   recordPendingOutcome,
-  recordUpgradeFailure,
   removePendingUpdateAttempt,
   type UpdateScope,
-  writeReinstallReceipt,
 } from '../records/update-records.ts';
 import { resolveStagedVersion, unstageVersion } from '../staged-version.ts';
 import { cleanUpVersions } from '../version-retention.ts';
@@ -69,7 +57,9 @@ import {
   isWithdrawn,
   toInstallable,
 } from './installable.ts';
-import { runUpdater } from './updater-session.ts';
+import { hasStartedInstaller, toAttemptFields, UpdateAttempts } from './update-attempts.ts';
+import { UpdateReports } from './update-reports.ts';
+import { UpdaterOrders } from './updater-orders.ts';
 
 interface Deps {
   stateService: AppUpdateStateService;
@@ -109,9 +99,6 @@ interface Deps {
 
 const hindersInstallers = /ENOSPC|EDQUOT|already installing/;
 const cleanUpDelayMs = 5 * 60_000;
-/** An updater or installer that has not answered by then never will. */
-const attemptLifetimeMs = 30 * 24 * 60 * 60_000;
-
 /** Updates packaged copies on Windows, macOS and Linux by way of the updater, a program of its own. */
 export class NativeUpdaterProvider implements UpdateProvider {
   readonly #deps: Deps;
@@ -125,19 +112,25 @@ export class NativeUpdaterProvider implements UpdateProvider {
   #isRestarting = false;
   /** True if the user asked for the last check or for the download. */
   #isExplicit = false;
-  readonly #schedulerId: string;
+  readonly #attempts: UpdateAttempts;
+  readonly #orders: UpdaterOrders;
+  readonly #reports: UpdateReports;
   readonly #scheduler: AutoCheckScheduler;
   #delivery: InstallerDelivery | undefined;
-  #lastCheckResult = 'none';
-
   constructor(deps: Deps) {
     this.#deps = deps;
     this.#platform = deps.platform ?? process.platform;
     const { profile, isAutoUpdateEnabled, log } = deps;
+    this.#attempts = new UpdateAttempts({ ...deps, getScope: () => this.#scope() });
+    this.#orders = new UpdaterOrders({
+      ...deps,
+      platform: this.#platform,
+      getReleaseLine: () => profile.updateReleaseLine,
+    });
     const strategy = resolveAutoCheckSchedulerStrategy(
       profile.effective?.upgrade?.policy?.autoCheckScheduler,
     );
-    this.#schedulerId = strategy.id;
+    this.#reports = new UpdateReports({ ...deps, schedulerId: strategy.id });
     this.#scheduler = strategy.create({
       getTiming: () => profile.policy.upgradeAutoCheck(),
       isAutoUpdateEnabled,
@@ -156,9 +149,9 @@ export class NativeUpdaterProvider implements UpdateProvider {
     const outcome = readAndResolveOutcome(running);
     if (outcome) this.#deps.log.info('[NativeUpdater] Last update', outcome);
     // The next check names the plan that has been applied.
-    this.#settleAttempts(running);
+    this.#attempts.settle(this.#findStaged());
     setTimeout(() => void this.#cleanUp(running), cleanUpDelayMs).unref();
-    this.#publishDiagnostics('none');
+    this.#reports.publishDiagnostics('none', undefined);
     if (this.#findStaged()) this.#enterReady();
     this.#scheduler.armFirst();
     onSignedIn(() => this.#scheduler.armAfterSignIn());
@@ -187,7 +180,7 @@ export class NativeUpdaterProvider implements UpdateProvider {
     const activate = async (): Promise<void> => {
       // What an administrator has installed is active already.
       const outcome = (await installation.canSilentUpdate())
-        ? await this.#run(this.#buildFinalizeConfig(version), () => {})
+        ? await this.#orders.activate(version, this.#installable)
         : ({ isDone: true } as const);
       if (!outcome.isDone) {
         this.#markUpgradeFailure(outcome.message, version);
@@ -243,7 +236,7 @@ export class NativeUpdaterProvider implements UpdateProvider {
 
   /** On macOS, activates the staged version once the application has quit. Returns whether that was arranged. */
   spawnQuitFinalize(): boolean {
-    const { isPackaged, installation, logsDirectory, log, onRestartCommitted } = this.#deps;
+    const { isPackaged, log, onRestartCommitted } = this.#deps;
     if (this.#platform !== 'darwin' || !isPackaged) return false;
     if (this.#downloads.isRunning('download')) {
       log.info('[NativeUpdater] Skip quit-finalize: an updater session is running');
@@ -251,30 +244,7 @@ export class NativeUpdaterProvider implements UpdateProvider {
     }
     const stagedVersion = this.#findStaged(null);
     if (!stagedVersion) return false;
-    const updaterBinaryPath = installation.resolveHelperBinaryPath();
-    if (!updaterBinaryPath) {
-      log.warn('[NativeUpdater] Skip quit-finalize: Updater binary not found');
-      return false;
-    }
-    log.info('[NativeUpdater] Spawning quit-finalize supervisor for staged update', {
-      stagedVersion,
-    });
-    const configuration = {
-      ...this.#configure(UpdaterMode.DirectInstallFinalizeStagedOnly, stagedVersion),
-      ...toAttemptFields(findAttempt(stagedVersion)),
-    };
-    const action = {
-      kind: 'finalize',
-      updaterBinaryPath,
-      configJson: JSON.stringify(configuration),
-    } as const;
-    const { platform, spawnSupervisor = spawnMacSupervisor } = this.#deps;
-    const hasStarted = spawnSupervisor(action, 'nuvikwork-finalize', {
-      isPackaged,
-      logsDirectory,
-      log,
-      platform,
-    });
+    const hasStarted = this.#orders.activateAfterQuit(stagedVersion);
     if (hasStarted) onRestartCommitted();
     return hasStarted;
   }
@@ -284,7 +254,8 @@ export class NativeUpdaterProvider implements UpdateProvider {
     stateService.setCheckingForUpdates();
     const scope = this.#scope();
     const result = await checks.check((scope && readReinstallReceipt(scope)) ?? undefined);
-    this.#publishDiagnostics(result.kind === 'decision' ? result.decision.action : result.code);
+    const answer = result.kind === 'decision' ? result.decision.action : result.code;
+    this.#reports.publishDiagnostics(answer, this.#lastDecided);
     if (result.kind !== 'decision') {
       const failure = { code: result.code, explicit };
       if (result.kind === 'unavailable') stateService.setCheckUnavailable(failure);
@@ -404,18 +375,19 @@ export class NativeUpdaterProvider implements UpdateProvider {
   async #install(installable: Installable): Promise<void> {
     const { stateService, getRunningVersion } = this.#deps;
     const { offer, action } = installable;
-    const configuration = this.#buildDirectInstallConfig(installable);
+    const configuration = this.#orders.describeInstallation(installable);
     if (!configuration) {
       this.#markUpgradeFailure('package_integrity: no usable package was offered', offer.version);
       return;
     }
-    const attempt = this.#createAttempt(installable);
+    const attempt = this.#attempts.create(installable);
     const isDelta = configuration.mode === UpdaterMode.DirectInstallDelta;
     // A full package counts as its own fallback, so that its progress covers the installation, too.
     const download: DownloadProgress = { downloadPhase: isDelta ? 'delta' : 'full_fallback' };
     stateService.setDownloading(offer, buildProgress(download, 0, 0));
-    const outcome = await this.#run({ ...configuration, ...toAttemptFields(attempt) }, (report) =>
-      this.#showProgress(download, offer, report),
+    const outcome = await this.#orders.run(
+      { ...configuration, ...toAttemptFields(attempt) },
+      (report) => this.#showProgress(download, offer, report),
     );
     if (!outcome.isDone) {
       if (attempt) removePendingUpdateAttempt(attempt);
@@ -430,76 +402,6 @@ export class NativeUpdaterProvider implements UpdateProvider {
     recordPendingOutcome({ action, fromVersion: getRunningVersion(), toVersion: offer.version });
     this.#readyVersion = offer.version;
     this.#enterReady();
-  }
-
-  #buildDirectInstallConfig({
-    offer,
-    resources,
-    action,
-  }: Installable): UpdaterConfiguration | undefined {
-    const running = this.#deps.getRunningVersion();
-    const picked = pickDownloadResources(resources, running);
-    if (!picked) {
-      this.#deps.log.warn(
-        '[NativeUpdater] buildDirectInstallConfig skipped: no downloadable resource in upgrade info',
-      );
-      return undefined;
-    }
-    const { full, delta } = picked;
-    const mode = delta ? UpdaterMode.DirectInstallDelta : UpdaterMode.DirectInstall;
-    return {
-      ...this.#configure(mode, offer.version),
-      direct_install_url: full.url,
-      direct_install_size: full.size,
-      direct_install_sha512: full.sha512,
-      ...(full.md5 && { direct_install_md5: full.md5 }),
-      ...(action === 'rollback' && { is_rollback: true }),
-      ...(delta && {
-        delta_install_url: delta.url,
-        delta_install_sha512: delta.sha512,
-        delta_from_version: running,
-      }),
-    };
-  }
-
-  /** Describes the activation, which also repairs a version that has been damaged since. */
-  #buildFinalizeConfig(version: string): UpdaterConfiguration {
-    const mode = UpdaterMode.DirectInstallFinalize;
-    const installable =
-      this.#installable?.offer.version === version ? this.#installable : undefined;
-    const configuration = installable && this.#buildDirectInstallConfig(installable);
-    if (!configuration && this.#platform === 'darwin') {
-      this.#deps.log.info(
-        '[NativeUpdater] macOS: rebuilding minimal finalize config from disk-staged version',
-        { stagedVersion: version },
-      );
-    }
-    return {
-      ...(configuration ?? this.#configure(mode, version)),
-      ...toAttemptFields(findAttempt(version)),
-      mode,
-    };
-  }
-
-  #configure(mode: UpdaterConfiguration['mode'], version: string): UpdaterConfiguration {
-    const { getRunningVersion, isOverseas, installation, profile } = this.#deps;
-    return {
-      current_version: getRunningVersion(),
-      is_overseas: isOverseas,
-      install_root: installation.installRoot,
-      mode,
-      direct_install_version: version,
-      release_line: profile.updateReleaseLine,
-    };
-  }
-
-  #run(configuration: UpdaterConfiguration, onReport: (report: UpdaterReport) => void) {
-    const program = this.#deps.installation.resolveHelperBinaryPath();
-    if (!program) {
-      return Promise.resolve({ isDone: false, message: 'The updater is missing' } as const);
-    }
-    const { logsDirectory } = this.#deps;
-    return runUpdater(program, configuration, { onReport, logsDirectory });
   }
 
   #showProgress(download: DownloadProgress, offer: UpdateOffer, report: UpdaterReport): void {
@@ -567,7 +469,7 @@ export class NativeUpdaterProvider implements UpdateProvider {
     const hasLaunched = await delivery.runReinstall({ ...request, installerResource });
     // The user has the installer now. A later start finds out whether the installation was completed.
     if (delivery.hasInstaller)
-      this.#createAttempt({ action: 'reinstall', offer: { version }, resources: [], decided });
+      this.#attempts.create({ action: 'reinstall', offer: { version }, decided });
     if (hasLaunched) clearDedicatedNotifyDeferred();
     return hasLaunched;
   }
@@ -589,25 +491,13 @@ export class NativeUpdaterProvider implements UpdateProvider {
 
   /** Records and reports the failure, and returns its class. */
   #markUpgradeFailure(message: string, toVersion: string): UpdaterFailure {
-    const { getRunningVersion, stateService, track, log } = this.#deps;
+    const { stateService, log } = this.#deps;
     const failure = classifyUpdaterFailure(message);
     const { code: errorCode, stage } = failure;
-    const action = this.#installable?.action ?? 'upgrade';
-    const fromVersion = getRunningVersion();
     log.warn('[NativeUpdater] Update failed', { toVersion, errorCode, stage, message });
-    recordUpgradeFailure({ action, fromVersion, toVersion, stage, errorCode });
-    track({
-      event_type: 'upgrade_flow_failure',
-      ...this.#telemetryContext(),
-      action,
-      stage,
-      validation_stage: stage,
-      result: 'failure',
-      from_version: fromVersion,
-      to_version: toVersion,
-      error_code: errorCode,
-      ...(stage === 'download' && { download_error: classifyDownloadError(message) }),
-    });
+    const action = this.#installable?.action ?? 'upgrade';
+    const lastDecided = this.#lastDecided;
+    this.#reports.reportFailure(failure, message, { action, toVersion, lastDecided });
     const isSigned = errorCode !== 'package_signature_failed';
     stateService.setError(message, { code: isSigned ? classifyDownloadError(message) : errorCode });
     // An earlier version may still be ready.
@@ -616,99 +506,17 @@ export class NativeUpdaterProvider implements UpdateProvider {
     return failure;
   }
 
-  #telemetryContext() {
-    const { profile, getAuthContext } = this.#deps;
-    const { edition, authRealm } = getAuthContext() ?? {};
-    return {
-      source_id: this.#lastDecided?.sourceId ?? profile.updateDecisionSourceId,
-      release_line: profile.updateReleaseLine,
-      profile_id: profile.isReady ? profile.id : 'default',
-      edition_tier: edition?.tier ?? 'unknown',
-      edition_deployment: edition?.deployment ?? profile.deployment,
-      auth_realm: authRealm ?? 'unknown',
-      plan_id: this.#lastDecided?.plan.planId,
-      plan_revision: this.#lastDecided?.plan.planRevision,
-    };
-  }
-
-  #publishDiagnostics(lastCheckResult: string): void {
-    this.#lastCheckResult = lastCheckResult;
-    const { profile, stateService } = this.#deps;
-    const pending = readPendingUpdateAttempts().find(
-      ({ profileId, releaseLine }) =>
-        profile.isReady && profileId === profile.id && releaseLine === profile.updateReleaseLine,
-    );
-    stateService.setDiagnostics({
-      decisionSourceId: profile.updateDecisionSourceId,
-      releaseLine: profile.updateReleaseLine,
-      flowStrategyId: resolveUpgradeFlowStrategy().id,
-      autoCheckSchedulerId: this.#schedulerId,
-      profileId: profile.isReady ? profile.id : 'default',
-      lastCheckResult: this.#lastCheckResult,
-      planRevision: this.#lastDecided?.plan.planRevision,
-      ...(pending && {
-        pendingAttempt: {
-          attemptId: pending.attemptId,
-          action: pending.action,
-          phase: pending.phase,
-          targetVersion: pending.targetVersion,
-          createdAt: pending.createdAt,
-        },
-      }),
-      validationAlgorithms: ['size', 'sha512', 'md5', 'manifest', 'platform_signature'],
-    });
-  }
-
-  #createAttempt({ action, offer, decided }: Installable): PendingUpdateAttempt | null {
-    const scope = this.#scope();
-    const { directory, getRunningVersion } = this.#deps;
-    mkdirSync(directory, { recursive: true, mode: 0o700 });
-    return (
-      scope &&
-      createPendingUpdateAttempt(
-        {
-          ...scope,
-          sourceId: decided.sourceId,
-          planRevision: toTrimmedText(decided.plan.planRevision) || undefined,
-          // The service learns from the receipt that a reinstallation was applied, whatever it consisted of.
-          action: decided.decision.action === UpgradeAction.Reinstall ? 'reinstall' : action,
-          fromVersion: getRunningVersion(),
-          targetVersion: offer.version,
-        },
-        path.join(directory, 'attempt-'),
-      )
-    );
-  }
-
   /** Deletes the versions that nobody needs any more. The updater may still be at work on a new one. */
   async #cleanUp(running: string): Promise<void> {
     const { installation, log } = this.#deps;
     try {
-      const kept = this.#settleAttempts(running).map(({ targetVersion }) => targetVersion);
+      const kept = this.#attempts
+        .settle(this.#findStaged())
+        .map(({ targetVersion }) => targetVersion);
       await cleanUpVersions(installation.installRoot, [running, ...kept]);
     } catch (error) {
       log.warn('[NativeUpdater] Failed to delete old versions', { error: errorMessage(error) });
     }
-  }
-
-  /** Forgets the attempts with a known result, and returns the others, whose updater may still be at work. */
-  #settleAttempts(running: string): PendingUpdateAttempt[] {
-    const staged = this.#findStaged();
-    return readPendingUpdateAttempts().filter((attempt) => {
-      const { action, planRevision, fromVersion, targetVersion, createdAt } = attempt;
-      const marker = readUpdateCompletionMarker(attempt.completionMarkerPath);
-      const isAnswered = marker?.attemptId === attempt.attemptId;
-      // Installing the running version again leaves no trace.
-      const isReached = targetVersion === running && fromVersion !== running;
-      const isWaiting = isAnswered
-        ? targetVersion === staged
-        : Date.now() - createdAt < attemptLifetimeMs;
-      if (!isReached && isWaiting) return true;
-      if (isReached && action === 'reinstall' && planRevision)
-        writeReinstallReceipt(attempt, planRevision);
-      removePendingUpdateAttempt(attempt);
-      return false;
-    });
   }
 
   #scope(): UpdateScope | null {
@@ -735,19 +543,4 @@ export class NativeUpdaterProvider implements UpdateProvider {
     const version = this.#findStaged();
     if (version) this.#deps.stateService.setReady({ ...this.#flags, version });
   }
-}
-
-function findAttempt(targetVersion: string): PendingUpdateAttempt | null {
-  const attempts = readPendingUpdateAttempts();
-  return attempts.find((attempt) => attempt.targetVersion === targetVersion) ?? null;
-}
-
-function hasStartedInstaller(version: string): boolean {
-  return findAttempt(version)?.action === 'reinstall';
-}
-
-function toAttemptFields(attempt: PendingUpdateAttempt | null): Partial<UpdaterConfiguration> {
-  return attempt
-    ? { attempt_id: attempt.attemptId, completion_marker_path: attempt.completionMarkerPath }
-    : {};
 }
