@@ -10,11 +10,8 @@ import { createTestSecrets, signInTestAccount } from '#test/account.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import type { FeedbackFailure, FeedbackSubmissionScope } from '../../timeline/types.ts';
 import { FeedbackPendingStore } from '../pending-store.ts';
-import {
-  type FeedbackOperationResult,
-  type FeedbackSubmission,
-  FeedbackSubmissionService,
-} from '../submission-service.ts';
+import type { FeedbackOperationResult } from '../feedback-records.ts';
+import { type FeedbackSubmission, FeedbackSubmissionService } from '../submission-service.ts';
 import { FeedbackSubmissionFiles } from '../task-files.ts';
 import { FeedbackNetworkTransport } from '../transport.ts';
 
