@@ -13,12 +13,9 @@ import { strFromU8, unzipSync } from 'fflate';
 import { expect, it } from 'vitest';
 import { plantedSecrets } from '#test/planted-secrets.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import type { CollectorConfiguration } from './collector-configuration.ts';
 import { archivePendingCrashDumps, sanitizeNodeReport } from './crash-dumps.ts';
-import {
-  type CollectorConfiguration,
-  DiagnosticCollector,
-  type DiagnosticSources,
-} from './diagnostic-collector.ts';
+import { DiagnosticCollector, type DiagnosticSources } from './diagnostic-collector.ts';
 import { sanitizeHarnessLog } from './engine-logs.ts';
 import { readSourceFile } from './source-files.ts';
 import type { DiagnosticArchiveOptions } from './types.ts';
