@@ -1,19 +1,11 @@
 import type { AudioInspector, RawAccounting } from '#platform/audio/types.ts';
 import { OneShot } from '#shared/async/one-shot.ts';
-import { isPlainRecord } from '#shared/json.ts';
-import {
-  createSdkError,
-  type SdkError,
-  type SdkErrorCode,
-  sdkErrorCodes,
-  SdkException,
-} from '#shared/voice/sdk-error.ts';
+import { createSdkError, type SdkError, SdkException } from '#shared/voice/sdk-error.ts';
 import { TaskAbortController } from '#shared/voice/task-abort.ts';
 import {
   type AsrServiceMessage,
   type CompletedPayload,
   encodeAsrAudioFrame,
-  isServiceErrorCode,
   MAX_AUDIO_PAYLOAD_BYTES,
   type OpeningPayload,
   parseAsrServiceMessage,
@@ -36,8 +28,9 @@ import type {
   TaskRecorder,
   TaskResult,
   TaskSession,
-  TelemetryEvent,
 } from './types.ts';
+import { toOperationError, toServiceError, toThrownError } from './task-errors.ts';
+import { TaskReports } from './task-reports.ts';
 import { AsrUploadBuffer } from './upload-buffer.ts';
 
 type Step = (nowMs: number) => void;
@@ -53,7 +46,6 @@ type DeadlineName =
   | 'commitRequest'
   | 'completion';
 
-type Stage = 'preparation' | 'streaming' | 'finalize' | 'completed_wait';
 /** The operations that a failure can be attributed to. */
 type OperationStage = 'recorder_start' | 'recorder_stop' | 'pre_send' | 'commit_ack';
 
@@ -78,7 +70,6 @@ export interface TaskSessionInit {
   readonly onTerminal?: () => void;
 }
 
-const sdkVersion = '0.1.26111401';
 const maxQueuedSteps = 1024;
 /** 100 ms of 16-bit samples at 16 kHz. */
 const pcmFrameBytes = 3200;
@@ -101,6 +92,7 @@ export class AsrTaskSession implements TaskSession {
   readonly #closed = new OneShot<{ readonly status: 'disposed' }>();
   readonly #abort = new TaskAbortController();
   readonly #deadlines: Deadlines<DeadlineName>;
+  readonly #reports: TaskReports;
   readonly #buffer = new AsrUploadBuffer();
   readonly #sentences = new SentenceTable();
   readonly #operations = new Set<number>();
@@ -131,13 +123,9 @@ export class AsrTaskSession implements TaskSession {
   #sentFrames = 0;
   #readyMs: number | undefined;
   #commitStartMs: number | undefined;
-  #stage: Stage = 'preparation';
-  #stageStartedAtMs: number;
   #result: TaskResult | undefined;
   #resultAtMs = 0;
   #isClosed = false;
-  #lastEvent = -1;
-
   constructor(init: TaskSessionInit) {
     const { id, options, config, dependencies } = init;
     const { timeouts, startup } = config;
@@ -149,8 +137,20 @@ export class AsrTaskSession implements TaskSession {
     this.#init = init;
     this.#isParallel = startup !== undefined;
     this.#startedAtMs = clock.nowMs();
-    this.#stageStartedAtMs = this.#startedAtMs;
     this.#preparationStartedAtMs = options.preparationStartedAtMs ?? this.#startedAtMs;
+    this.#reports = new TaskReports({
+      sessionId: id,
+      startedAtMs: this.#startedAtMs,
+      queue: init.telemetry,
+      getTransactionId: () => this.#transactionId,
+      getCapture: () =>
+        startup && {
+          preparationStartedAtMs: this.#preparationStartedAtMs,
+          sourceBufferBudget: startup.sourceBufferBudget,
+          localStartedAtMs: this.#localStartedAtMs,
+          uploadReadyAtMs: this.#uploadReadyAtMs,
+        },
+    });
     this.#deadlines = new Deadlines(clock, (name) =>
       this.#enqueue((nowMs) => this.#expire(name, nowMs)),
     );
@@ -268,7 +268,7 @@ export class AsrTaskSession implements TaskSession {
 
   #begin(nowMs: number): void {
     if (this.#result) return;
-    this.#report('asr.task_started', nowMs);
+    this.#reports.report('asr.task_started', nowMs);
     this.#inspector = this.#createInspector();
     this.#openChannel();
     this.#startRecorder();
@@ -434,7 +434,7 @@ export class AsrTaskSession implements TaskSession {
     this.#isUploading = true;
     this.#deadlines.clear('preparation');
     this.#deadlines.clear('recorderStart');
-    this.#enterStage(this.#isFinishing ? 'finalize' : 'streaming', nowMs);
+    this.#reports.enterStage(this.#isFinishing ? 'finalize' : 'streaming', nowMs);
     if (!this.#isFinishing) {
       this.#readyMs = nowMs - this.#startedAtMs;
       this.#isReady.resolve({ ready: true });
@@ -486,7 +486,7 @@ export class AsrTaskSession implements TaskSession {
     this.#isFinishing = true;
     this.#deadlines.clear('recordingEnd');
     this.#emit({ type: 'finishing', sessionId: this.id });
-    if (this.#isUploading) this.#enterStage('finalize', nowMs);
+    if (this.#isUploading) this.#reports.enterStage('finalize', nowMs);
     this.#tryStop(nowMs);
   }
 
@@ -525,7 +525,7 @@ export class AsrTaskSession implements TaskSession {
     const { commitRequestMs, completedMs } = this.#init.config.timeouts;
     this.#isCommitted = true;
     this.#commitStartMs = nowMs - this.#startedAtMs;
-    this.#enterStage('completed_wait', nowMs);
+    this.#reports.enterStage('completed_wait', nowMs);
     this.#deadlines.set('completion', nowMs + completedMs);
     this.#deadlines.set('commitRequest', nowMs + commitRequestMs);
     const transactionId = this.#transactionId!;
@@ -588,13 +588,13 @@ export class AsrTaskSession implements TaskSession {
     this.#settle({ status: 'failed', error }, nowMs, stage);
   }
 
-  #settle(result: TaskResult, nowMs: number, stage: string = this.#stage): void {
+  #settle(result: TaskResult, nowMs: number, stage: string = this.#reports.stage): void {
     if (this.#result) return;
     this.#result = Object.freeze(result);
     this.#resultAtMs = nowMs;
     const { status } = result;
-    this.#reportStage(status === 'succeeded' ? 'ok' : status, nowMs);
-    this.#report('asr.task_finished', nowMs, {
+    this.#reports.finishStage(status === 'succeeded' ? 'ok' : status, nowMs);
+    this.#reports.report('asr.task_finished', nowMs, {
       status,
       ...(result.status === 'failed' && { code: result.error.code, stage }),
       readyMs: this.#readyMs,
@@ -646,7 +646,7 @@ export class AsrTaskSession implements TaskSession {
     this.#recorder = undefined;
     this.#inspector = undefined;
     const durationMs = Math.max(0, nowMs - this.#resultAtMs);
-    this.#report('asr.cleanup', nowMs, {
+    this.#reports.report('asr.cleanup', nowMs, {
       cleanup: { status: 'released', durationMs },
       ...(this.#lateFailures.length > 0 && { lateFailures: this.#lateFailures }),
     });
@@ -661,80 +661,9 @@ export class AsrTaskSession implements TaskSession {
       // Whoever watches the task must not disturb it.
     }
   }
-
-  #enterStage(stage: Stage, nowMs: number): void {
-    this.#reportStage('ok', nowMs);
-    this.#stage = stage;
-    this.#stageStartedAtMs = nowMs;
-  }
-
-  #reportStage(status: string, nowMs: number): void {
-    const durationMs = Math.max(0, nowMs - this.#stageStartedAtMs);
-    this.#report('asr.stage_finished', nowMs, { stage: this.#stage, status, durationMs });
-  }
-
-  #report(event: TelemetryEvent['event'], nowMs: number, fields: object = {}): void {
-    const eventSeq = (this.#lastEvent += 1);
-    const hasCapture =
-      this.#isParallel && (event === 'asr.task_started' || event === 'asr.task_finished');
-    this.#init.telemetry.push({
-      schemaVersion: 1,
-      sessionId: this.id,
-      eventSeq,
-      eventId: `${this.id}:${eventSeq}`,
-      elapsedMs: Math.max(0, nowMs - this.#startedAtMs),
-      sdkVersion,
-      implementation: 'page',
-      droppedBeforeThis: 0,
-      ...(this.#transactionId !== undefined && { transactionId: this.#transactionId }),
-      event,
-      ...fields,
-      ...(hasCapture && {
-        capture: {
-          preparationStartedAtMs: this.#preparationStartedAtMs,
-          sourceBufferBudget: this.#init.config.startup!.sourceBufferBudget,
-          localStartedAtMs: this.#localStartedAtMs,
-          uploadReadyAtMs: this.#uploadReadyAtMs,
-        },
-      }),
-    });
-  }
 }
 
 function isSameAudio(format: unknown, audio: TaskOptions['audio']): boolean {
   const actual = format as Partial<Record<string, unknown>> | null | undefined;
   return Object.entries(audio).every(([name, value]) => actual?.[name] === value);
-}
-
-function isSdkErrorCode(code: unknown): code is SdkErrorCode {
-  return (sdkErrorCodes as readonly unknown[]).includes(code);
-}
-
-/** Returns the reason of a recorder's or a channel's failure, without what the task must not pass on. */
-function toOperationError(reason: unknown, origin: Origin): SdkError {
-  const message = origin === 'recorder' ? '录音操作失败' : '任务通道操作失败';
-  // Recorders report their failures as records, too.
-  const isRecord = isPlainRecord(reason) && 'code' in reason;
-  const known = isRecord ? (reason as Partial<SdkError>) : (reason as Partial<SdkException>)?.error;
-  if (!known) {
-    const code = origin === 'recorder' ? 'SDK_RECORDER_ERROR' : 'SDK_CHANNEL_ERROR';
-    return createSdkError(code, origin, message);
-  }
-  const { code, serverCode } = known;
-  const passedCode = isServiceErrorCode(serverCode) ? serverCode : undefined;
-  return createSdkError(isSdkErrorCode(code) ? code : 'SDK_UNKNOWN', origin, message, passedCode);
-}
-
-function toThrownError(error: unknown): SdkError {
-  if (error instanceof SdkException) return error.error;
-  return createSdkError('SDK_UNKNOWN', 'client', 'A step of the task has failed');
-}
-
-function toServiceError({ code }: { code: string }): SdkError {
-  const known = isServiceErrorCode(code) ? code : undefined;
-  const message = 'The service has ended the task';
-  if (code === 'BUSY') return createSdkError('SDK_BUSY', 'channel', message, known);
-  const isRejected = code === 'COMMIT_REJECTED';
-  const own = isRejected ? 'SDK_COMMIT_REJECTED' : 'SDK_SERVER_ERROR';
-  return createSdkError(own, 'channel', message, known);
 }
