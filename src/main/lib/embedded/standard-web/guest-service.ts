@@ -4,17 +4,17 @@ import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import {
-  STANDARD_WEB_GUEST_PORT,
-  type StandardWebGuest,
-  type StandardWebGuestName,
-  type StandardWebNotice,
-  type StandardWebPortOffer,
+import type {
+  StandardWebGuest,
+  StandardWebGuestName,
+  StandardWebNotice,
 } from '#shared/standard-web/opening.ts';
 import { toPublicStandardWebUrl } from '#shared/standard-web/navigation-credential.ts';
 import type { SiteSession } from '../sign-on/types.ts';
+import { connectDocument, disconnectDocument } from './document-connection.ts';
 import { DocumentPort } from './document-port.ts';
 import { type BudgetedGuest, WindowGuestBudgetService } from './guest-budget.ts';
+import { createNotice, GuestNotices } from './guest-notices.ts';
 import type { GuestRecord, StandardWebDocumentLease, TicketBinding } from './types.ts';
 
 interface Deps {
@@ -26,16 +26,6 @@ interface Deps {
   log: Pick<CategoryLogger, 'info' | 'warn'>;
 }
 
-type NoticeContent = StandardWebNotice extends infer Notice
-  ? Notice extends StandardWebNotice
-    ? Omit<
-        Notice,
-        'ticketId' | 'guestHandle' | 'guestGeneration' | 'documentGeneration' | 'deliveryNonce'
-      >
-    : never
-  : never;
-type DocumentPhase = Extract<StandardWebNotice, { type: 'document-changed' }>['phase'];
-
 const suspensionTimeoutMs = 5000;
 
 /** Owns the guests in which business pages run. The page of the owner window drives them by requests. */
@@ -43,10 +33,15 @@ export class StandardWebGuestService {
   readonly records = new Map<string, GuestRecord>();
   readonly #deps: Deps;
   readonly #budget: WindowGuestBudgetService;
+  readonly #notices: GuestNotices;
   readonly #mounting = new SingleFlight<string, void>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
+    this.#notices = new GuestNotices({
+      notify: deps.notify,
+      isLive: (record) => this.#isLive(record),
+    });
     this.#budget = deps.budget ?? new WindowGuestBudgetService();
     this.#budget.addSource(() =>
       Array.from(this.records.values())
@@ -174,9 +169,9 @@ export class StandardWebGuestService {
       throw unavailable('Standard Web guest document is unavailable');
     }
     // The owner's page has been loaded again, so the earlier port leads nowhere.
-    if (record.delivered) this.#closePorts(record, true);
+    if (record.delivered) disconnectDocument(record, true);
     record.waitingForDirect = true;
-    this.#deliver(record);
+    connectDocument(record);
     return true;
   }
 
@@ -188,7 +183,7 @@ export class StandardWebGuestService {
       throw unavailable('Standard Web guest recovery changed');
     }
     this.cancelSuspension(record);
-    this.#closePorts(record);
+    disconnectDocument(record);
     const { terminationEpoch: current } = record;
     if (record.terminated && record.recoveredTermination !== current) {
       record.recoveredTermination = current;
@@ -281,7 +276,7 @@ export class StandardWebGuestService {
       !record.suspension &&
       !this.#isProtected(record);
     if (!isPossible) return false;
-    const event = this.#notice(record, { type: 'suspend-request', teardownId: randomUUID() });
+    const event = createNotice(record, { type: 'suspend-request', teardownId: randomUUID() });
     if (event.type !== 'suspend-request') return false;
     const timer = setTimeout(() => this.cancelSuspension(record), suspensionTimeoutMs).unref();
     record.suspension = { event, phase: 'requested', timer };
@@ -333,7 +328,7 @@ export class StandardWebGuestService {
       const isCurrent = this.#isLive(record) && record.loadAttempt === attempt && !record.ready;
       if (!isCurrent) return;
       onFail?.();
-      this.#notifyDocument(record, 'failed');
+      this.#notices.documentChanged(record, 'failed');
       input.invalidated();
     }
   }
@@ -407,7 +402,7 @@ export class StandardWebGuestService {
     record.releasing = true;
     this.cancelSuspension(record);
     // The page in the in-app browser goes on, and may have shown another document meanwhile.
-    this.#closePorts(record, record.input.port !== undefined);
+    disconnectDocument(record, record.input.port !== undefined);
     record.permissionDocument?.dispose();
     if (record.ownsGuest) await record.guest?.close();
     this.records.delete(handle);
@@ -429,20 +424,20 @@ export class StandardWebGuestService {
       guest.onNavigatedInPage(
         whileShown((url) => {
           record.descriptor = { ...record.descriptor, documentUrl: toPublicStandardWebUrl(url) };
-          this.#notifyBusinessUrl(record, url);
+          this.#notices.businessUrlChanged(record, url);
         }),
       ),
       guest.onLoaded(whileShown(() => this.#onLoaded(record))),
       guest.onTitle(
         whileShown((title) => {
           record.metadata = { icon: null, ...record.metadata, title };
-          this.#notifyMetadata(record);
+          this.#notices.metadataChanged(record);
         }),
       ),
       guest.onFavicon(
         whileShown((icon) => {
           record.metadata = { title: guest.title, ...record.metadata, icon };
-          this.#notifyMetadata(record);
+          this.#notices.metadataChanged(record);
         }),
       ),
       guest.onCrashed(
@@ -450,8 +445,8 @@ export class StandardWebGuestService {
           record.terminated = true;
           record.terminationEpoch += 1;
           record.ready = false;
-          this.#closePorts(record);
-          this.#notifyDocument(record, 'gone');
+          disconnectDocument(record);
+          this.#notices.documentChanged(record, 'gone');
         }),
       ),
     ];
@@ -464,7 +459,7 @@ export class StandardWebGuestService {
         guest.onNewWindow(
           whileShown(({ url, hasUserGesture }) => {
             if (hasUserGesture && /^https?:/i.test(url)) {
-              this.#send(record, { type: 'open-requested', url });
+              this.#notices.send(record, { type: 'open-requested', url });
             }
           }),
         ),
@@ -474,7 +469,7 @@ export class StandardWebGuestService {
       disposeAll(disposals);
       if (record.guest !== guest) return;
       record.ready = false;
-      this.#closePorts(record);
+      disconnectDocument(record);
       this.#budget.reschedule();
     });
   }
@@ -485,17 +480,17 @@ export class StandardWebGuestService {
     record.ready = false;
     record.metadata = undefined;
     // The new document may have asked for its port already.
-    this.#closePorts(record, true);
+    disconnectDocument(record, true);
     this.#renewDocument(record, toPublicStandardWebUrl(url));
-    this.#notifyBusinessUrl(record, url);
+    this.#notices.businessUrlChanged(record, url);
   }
 
   #onLoaded(record: GuestRecord): void {
     if (record.descriptor.documentGeneration === 0) return;
     record.ready = true;
     this.capturePermissionDocument(record);
-    this.#notifyDocument(record, 'ready');
-    this.#notifyMetadata(record);
+    this.#notices.documentChanged(record, 'ready');
+    this.#notices.metadataChanged(record);
     this.#budget.reschedule();
   }
 
@@ -509,47 +504,16 @@ export class StandardWebGuestService {
       deliveryNonce: randomUUID(),
       documentUrl,
     };
-    this.#notifyDocument(record, 'committed');
+    this.#notices.documentChanged(record, 'committed');
   }
 
   #onPortRequested(record: GuestRecord): void {
     // The page has started its connection anew, so its host needs to do the same.
     if (record.delivered) {
-      this.#closePorts(record, true);
+      disconnectDocument(record, true);
       this.#renewDocument(record, record.descriptor.documentUrl);
     }
-    this.#deliver(record);
-  }
-
-  /** Connects the document with the owner's page as soon as both have asked for it. */
-  #deliver(record: GuestRecord): void {
-    const { port, input, descriptor, guest } = record;
-    const { requestedBy } = port;
-    if (!record.waitingForDirect || requestedBy === undefined || !guest) return;
-    const origin = input.businessOrigin(requestedBy);
-    // A page of another site gets no port, although the guest may pass through it, for example to sign in.
-    if (!origin || origin !== URL.parse(guest.address)?.origin) {
-      // In the in-app browser, the next ticket answers the document.
-      if (!input.port) port.cancelRequest();
-      return;
-    }
-    record.waitingForDirect = false;
-    record.delivered = true;
-    record.directDocument = { generation: descriptor.documentGeneration, origin };
-    port.offer(this.#offer(record, 'business'));
-  }
-
-  #closePorts(record: GuestRecord, keepDirectRequest = false): void {
-    const { port, guest, delivered } = record;
-    record.directDocument = undefined;
-    record.waitingForDirect = false;
-    record.delivered = false;
-    if (!keepDirectRequest) port.cancelRequest();
-    if (delivered && guest && !guest.isClosed) port.revoke(this.#offer(record, 'container'));
-  }
-
-  #offer(record: GuestRecord, role: StandardWebPortOffer['role']): StandardWebPortOffer {
-    return { type: STANDARD_WEB_GUEST_PORT, role, ...identify(record) };
+    connectDocument(record);
   }
 
   #findConnectionFault(
@@ -611,52 +575,6 @@ export class StandardWebGuestService {
       requestSuspend: () => this.requestSuspend(record),
     };
   }
-
-  #notifyDocument(record: GuestRecord, phase: DocumentPhase): void {
-    const { descriptor, previousDescriptor = descriptor } = record;
-    this.#send(record, {
-      type: 'document-changed',
-      phase,
-      previousDocumentGeneration: previousDescriptor.documentGeneration,
-      previousDeliveryNonce: previousDescriptor.deliveryNonce,
-      guest: descriptor,
-    });
-  }
-
-  #notifyBusinessUrl(record: GuestRecord, url: string): void {
-    if (!record.input.businessOrigin(url)) return;
-    this.#send(record, { type: 'business-url-changed', url: toPublicStandardWebUrl(url) });
-  }
-
-  #notifyMetadata(record: GuestRecord): void {
-    const { metadata } = record;
-    if (metadata) this.#send(record, { type: 'metadata-changed', metadata });
-  }
-
-  #notice(record: GuestRecord, content: NoticeContent): StandardWebNotice {
-    return { ...content, ...identify(record) };
-  }
-
-  /** Drops a notice that cannot be delivered. */
-  #send(record: GuestRecord, content: NoticeContent): void {
-    if (!this.#isLive(record)) return;
-    try {
-      this.#deps.notify(record.input.owner.id, this.#notice(record, content));
-    } catch {
-      // The window is closing.
-    }
-  }
-}
-
-function identify({ input, descriptor }: GuestRecord) {
-  const { handle, generation, documentGeneration, deliveryNonce } = descriptor;
-  return {
-    ticketId: input.ticketId,
-    guestHandle: handle,
-    guestGeneration: generation,
-    documentGeneration,
-    deliveryNonce,
-  };
 }
 
 function unavailable(message = 'Standard Web guest is unavailable'): CodedError {
