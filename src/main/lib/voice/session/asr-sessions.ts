@@ -10,7 +10,6 @@ import type { LocalIdentityScope } from '#shared/identity.ts';
 import { parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { isLoopbackHost } from '#shared/loopback-host.ts';
-import { VOICE_INPUT_EVENTS } from '#shared/tracking-events/voice-input.ts';
 import {
   DICTATION_AUDIO,
   type DictationErrorCode,
@@ -26,6 +25,7 @@ import {
 } from '#shared/voice/recognition-socket.ts';
 import type { DictationFailure, DictationProgress } from '#shared/voice/window-events.ts';
 import type { AsrUser } from './asr-auth.ts';
+import { FinalText, type FinalizeOutcome, type PolishConfig } from './final-text.ts';
 import { SentAudio } from './sent-audio.ts';
 
 const SAMPLE_RATE = DICTATION_AUDIO.sampleRate;
@@ -58,24 +58,7 @@ const errorCodesByStatus: Partial<Record<number, DictationErrorCode>> = {
   409: 'SPEECH_SERVER_MISSING',
 };
 
-type FinalizeOutcome = 'completed' | 'timeout' | 'closed';
 type OpenOutcome = 'open' | 'closed';
-
-interface FinalizeWaiter {
-  resolve?: (outcome: FinalizeOutcome) => void;
-  hardTimer?: NodeJS.Timeout;
-  settleTimer?: NodeJS.Timeout;
-  hasFinal: boolean;
-}
-
-type Polish = (text: string, signal: AbortSignal) => Promise<string>;
-
-export interface PolishConfig {
-  /** Names the input that receives the text. */
-  source: string;
-  /** Resolves with undefined if nothing can polish. Until then, the text stays as it is. */
-  prepared: Promise<Polish | undefined>;
-}
 
 export interface AsrSession {
   readonly sessionId: string;
@@ -100,13 +83,8 @@ export interface AsrSession {
   reconnectTimer?: NodeJS.Timeout;
   connectionLossGeneration: number;
   openWaiters: ((outcome: OpenOutcome) => void)[];
-  finalizeWaiter?: FinalizeWaiter;
   readonly polishConfig: PolishConfig;
-  polish?: Polish;
-  polishConfigAcked: boolean;
-  polishCompleted: boolean;
-  polishedText?: string;
-  readonly polishing: AbortController;
+  readonly finalText: FinalText;
   /** The recognised passages by their positions in the speech. */
   readonly passages: Map<number, string>;
   /** Whether the service has recognised everything. */
@@ -194,25 +172,19 @@ export class AsrSessions {
       reconnectAttempts: 0,
       connectionLossGeneration: 0,
       openWaiters: [],
-      polishConfigAcked: false,
-      polishCompleted: false,
-      polishing: new AbortController(),
+      finalText: new FinalText({
+        sessionId,
+        identityScope: start.identityScope,
+        polishConfig: start.polishConfig,
+        limits: this.#limits,
+        track: this.#deps.track,
+        log: this.#deps.log,
+      }),
       passages: new Map(),
       isComplete: false,
       isDone: false,
     };
     this.#activeSession = session;
-    start.polishConfig.prepared.then(
-      (polish) => {
-        session.polish = polish;
-        session.polishConfigAcked = polish !== undefined;
-      },
-      (error: unknown) =>
-        this.#deps.log.warn('Failed to prepare the polishing', {
-          sessionId,
-          code: errorCode(error),
-        }),
-    );
     this.connectWebSocket(session);
     return session;
   }
@@ -357,7 +329,7 @@ export class AsrSessions {
     if (session !== this.#activeSession) return 'closed';
     const isFirst = session.status !== 'finalizing';
     this.setSessionStatus(session, 'finalizing');
-    const outcome = this.waitForFinalResult(session);
+    const outcome = session.finalText.wait();
     if (isFirst) void this.#askForEnd(session);
     await outcome;
     if (isFirst) void this.end(session);
@@ -367,69 +339,10 @@ export class AsrSessions {
   /** Ends the session without waiting for the text. */
   async end(session: AsrSession): Promise<void> {
     if (this.#activeSession === session) this.#activeSession = undefined;
-    session.polishing.abort();
     this.resolveOpenWaiters(session, 'closed');
-    this.resolveFinalize(session, 'closed');
+    session.finalText.close();
     if (session.status !== 'error') this.setSessionStatus(session, 'closed');
     await this.closeWebSocket(session);
-  }
-
-  /** Every caller gets the same outcome. */
-  waitForFinalResult(session: AsrSession): Promise<FinalizeOutcome> {
-    const waiter = session.finalizeWaiter;
-    if (!waiter) {
-      return new Promise((resolve) => {
-        session.finalizeWaiter = { resolve, hasFinal: false };
-        this.#startHardTimer(session);
-      });
-    }
-    const { resolve: earlier } = waiter;
-    if (!earlier) return Promise.resolve('closed');
-    return new Promise((resolve) => {
-      waiter.resolve = (outcome) => {
-        earlier(outcome);
-        resolve(outcome);
-      };
-    });
-  }
-
-  noteFinalResult(session: AsrSession): void {
-    const waiter = session.finalizeWaiter;
-    if (!waiter) return;
-    waiter.hasFinal = true;
-    clearTimeout(waiter.hardTimer);
-    clearTimeout(waiter.settleTimer);
-    if (isPolishPending(session)) {
-      this.#waitForPolishedResult(session, waiter, 'final_result');
-      return;
-    }
-    waiter.settleTimer = setTimeout(
-      () => this.resolveFinalize(session, 'completed'),
-      this.#limits.ASR_FINALIZE_SETTLE_MS,
-    );
-  }
-
-  noteSpeechDone(session: AsrSession): void {
-    const waiter = session.finalizeWaiter;
-    if (!waiter) return;
-    waiter.hasFinal = true;
-    if (!isPolishPending(session)) {
-      this.resolveFinalize(session, 'completed');
-      return;
-    }
-    clearTimeout(waiter.hardTimer);
-    clearTimeout(waiter.settleTimer);
-    this.#waitForPolishedResult(session, waiter, 'speech_done');
-  }
-
-  resolveFinalize(session: AsrSession, outcome: FinalizeOutcome): void {
-    const waiter = session.finalizeWaiter;
-    if (!waiter) return;
-    clearTimeout(waiter.hardTimer);
-    clearTimeout(waiter.settleTimer);
-    const { resolve } = waiter;
-    waiter.resolve = undefined;
-    resolve?.(outcome);
   }
 
   resolveOpenWaiters(session: AsrSession, outcome: OpenOutcome): void {
@@ -483,9 +396,8 @@ export class AsrSessions {
     if (this.#activeSession === session) this.#activeSession = undefined;
     this.clearReconnectTimer(session);
     session.errorCode = code;
-    session.polishing.abort();
     this.resolveOpenWaiters(session, 'closed');
-    this.resolveFinalize(session, 'closed');
+    session.finalText.close();
     this.setSessionStatus(session, 'error');
     const { sessionId } = session;
     this.#deps.broadcastFailure({
@@ -589,13 +501,10 @@ export class AsrSessions {
         session.passages.set(message.from, message.text);
         session.isComplete = message.isFinal;
         this.#reportProgress(session);
-        if (message.isFinal) this.noteFinalResult(session);
-        else this.#startHardTimer(session);
-        return undefined;
+        return session.finalText.notePassage(message.isFinal);
       case 'done':
         session.isComplete = session.isDone = true;
-        this.#polish(session);
-        return this.noteSpeechDone(session);
+        return session.finalText.noteDone(textOf(session));
       case 'error':
         return this.failSession(session, message.message, message.code);
     }
@@ -643,55 +552,6 @@ export class AsrSessions {
       sendMessage(session.ws, { type: 'finish' });
   }
 
-  #polish(session: AsrSession): void {
-    const text = textOf(session);
-    const { polish, polishing, identityScope } = session;
-    if (!polish || !text) {
-      session.polishCompleted = true;
-      return;
-    }
-    const complete = (polished?: string): void => {
-      if (polishing.signal.aborted) return;
-      session.polishCompleted = true;
-      session.polishedText = polished;
-      this.resolveFinalize(session, 'completed');
-    };
-    runWithChatIdentityScope(identityScope, () => polish(text, polishing.signal)).then(
-      complete,
-      (error: unknown) => {
-        const { sessionId } = session;
-        this.#deps.log.warn('Failed to polish dictated text', {
-          sessionId,
-          code: errorCode(error),
-        });
-        complete();
-      },
-    );
-  }
-
-  #waitForPolishedResult(session: AsrSession, waiter: FinalizeWaiter, waitPoint: string): void {
-    const timeoutMs = this.#limits.ASR_POLISH_RESULT_TIMEOUT_MS;
-    waiter.settleTimer = setTimeout(() => {
-      this.#deps.track({
-        event_type: VOICE_INPUT_EVENTS.POLISH_TIMEOUT,
-        source: session.polishConfig.source || 'unknown',
-        timeout_ms: timeoutMs,
-        wait_point: waitPoint,
-      });
-      this.resolveFinalize(session, 'timeout');
-    }, timeoutMs);
-  }
-
-  #startHardTimer(session: AsrSession): void {
-    const waiter = session.finalizeWaiter;
-    if (!waiter || waiter.hasFinal) return;
-    clearTimeout(waiter.hardTimer);
-    waiter.hardTimer = setTimeout(
-      () => this.resolveFinalize(session, 'timeout'),
-      this.#limits.ASR_FINALIZE_HARD_TIMEOUT_MS,
-    );
-  }
-
   #reportProgress(session: AsrSession): void {
     const { sessionId, status } = session;
     session.onProgress({ sessionId, status, text: textOf(session) });
@@ -715,10 +575,6 @@ function isWebSocketOpen({ ws, isAccepted }: AsrSession): boolean {
 
 function isWebSocketClosable(ws: WebSocket): boolean {
   return ws.readyState === WebSocket.OPEN || ws.readyState === WebSocket.CONNECTING;
-}
-
-function isPolishPending({ polishConfigAcked, polishCompleted }: AsrSession): boolean {
-  return polishConfigAcked && !polishCompleted;
 }
 
 function transmit(session: AsrSession, frame: Buffer): void {

@@ -94,7 +94,7 @@ export class DictationService {
     const { isComplete, errorCode: code } = session;
     if (isComplete) this.#end(dictation);
     const rawText = textOf(session);
-    const text = session.polishedText ?? rawText;
+    const text = session.finalText.polishedText ?? rawText;
     this.#record(dictation, rawText, text);
     this.#deps.observations.native(sessionId, caller?.documentId ?? '', 'gateway_response', {
       operation: 'finish',

@@ -321,7 +321,7 @@ test.each([
   expect(run.sessions.sendAsrAudio(new Uint8Array(2))).toBe(false);
   send(...messages);
   expect(await Promise.all(ends)).toEqual([outcome, outcome]);
-  expect(run.session.polishedText).toBe(polishedText);
+  expect(run.session.finalText.polishedText).toBe(polishedText);
   expect(run.sessions.activeSession).toBeUndefined();
   const isPolishTimeout = polish !== undefined && outcome === 'timeout';
   expect(run.events).toEqual(
