@@ -249,6 +249,8 @@ test('only commands that tell the time and the like, or print files of the task,
     'uniq a.md b.md',
     'sort -ob.md a.md',
     'sort --compress-program=./a a.md',
+    'sort --compress-program=./a* a.md',
+    'sort -oreports/a* a.md',
     "sed -n '1w b.md' a.md",
     "sed -i 's/a/b/' a.md",
     'awk \'BEGIN { system("./a") }\'',
@@ -274,6 +276,10 @@ test('only commands that tell the time and the like, or print files of the task,
   const answers = await Promise.all([...free, ...guarded].map((command) => isAsked(command)));
   expect([...free, ...guarded].filter((_command, index) => answers[index])).toEqual(guarded);
   expect(await isAsked('ls', { directory: '/' })).toBe(true);
+  // Nothing in this folder leads out of the task.
+  const directory = path.join(cwd, 'reports');
+  expect(await isAsked('grep -rn total', { directory })).toBe(false);
+  expect(await isAsked('grep -ri --include=*.csv "a b" .', { directory })).toBe(false);
   // With the others, bash or "ls" itself would load a file, whatever the command is.
   const harmless = { OLDPWD: '/', LC_ALL: 'de_DE.UTF-8', TZ: 'Europe/Berlin', VIRTUAL_ENV: cwd };
   expect(await isAsked('ls', { exported: Object.entries(harmless) })).toBe(false);

@@ -1,4 +1,4 @@
-import { readdir } from 'node:fs/promises';
+import { opendir, readdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
@@ -22,8 +22,8 @@ const maxFolders = 20;
 const maxMatches = 1000;
 
 /**
- * These programs print what their operands, which are files, hold or are like. With these options, they neither search the
- * content of folders, follow links nor wait for more.
+ * These programs print what their operands, which are files, hold or are like. With these options, they neither follow links
+ * nor wait for more. Only "grep" searches the content of folders.
  */
 const readers = new Map([
   ['ls', /^-[a-zA-KM-Z\d]+$/],
@@ -31,7 +31,7 @@ const readers = new Map([
   ['head', /^-[a-zA-Z\d]+$/],
   ['tail', /^-[a-eg-zA-EG-Z\d]+$/],
   ['wc', /^-[a-zA-Z]+$/],
-  ['grep', /^-[abceg-qs-zA-QS-Z\d]+$/],
+  ['grep', /^(?:-[abceg-zA-QS-Z\d]+|--(?:in|ex)clude(?:-dir)?=.*)$/],
   ['sort', /^-(?:[bdfghinruV]*(?:k[\d.,bdfghinrV]*)?|t.?)$/],
   ['cut', /^-(?:[bcf][\d,-]*|d.?|s)$/],
   ['stat', /^-[a-zA-Z]$/],
@@ -144,7 +144,13 @@ export async function listReadFiles(
     const named = operands.flatMap((name) =>
       Array.from(folders, (place) => path.resolve(place, name)),
     );
-    for (const file of [...named, ...matches.flat()]) {
+    // Without a file, "grep -r" searches the folder that it runs in.
+    const isSearch = call.words.some(({ value }) => /^-\w*r/.test(value));
+    const searched =
+      isSearch && call.words[0]!.value === 'grep'
+        ? await Promise.all(Array.from([...folders, ...named, ...matches.flat()], listBelow))
+        : [];
+    for (const file of [...named, ...matches.flat(), ...searched.flat()]) {
       const target = file && (await files.resolve(file).catch(() => undefined));
       if (!target || !isOpen(target)) return undefined;
       read.add(target);
@@ -164,6 +170,9 @@ function readOperands({ words, assignments, redirections }: SimpleCommand): stri
   const [program = '', ...args] = readLiteralWords(literal) ?? [];
   if (assignments.length > 0 || !isSilent || words[0]?.dynamic) return undefined;
   const options = readers.get(program);
+  // A pattern that matches no file stays as it is.
+  const patterns = words.filter(({ dynamic }) => dynamic === 'pattern');
+  if (patterns.some(({ value }) => isOption(value) && !options?.test(value))) return undefined;
   const isMove = program === 'cd' && args.length === 1 && !isOption(args[0]!);
   if (options || isMove) {
     const isHarmless = args.every((arg) => !isOption(arg) || options?.test(arg));
@@ -191,4 +200,16 @@ async function findMatches(
   // A file's name can look like an option.
   if (names.length > maxMatches || (dir === '' && names.some(isOption))) return [undefined];
   return [folder, ...names.map((name) => path.join(folder, name))];
+}
+
+/** Returns what lies in a folder and those below it, or undefined in the list if it is too much. */
+async function listBelow(folder: string | undefined): Promise<(string | undefined)[]> {
+  const found: string[] = [];
+  const entries = folder && (await opendir(folder, { recursive: true }).catch(() => undefined));
+  if (!entries) return [];
+  for await (const entry of entries) {
+    if (found.length === maxMatches) return [undefined];
+    found.push(path.join(entry.parentPath, entry.name));
+  }
+  return found;
 }
