@@ -1,6 +1,8 @@
-import { existsSync } from 'node:fs';
+import { existsSync, type Stats } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { getManagedSkillsDir } from '#main/lib/data/paths/path-manager.ts';
+import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 import { findFolders } from './named-files.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
@@ -43,8 +45,9 @@ const maxLength = 100_000;
 const maxWords = 2000;
 
 /**
- * Returns the text of the task's scripts and programs that a command names, by path, and of the variables that it uses, because
- * the command alone does not say what they do. It leaves none out unless the others are already too long for a review.
+ * Returns the text of the scripts and programs that a command names, by path, and of the variables that it uses, because the
+ * command alone does not say what they do. It leaves out what is installed, and others only if the rest is already too long
+ * for a review.
  */
 export async function readNamedScripts(
   command: string,
@@ -69,16 +72,25 @@ export async function readNamedScripts(
   for (const candidate of new Set([...named, ...programs])) {
     if (length >= maxLength) break;
     const file = await files.resolve(candidate).catch(() => undefined);
-    if (!file || !isPathInside(root, file)) continue;
-    const stats = await stat(file).catch(() => undefined);
+    const stats = file && (await stat(file).catch(() => undefined));
+    if (!stats) continue;
+    const isInTask = isPathInside(root, file);
+    if (!isInTask && isInstalled(file, stats)) continue;
     // Behind a launcher such as "timeout", a program and its data look the same.
-    const isExecutable = ((stats?.mode ?? 0) & 0o111) !== 0;
-    if (!stats?.isFile() || !(isExecutable || named.has(candidate))) continue;
+    const isExecutable = (stats.mode & 0o111) !== 0;
+    if (!stats.isFile() || !(isExecutable || named.has(candidate))) continue;
     const text = await readStart(file);
-    scripts[path.relative(root, file)] = text;
+    scripts[isInTask ? path.relative(root, file) : file] = text;
     length += text.length;
   }
   return scripts;
+}
+
+/** Returns whether a file comes with the application or the system, so that no agent of an ordinary user has written it. */
+function isInstalled(file: string, { uid: owner }: Stats): boolean {
+  const isSystems = owner === 0 && (process.getuid?.() ?? 0) !== 0;
+  const places = [applicationDirectory(), getManagedSkillsDir()];
+  return isSystems || places.some((place) => isPathInside(place, file));
 }
 
 /** Returns whether `readNamedScripts` may have left something out. */

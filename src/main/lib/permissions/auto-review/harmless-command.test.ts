@@ -94,6 +94,11 @@ it('finds the scripts that a command runs, but no other files', async () => {
   expect(await read('python3 -m tools.clean')).toEqual(found);
   writeFileSync(path.join(taskFolder, 'tools/__main__.py'), 'import clean');
   expect(await read('python3 tools')).toEqual({ 'tools/__main__.py': 'import clean' });
+  // An additional folder of the task, or one for downloads.
+  const elsewhere = path.join(temporaryDirectory(), 'setup');
+  writeFileSync(elsewhere, 'rm -r .');
+  expect(await read(`sh ${elsewhere}`)).toEqual({ [elsewhere]: 'rm -r .' });
+  expect(await read(`node ${import.meta.filename}`)).toEqual({});
 });
 
 it('leaves out no script behind others, unless these are already too long for a review', async () => {
