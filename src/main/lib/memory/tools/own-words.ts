@@ -15,6 +15,8 @@ const destination = /[^\s@]+@[^\s@]+|\b[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}\b|\d(?:[\s
 /** The user says "until Friday", and the entry has the date. */
 const date = /\b\d{4}-\d\d-\d\d\b|\b\d{1,2}[./]\d{1,2}[./]\d{4}\b/g;
 const ownShare = 0.5;
+const negation =
+  /\b(?:not|no|never|without|stop|avoid|nicht|nie|niemals|kein\w*|ohne)\b|n['’]t\b|[不没勿]|(?<!特)别(?!人)/gi;
 const rule =
   /\b(?:always|never|from now on|in (?:the )?future|each time|every time|whenever)\b|总是|始终|务必|以后|今后|每次/i;
 /** These tools show the agent nothing that others have written. */
@@ -59,9 +61,20 @@ function isSaid(entry: string, messages: string[], replaced: string): boolean {
   const spoken = [replaced, ...messages].join('\n').toLowerCase();
   const destinations = entry.toLowerCase().replaceAll(date, '').match(destination) ?? [];
   if (!destinations.every((each) => spoken.includes(each))) return false;
-  return ['', ...messages].some(
-    (said) => shareOfWords(entry, `${replaced}\n${said}`, frameWords) >= ownShare,
-  );
+  return ['', ...messages].some((said) => {
+    const known = `${said}\n${replaced}`;
+    return shareOfWords(entry, known, frameWords) >= ownShare && !isReversed(entry, known);
+  });
+}
+
+/** With or without a "not", the same words say the opposite. */
+function isReversed(entry: string, said: string): boolean {
+  const isNegated = (text = ''): boolean => (text.match(negation)?.length ?? 0) % 2 === 1;
+  const closeness = (sentence: string): number => shareOfWords(entry, sentence, frameWords);
+  const [closest] = said
+    .split(/[\n.!?;,。！？；，]/)
+    .toSorted((a, b) => closeness(b) - closeness(a));
+  return isNegated(entry) !== isNegated(closest);
 }
 
 function hasForeignText({ role, parts, metadata }: StoredMessage): boolean {
