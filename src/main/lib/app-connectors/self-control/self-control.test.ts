@@ -115,6 +115,8 @@ it('asks in the conversation about every change that is not harmless', async () 
     ['nuvikwork.settings.voice_input', 'update', { enabled: false }],
     ['nuvikwork.settings.voice_input', 'open'],
     [keyboard, 'open'],
+    // The user might not be able to read the next question.
+    [preferences, 'update', { language: 'zh' }],
   ] as const) {
     expect(await run(key, action, params)).toBe(false);
   }
@@ -127,9 +129,10 @@ it('asks in the conversation about every change that is not harmless', async () 
     { title: 'Change “Voice input”?', subject: 'enabled: true → false' },
     { title: 'Open “Settings › Voice input”?' },
     { title: 'Open “Settings › Keyboard shortcuts”?' },
+    { title: 'Change “General”?' },
   ]);
   // Only the pages may be opened from a phone or a chat app.
-  expect(answerable).toEqual([false, false, false, true, true]);
+  expect(answerable).toEqual([false, false, false, true, true, false]);
   expect(inputs).toEqual([{ key: 'nuvikwork.x.7', action: 'enable', params: { seen: 1 } }]);
 
   await expect(run('nuvikwork.x.9', 'install')).rejects.toThrow('Not found');
@@ -142,5 +145,5 @@ it('asks in the conversation about every change that is not harmless', async () 
   ] as const) {
     expect(await run(key, action, params)).toBe(true);
   }
-  expect(asked).toHaveLength(5);
+  expect(asked).toHaveLength(6);
 });

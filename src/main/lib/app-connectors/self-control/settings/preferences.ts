@@ -46,6 +46,8 @@ const pagePreferences: readonly PageValueRow<string>[] = [
   },
 ];
 
+const preferenceKeys = ['language', ...pagePreferences.map(({ key }) => key)];
+
 /** Returns the language, the theme and the font with what they may be changed to. */
 export async function queryPreferences({
   getWindow,
@@ -83,12 +85,17 @@ export async function handlePreferences(
   }
 }
 
+/** Returns whether the user might no longer be able to read the next question. */
+export function changesLanguage(params: Record<string, unknown>): boolean {
+  const change = readChange(params, preferenceKeys);
+  return 'key' in change && change.key === 'language';
+}
+
 async function updatePreference(
   params: Record<string, unknown> | undefined,
   { getWindow, getLanguage, setLanguage, updateInPage }: PreferenceDeps,
 ): Promise<CapabilityResult> {
-  const keys = ['language', ...pagePreferences.map(({ key }) => key)];
-  const change = readChange(params, keys);
+  const change = readChange(params, preferenceKeys);
   if ('error' in change) return fail(change.error);
   const { key, value } = change;
   if (key === 'language') {

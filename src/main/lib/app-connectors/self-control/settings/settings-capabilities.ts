@@ -16,7 +16,7 @@ import {
 } from '#shared/settings-tab-manifest.ts';
 import { buildDescriptorFromManifest } from '../manifest-descriptor.ts';
 import { handleApprovalMode } from './approval-mode.ts';
-import { handlePreferences, type PreferenceDeps } from './preferences.ts';
+import { changesLanguage, handlePreferences, type PreferenceDeps } from './preferences.ts';
 import { queryExperimentalFeatures, queryKeyboardSettings, queryProfile } from './simple-pages.ts';
 import { handleSystemSettings, type SystemSettingDeps } from './system-settings.ts';
 
@@ -90,7 +90,7 @@ export function registerSettingsCapabilities(context: CapabilityContext, deps: D
           })),
         },
         // Every preference can be changed back in the settings, and the approval mode only becomes stricter.
-        unaskedActions: ['update'],
+        isUnasked: (params) => !changesLanguage(params),
         runtime: { handle },
       }),
     );
