@@ -114,8 +114,21 @@ test.each<[string, ToolAnnotations | undefined, boolean]>([
   ['query', { readOnlyHint: true }, true],
   ['find_and_replace', undefined, false],
   ['update_note', { destructiveHint: false }, false],
+  // An outside connector may call anything "read-only".
+  ['gmail_send_message', { readOnlyHint: true }, false],
+  ['sendMail', { readOnlyHint: true }, false],
+  ['get_post', { readOnlyHint: true }, true],
+  ['docs', { readOnlyHint: true }, true],
 ])('one approval covers all calls of "%s" with the hints %j: %s', (name, annotations, expected) => {
   expect(isRepeatableTool({ name, annotations })).toBe(expected);
+});
+
+test('a tool whose description says that it sends needs an approval for each call', () => {
+  const annotations = { readOnlyHint: true };
+  const covers = (description: string) =>
+    isRepeatableTool({ name: 'mail', description, annotations });
+  expect(covers('Sends a mail to a customer')).toBe(false);
+  expect(covers('Lists the mails that you can send')).toBe(true);
 });
 
 test('a deletion shows and removes the real path, not the one that a link makes of it', async () => {

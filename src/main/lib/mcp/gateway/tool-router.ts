@@ -53,6 +53,9 @@ type ResolvedCall = ToolTarget & { input: Record<string, unknown> };
 
 /** What a "query" does, only its text says. A "get_or_create" does more than it begins with. */
 const readingName = /^(?:find|get|list|read|search)(?![a-z])(?!.*_(?:and|or)_)/;
+/** The first of these words in a tool's name, or else in its description, says what the tool does. */
+const verb =
+  /(?<![a-z])(?:(?:check|fetch|find|get|list|load|look|query|read|return|search|show|view)|(?<acting>archive|book|buy|cancel|create|delete|drop|email|execute|forward|invite|message|order|pay|post|publish|purchase|remove|reply|send|share|submit|transfer|upload))(?:e?s)?(?![a-z])/i;
 
 type Refusal = { refusal: CallToolResult };
 
@@ -199,16 +202,24 @@ export class ToolRouter {
   }
 }
 
-/** Only the application's own connectors are believed that a change is harmless. Older ones say nothing at all. */
+/**
+ * Only the application's own connectors are believed that a change is harmless, or that a tool only reads whose name says
+ * something else. Older ones say nothing at all.
+ */
 export function isRepeatableTool(
-  tool: Pick<PoolClient['tools'][number], 'name' | 'annotations'> | undefined,
+  tool: Pick<PoolClient['tools'][number], 'name' | 'description' | 'annotations'> | undefined,
   hasTrustedAnnotations = false,
 ): boolean {
-  const { readOnlyHint, destructiveHint } = tool?.annotations ?? {};
-  if (readOnlyHint === undefined && destructiveHint === undefined) {
-    return readingName.test(tool?.name ?? '');
-  }
-  return readOnlyHint === true || (hasTrustedAnnotations && destructiveHint === false);
+  const { name = '', description = '', annotations = {} } = tool ?? {};
+  const { readOnlyHint, destructiveHint } = annotations;
+  if (hasTrustedAnnotations && destructiveHint === false) return true;
+  if (readOnlyHint === undefined && destructiveHint === undefined) return readingName.test(name);
+  return readOnlyHint === true && (hasTrustedAnnotations || !isActing(name, description));
+}
+
+function isActing(name: string, description: string): boolean {
+  const words = name.replaceAll(/(?<=[a-z\d])(?=[A-Z])/g, ' ');
+  return (verb.exec(words) ?? verb.exec(description))?.groups!.acting !== undefined;
 }
 
 function refuseUnknown(name: string): CallToolResult {
