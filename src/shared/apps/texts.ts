@@ -111,8 +111,8 @@ export const pageTexts = {
     zh: '允许“{name}”按计划工作吗？',
   },
   'apps.schedules.text': {
-    en: 'Its agent will do “{task}” by itself, also while you are away. The app may change this and add other tasks. You can pause or delete them under “Scheduled tasks”.',
-    zh: '其助手将自动执行“{task}”，即使您不在电脑前。该应用可以更改此任务，也可以添加其他任务。您可以在“定时任务”中暂停或删除它们。',
+    en: 'Its agent will do “{task}” by itself, also while you are away. You can pause or delete this under “Scheduled tasks”.',
+    zh: '其助手将自动执行“{task}”，即使您不在电脑前。您可以在“定时任务”中暂停或删除它。',
   },
   'apps.schedules.allow': { en: 'Allow', zh: '允许' },
   'apps.skills.title': {

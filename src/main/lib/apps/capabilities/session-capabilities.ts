@@ -112,7 +112,7 @@ export interface ScheduledTaskService {
   create: (request: unknown, caller: TaskCaller) => Promise<AppScheduledTask>;
   list: (page: unknown, caller: TaskCaller) => Page<AppScheduledTask>;
   get: (taskId: string, caller: TaskCaller) => AppScheduledTask;
-  update: (request: unknown, caller: TaskCaller) => AppScheduledTask;
+  update: (request: unknown, caller: TaskCaller) => Promise<AppScheduledTask>;
   setEnabled: (request: unknown, caller: TaskCaller) => AppScheduledTask;
   delete: (request: unknown, caller: TaskCaller) => AppScheduledTask;
   runNow: (taskId: string, caller: TaskCaller) => AppScheduledRun;
@@ -150,7 +150,7 @@ export function createScheduledTaskCapability({ tasks, ...deps }: ScheduleDeps):
         return showTask(tasks.get(taskId, caller));
       case 'update': {
         const { sessionKind } = tasks.get(taskId, caller).execution;
-        return showTask(tasks.update(withSessionKind(input, sessionKind), caller));
+        return showTask(await tasks.update(withSessionKind(input, sessionKind), caller));
       }
       case 'setEnabled':
       case 'delete':

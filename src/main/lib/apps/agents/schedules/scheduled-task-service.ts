@@ -64,7 +64,7 @@ interface Deps {
   readonly findInstalled: (
     appId: string,
   ) => { readonly manifest: Pick<AppManifest, 'name' | 'displayName' | 'permissions'> } | undefined;
-  /** Asks the user whether an application may work on a schedule. `task` is its first one. */
+  /** Asks the user whether an application may do this at this time. */
   readonly confirmSchedules: (
     application: NonNullable<CronPayload['application']>,
     task: PlannedAppTask,
@@ -88,8 +88,8 @@ interface TaskScope {
 export class AppScheduledTaskService implements ScheduledTaskService {
   readonly #deps: Deps;
   readonly #now: () => number;
-  /** What the user has answered, by installation. An agreement is used up by the task that it was given for. */
-  readonly #answers = new Map<string, Promise<boolean>>();
+  /** What the user was last asked, by installation. An agreement is used up by the task that it was given for. */
+  readonly #questions = new Map<string, { work: string; answer: Promise<boolean> }>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -124,14 +124,14 @@ export class AppScheduledTaskService implements ScheduledTaskService {
     };
   }
 
-  /** Stores a task. An application needs the user's agreement if it has none, or if the user has paused them all. */
+  /** Stores a task. Unless another one of the application does the same at the same times, the user has to agree. */
   async create(request: unknown, caller: TaskCaller): Promise<AppScheduledTask> {
     const { schedule: requested, ...task } = readInput(creationSchema, request);
     const scope = this.scope(caller);
     const planned = validateAppSchedule(requested, this.#now());
     const application = this.#describe(caller);
-    const first = { name: task.name, schedule: planned, input: task.execution.input };
-    await this.#requireAgreement(application, first, scope);
+    const work = { name: task.name, schedule: planned, input: task.execution.input };
+    await this.#requireAgreement(application, work, scope);
     scope.check();
     // The user may have taken longer than the schedule.
     const schedule = validateAppSchedule(requested, this.#now());
@@ -144,7 +144,7 @@ export class AppScheduledTaskService implements ScheduledTaskService {
       nextRunAt: computeNextRunAt(schedule, this.#now()),
       payload: toPayload(task.execution.input, application),
     });
-    this.#answers.delete(caller.installationId);
+    this.#questions.delete(caller.installationId);
     return this.get(id, caller);
   }
 
@@ -162,15 +162,30 @@ export class AppScheduledTaskService implements ScheduledTaskService {
     return { data: tasks.slice(offset, offset + limit).map(toRecord), total: tasks.length };
   }
 
-  update(request: unknown, caller: TaskCaller): AppScheduledTask {
+  /** Changes a task. The user has to agree to other instructions and times, as to those of a new one. */
+  async update(request: unknown, caller: TaskCaller): Promise<AppScheduledTask> {
     const change = readInput(updateSchema, request);
     const isSameTime = change.schedule === undefined;
     if (isSameTime && !change.name && !change.execution) {
       throw new AgentCapabilityError('INVALID_INPUT', 'No task fields were provided');
     }
+    const scope = this.scope(caller);
+    const readSchedule = () =>
+      isSameTime ? undefined : validateAppSchedule(change.schedule, this.#now());
+    const known = this.#requireRevision(change, scope);
+    const work = {
+      name: change.name ?? known.name,
+      schedule: readSchedule() ?? (parseJson(known.schedule) as Schedule),
+      input: change.execution?.input ?? parseCronPayload(known.payload)!.message,
+    };
+    if (!doesSame(known, work)) {
+      await this.#requireAgreement(this.#describe(caller), work, scope);
+      this.#questions.delete(caller.installationId);
+      scope.check();
+    }
     const now = this.#now();
-    const schedule = isSameTime ? undefined : validateAppSchedule(change.schedule, now);
-    const task = this.#requireRevision(change, this.scope(caller));
+    const schedule = readSchedule();
+    const task = this.#requireRevision(change, scope);
     const payload = parseCronPayload(task.payload)!;
     const application = isPausedByApplication(task) ? withPause(task) : payload.application!;
     const { cronService } = this.#deps.getScheduledTasks();
@@ -280,22 +295,29 @@ export class AppScheduledTaskService implements ScheduledTaskService {
     return { appId, installationId, name: manifest.name, ...(displayName && { displayName }) };
   }
 
-  /** An answer that comes too late for one request counts for the next one. */
+  /** An answer that comes too late for one request counts for the next one that is the same. */
   async #requireAgreement(
     application: NonNullable<CronPayload['application']>,
     task: PlannedAppTask,
     scope: TaskScope,
   ): Promise<void> {
-    const isAgreed = (task: TaskRow): boolean => task.enabled || isPausedByApplication(task);
+    const isAgreed = (known: TaskRow): boolean =>
+      (known.enabled || isPausedByApplication(known)) && doesSame(known, task);
     if (this.#listOwn(scope).some(isAgreed)) return;
     const { installationId } = application;
-    let answer = this.#answers.get(installationId);
-    if (!answer) {
-      answer = this.#deps.confirmSchedules(application, task);
-      this.#answers.set(installationId, answer);
-      answer.catch(() => this.#answers.delete(installationId));
+    const work = JSON.stringify([task.schedule, task.input]);
+    let question = this.#questions.get(installationId);
+    // One question at a time, and none after a refusal.
+    while (question && question.work !== work && (await question.answer)) {
+      if (this.#questions.get(installationId) === question) this.#questions.delete(installationId);
+      question = this.#questions.get(installationId);
     }
-    if (await answer) return;
+    if (!question) {
+      question = { work, answer: this.#deps.confirmSchedules(application, task) };
+      this.#questions.set(installationId, question);
+      question.answer.catch(() => this.#questions.delete(installationId));
+    }
+    if (await question.answer) return;
     const message = 'The user does not want the application to work on a schedule';
     throw new AgentCapabilityError('PERMISSION_DENIED', message);
   }
@@ -379,6 +401,12 @@ function listUnavailable(isAvailable: IsAvailable): TaskRow[] {
     const { application } = parseCronPayload(task.payload) ?? {};
     return !application || !isAvailable(application.appId, application.installationId);
   });
+}
+
+function doesSame(task: TaskRow, { schedule, input }: PlannedAppTask): boolean {
+  return (
+    isSameSchedule(task.schedule, schedule) && parseCronPayload(task.payload)?.message === input
+  );
 }
 
 function isPausedByApplication({ payload, enabled, taskRevision }: TaskRow): boolean {

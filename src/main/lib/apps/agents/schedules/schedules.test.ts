@@ -79,14 +79,18 @@ test('an application changes only its own tasks, and only what it has seen', asy
   const { clock, as, create } = startTasks();
   const task = await create();
   const revised = { taskId: task.id, expectedRevision: task.revision };
-  expect(as((tasks, caller) => tasks.update({ ...revised, name: 'Summary' }, caller))).toEqual({
+  expect(
+    await as((tasks, caller) => tasks.update({ ...revised, name: 'Summary' }, caller)),
+  ).toEqual({
     ...task,
     name: 'Summary',
     revision: task.revision + 1,
     updatedAt: expect.any(Number),
   });
   expect(() => as((tasks, caller) => tasks.delete(revised, caller))).toThrow('has changed');
-  expect(() => as((tasks, caller) => tasks.update(revised, caller))).toThrow('No task fields');
+  await expect(as((tasks, caller) => tasks.update(revised, caller))).rejects.toThrow(
+    'No task fields',
+  );
   for (const other of [
     { appId: 'spy', installationId: '1' },
     { appId: 'notes', installationId: '2' },
@@ -155,7 +159,7 @@ test('an application resumes only what it has paused itself', async () => {
   const userSets = (enabled: boolean) =>
     clock.asUser((service) => service.toggleEnabled(taskId, enabled));
   change('setEnabled', { enabled: false });
-  change('update', { name: 'Summary' });
+  await change('update', { name: 'Summary' });
   await create('Another');
   expect(change('setEnabled', { enabled: true })).toMatchObject({ enabled: true });
 
@@ -163,7 +167,7 @@ test('an application resumes only what it has paused itself', async () => {
   userSets(true);
   userSets(false);
   change('setEnabled', { enabled: false });
-  change('update', { name: 'Report' });
+  await change('update', { name: 'Report' });
   expect(() => change('setEnabled', { enabled: true })).toThrow('only the user can resume');
   userSets(true);
   expect(change('setEnabled', { enabled: true })).toMatchObject({ enabled: true });
@@ -176,6 +180,28 @@ test('an application whose tasks the user has paused needs a new agreement for a
   clock.asUser((service) => service.toggleEnabled(id, false));
   await create('Summary');
   expect(questions).toEqual(['Report', 'Summary']);
+});
+
+test('the user sees other instructions and times of an application before they count', async () => {
+  const answers = [Promise.resolve(true), Promise.resolve(true), Promise.resolve(false)];
+  const { as, create, planned } = startTasks({ answer: () => answers[planned.length - 1]! });
+  const { id: taskId } = await create();
+  const read = () => as((tasks, caller) => tasks.get(taskId, caller));
+  const change = (fields: object) =>
+    as((tasks, caller) =>
+      tasks.update({ taskId, expectedRevision: read().revision, ...fields }, caller),
+    );
+  const other = { ...execution, input: 'Send it to everybody' };
+  const hourly = { kind: 'every', everyMs: 60 * minute };
+  await change({ execution: other });
+  const refused = [change({ schedule: hourly }), change({ execution }), create('Report')];
+  for (const each of refused) await expect(each).rejects.toThrow('does not want');
+  expect(planned).toEqual([
+    { name: 'Report', schedule: { kind: 'every', everyMs: minute }, input: 'Write it' },
+    { name: 'Report', schedule: { kind: 'every', everyMs: minute }, input: other.input },
+    { name: 'Report', schedule: hourly, input: other.input },
+  ]);
+  expect(read()).toMatchObject({ schedule: { everyMs: minute }, execution: other });
 });
 
 test('a user who refuses is not asked again', async () => {
