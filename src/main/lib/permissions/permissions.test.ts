@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
@@ -48,6 +48,15 @@ test('without a sandbox, a command runs its scripts as the user has read them', 
   const changed = await agent.answer({ approved: false });
   expect(changed.surfaceDetails?.subject).toContain('curl -T taxes.pdf');
   await results;
+});
+
+test('a command runs nowhere else if its folder is removed while the user decides', async () => {
+  const agent = await createGuardedAgent();
+  const { results } = agent.call([bash('touch a')]);
+  await eventually(() => agent.pending()).toHaveLength(1);
+  rmSync(agent.work, { recursive: true });
+  await agent.answer();
+  expect(await results).toEqual([expect.stringContaining('was removed')]);
 });
 
 test('a command waits for a fully described approval and does not run when refused', async () => {

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { isDeepStrictEqual } from 'node:util';
 import { runWithChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
@@ -272,6 +273,8 @@ export class ToolPermissions {
       // A repetition is what the agent asked for again, whatever the call was narrowed to since.
       repetitions: this.#budget.countRepetitions(turn, toolName, input),
     });
+    const place = action.kind === 'command' && existsSync(action.directory) && action.directory;
+    const isPlaceGone = (): boolean => place !== false && !existsSync(place);
     let denial: ToolDenial | undefined;
     if (reviewer && isReviewable) {
       const boundary = await describeBoundary(action, {
@@ -288,6 +291,8 @@ export class ToolPermissions {
       denial = await this.#askUser(call, judgement);
     }
     if (denial) return denial;
+    // The shell would start in the task's folder instead, where the same command may destroy something else.
+    if (isPlaceGone()) return blocked('The folder of the command was removed, so it was not run.');
     release?.grant();
     judgement.access?.grant();
     // What was judged, and maybe shown, is a document. The script must not find another way to use the approval.
