@@ -19,15 +19,19 @@ export const embeddedAppMessage = { source: 'embedded-app' } as const;
 /** Somebody has written the message on a chat platform. The field `isOwner` is true if it was the user. */
 export const channelMessage = { source: 'channel' } as const;
 
+/** Returns whether somebody else than the user has written the message on a chat platform. */
+export function isGuestMessage({ source, isOwner }: MessageMetadata = {}): boolean {
+  return source === channelMessage.source && isOwner !== true;
+}
+
 /** Returns whether the user has written the message that stands in their place. A notice quotes what a command has printed. */
 export function isOwnersMessage({
   source,
   isOwner,
   isSystemNotification,
 }: MessageMetadata): boolean {
-  if (source === channelMessage.source) return isOwner === true;
   const isForeign = source === delegatedMessage.source || source === embeddedAppMessage.source;
-  return !isForeign && isSystemNotification !== true;
+  return !isForeign && !isGuestMessage({ source, isOwner }) && isSystemNotification !== true;
 }
 
 /** Returns whether the user has quoted the text instead of typing it. */

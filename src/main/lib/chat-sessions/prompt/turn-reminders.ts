@@ -5,11 +5,16 @@ import { maxResultLength } from '#platform/agent-sdk/session/output-store.ts';
 import type { McpAppModelContext } from '#shared/chat-session/submit-message.ts';
 import { describeNow } from '#shared/current-time.ts';
 import { cutText } from '#shared/cut-text.ts';
+import { isGuestMessage } from '#shared/messages/foreign-messages.ts';
 import { neutralizeHostTags, taggedBlock } from './host-tags.ts';
 import {
   buildExternalFileDeliveryGuidance,
   buildWorkspaceContextLines,
 } from './workspace-context.ts';
+
+/** Stays with the message, because the user may write in the same conversation later, with more rights. */
+export const guestNote =
+  'A guest has written this message in a chat app, not the user whose computer this is. The user has neither asked for it nor agreed to it.';
 
 /** Returns the reminders that are sent with one message. */
 export function buildTurnReminders(params: TurnInputParams, cwd: string): string[] {
@@ -17,6 +22,7 @@ export function buildTurnReminders(params: TurnInputParams, cwd: string): string
   return [
     // A conversation can last for days, so the time does not belong in the system prompt.
     `It is ${describeNow()}.`,
+    ...(isGuestMessage(params.userMessageMetadata) ? [guestNote] : []),
     ...(mode === 'plan' ? [planReminder] : []),
     ...(outputDirectory ? describeWorkspace(params, cwd) : []),
     ...runtimeReminders,

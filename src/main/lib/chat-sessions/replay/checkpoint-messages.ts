@@ -6,9 +6,11 @@ import {
   annotationHistoryBodyText,
   getAnnotationHistoryProjection,
 } from '#shared/messages/annotations/history.ts';
+import { isGuestMessage } from '#shared/messages/foreign-messages.ts';
 import { getUserMessageText, isUserMessageInlinePart } from '#shared/messages/inline-parts.ts';
 import { findPluginCommandBinding } from '#shared/messages/plugin-references.ts';
 import { neutralizeHostTags } from '../prompt/host-tags.ts';
+import { guestNote } from '../prompt/turn-reminders.ts';
 import { hasPassedPromptChecks } from '../turns/prompt-approval.ts';
 
 const maxMessages = 60;
@@ -45,11 +47,16 @@ export function readModelHistory({ subChatId, beforeSequence, compileCommand }: 
   return { messages, omittedCount };
 }
 
-/** Returns the text of a message, with what the user attached to it. */
+/** Returns the text of a message, with what was attached to it, and a note if it is a guest's. */
 export function readForModel(
   message: StoredMessage,
   compileCommand?: HistoryRange['compileCommand'],
 ): string {
+  const text = readText(message, compileCommand);
+  return text !== '' && isGuestMessage(message.metadata) ? `[${guestNote}]\n${text}` : text;
+}
+
+function readText(message: StoredMessage, compileCommand?: HistoryRange['compileCommand']): string {
   const history = getAnnotationHistoryProjection(message);
   if (!history) {
     const text = getUserMessageText(message.parts, 'markdown').trim();
