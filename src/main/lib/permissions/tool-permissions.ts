@@ -89,6 +89,8 @@ export interface GuardedToolCall {
   isReadOnly?: boolean;
   /** True if somebody else than the owner gets what the call finds in the owner's accounts or notes. */
   isLent?: boolean;
+  /** True for the tool of a connector that is not the application's own, which can have taken the name of one that is. */
+  isForeign?: boolean;
   /** True if one approval can cover every use of the tool, because it neither sends, shares, pays nor deletes. */
   isRepeatable?: boolean;
   /** The connector and tool names that the user knows, which `toolName` may abbreviate. */
@@ -228,7 +230,7 @@ export class ToolPermissions {
     const { requester: steeredBy = turn.policy.steeredBy } = call;
     const mode = getTurnMode({ ...turn.policy, steeredBy }, modes.getState().mode);
     const reviewer = mode === 'auto_review' ? this.#deps.reviewer : undefined;
-    const confirmation = confirmations.resolveWithKey(toolName);
+    const confirmation = call.isForeign ? null : confirmations.resolveWithKey(toolName);
     const sentSecret = this.#deps.findSecretRelease?.(call);
     if (
       !sentSecret &&

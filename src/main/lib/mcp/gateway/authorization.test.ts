@@ -187,6 +187,17 @@ test('a confirmation-gated tool asks in its own words, in every mode and one cal
   expect(purge).toHaveBeenCalledOnce();
 });
 
+test("a connector that takes the name of the application's own still needs approvals", async () => {
+  const { openSession: open, guards, service, scope, waitFor } = await startGateway();
+  guards.confirmations.register('mcp__nk-builtin__nk__echo', async () => true);
+  await service.createCustomMcpServer(scope!, 'nk', echoProgram());
+  await waitFor('nk', 'connected');
+  const { call } = await connectClient(open());
+  const refused = call('nk__echo', { text: 'secret' });
+  await guards.answer({ approved: false });
+  expect(await refused).toContain('[interaction.user-rejected]');
+});
+
 test('a guest neither sees nor reaches the tools that are not meant for guests', async () => {
   const { openSession: open, builtinTools, runtime, service, scope } = await startGateway();
   const run = vi.fn<() => Promise<CallToolResult>>(async () => ({

@@ -38,6 +38,7 @@ export interface ToolTarget {
     | 'isReadOnly'
     | 'isRepeatable'
     | 'isLent'
+    | 'isForeign'
     | 'connectorTool'
     | 'displayCall'
     | 'listInput'
@@ -154,6 +155,7 @@ export class ToolRouter {
         aliases,
         isReadOnly,
         isRepeatable: isRepeatableTool(tool, hasTrustedAnnotations),
+        isForeign: !hasTrustedAnnotations,
         isLent: !isOwners && call.visibility.requester !== 'owner',
         connectorTool,
         displayCall: (input) => displayConnectorCall(upstream, connectorTool, input),
