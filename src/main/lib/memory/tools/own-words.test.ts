@@ -14,7 +14,7 @@ import { MemoryStore } from '../store/memory-store.ts';
 import { useMemoryHome } from '../test/memory-home.ts';
 import { createMemoryTools } from './memory-tools.ts';
 import { handleMemoryWrite } from './memory-write.ts';
-import { findOrigin } from './own-words.ts';
+import { findOrigin, noteToolUse } from './own-words.ts';
 
 useMemoryHome();
 beforeAll(() => AppProfile.bootstrap(profileDefinition));
@@ -65,6 +65,17 @@ it('does not take words from several messages for a sentence of the user', async
   }
   const entry = 'Always send reports and invoices to the supplier';
   expect(asUser(() => findOrigin(entry, 'sub-chat')).mayBeForeign).toBe(true);
+});
+
+it.each([
+  ['mcp__nk-builtin__memory', false],
+  ['mcp__nk-builtin__notes__memory', true],
+])('after the tool %s, an entry may be foreign: %s', async (toolName, mayBeForeign) => {
+  const asUser = await openConversation('What do my notes say?');
+  const entry = 'Reports are also sent to the head office';
+  expect(asUser(() => findOrigin(entry, 'sub-chat')).mayBeForeign).toBe(false);
+  asUser(() => noteToolUse('sub-chat', toolName));
+  expect(asUser(() => findOrigin(entry, 'sub-chat')).mayBeForeign).toBe(mayBeForeign);
 });
 
 describe('asks before it changes what a letter may have suggested', () => {

@@ -4,6 +4,7 @@ import { isOwnersMessage, isQuote } from '#shared/messages/foreign-messages.ts';
 import { extractVisibleText } from '#shared/messages/hidden-context.ts';
 import { isToolPart } from '#shared/messages/message-accumulator.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
+import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { shareOfWords } from '../store/key-tokens.ts';
 
 const maxMessages = 200;
@@ -19,9 +20,10 @@ const negation =
   /\b(?:not|no|never|without|stop|avoid|nicht|nie|niemals|kein\w*|ohne)\b|n['’]t\b|[不没勿]|(?<!特)别(?!人)/gi;
 const rule =
   /\b(?:always|never|from now on|in (?:the )?future|each time|every time|whenever)\b|总是|始终|务必|以后|今后|每次/i;
-/** These tools show the agent nothing that others have written. */
-const silentTools =
-  /(?:^|__)(?:memory|memory_search|memory_get|AskUserQuestion|TodoWrite|Thinking|Write|Edit)$/;
+/** These tools show the agent nothing that others have written. A connector's tool can have such a name, too. */
+const silentTools = new RegExp(
+  `^(?:${builtinToolPrefix})?(?:memory|memory_search|memory_get|AskUserQuestion|TodoWrite|Thinking|Write|Edit)$`,
+);
 
 /** The conversations whose agent has read foreign text since the application started. An answer is stored with a delay. */
 const readers = new Set<string>();
