@@ -63,7 +63,6 @@ export class PermissionModeService {
   /** The number of the user's latest choice. */
   #choice = 0;
   #findReviewModel: Deps['findReviewModel'];
-  #hasUserChosen = false;
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -179,7 +178,6 @@ export class PermissionModeService {
     this.#revision += 1;
     const { mode: previousMode, source: previousSource, fallbackFrom } = this.getState();
     preference.setPermissionModePreference({ mode, source });
-    if (source === 'user') this.#hasUserChosen = true;
     // Grants from automatic review remain while an unavailable review model suspends that mode.
     const wasAutoReview = previousMode === 'auto_review' || fallbackFrom === 'auto_review';
     if (platform === 'linux' && wasAutoReview && mode !== 'auto_review')
@@ -205,10 +203,11 @@ export class PermissionModeService {
   /** The deprecated switch selects full access where the profile allows it, until the user chooses a mode. */
   #readPreference(): PreferredPermissionMode {
     const { preference, isDeprecatedAutoPassAllEnabled } = this.#deps;
-    const passesAll = !this.#hasUserChosen && isDeprecatedAutoPassAllEnabled?.();
+    const preferred = preference.getPermissionModePreference();
+    const passesAll = preferred.source !== 'user' && isDeprecatedAutoPassAllEnabled?.();
     return passesAll && this.isModeAllowedByPolicy('full_access')
       ? { mode: 'full_access', source: 'system' }
-      : preference.getPermissionModePreference();
+      : preferred;
   }
 
   #assertPossible(mode: PermissionMode): void {

@@ -88,6 +88,8 @@ test('AUTO_PASS_ALL shows as full access, if the organisation allows that and un
   const service = openService({ autoPassAll: 'true' });
   expect(service.getState()).toMatchObject({ mode: 'full_access', source: 'system' });
   expect((await service.setMode('request_approval')).mode).toBe('request_approval');
+  // An agent's command could write the switch into the file, and would have full access after a restart.
+  expect(modeWith({ autoPassAll: 'true' })).toBe('request_approval');
 });
 
 test('a sandbox enables restricted access and automatic review', () =>
