@@ -127,6 +127,10 @@ export const pageTexts = {
     en: 'Let “{name}” give your agent this task?',
     zh: '允许“{name}”将此任务交给您的助手吗？',
   },
+  'apps.activities.text': {
+    en: 'The app can read what your agent answers.',
+    zh: '该应用可以读取您的助手的回答。',
+  },
   'apps.install.unofficial': {
     en: 'Nobody has confirmed who made this app. Install it only if your agent has made it for you, or if you trust whoever gave it to you.',
     zh: '该应用的来源未经验证。请仅在它由您的助手为您制作，或您信任提供者时安装。',

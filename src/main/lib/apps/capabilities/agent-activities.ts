@@ -40,7 +40,8 @@ interface StartedTask {
 }
 
 interface Deps {
-  readonly startTask: (request: ActivityRequest) => Promise<StartedTask>;
+  /** `app` is unset if the user has written the task. */
+  readonly startTask: (request: ActivityRequest, app?: InstalledApp) => Promise<StartedTask>;
   readonly stopTask: (subChatId: string) => Promise<unknown>;
   readonly openTask: (task: StartedTask) => Promise<unknown>;
   /** Asks the user whether the application may give the agent a task. */
@@ -95,7 +96,7 @@ export class AgentActivityTaskService {
           throw new AgentCapabilityError('PERMISSION_DENIED', 'The user has refused the task');
         }
         // The user may have taken longer than the application waits. It gets the activity when it asks again.
-        return { activityId: await this.#start(app.installationId, request, { prompt }) };
+        return { activityId: await this.#start(app.installationId, request, { prompt }, app) };
       }
       case 'stop':
         await this.#deps.stopTask(this.#require(app, payload).task.subChatId);
@@ -148,6 +149,7 @@ export class AgentActivityTaskService {
     installationId: string,
     request: ActivityRequest,
     shown: Pick<AppActivity, 'prompt'>,
+    app?: InstalledApp,
   ): Promise<string> {
     const activityId = toActivityId(installationId, request);
     if (this.#entries.has(activityId)) return activityId;
@@ -155,7 +157,7 @@ export class AgentActivityTaskService {
     this.#starting += 1;
     try {
       // The id of the application's request could be that of a message of the user.
-      const task = await this.#deps.startTask({ ...request, clientRequestId: activityId });
+      const task = await this.#deps.startTask({ ...request, clientRequestId: activityId }, app);
       const activity = { activityId, state: 'running', startedAt: Date.now(), ...shown } as const;
       const entry: Entry = { installationId, task, activity };
       this.#entries.set(activityId, entry);

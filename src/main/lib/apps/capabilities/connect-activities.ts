@@ -1,10 +1,13 @@
 import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
 import { agentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
+import { startedByApp } from '#main/lib/data/chats/core/chat-fields.ts';
+import { ChatFields } from '#main/lib/data/chats/core/define-chat-field.ts';
 import { askInDialog } from '#main/lib/desktop/ask-in-dialog.ts';
 import { getLanguage, t } from '#main/lib/desktop/language.ts';
 import { getDesktopPresence } from '#main/lib/desktop-presence/desktop-presence.ts';
 import { getQuickPickTasks } from '#main/lib/desktop-presence/quick-pick/create-task.ts';
 import { nameOfApp } from '#shared/apps/app-name.ts';
+import { embeddedAppMessage } from '#shared/messages/foreign-messages.ts';
 import type { InstalledApp } from '../host/installed-app.ts';
 import { type HostIdentityLease, runWithHostIdentityLease } from '../identity/host-identity.ts';
 import { showAppDialog } from '../views/operations/app-dialogs.ts';
@@ -13,10 +16,14 @@ import { AgentActivityTaskService } from './agent-activities.ts';
 /** Lets applications follow the tasks that were started from them. */
 export function connectActivities(lease: HostIdentityLease): AgentActivityTaskService {
   return new AgentActivityTaskService({
-    startTask: ({ prompt, clientRequestId: userMessageId, attachments = [] }) =>
+    startTask: ({ prompt, clientRequestId: userMessageId, attachments = [] }, app) =>
       runWithHostIdentityLease(lease, () =>
         getQuickPickTasks().createQuickPickTask(prompt, {
           userMessageId,
+          ...(app && {
+            fields: new ChatFields().set(startedByApp, nameOfApp(app.manifest, getLanguage())),
+            userMessageMetadata: embeddedAppMessage,
+          }),
           ...(attachments.length > 0 && {
             userMessageParts: [
               { type: 'text', text: prompt, literal: true, editorBody: 'start' },
@@ -38,6 +45,7 @@ function confirmTask({ appId, manifest }: InstalledApp, prompt: string): Promise
   return showAppDialog(appId, () =>
     askInDialog({
       title: t('apps.activities.title', { name: nameOfApp(manifest, getLanguage()) }),
+      text: t('apps.activities.text'),
       request: { subject: prompt },
       action: t('apps.schedules.allow'),
     }),

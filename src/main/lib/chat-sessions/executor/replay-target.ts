@@ -1,6 +1,6 @@
 import { eq } from 'drizzle-orm';
 import type * as z from 'zod';
-import { isCronChat } from '#main/lib/data/chats/core/chat-fields.ts';
+import { isCronChat, startedByApp } from '#main/lib/data/chats/core/chat-fields.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
@@ -41,13 +41,14 @@ export function findLatestReplayTarget(
  * Returns what the message's first turn got besides its text. Throws `TURN_REPLAY_UNAVAILABLE` if somebody else than the
  * user has sent the message and their rights are unknown, because the replay would run with those of the user.
  */
-export function readReplayContext({
-  metadata: { source, replayContext },
-}: Pick<StoredMessage, 'metadata'>): z.infer<typeof replayContextSchema> {
+export function readReplayContext(
+  chatId: string,
+  { metadata: { source, replayContext } }: Pick<StoredMessage, 'metadata'>,
+): z.infer<typeof replayContextSchema> {
   const context = replayContextSchema.safeParse(replayContext).data ?? {};
   const isForeign =
     source === channelMessage.source ||
-    source === embeddedAppMessage.source ||
+    (source === embeddedAppMessage.source && !startedByApp.read(getChatRow(chatId))) ||
     (source === delegatedMessage.source && !context.delegation);
   if (isForeign) throw new CodedError('TURN_REPLAY_UNAVAILABLE');
   return context;

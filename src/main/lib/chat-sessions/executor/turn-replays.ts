@@ -46,7 +46,11 @@ export class TurnReplays {
       const cwd = resolveSubmissionCwd(subChatId, chatId, workspaces);
       const { target, messages } = findLatestReplayTarget(subChatId, userMessageId);
       if (!turns.isFree(subChatId)) throw new CodedError('SESSION_BUSY');
-      const { delegation, turnInputSource = 'desktop', ...context } = readReplayContext(target);
+      const {
+        delegation,
+        turnInputSource = 'desktop',
+        ...context
+      } = readReplayContext(chatId, target);
       const cronContext = getCronReplayContext(chatId, target);
       const replay = await this.#planRewind({ subChatId, cwd, message: target }, messages);
       await waitForChatIdentityScope(getChatIdentityScope());

@@ -1,3 +1,5 @@
+import { startedByApp } from '#main/lib/data/chats/core/chat-fields.ts';
+import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import {
   DEFAULT_TURN_POLICY,
   type TurnPolicy,
@@ -40,7 +42,13 @@ export async function resolveTurnPolicy(
   turn: Parameters<TurnPolicyContributor>[1],
   contributors: readonly TurnPolicyContributor[],
 ): Promise<TurnPolicy> {
-  let policy = { ...DEFAULT_TURN_POLICY, requester: requesterOf(turn.source) };
+  // Its message stays in the history, so the application steers the agent even when the user writes.
+  const steeredBy = startedByApp.read(getChatRow(turn.chatId));
+  let policy: TurnPolicy = {
+    ...DEFAULT_TURN_POLICY,
+    requester: requesterOf(turn.source),
+    ...(steeredBy !== undefined && { steeredBy }),
+  };
   if (!attendedSources.includes(turn.source)) {
     // The user may be away from the window, and an unanswered approval must not block the conversation for ever.
     const approvals = { ...policy.approvals, timeoutMs: unattendedApprovalTimeoutMs };

@@ -63,7 +63,7 @@ export class QuickPickTasks {
   /** Creates a task in the most recently used project, or in a private folder, and sends its first message. */
   async createQuickPickTask(
     message: string,
-    options: MessageOptions = {},
+    { fields, ...options }: MessageOptions & Pick<ChatCreationInput, 'fields'> = {},
     creationOptions: ChatCreationOptions = {},
   ): Promise<CreatedChat> {
     businessAdmission.assertAvailable();
@@ -73,6 +73,7 @@ export class QuickPickTasks {
       mode: 'agent',
       name: message ? toName(message) : undefined,
       prompt: message,
+      fields,
     };
     const { userMessageParts = [] } = options;
     const hasAnnotation =

@@ -4,10 +4,15 @@ import { createTestLifecycle } from '#main/lib/chat-sessions/lifecycle/test/test
 import { createTestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
+import { startedByApp } from '#main/lib/data/chats/core/chat-fields.ts';
+import { ChatFields } from '#main/lib/data/chats/core/define-chat-field.ts';
 import { getRecentLocalProjectIdForCurrentMode } from '#main/lib/data/projects/recent-project.ts';
 import { createLocalProject } from '#main/lib/data/projects/local-projects.ts';
 import { scheduledTasks, taskRunLogs } from '#main/lib/data/scheduled-tasks/schema.ts';
 import { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
+import { getTurnMode } from '#main/lib/permissions/turn-mode.ts';
+import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
+import { embeddedAppMessage } from '#shared/messages/foreign-messages.ts';
 import type { Bounds, ShellWindow, WindowOptions } from '#platform/shell/api.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { silentLogger as log } from '#shared/logger.ts';
@@ -49,6 +54,31 @@ test('a typed line becomes one task with its message', async () => {
   expect(second.chat).toMatchObject({ name: 'y'.repeat(100), localProjectId: projectId });
   await sessions.getRunningTurn(second.subChatId)?.completion;
   expect(getDatabase().select().from(chats).all()).toHaveLength(3);
+});
+
+test('an application that has given the agent a task steers it there for good', async () => {
+  const chat = await createTestChat();
+  const { asUser, sessions, account, extensions } = chat;
+  account.backend.models.arrange([{ text: 'Done.' }, { text: 'Done again.' }]);
+  const inputs = new TurnInputRepository();
+  const { creation } = createTestLifecycle(chat);
+  const getRecentLocalProjectId = () => undefined;
+  const tasks = new QuickPickTasks({ creation, inputs, sessions, getRecentLocalProjectId, log });
+  const modes: PermissionMode[] = [];
+  extensions.policies.register((policy) => {
+    modes.push(getTurnMode(policy, 'full_access'));
+    return policy;
+  });
+  const fields = new ChatFields().set(startedByApp, 'Notes');
+  const { chatId, subChatId } = await asUser(() =>
+    tasks.createQuickPickTask('Sort', { fields, userMessageMetadata: embeddedAppMessage }),
+  );
+  await sessions.getRunningTurn(subChatId)?.completion;
+  const { outcome } = await asUser(() =>
+    chat.submitter.submit({ chatId, subChatId, source: 'desktop', prompt: 'Go on' }),
+  );
+  await outcome;
+  expect(modes).toEqual(['request_approval', 'request_approval']);
 });
 
 it('lists the newest scheduled run first, and every task once', () => {

@@ -51,6 +51,13 @@ export const startedForGuest = defineChatField({
   sync: false,
 });
 
+/** The name of the application whose code has given the agent the task. It never has full access there. */
+export const startedByApp = defineChatField({
+  name: 'startedByApp',
+  schema: z.string(),
+  sync: false,
+});
+
 /** The receipt of an imported example, until the user has watched how it was made. */
 export const demoReceiptKey = defineChatField({ name: 'demoReceiptKey', schema: id, sync: false });
 
