@@ -237,7 +237,7 @@ export class McpAppViews {
     const [toolName, ...aliases] = getToolNames(toolRoute);
     const connectorTool = { connector: serverName, name };
     const target: ToolTarget = {
-      subject: { toolName, aliases, connectorTool },
+      subject: { toolName, aliases, connectorTool, isForeign: !client.hasTrustedAnnotations },
       run: async (approved) => {
         const options = { ...(await prepare()), signal, cwd, ...(isOwnCall && { subChatId }) };
         const { appTools } = this.#deps;
