@@ -158,15 +158,15 @@ test('an application resumes only what it has paused itself', async () => {
     });
   const userSets = (enabled: boolean) =>
     clock.asUser((service) => service.toggleEnabled(taskId, enabled));
-  change('setEnabled', { enabled: false });
+  await change('setEnabled', { enabled: false });
   await change('update', { name: 'Summary' });
   await create('Another');
   expect(change('setEnabled', { enabled: true })).toMatchObject({ enabled: true });
 
-  change('setEnabled', { enabled: false });
+  await change('setEnabled', { enabled: false });
   userSets(true);
   userSets(false);
-  change('setEnabled', { enabled: false });
+  await change('setEnabled', { enabled: false });
   await change('update', { name: 'Report' });
   expect(() => change('setEnabled', { enabled: true })).toThrow('only the user can resume');
   userSets(true);
