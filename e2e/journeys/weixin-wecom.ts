@@ -1,5 +1,6 @@
 import { afterAll, expect, it } from 'vitest';
 import { WecomBotStandIn } from '#main/lib/im-channels/wecom/test/bot-stand-in.ts';
+import { delay } from '#shared/async/abort.ts';
 import { IlinkStandIn } from '#main/lib/im-channels/weixin/test/ilink-stand-in.ts';
 import { listFiles } from '../listed-files.ts';
 import { meetPerson } from '../meet-person.ts';
@@ -84,6 +85,8 @@ it('makes a file for a member on WeCom only if the one who asked allows it', asy
   await shows('- lisi: "yes"');
   expect(isMade()).toBe(false);
 
+  // An answer counts only after a time in which people can have read the question.
+  await delay(2000);
   wecom.say('@Agent yes', group);
   await shows('It is there.');
   expect(isMade()).toBe(true);
