@@ -127,7 +127,7 @@ async function readWorkbook(file: string): Promise<Section[]> {
       const cells = Array.from({ length: width }, (_, index) =>
         describeCell(workbook, sheet.find(row, index + 1), false),
       );
-      rows.push(cells.join(' | '));
+      rows.push(`A${row}: ${cells.join(' | ')}`);
     }
     return { heading: sheet.name, text: rows.join('\n') };
   });

@@ -50,19 +50,33 @@ function findOffsets(original: string, wanted: string): number[] {
   return offsets;
 }
 
-/** Returns the ranges of `before` that change, word by word, with their new texts. */
-function findChanges(before: string, after: string) {
-  const changes: { start: number; end: number; text: string }[] = [];
+interface Change {
+  start: number;
+  end: number;
+  text: string;
+}
+
+/**
+ * Returns the ranges of `before` that change, with their new texts. They are single words where each new word has an
+ * old one whose format it can take over, and otherwise the whole passage between words that stay.
+ */
+function findChanges(before: string, after: string): Change[] {
+  const passages: Change[][] = [[]];
   let offset = 0;
   for (const { added, removed, value } of diffWordsWithSpace(before, after)) {
     const start = offset;
     if (!added) offset += value.length;
-    if (!added && !removed) continue;
+    if (!added && !removed) {
+      if (value.trim() !== '') passages.push([]);
+      continue;
+    }
+    const changes = passages.at(-1)!;
     if (changes.at(-1)?.end !== start) changes.push({ start, end: start, text: '' });
     const change = changes.at(-1)!;
     change.end = offset;
     if (added) change.text += value;
   }
+  const changes = passages.flatMap((passage) => joinUnlessPaired(passage, before));
   // An insertion also rewrites a neighbouring character, whose format it takes over.
   return changes.map(({ start, end, text }) => {
     if (start < end) return { start, end, text };
@@ -70,6 +84,21 @@ function findChanges(before: string, after: string) {
       ? { start: start - 1, end, text: before[start - 1] + text }
       : { start, end: 1, text: text + before[0] };
   });
+}
+
+function joinUnlessPaired(changes: Change[], before: string): Change[] {
+  const countWords = (text: string): number => text.trim().split(/\s+/).length;
+  const isPaired = changes.every(
+    ({ start, end, text }) => countWords(before.slice(start, end)) === countWords(text),
+  );
+  if (isPaired) return changes;
+  return [
+    changes.reduce((joined, { start, end, text }) => ({
+      start: joined.start,
+      end,
+      text: joined.text + before.slice(joined.end, start) + text,
+    })),
+  ];
 }
 
 function splice(elements: Element[], start: number, end: number, inserted: string): void {

@@ -5,6 +5,7 @@ import { InputError } from '../common/input-error.ts';
 import { fitInto, readPicture, type Size } from '../common/picture.ts';
 import { addChartPart, emuPerPoint, thinOutLabels } from '../ooxml/charts.ts';
 import type { PartRef } from '../ooxml/copy-parts.ts';
+import { listRelationshipIds } from '../ooxml/office-package.ts';
 import {
   append,
   attribute,
@@ -49,7 +50,7 @@ const rowPoints = 15;
 /** From this value on, decimals in a chart say nothing. */
 const wholeFrom = 100;
 
-/** Adds a chart that follows its cells. `refreshCharts` fills in the values. */
+/** Adds a chart that follows its cells, or replaces the one at the same cell. `refreshCharts` fills in the values. */
 export async function addChart(
   workbook: Workbook,
   sheet: Sheet,
@@ -73,6 +74,7 @@ export async function addChart(
   const code = cells[0]?.[0] && workbook.styles.codeOf(cells[0][0]);
   const format = look.format ?? (code === 'General' ? undefined : code);
   const drawing = ensureDrawing(workbook, sheet);
+  removeChart(drawing, at);
   const chart = { ...look, format, series, categories: rows.map(String) };
   const { chartPart, graphic } = await addChartPart(drawing, chart, accent);
   const root = workbook.archive.xml(chartPart);
@@ -258,6 +260,18 @@ function ensureDrawing({ archive }: Workbook, sheet: Sheet): PartRef {
     sheet.ensureChild('drawing'),
   );
   return { archive, part };
+}
+
+function removeChart({ archive, part }: PartRef, at: string): void {
+  const { top, left } = parseArea(at);
+  const isAt = (holder: Element): boolean =>
+    child(holder, 'xdr:from', 'xdr:col')?.textContent === String(left - 1) &&
+    child(holder, 'xdr:from', 'xdr:row')?.textContent === String(top - 1);
+  const replaced = children(archive.xml(part)).filter(
+    (holder) => isAt(holder) && descendants(holder, 'c:chart').length > 0,
+  );
+  remove(...replaced);
+  archive.release(part, replaced.flatMap(listRelationshipIds));
 }
 
 function anchor(

@@ -129,7 +129,10 @@ export const permissionsTexts = {
   'permissions.edit.insertRows': { en: 'Insert rows', zh: '插入行' },
   'permissions.edit.deleteRows': { en: 'Delete rows', zh: '删除行' },
   'permissions.edit.addSheet': { en: 'Add a sheet', zh: '添加工作表' },
-  'permissions.edit.chart': { en: 'Add a chart', zh: '添加图表' },
+  'permissions.edit.chart': {
+    en: 'Add a chart, or replace the one there',
+    zh: '添加图表，或替换该处的图表',
+  },
   'permissions.edit.picture': { en: 'Add a picture', zh: '添加图片' },
   'permissions.edit.setText': { en: 'Change text', zh: '修改文字' },
   'permissions.edit.setNotes': { en: 'Change the speaker’s notes', zh: '修改演讲者备注' },

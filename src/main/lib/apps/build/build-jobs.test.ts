@@ -312,8 +312,13 @@ test.runIf(backend.isAvailable())(
     expect(await run()).toContain('logo.png is not text');
     rmSync(picture);
     const page = path.join(cwd, 'decisions/ui/index.html');
-    writeFileSync(page, example['ui/index.html']!.replace("call('load')", "call('remove')"));
-    expect(await run()).toContain('ui/index.html calls "remove"');
+    for (const [sent, fault] of [
+      ["call('remove')", 'ui/index.html calls "remove"'],
+      ["call('load', confirm('Sure?'))", 'ui/index.html calls confirm(), which shows nothing'],
+    ]) {
+      writeFileSync(page, example['ui/index.html']!.replace("call('load')", sent!));
+      expect(await run()).toContain(fault);
+    }
     write('ui/index.html');
     expect(await run()).toContain('com.example.decisions 1.0.0 is packed');
     const { inspection } = await inspectSnapshot(offered[0]!, defaultPackageLimits, {});

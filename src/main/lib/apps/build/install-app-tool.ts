@@ -36,6 +36,8 @@ const catalogSchema = z.object({
 });
 /** The application's own operations have a point in their names. */
 const calledCommand = /\bnuvikwork\s*\.call\(\s*(['"`])([\w-]+)\1/g;
+/** The sandbox of a page shows none of these, and `confirm` answers "no" at once. */
+const dialogCall = /(?<![\w$.]|function\s+)(?:window\.)?(alert|confirm|prompt)\(/;
 
 const maxEntries = 200;
 
@@ -96,18 +98,24 @@ async function readSources(folder: string, { cwd }: HostToolCall): Promise<AppSo
   if (!manifest) throw new Error('The folder has no manifest.json');
   const { data } = manifestSchema.safeParse(parseJson(manifest.content));
   if (!data) throw new Error('manifest.json is not valid JSON with an "id" and a "version"');
-  assertCommands(files, data.runtime?.toolCatalog);
+  assertPageCalls(files, data.runtime?.toolCatalog);
   return { appId: data.id, version: data.version, files };
 }
 
 /** Finds the calls of a page that would fail only once the user clicks. */
-function assertCommands(files: AppSourceSnapshot['files'], catalogName?: string): void {
+function assertPageCalls(files: AppSourceSnapshot['files'], catalogName?: string): void {
+  const pages = files.filter((file) => file.path.startsWith('ui/'));
+  for (const { path: page, content } of pages) {
+    const dialog = dialogCall.exec(content)?.[1];
+    if (!dialog || new RegExp(String.raw`(?:function|const)\s+${dialog}\b`).test(content)) continue;
+    throw new Error(`${page} calls ${dialog}(), which shows nothing here. Ask in the page itself`);
+  }
   const catalog = files.find((file) => file.path === catalogName);
   const { data } = catalogSchema.safeParse(parseJson(catalog?.content ?? ''));
   // The build says what is wrong with the catalog.
   if (!data) return;
   const declared = data.contract.commands.map(({ name }) => name);
-  for (const { path: page, content } of files.filter((file) => file.path.startsWith('ui/'))) {
+  for (const { path: page, content } of pages) {
     for (const [, , name = ''] of content.matchAll(calledCommand)) {
       if (declared.includes(name)) continue;
       throw new Error(`${page} calls "${name}", which is no command in ${catalogName}`);
