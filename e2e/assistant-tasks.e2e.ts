@@ -19,9 +19,6 @@ it.skipIf(obstacle)(
     await person.sees('Plant tulips.');
     await person.openSettings('Phone');
     await person.page.getByRole('switch', { name: 'Remote access' }).click();
-    // What the service offers applies from the next start.
-    await device.quit();
-    await device.startApplication();
 
     await person.openView('Assistant');
     await person.page.getByLabel('What should it be called?').fill('Robin');

@@ -82,6 +82,17 @@ export function removeTrailingCommas(json: string): string {
   );
 }
 
+/** Adds the brackets that are missing at the end. */
+export function closeBrackets(json: string): string {
+  const missing: string[] = [];
+  for (const [token] of json.matchAll(/"(?:[^"\\]|\\.)*"|[{}[\]]/gs)) {
+    if (token === '{') missing.unshift('}');
+    else if (token === '[') missing.unshift(']');
+    else if (token === missing[0]) missing.shift();
+  }
+  return json + missing.join('');
+}
+
 /** Parses JSON text. Returns undefined if it is invalid. */
 export function parseJson(text: string): unknown {
   try {

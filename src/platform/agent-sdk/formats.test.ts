@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import sharp from 'sharp';
 import { describe, expect, test } from 'vitest';
@@ -121,6 +121,19 @@ describe.each(modelApiFormatSchema.options)('the format %s', (format) => {
     await streaming;
     await session.agent.interrupt();
     expect(await ending).toMatchObject({ terminal_reason: 'interrupted' });
+  });
+
+  test('adds the brackets that a model has forgotten, unless the answer was cut', async () => {
+    const calls = [{ name: 'Write', input: '{"file_path": "new.txt", "content": "{pears"' }];
+    const { server, session } = await connect(format, [
+      { calls, stopReason: 'max_tokens' },
+      { calls },
+      { text: 'Done.' },
+    ]);
+    await session.turn('Write it down');
+    expect(server.received[1]?.text).toContain('The input arrived incomplete');
+    expect(server.received[2]?.text).toContain('Created new.txt');
+    expect(readFileSync(path.join(session.cwd, 'new.txt'), 'utf8')).toBe('{pears');
   });
 
   test('goes on without images when the server has no vision', async () => {

@@ -205,7 +205,12 @@ test('a document in a folder of the user is named with this folder', async () =>
   };
   const command = 'node docx.mjs create Q3.docx';
   const place = { directory: folder, environment: 'local' as const };
-  const rules = { isReadOnly: false, usesReplacedPrograms: false, namedFiles: [] };
+  const rules = {
+    isReadOnly: false,
+    usesReplacedPrograms: false,
+    namedFiles: [],
+    changedPlaces: [],
+  };
   const action = { kind: 'command' as const, command, document, ...place, ...rules };
   expect(
     await describeApproval('en', { action, input: { command }, taskDirectory: folder }),

@@ -4,6 +4,7 @@ import { resolveJudgedEntry } from '#platform/system/judged-path.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { builtinToolPrefix, safeDeleteToolName } from '#shared/mcp/tool-names.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
+import { findChangedPlaces } from './changed-places.ts';
 import { type DocumentCommand, readDocumentCommand } from './documents/document-command.ts';
 import type { GuardedTurn } from './guarded-turn.ts';
 import { findNamedFiles } from './named-files.ts';
@@ -29,6 +30,8 @@ export type ToolAction =
       relayedCalls?: string;
       /** What a command outside the sandbox reads or names, except for what the user has attached. The sandbox hides such files. */
       namedFiles: readonly string[];
+      /** What a sandboxed command says that it writes to. The sandbox opens only the task's folders by itself. */
+      changedPlaces: readonly string[];
       environment: TurnPolicy['executionEnvironment'];
       /** The variables that earlier commands have exported. */
       exported?: ExportedVariables;
@@ -92,6 +95,12 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
       environment === 'local'
         ? (readFiles ?? (await findNamedFiles(command, directory, files)))
         : [];
+    const relayedCalls = await readRelayedCalls(command, {
+      policy: call.turn?.policy,
+      exported,
+      place,
+    });
+    const isOrdinary = !document && !isHarmless && !isReplaced && relayedCalls === undefined;
     return {
       kind: 'command',
       command,
@@ -99,7 +108,9 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
       isReadOnly: isHarmless,
       usesReplacedPrograms: isReplaced,
       document,
-      relayedCalls: await readRelayedCalls(command, { policy: call.turn?.policy, exported, place }),
+      relayedCalls,
+      changedPlaces:
+        environment === 'sandbox' && isOrdinary ? await findChangedPlaces(command, files) : [],
       namedFiles: namedFiles.filter((file) => !call.isAttached?.(file)),
       environment,
       exported,

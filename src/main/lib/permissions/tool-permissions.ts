@@ -337,7 +337,10 @@ export class ToolPermissions {
     const isApproved =
       (gate.kind === 'terminal' && gate.decision === 'allow' && !isReplaced && !access) ||
       this.#isAllowedForTask(turn, coverage?.key) ||
-      (agreedAccess === 'folder' && !isDemanded && isConfined(action, taskDirectory, turn.policy));
+      (agreedAccess === 'folder' &&
+        !isDemanded &&
+        !access &&
+        isConfined(action, taskDirectory, turn.policy));
     const isAllowed = !warning && (isApproved || isGranted || (!verdict && isFree));
     return {
       judgement: {

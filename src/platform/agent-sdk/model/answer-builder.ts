@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from '#shared/json.ts';
+import { closeBrackets, isRecord, parseJson } from '#shared/json.ts';
 import type {
   ContentBlock,
   MessageStreamEvent,
@@ -27,6 +27,8 @@ export class AnswerBuilder {
   };
   /** The ids of the tool calls whose input is incomplete or not valid JSON. */
   readonly brokenCalls = new Set<string>();
+  /** The ids of those that lack only closing brackets, which models forget. */
+  readonly #unclosedCalls = new Set<string>();
   readonly #blocks = new Map<number, { block: ContentBlock; inputText: string }>();
   #newText = '';
   #hasText = false;
@@ -58,6 +60,10 @@ export class AnswerBuilder {
         return;
       case 'message_delta':
         this.answer.stop_reason = event.delta.stop_reason ?? this.answer.stop_reason;
+        // In an answer that was cut, more than the brackets may be missing.
+        if (event.delta.stop_reason === 'tool_use') {
+          for (const id of this.#unclosedCalls) this.brokenCalls.delete(id);
+        }
         this.#count(event.usage ?? {});
         return;
       case 'message_stop':
@@ -121,10 +127,13 @@ export class AnswerBuilder {
     const open = this.#blocks.get(index);
     if (open && providerData) open.block.provider_data = providerData;
     if (open?.block.type !== 'tool_use') return;
-    const input = open.inputText === '' ? open.block.input : parseJson(open.inputText);
+    const { inputText, block } = open;
+    const complete = inputText === '' ? block.input : parseJson(inputText);
+    const input = complete ?? parseJson(closeBrackets(inputText));
     if (!isRecord(input)) return;
-    open.block.input = input;
-    this.brokenCalls.delete(open.block.id);
+    block.input = input;
+    if (complete === undefined) this.#unclosedCalls.add(block.id);
+    else this.brokenCalls.delete(block.id);
   }
 
   /** Merges token counts. Later counts replace earlier ones, and missing ones keep their value. */

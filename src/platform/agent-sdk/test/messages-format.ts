@@ -1,6 +1,12 @@
 import { messagesRequestSchema } from '#shared/model-api/messages.ts';
 import { findRequestFaults } from '#shared/model-api/request-rules.ts';
-import { type Answer, type AnswerContext, type AnswerEvents, wordsOf } from './scripted-answer.ts';
+import {
+  type Answer,
+  type AnswerContext,
+  type AnswerEvents,
+  argumentsOf,
+  wordsOf,
+} from './scripted-answer.ts';
 
 export function findMessagesFaults(body: unknown): string[] {
   const { data, error } = messagesRequestSchema.safeParse(body);
@@ -59,7 +65,7 @@ function blocksOf(
         name,
         ...(quirks.like !== 'llama.cpp' && { input: {} }),
       },
-      deltas: [{ type: 'input_json_delta', partial_json: JSON.stringify(input) }],
+      deltas: [{ type: 'input_json_delta', partial_json: argumentsOf(input) }],
     });
   }
   return blocks;

@@ -2,6 +2,7 @@
 export interface Answer {
   thinking?: string;
   text?: string;
+  /** An input that is a text is sent as it is, in place of JSON. */
   calls?: { name: string; input: unknown }[];
   /** A stop reason of the Messages API. The other formats send their equivalent. */
   stopReason?: string;
@@ -62,8 +63,12 @@ export function wordsOf(text = ''): string[] {
   return text === '' ? [] : text.split(/(?<= )/);
 }
 
+export function argumentsOf(input: unknown): string {
+  return typeof input === 'string' ? input : JSON.stringify(input);
+}
+
 export function halvesOf(input: unknown): [string, string] {
-  const json = JSON.stringify(input);
+  const json = argumentsOf(input);
   const middle = Math.floor(json.length / 2);
   return [json.slice(0, middle), json.slice(middle)];
 }

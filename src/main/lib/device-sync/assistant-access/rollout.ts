@@ -9,10 +9,11 @@ import { errorMessage } from '#shared/errors.ts';
 
 const log = createCategoryLogger('PersonalAssistant');
 
+/** It is null until the service has answered for the first time on this computer. */
 const enabledAtNextStart = defineSetting({
   key: 'internal:personal-assistant:enabled',
-  schema: z.boolean(),
-  default: false,
+  schema: z.boolean().nullable(),
+  default: null,
   scope: 'device',
 });
 
@@ -24,7 +25,7 @@ export function takePersonalAssistantRollout(): boolean {
   try {
     const isEnabled = getSetting(enabledAtNextStart);
     if (isEnabled) setSetting(enabledAtNextStart, false);
-    return isEnabled;
+    return isEnabled === true;
   } catch (error) {
     const message = 'Failed to initialize personal assistant rollout';
     log.warn(message, { error: errorMessage(error) });
@@ -34,7 +35,10 @@ export function takePersonalAssistantRollout(): boolean {
 
 let isEnabled: boolean | undefined;
 
-/** Returns whether the personal assistant may work with tasks. This stays the same until the application ends. */
+/**
+ * Returns whether the personal assistant may work with tasks. Once the service has answered on this computer, this stays
+ * the same until the application ends.
+ */
 export function initializePersonalAssistantGray(): boolean {
   isEnabled ??= takePersonalAssistantRollout();
   return isEnabled;
@@ -47,7 +51,10 @@ export function registerPersonalAssistantFeature(): Dispose {
     current = scope;
     if (!scope) return;
     const note = (value: unknown): void => {
-      if (current === scope && scope.isCurrent()) setSetting(enabledAtNextStart, value === true);
+      if (current !== scope || !scope.isCurrent()) return;
+      // A new user switches remote access on only after this, and should not have to restart the application.
+      if (getSetting(enabledAtNextStart) === null) isEnabled = value === true;
+      setSetting(enabledAtNextStart, value === true);
     };
     registerFeatureGate({
       key: 'remote-access.personal-assistant',

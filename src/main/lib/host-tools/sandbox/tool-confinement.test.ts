@@ -107,6 +107,39 @@ test.each([
   expect((await tools.judgeAction(local, action, workspace)).decision).toBe(expected);
 });
 
+test.each([
+  ['mkdir HOME/Documents/New && cp notes.txt HOME/Documents/New/', ['Documents']],
+  ['cat notes.txt >> HOME/Documents/letter.txt', ['Documents/letter.txt']],
+  ['mv HOME/Documents/letter.txt kept.txt', ['Documents']],
+])('approving %j opens what it writes to, and nothing else', async (text, opened) => {
+  const { tools, home, workspace, run } = open();
+  writeFiles(workspace, { 'notes.txt': 'Notes' });
+  const command = text.replaceAll('HOME', home);
+  const place = { cwd: workspace, directory: workspace };
+  const action = await readToolAction({ toolName: 'Bash', input: { command }, turn, ...place });
+  const verdict = await tools.judgeAction(turn, action, workspace);
+  const access = 'access' in verdict ? verdict.access : undefined;
+  const places = opened.map((file) => ({ path: path.join(home, file), access: 'readwrite' }));
+  expect(access?.places).toEqual(places);
+  expect((await run(command)).exitCode, 'before the approval').not.toBe(0);
+  access?.grant();
+  expect(await run(command)).toEqual({ exitCode: 0, output: '' });
+});
+
+test.each([
+  ['cp HOME/Documents/letter.txt .', 'default'],
+  ['touch /tmp/draft', 'default'],
+  ['touch HOME/draft', 'forbidden'],
+])('%j is judged %j and opens nothing', async (text, decision) => {
+  const { tools, home, workspace } = open();
+  const input = { command: text.replaceAll('HOME', home) };
+  const place = { cwd: workspace, directory: workspace };
+  const action = await readToolAction({ toolName: 'Bash', input, turn, ...place });
+  const verdict = await tools.judgeAction(turn, action, workspace);
+  expect(verdict).toMatchObject({ decision });
+  expect(verdict).not.toHaveProperty('access.places');
+});
+
 test('a page of the intranet is left to a command, which reaches it after a question', async () => {
   const { tools, toAction, workspace } = open();
   const page = await toAction('WebFetch', 'http://192.168.0.1/handbook');

@@ -14,7 +14,7 @@ import { normalizeHost } from '#platform/sandbox-network/local-addresses.ts';
 import { formatVzxNetworkPolicyDenial } from './network/network-policy.ts';
 import type { SandboxNetwork } from './network/sandbox-network.ts';
 import { isUsedByGit } from './repositories/protect-repositories.ts';
-import { getPathAccess, type SandboxPolicy } from '../shell/sandbox-policy.ts';
+import { findGitDirectory, getPathAccess, type SandboxPolicy } from '../shell/sandbox-policy.ts';
 
 interface Deps {
   /** Returns the policy with the conversation's standing grants. */
@@ -51,14 +51,19 @@ export class ToolConfinement implements ToolSandbox {
     if (action.kind === 'web-page' || action.kind === 'tool') return { decision: 'default' };
     if (action.kind === 'command' && isSandboxed) {
       const original = action.document?.original;
+      const policy = this.#deps.getPolicy(subChatId, workspace);
+      // Elsewhere, other rights decide, or the command has files of its own.
+      const isClosed = (place: string): boolean =>
+        isPathInside(policy.homeDirectory, place) &&
+        getPathAccess(policy, place) !== 'readwrite' &&
+        findGitDirectory(place) === undefined;
       let verdict: SandboxVerdict = { decision: 'default' };
-      if (original !== undefined) {
-        const policy = this.#deps.getPolicy(subChatId, workspace);
-        const judgement = judgePath(policy, original, false);
+      for (const place of original ? [original] : action.changedPlaces.filter(isClosed)) {
+        const judgement = judgePath(policy, place, false);
         if (judgement.decision === 'forbidden') return judgement;
         if (judgement.decision === 'prompt') verdict = protectedPlace;
-        // The card shows the change to this file, so approving it also opens the file to the script.
-        const grant = captureExecutionGrant({ path: original, access: 'readwrite' });
+        // The card names this place, so approving the command also opens it.
+        const grant = captureExecutionGrant({ path: place, access: 'readwrite' });
         this.#deps.store.addLinuxExecutionGrant(subChatId, grant, () => true, true);
       }
       return { ...verdict, access: this.#deps.store.takeRequested(subChatId, action.command) };

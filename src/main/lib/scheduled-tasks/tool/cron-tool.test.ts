@@ -114,6 +114,17 @@ test('the agent adds, changes and removes a task that the user has seen', async 
   expect(other).toEqual({ success: true, task: expect.anything() });
   await call({ action: 'remove', taskId: other.task.id });
 
+  refusal = 'Not now';
+  for (const [schedule, when] of [
+    ['0 7 * * 1', /Monday at 0?7:00/],
+    ['2027-01-05T09:00', /5 January|Jan.* 5/],
+  ] as const) {
+    await call({ action: 'add', job: { ...job, schedule } });
+    const value = expect.stringMatching(when) as string;
+    expect(cards.at(-1)?.surfaceDetails.details).toContainEqual({ name: 'When', value });
+  }
+  refusal = undefined;
+
   const asked = cards.length;
   const wrong = (changes: object) => call({ action: 'add', job: { ...job, ...changes } });
   expect(await wrong({ schedule: { kind: 'at', at: '2027-01-03T09:00' } })).toMatch(/has passed/);

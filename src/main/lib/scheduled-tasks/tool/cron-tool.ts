@@ -53,9 +53,15 @@ interface Deps extends PeakNoticeDeps {
   now: () => number;
 }
 
+/** Takes a time, or a cron expression, that stands there by itself. */
+function readSchedule(given: unknown): unknown {
+  if (typeof given !== 'string') return given;
+  return /^\d{4}-/.test(given) ? { kind: 'at', at: given } : { kind: 'cron', expr: given };
+}
+
 const jobSchema = z.strictObject({
   name: z.string().trim().min(1).max(200).describe('A short title in the language of the user'),
-  schedule: scheduleSchema,
+  schedule: z.preprocess(readSchedule, scheduleSchema),
   payload: z.strictObject({
     message: z
       .string()
