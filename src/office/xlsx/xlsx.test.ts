@@ -527,3 +527,17 @@ test('numbers that a model has put into quotes are understood, or reported', asy
   expect(await run('calculate a.xlsx', '=SUM(B2:B3)')).toBe(`=SUM(B2:B3) → 0 (${problem})`);
   expect(await run('read a.xlsx')).toContain('"Lunch, ]"');
 });
+
+test('a total of several currencies is reported, and one for each is not', async (context) => {
+  const { run } = setUp(context);
+  const rows = [
+    ['Paid to', 'Sum', 'In'],
+    ['Taxi', 34.2, 'GBP'],
+    ['Hotel', 291.88, 'EUR'],
+    ['Lunch', 75.46, 'GBP'],
+  ];
+  const add = (total: string) =>
+    run('create a.xlsx --overwrite', { sheets: [{ name: 'A', rows, total: ['Total', total] }] });
+  expect(await add('=SUM(B2:B4)')).toContain('A!B5 adds up GBP and EUR: give each currency');
+  expect(await add('=SUMIFS(B2:B4,C2:C4,"GBP")')).toBe('Saved a.xlsx');
+});

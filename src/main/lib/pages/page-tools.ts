@@ -26,7 +26,7 @@ type Input = Record<string, unknown>;
 
 const publishSchema = z.object({
   path: z.string().describe('One self-contained HTML file, or the task’s publish_dir'),
-  name: z.string().min(1).describe('A short name for the page, in the user’s language'),
+  name: z.string().min(1).describe('A short name for the page'),
   category: pageCategorySchema.default('static'),
   entrypoint: z.string().optional().describe('The server script of a dynamic page'),
   command: z.array(z.string()).optional().describe('Such as ["node", "server.js"]'),

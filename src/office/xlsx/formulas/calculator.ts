@@ -19,6 +19,8 @@ const maxReported = 15;
 /** Deeper chains of formulas would exceed the stack. */
 const maxDepth = 50;
 
+const currencyCodes = new Set(Intl.supportedValuesOf('currency'));
+
 const lineFunctions = new Set(['ROW', 'COLUMN', 'ROWS', 'COLUMNS']);
 
 type Reference = Extract<Expression, { kind: 'reference' }>;
@@ -28,8 +30,8 @@ interface Evaluation {
   cell: Pick<Cell, 'row' | 'column'>;
   /** Set when an operator or function was applied to each cell of a range. */
   usesArrays: boolean;
-  /** A number that is stored as text, so that a total leaves it out. */
-  textNumber?: string;
+  /** What a total probably gets wrong. */
+  oddities: Set<string>;
 }
 
 /** Thrown for a cell that has to be calculated before the chain of formulas that leads to it. */
@@ -79,9 +81,9 @@ export class Calculator {
   /** Returns the result of a formula that no cell holds, after `run`. References that name no sheet read `home`. */
   evaluate(home: Sheet, formula: string): { values: Grid; problem?: string } {
     const cell = { row: 1, column: 1 };
-    const evaluation: Evaluation = { sheet: home, cell, usesArrays: false };
+    const evaluation: Evaluation = { sheet: home, cell, usesArrays: false, oddities: new Set() };
     const values = toGrid(this.#evaluate(parseFormula(formula), evaluation));
-    return { values, problem: describeTextNumber(evaluation) };
+    return { values, problem: describeOddities(evaluation) };
   }
 
   /** Updates a cell whose formula may lead through thousands of others, as a running balance does. */
@@ -134,13 +136,13 @@ export class Calculator {
   }
 
   #calculate(sheet: Sheet, cell: Cell, formula: string): { value: Scalar; problem?: string } {
-    const evaluation: Evaluation = { sheet, cell, usesArrays: false };
+    const evaluation: Evaluation = { sheet, cell, usesArrays: false, oddities: new Set() };
     const [value, ...more] = toGrid(this.#evaluate(parseFormula(formula), evaluation)).flat();
     if (more.length > 0) throw new Uncalculable('its result fills several cells');
     if (evaluation.usesArrays && !sheet.markAsArrayFormula(cell))
       throw new Uncalculable('it takes one cell of a range, because it is no array formula');
     sheet.storeResult(cell, value ?? 0);
-    return { value: value ?? 0, problem: describeTextNumber(evaluation) };
+    return { value: value ?? 0, problem: describeOddities(evaluation) };
   }
 
   #readsChangedCell(home: Sheet, formula: string): boolean {
@@ -238,7 +240,22 @@ export class Calculator {
         : name.endsWith('IF')
           ? [args[2] ?? args[0]]
           : args;
-      evaluation.textNumber ??= findTextNumber(added);
+      const [textNumber, ...others] = listTextNumbers(added);
+      if (others.length > 0) {
+        const count = others.length;
+        evaluation.oddities.add(
+          `leaves out "${textNumber}" and ${count} more texts, which are no numbers`,
+        );
+      } else if (textNumber !== undefined) {
+        evaluation.oddities.add(`leaves out "${textNumber}", which is text and not a number`);
+      }
+    }
+    if (name === 'SUM') {
+      const currencies = operands.flatMap((operand) => this.#listCurrencies(operand, scope.sheet));
+      if (currencies.length > 0)
+        evaluation.oddities.add(
+          `adds up ${currencies.join(' and ')}: give each currency a total of its own, with SUMIFS`,
+        );
     }
     // Constants such as {1,2} are used as a whole in any formula.
     if (listElementwise(name, args).some((position) => mayReturnCells(operands[position]!)))
@@ -258,6 +275,25 @@ export class Calculator {
     return grids.length === 1 ? grids[0]! : grids.flat();
   }
 
+  /** Returns the codes in a column beside the cells of a reference, if there are several. */
+  #listCurrencies(operand: Expression, home: Sheet): string[] {
+    if (operand.kind !== 'reference') return [];
+    const { top, left, bottom, right } = parseArea(operand.area);
+    const [sheet] = operand.sheet ? this.#workbook.findSheets(operand.sheet) : [home];
+    if (!sheet || left !== right || top === bottom) return [];
+    for (let column = 1; column <= sheet.lastContentColumn; column++) {
+      const codes = new Set<string>();
+      for (let row = top; row <= Math.min(bottom, sheet.lastRow); row++) {
+        const value = sheet.find(row, column)?.value ?? '';
+        if (typeof value === 'string' && currencyCodes.has(value)) codes.add(value);
+        // The first cell may be a header.
+        else if (value !== '' && row > top) break;
+      }
+      if (codes.size > 1) return [...codes];
+    }
+    return [];
+  }
+
   /** Returns the numbers of the rows or columns of a reference, or how many there are. */
   #locate(name: string, reference: Reference): Value {
     const { top, left, bottom, right } = parseArea(reference.area);
@@ -271,21 +307,21 @@ export class Calculator {
   }
 }
 
-function findTextNumber(values: (Value | undefined)[]): string | undefined {
-  for (const value of values) {
+function listTextNumbers(values: (Value | undefined)[]): string[] {
+  return values.flatMap((value) => {
     // Excel does understand a text that stands in the formula itself.
-    if (!Array.isArray(value)) continue;
+    if (!Array.isArray(value)) return [];
     // The first cell may be a header, such as "2026". A code such as "01067" is meant to be text.
-    for (const cell of value.flat().slice(1)) {
-      if (typeof cell === 'string' && /^\s*-?(?:0|[1-9][\d,]*)(?:\.\d+)?\s*$/.test(cell))
-        return cell;
-    }
-  }
-  return undefined;
+    return value
+      .flat()
+      .slice(1)
+      .filter((cell) => typeof cell === 'string')
+      .filter((cell) => /^\s*-?(?:0|[1-9][\d,]*)(?:\.\d+)?\s*$/.test(cell));
+  });
 }
 
-function describeTextNumber({ textNumber }: Evaluation): string | undefined {
-  return textNumber && `leaves out "${textNumber}", which is text and not a number`;
+function describeOddities({ oddities }: Evaluation): string | undefined {
+  return oddities.size > 0 ? [...oddities].join(', and ') : undefined;
 }
 
 /** Returns whether the result may be a cell rather than a value. */

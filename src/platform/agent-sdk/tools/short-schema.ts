@@ -25,19 +25,18 @@ function isNoise(key: string, value: unknown): boolean {
   switch (key) {
     case '$schema':
     case 'propertyNames':
-    // Whoever exceeds these limits is told so.
+    // Whoever breaks these limits is told so.
     case 'exclusiveMinimum':
     case 'maxItems':
     case 'maximum':
     case 'maxLength':
+    case 'minimum':
       return true;
     case 'additionalProperties':
       return value === false || (isRecord(value) && Object.keys(value).length === 0);
     case 'minLength':
     case 'minItems':
       return value === 1;
-    case 'minimum':
-      return Math.abs(Number(value)) === Number.MAX_SAFE_INTEGER;
     default:
       return false;
   }

@@ -12,9 +12,7 @@ import type { MemoryWriter } from './write-description.ts';
 /** The arguments of the write tool. */
 export const memoryWriteSchema = z.object({
   action: z.enum(['add', 'replace', 'remove']),
-  target: z
-    .enum([...memoryTargetSchema.options, 'daily'])
-    .describe('"user": the profile of the user; "memory": your notes; "daily": the log of today'),
+  target: z.enum([...memoryTargetSchema.options, 'daily']),
   content: z.string().optional().describe('The new entry, or the complete daily note'),
   old_text: z
     .string()

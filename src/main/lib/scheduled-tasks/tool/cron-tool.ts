@@ -60,7 +60,7 @@ function readSchedule(given: unknown): unknown {
 }
 
 const jobSchema = z.strictObject({
-  name: z.string().trim().min(1).max(200).describe('A short title in the language of the user'),
+  name: z.string().trim().min(1).max(200).describe('A short title'),
   schedule: z.preprocess(readSchedule, scheduleSchema),
   payload: z.strictObject({
     message: z

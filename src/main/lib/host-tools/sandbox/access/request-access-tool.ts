@@ -30,7 +30,7 @@ const inputSchema = z.object({
     .enum(['file', 'directory'])
     .optional()
     .describe('What to create, if nothing is there yet'),
-  justification: z.string().min(1).describe('One short question to the user, in their language'),
+  justification: z.string().min(1).describe('One short question to the user'),
 });
 
 type Input = z.infer<typeof inputSchema>;

@@ -36,7 +36,7 @@ interface Deps {
 
 const inputSchema = z.object({
   command: z.string().min(1),
-  justification: z.string().min(1).describe('One short question to the user, in their language'),
+  justification: z.string().min(1).describe('One short question to the user'),
 });
 
 type Input = z.infer<typeof inputSchema>;
