@@ -127,7 +127,9 @@ async function readWorkbook(file: string): Promise<Section[]> {
       const cells = Array.from({ length: width }, (_, index) =>
         describeCell(workbook, sheet.find(row, index + 1), false),
       );
-      rows.push(`A${row}: ${cells.join(' | ')}`);
+      // Where empty rows are left out, the reader could not count on.
+      const address = sheet.hasContent(row - 1) || row === 1 ? '' : `A${row}: `;
+      rows.push(address + cells.join(' | '));
     }
     return { heading: sheet.name, text: rows.join('\n') };
   });

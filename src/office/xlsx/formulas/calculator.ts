@@ -241,13 +241,12 @@ export class Calculator {
           ? [args[2] ?? args[0]]
           : args;
       const [textNumber, ...others] = listTextNumbers(added);
-      if (others.length > 0) {
-        const count = others.length;
-        evaluation.oddities.add(
-          `leaves out "${textNumber}" and ${count} more texts, which are no numbers`,
-        );
-      } else if (textNumber !== undefined) {
-        evaluation.oddities.add(`leaves out "${textNumber}", which is text and not a number`);
+      if (textNumber !== undefined) {
+        const what =
+          others.length > 0
+            ? `texts such as "${textNumber}", which are no numbers`
+            : `"${textNumber}", which is text and not a number`;
+        evaluation.oddities.add(`leaves out ${what}`);
       }
     }
     if (name === 'SUM') {

@@ -8,6 +8,9 @@ import { escapeReminderTags } from '../reminder.ts';
 import type { FileAccess } from './file-access.ts';
 import { type Tool, defineTool } from './tool.ts';
 
+/** The model has chosen the skill by the name and description that stand there. */
+const frontmatter = /^---\r?\n[^]*?\r?\n---\r?\n\s*/;
+
 export function skillTool(skills: SkillDefinition[], files: FileAccess): Tool {
   // Anybody can have written a skill. Its description must pass neither for another one's nor for the host's words.
   const describe = ({ name, description }: SkillDefinition): string =>
@@ -39,7 +42,7 @@ export function skillTool(skills: SkillDefinition[], files: FileAccess): Tool {
       const realFile = await files.resolve(skill.file);
       // The document may have been replaced by a link to any other file since it was listed.
       if (!isPathInside(realDirectory, realFile)) throw new Error(`There is no skill ${name}`);
-      const text = await readFile(realFile, 'utf8');
+      const text = (await readFile(realFile, 'utf8')).replace(frontmatter, '');
       // A folder that links out of the skills root could be the user's home, so reading it needs approval.
       const allowUnlessLinked = async (folder: string): Promise<void> => {
         const parent = await files.resolve(path.dirname(folder));

@@ -66,7 +66,9 @@ test('finds text in documents, in the lines that Read shows, and names what it c
     await Packer.toBuffer(new Document({ sections: [{ children: paragraphs }] })),
   );
   const workbook = new ExcelJS.Workbook();
-  workbook.addWorksheet('Rent').addRow(['Tenant', new Date('2026-03-15')]);
+  const sheet = workbook.addWorksheet('Rent');
+  sheet.addRow(['Tenant', new Date('2026-03-15')]);
+  sheet.getCell('A4').value = 'Total';
   await workbook.xlsx.writeFile(at('b.xlsx'));
   writeFileSync(at('c.pdf'), '%PDF-1.7 tenant');
 
@@ -81,6 +83,7 @@ test('finds text in documents, in the lines that Read shows, and names what it c
     'b.xlsx:2:Tenant | 2026-03-15',
   ]);
   expect(await run('Read', { file_path: at('a.docx') })).toContain('3\tThe tenant pays');
+  expect(await run('Read', { file_path: at('b.xlsx') })).toContain('3\tA4: Total');
 });
 
 test('names the documents that match, the newest first, and reads no more of them than it shows', async () => {
