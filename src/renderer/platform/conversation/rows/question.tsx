@@ -7,6 +7,7 @@ import { classNames } from '#renderer/platform/design/class-names.ts';
 import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { MarkdownLink } from '#renderer/platform/design/markdown/link.tsx';
+import { splitText } from '#renderer/platform/design/split-text.ts';
 import { usePageTracking } from '#renderer/platform/identity/use-page-tracking.ts';
 import { useSkillTitle } from '#renderer/platform/skills/use-skill-title.ts';
 import { formatTime } from '#renderer/platform/locale/format.ts';
@@ -123,10 +124,10 @@ function drawLinks(text: string): ReactNode {
   return text.split(/(https?:\/\/[^\s<>"'）」』，。；]+)/).map((piece, index) =>
     index % 2 === 1 ? (
       <Link key={index} href={piece}>
-        {piece}
+        {splitText(piece)}
       </Link>
     ) : (
-      piece
+      splitText(piece)
     ),
   );
 }

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { CopyButton } from '#renderer/platform/design/copy-button.tsx';
 import { Markdown } from '#renderer/platform/design/markdown/markdown.tsx';
 import { Picture } from '#renderer/platform/design/picture.tsx';
+import { splitText } from '#renderer/platform/design/split-text.ts';
 import { localFileAddress } from '#renderer/platform/desktop/local-file.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
@@ -126,7 +127,7 @@ function InputTable({ input }: { input: Record<string, unknown> }) {
         <div key={name} className="contents">
           <dt className="text-muted">{name.replaceAll('_', ' ')}</dt>
           <dd className="max-h-40 min-w-0 overflow-y-auto wrap-anywhere whitespace-pre-wrap">
-            {typeof value === 'string' ? value : JSON.stringify(value)}
+            {splitText(typeof value === 'string' ? value : JSON.stringify(value))}
           </dd>
         </div>
       ))}
@@ -151,7 +152,7 @@ export function TextBox({ text, isError }: { text: string; isError?: boolean }) 
           (isError ? ' text-danger' : '')
         }
       >
-        {shown.slice(0, maxShownText)}
+        {splitText(shown.slice(0, maxShownText))}
         {shown.length > maxShownText && `\n${t('chat.previewCut')}`}
       </pre>
       <span className="absolute top-1 right-1 rounded-control bg-sunken opacity-0 transition-opacity group-focus-within/box:opacity-100 group-hover/box:opacity-100">

@@ -1,5 +1,6 @@
 import { memo, useState } from 'react';
 import { hasLongParagraph } from '#shared/messages/markdown-limits.ts';
+import { splitText } from '../split-text.ts';
 import { CodeBlock } from './code-block.tsx';
 import './markdown.css';
 import { Prose } from './prose.tsx';
@@ -43,7 +44,7 @@ const Block = memo(function Block({
 }) {
   if (block.kind === 'prose') {
     const { source } = block;
-    if (isPlain) return <p className="whitespace-pre-wrap">{source.trim()}</p>;
+    if (isPlain) return <p className="whitespace-pre-wrap">{splitText(source.trim())}</p>;
     if (isTable(source)) return <TableBlock source={source} isGrowing={isGrowing} />;
     return <Prose source={source} isGrowing={isGrowing} keepsLines={keepsLines} />;
   }
@@ -73,5 +74,5 @@ function findPlain(blocks: readonly MarkdownBlock[]): Set<MarkdownBlock> {
 function countMarks(source: string): number {
   const count = (pattern: RegExp): number => source.match(pattern)?.length ?? 0;
   // In formulas, an ampersand begins a cell, which needs some twenty elements.
-  return count(/[*_`[<$|]/g) + 5 * count(/&/g);
+  return count(/[*_`[<>$|\\]/g) + 5 * count(/&/g);
 }

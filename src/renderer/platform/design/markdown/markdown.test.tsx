@@ -120,6 +120,27 @@ it.each([
   expect(styles.join(' ')).not.toMatch(/\d{4}/);
 });
 
+it('limits how deep elements nest and how long a text is, which would crash the window', async () => {
+  const word = 'AV'.repeat(3000);
+  const { content } = await draw(
+    [
+      `$${'\\sqrt{'.repeat(300)}x${'}'.repeat(300)}$`,
+      `**${word}**`,
+      `$$${'{'.repeat(100_000)}$$`,
+      'The end',
+    ].join('\n\n'),
+  );
+  await waitFor(() => expect(content.querySelector('.katex')).not.toBeNull());
+  const depthOf = (element: Element | null): number =>
+    element === content || !element ? 0 : 1 + depthOf(element.parentElement);
+  const depths = Array.from(content.querySelectorAll('*'), depthOf);
+  expect(Math.max(...depths)).toBeLessThan(250);
+  const texts = document.createTreeWalker(content, NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) expect(texts.currentNode.textContent!.length).toBeLessThan(1100);
+  expect(content.querySelector('strong')?.textContent).toBe(word);
+  expect(content.textContent).toContain(`${'{'.repeat(100_000)}$$The end`);
+});
+
 it('copies formulas as TeX', async () => {
   const { content } = await draw('So $x^2$ holds');
   await waitFor(() => expect(content.querySelector('.katex')).not.toBeNull());

@@ -1,5 +1,6 @@
 import { Suspense } from 'react';
 import { lazyView } from '../lazy-view.tsx';
+import { splitText } from '../split-text.ts';
 
 /** Pages that show much Markdown preload this view, so that their text does not reflow. */
 export const MarkdownView = lazyView(() => import('./markdown-view.tsx'));
@@ -16,7 +17,7 @@ interface MarkdownProps {
 export function Markdown({ text, isGrowing = false, keepsLines }: MarkdownProps) {
   return (
     <div className="markdown selectable text-reading wrap-anywhere">
-      <Suspense fallback={<p className="whitespace-pre-wrap">{text}</p>}>
+      <Suspense fallback={<p className="whitespace-pre-wrap">{splitText(text)}</p>}>
         <MarkdownView text={text} isGrowing={isGrowing} keepsLines={keepsLines} />
       </Suspense>
     </div>

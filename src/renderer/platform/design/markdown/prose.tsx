@@ -11,6 +11,7 @@ import { closeUnfinished } from './close-unfinished.ts';
 import { CodeBlock } from './code-block.tsx';
 import { filePathOf, InlineCode } from './file-links.tsx';
 import { MarkdownImage } from './image.tsx';
+import { limitTree } from './limit-tree.ts';
 import { MarkdownLink } from './link.tsx';
 import { keepLineBreaks, mendTree } from './mend-tree.ts';
 import { hasMath, prepareSource } from './prepare-source.ts';
@@ -84,7 +85,7 @@ export function Prose({ source, isGrowing, keepsLines, part }: ProseProps) {
           mendTree,
           setDirections,
         ]}
-        rehypePlugins={math?.rehypePlugins}
+        rehypePlugins={[...(math?.rehypePlugins ?? []), limitTree]}
         urlTransform={(url) => (filePathOf(url) === undefined ? defaultUrlTransform(url) : url)}
         components={part ? partComponents[part] : components}
       >
