@@ -14,6 +14,7 @@ import { t } from '../locale/t.ts';
 import { useSubscription } from '../rpc/use-subscription.ts';
 import { contributionRegistry } from '../workbench/contributions.ts';
 import { ErrorBoundary } from '../workbench/error-boundary.tsx';
+import { AfterCrash } from './after-crash.tsx';
 import { MarkBar } from './mark-bar.tsx';
 import { ViewerToolbarHost } from '../workbench/toolbar-host.ts';
 import { ViewerToolbar } from './toolbar/viewer-toolbar.tsx';
@@ -47,21 +48,26 @@ export function FileView({ file, focused, onAnnotate }: FileViewProps) {
     if (watched.state === 'failed') return <ViewerProblem file={file} error={watched.error} />;
     if (watched.state === 'missing') return <EmptyState icon={FileX} title={t('chat.fileGone')} />;
     if (!viewer) return <ViewerUnavailablePanel item={file} />;
+    const offerRetry = (retry: () => void) => (
+      <ViewerUnavailablePanel item={file} failed retry={retry} />
+    );
     return (
-      <ErrorBoundary
-        subject={`${viewer.id} ${watched.version}`}
-        fallback={(_error, retry) => <ViewerUnavailablePanel item={file} failed retry={retry} />}
-      >
-        <Suspense fallback={<ViewerLoading />}>
-          <viewer.component
-            file={{ ...file, ...watched }}
-            toolbar={toolbar}
-            focused={focused}
-            onMark={mark.followSelection}
-            onPages={setPages}
-          />
-        </Suspense>
-      </ErrorBoundary>
+      <AfterCrash key={viewer.id} subject={`${viewer.id} ${file.path}`} fallback={offerRetry}>
+        <ErrorBoundary
+          subject={`${viewer.id} ${watched.version}`}
+          fallback={(_error, retry) => offerRetry(retry)}
+        >
+          <Suspense fallback={<ViewerLoading />}>
+            <viewer.component
+              file={{ ...file, ...watched }}
+              toolbar={toolbar}
+              focused={focused}
+              onMark={mark.followSelection}
+              onPages={setPages}
+            />
+          </Suspense>
+        </ErrorBoundary>
+      </AfterCrash>
     );
   };
 
