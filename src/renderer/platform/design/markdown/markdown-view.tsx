@@ -15,6 +15,8 @@ interface MarkdownViewProps {
 
 /** The window needs some seconds for a text with so many marks. The rest of it is not formatted. */
 const maxMarks = 20_000;
+/** How many marks take as long as a block does by itself. */
+const marksOfBlock = { prose: 5, code: 20 };
 
 export default function MarkdownView({ text, isGrowing, keepsLines }: MarkdownViewProps) {
   const [splitter] = useState(() => new BlockSplitter());
@@ -42,9 +44,12 @@ const Block = memo(function Block({
   keepsLines?: boolean;
   isPlain: boolean;
 }) {
+  if (isPlain) {
+    const text = block.kind === 'prose' ? block.source.trim() : block.code;
+    return <p className="whitespace-pre-wrap">{splitText(text)}</p>;
+  }
   if (block.kind === 'prose') {
     const { source } = block;
-    if (isPlain) return <p className="whitespace-pre-wrap">{splitText(source.trim())}</p>;
     if (isTable(source)) return <TableBlock source={source} isGrowing={isGrowing} />;
     return <Prose source={source} isGrowing={isGrowing} keepsLines={keepsLines} />;
   }
@@ -62,10 +67,10 @@ function findPlain(blocks: readonly MarkdownBlock[]): Set<MarkdownBlock> {
   const plain = new Set<MarkdownBlock>();
   let count = 0;
   for (const block of blocks) {
-    if (block.kind !== 'prose') continue;
+    const source = block.kind === 'prose' ? block.source : '';
     // The rows of a table are parsed by themselves.
-    const isUnformatted = hasLongParagraph(block.source) && !isTable(block.source);
-    if (!isUnformatted) count += countMarks(block.source);
+    const isUnformatted = hasLongParagraph(source) && !isTable(source);
+    if (!isUnformatted) count += marksOfBlock[block.kind] + countMarks(source);
     if (isUnformatted || count > maxMarks) plain.add(block);
   }
   return plain;

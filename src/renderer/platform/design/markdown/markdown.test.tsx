@@ -285,6 +285,12 @@ it('shows a very long paragraph without reading its marks, which would freeze th
   expect(content.querySelectorAll('li em')).toHaveLength(1500);
 });
 
+it('counts blocks among what takes time, because a file can have thousands of them', async () => {
+  const { content } = await draw(`${'&'.repeat(3990)}\n\n${'```\na\n```\n\n'.repeat(3)}**More**`);
+  expect(content.querySelectorAll('.code-block')).toHaveLength(2);
+  expect(content.textContent).toContain('**More**');
+});
+
 it('lets no text take much more time than it is long, which would freeze the window', async () => {
   const columns = 101;
   const { content } = await draw(
