@@ -93,11 +93,31 @@ export function closeBrackets(json: string): string {
   return json + missing.join('');
 }
 
-/** Parses JSON text. Returns undefined if it is invalid. */
+/** Whoever walks data recursively would exhaust the stack if it were nested much deeper. */
+const maxDepth = 500;
+
+/** Parses JSON text. Returns undefined if it is invalid or nested too deeply. */
 export function parseJson(text: string): unknown {
   try {
-    return JSON.parse(text);
+    return isDeep(text) ? undefined : JSON.parse(text);
   } catch {
     return undefined;
   }
+}
+
+function isDeep(json: string): boolean {
+  // Each level has two brackets.
+  if (json.length <= 2 * maxDepth) return false;
+  let depth = 0;
+  let isText = false;
+  for (let at = 0; at < json.length; at += 1) {
+    const character = json[at];
+    if (character === '"') isText = !isText;
+    else if (character === '\\') at += 1;
+    else if (isText) continue;
+    else if (character === '[' || character === '{') depth += 1;
+    else if (character === ']' || character === '}') depth -= 1;
+    if (depth > maxDepth) return true;
+  }
+  return false;
 }

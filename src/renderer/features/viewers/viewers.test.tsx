@@ -44,11 +44,11 @@ it('does not by itself open a file again that has crashed the page', async () =>
   };
   const first = await renderScreen(<FileView file={file} />, answers);
   await screen.findByText('Sow in May');
-  const left = { ...sessionStorage };
+  const left = Object.entries(sessionStorage);
   first.unmount();
   expect(Object.keys(sessionStorage)).toEqual([]);
 
-  for (const [name, value] of Object.entries(left)) sessionStorage.setItem(name, String(value));
+  for (const [name, value] of left) sessionStorage.setItem(name, String(value));
   const { user } = await renderScreen(<FileView file={file} />, answers);
   const retry = await screen.findByRole('button', { name: 'Try again' });
   expect(screen.queryByText('Sow in May')).toBeNull();
