@@ -36,20 +36,21 @@ it('keeps the comment that the user types while the file changes', async () => {
 it('does not by itself open a file again that has crashed the page', async () => {
   onTestFinished(contributionRegistry.register(viewersContribution));
   const file = { subChatId: 'sub', path: '/desk/plan.txt', name: 'plan.txt' };
-  const answers = {
-    async *'files.watch'() {
-      yield { state: 'ready', version: '1', size: 1, isOversizedPicture: false };
-    },
-    'files.readText': () => ({ state: 'ready', content: 'Sow in May', isComplete: true }),
-  };
-  const first = await renderScreen(<FileView file={file} />, answers);
+  const open = () =>
+    renderScreen(<FileView file={file} />, {
+      async *'files.watch'() {
+        yield { state: 'ready', version: '1', size: 1, isOversizedPicture: false };
+      },
+      'files.readText': () => ({ state: 'ready', content: 'Sow in May', isComplete: true }),
+    });
+  const first = await open();
   await screen.findByText('Sow in May');
   const left = Object.entries(sessionStorage);
   first.unmount();
   expect(Object.keys(sessionStorage)).toEqual([]);
 
   for (const [name, value] of left) sessionStorage.setItem(name, String(value));
-  const { user } = await renderScreen(<FileView file={file} />, answers);
+  const { user } = await open();
   const retry = await screen.findByRole('button', { name: 'Try again' });
   expect(screen.queryByText('Sow in May')).toBeNull();
   await user.click(retry);
