@@ -4,7 +4,7 @@ import { AgentSessionCommands } from '../runtime/session-commands.ts';
 import { openDatabase } from '../responses/test/test-responses.ts';
 import { AgentDefinitionRepository } from '../definitions/definition-repository.ts';
 import { assembleAgentSpec, type AssembledAgentDefinition } from '../definitions/assemble-spec.ts';
-import { SessionCreationRepository } from '../sessions/dock/session-store.ts';
+import { SessionCreationRepository } from '../sessions/own-agent/session-store.ts';
 import { AgentCapabilityBridge, type BridgeDeps } from './capability-bridge.ts';
 
 const appId = 'com.example.notes';

@@ -17,7 +17,7 @@ import type {
 } from '../definitions/definition-repository.ts';
 import { type AgentBinding, type AgentResponse, isTerminalStatus } from '../response-model.ts';
 import type { AgentResponseContext, AgentResponseService } from '../responses/response-service.ts';
-import type { SessionCreationRepository } from '../sessions/dock/session-store.ts';
+import type { SessionCreationRepository } from '../sessions/own-agent/session-store.ts';
 import { type EventBatch, EventStreams } from './event-streams.ts';
 
 const defaultAgentPage = 30;

@@ -9,7 +9,7 @@ import { getDatabase } from '#main/lib/data/db/database.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { openDatabase } from '../database/agent-database.ts';
-import { SessionCreationRepository } from '../sessions/dock/session-store.ts';
+import { SessionCreationRepository } from '../sessions/own-agent/session-store.ts';
 import { findAgentTaskBinding, ResponseForkService } from './response-forks.ts';
 
 const appId = 'notes';

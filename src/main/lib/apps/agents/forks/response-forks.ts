@@ -19,8 +19,8 @@ import { errorMessage } from '#shared/errors.ts';
 import { canonicalJson, isRecord, parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { AppAgentDatabases } from '../database/database-manager.ts';
-import type { AppAgentSession } from '../sessions/dock/agent-sessions.ts';
-import type { SessionCreationRepository } from '../sessions/dock/session-store.ts';
+import type { AppAgentSession } from '../sessions/own-agent/agent-sessions.ts';
+import type { SessionCreationRepository } from '../sessions/own-agent/session-store.ts';
 
 const deletionTimeoutMs = 10_000;
 

@@ -23,7 +23,7 @@ import {
 } from './agent-profile.ts';
 
 /** The conversation that an application has opened beside a task of the user's. */
-interface DeskSession extends AgentSessionIdentity {
+interface TaskSession extends AgentSessionIdentity {
   /** Unset if the host's own agent answers. */
   readonly spec?: AgentSpec;
 }
@@ -36,7 +36,7 @@ export interface AgentPolicyDeps extends AgentProfileDeps {
   readonly findAgent: (
     request: AgentSessionIdentity & { readonly ownerRunId?: string | undefined },
   ) => AgentSpec | undefined;
-  readonly findDeskSession?: (subChatId: string) => DeskSession | undefined;
+  readonly findTaskSession?: (subChatId: string) => TaskSession | undefined;
   /** Returns the application's name in the language of the interface. */
   readonly nameApp: (appId: string) => string;
   /** Tells the application that its agent has to do without a server. */
@@ -67,7 +67,7 @@ const executionOwnerSchema = z.object({
  */
 export async function readMentionableCapabilities(
   conversation: { readonly chatId: string; readonly subChatId: string },
-  deps: Pick<AgentPolicyDeps, 'findAgent' | 'findDeskSession' | 'skills' | 'listInstalledSkills'>,
+  deps: Pick<AgentPolicyDeps, 'findAgent' | 'findTaskSession' | 'skills' | 'listInstalledSkills'>,
 ) {
   const session = findSession(conversation, deps);
   const spec = session?.readSpec(undefined);
@@ -165,11 +165,11 @@ async function createHostAgentPolicy(
 
 function findSession(
   { chatId, subChatId }: { readonly chatId: string; readonly subChatId: string },
-  { findAgent, findDeskSession }: Pick<AgentPolicyDeps, 'findAgent' | 'findDeskSession'>,
+  { findAgent, findTaskSession }: Pick<AgentPolicyDeps, 'findAgent' | 'findTaskSession'>,
 ): Session | undefined {
   const stored = agentExecutionOwner.read(getChatRow(chatId));
   if (stored === undefined) {
-    const session = findDeskSession?.(subChatId);
+    const session = findTaskSession?.(subChatId);
     return session && { ...session, readSpec: () => session.spec };
   }
   const { data: owner } = executionOwnerSchema.safeParse(stored);

@@ -11,7 +11,7 @@ import { temporaryDirectory } from '#test/temporary.ts';
 import type { CapabilityContext } from '../../runtime/app-runtime.ts';
 import { createContentCapability } from '../content/content-capability.ts';
 import { openDatabase } from '../database/agent-database.ts';
-import { SessionCreationRepository } from '../sessions/dock/session-store.ts';
+import { SessionCreationRepository } from '../sessions/own-agent/session-store.ts';
 import { connectAgentPresentation, openAgentPresentation } from './connect-presentation.ts';
 import { getAgentConversations } from './new-conversations.ts';
 
@@ -27,7 +27,7 @@ test('the user starts a conversation with an application’s agent, which knows 
   const presentation = openAgentPresentation({
     databases,
     sessions,
-    desk: { retrieve: () => null, onChanged: () => () => {} },
+    tasks: { retrieve: () => null, onChanged: () => () => {} },
     forks,
     deletion,
     log,

@@ -12,8 +12,8 @@ import { findRequestedContent, registerTurnContent } from '../content/turn-conte
 import type { AppAgentDatabaseManager } from '../database/database-manager.ts';
 import { findAgentTaskBinding, ResponseForkService } from '../forks/response-forks.ts';
 import type { AgentContentRef } from '../response-model.ts';
-import type { NativeDeskSessionRepository } from '../sessions/desk/desk-sessions.ts';
-import type { SessionCreationRepository } from '../sessions/dock/session-store.ts';
+import type { NativeDeskSessionRepository } from '../sessions/tasks/task-sessions.ts';
+import type { SessionCreationRepository } from '../sessions/own-agent/session-store.ts';
 import { NewAgentConversations, provideAgentConversations } from './new-conversations.ts';
 
 const cleanupTimeoutMs = 5000;
@@ -24,7 +24,7 @@ interface Deps extends Omit<ConstructorParameters<typeof NewAgentConversations>[
   readonly databases: Pick<AppAgentDatabaseManager, 'forApp' | 'assertCurrentAccess'>;
   readonly sessions: SessionCreationRepository;
   /** The tasks that applications have opened. */
-  readonly desk: Pick<NativeDeskSessionRepository, 'retrieve' | 'onChanged'>;
+  readonly tasks: Pick<NativeDeskSessionRepository, 'retrieve' | 'onChanged'>;
   readonly forks: Pick<ChatForks, 'forkConversationFromMessage'>;
   readonly deletion: Pick<ChatDeletion, 'permanentlyDeleteChatWithCleanup'>;
   readonly log: Pick<CategoryLogger, 'warn'>;
@@ -34,14 +34,14 @@ type AgentPresentation = ReturnType<typeof openAgentPresentation>;
 
 /** Opens what users and applications do with the conversations of an identity's agents, beside asking them. */
 export function openAgentPresentation(deps: Deps) {
-  const { dataDirectory, databases, sessions, desk, forks, log } = deps;
+  const { dataDirectory, databases, sessions, tasks, forks, log } = deps;
   let connection: Database.Database | undefined;
   const content = new AgentContentService({
     getConnection: () => (connection ??= openContentDatabase(dataDirectory)),
     assertCurrentAccess: () => databases.assertCurrentAccess(),
     resolveSession(appId, appSessionId, { active }) {
       const { status } =
-        desk.retrieve({ appId }, appSessionId)?.session ??
+        tasks.retrieve({ appId }, appSessionId)?.session ??
         sessions.requireSession({ appId, appSessionId });
       if (!active || status === 'active') return;
       throw new AgentCapabilityError('SESSION_ARCHIVED', 'The session is not active');
@@ -55,7 +55,7 @@ export function openAgentPresentation(deps: Deps) {
       log.warn('Failed to remove the content of a session', { error: errorMessage(error) });
     }
   };
-  const stopFollowing = [sessions.onChanged(removeContent), desk.onChanged(removeContent)];
+  const stopFollowing = [sessions.onChanged(removeContent), tasks.onChanged(removeContent)];
   return {
     content,
     hasContent: () => hasContentDatabase(dataDirectory),

@@ -4,8 +4,8 @@ import { createAppServerName } from '../../constants.ts';
 import { nkappInstalledDeskComponentCatalog } from '../../views/app-catalogs.ts';
 import { inputBoxRequests, type SendOptions } from '../../views/page-requests.ts';
 import { createAgentInputBoxOptions } from '../../views/session-views.ts';
-import type { SessionHostBindings } from '../sessions/desk/session-bindings.ts';
-import { SessionComposers } from '../sessions/desk/session-composers.ts';
+import type { SessionHostBindings } from '../sessions/tasks/session-bindings.ts';
+import { SessionComposers } from '../sessions/tasks/session-composers.ts';
 import type { ViewedConversation } from './active-session.ts';
 
 interface Deps {

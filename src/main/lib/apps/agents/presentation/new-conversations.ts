@@ -7,8 +7,8 @@ import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { AssembledAgentDefinition } from '../definitions/assemble-spec.ts';
-import type { AppAgentSession } from '../sessions/dock/agent-sessions.ts';
-import type { SessionCreationRepository } from '../sessions/dock/session-store.ts';
+import type { AppAgentSession } from '../sessions/own-agent/agent-sessions.ts';
+import type { SessionCreationRepository } from '../sessions/own-agent/session-store.ts';
 
 interface Deps {
   readonly findInstalled: (appId: string) => { readonly installationId: string } | undefined;

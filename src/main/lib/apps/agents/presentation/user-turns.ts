@@ -12,7 +12,7 @@ import { createInstalledOwnerId } from '../../constants.ts';
 import type { AppAgentDatabaseManager } from '../database/database-manager.ts';
 import type { AgentBinding } from '../response-model.ts';
 import type { AgentResponseService } from '../responses/response-service.ts';
-import type { SessionCreationRepository } from '../sessions/dock/session-store.ts';
+import type { SessionCreationRepository } from '../sessions/own-agent/session-store.ts';
 
 interface Deps {
   readonly turnEvents: Pick<AgentTurnEventStream, 'subscribe'>;

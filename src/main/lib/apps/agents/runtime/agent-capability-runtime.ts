@@ -7,14 +7,15 @@ import { AgentCapabilityBridge, type BridgeDeps } from '../bridge/capability-bri
 import type { AppAgentDatabases } from '../database/database-manager.ts';
 import type { AssembledAgentDefinition } from '../definitions/assemble-spec.ts';
 import type { AgentAcceptanceSnapshot, AgentBinding } from '../response-model.ts';
-import type { AppAgentSession } from '../sessions/dock/agent-sessions.ts';
-import { assertSameAgent } from '../sessions/dock/session-store.ts';
+import type { AgentResponseContext } from '../responses/response-service.ts';
+import type { AppAgentSession } from '../sessions/own-agent/agent-sessions.ts';
+import { assertSameAgent } from '../sessions/own-agent/session-store.ts';
 import type {
-  DeskSession,
-  DeskSessionRequest,
+  TaskSession,
+  TaskSessionRequest,
   NativeDeskSessionRepository,
-} from '../sessions/desk/desk-sessions.ts';
-import type { DeskCaller } from '../sessions/desk/desk-turns.ts';
+} from '../sessions/tasks/task-sessions.ts';
+import type { AppCaller } from '../sessions/tasks/task-turns.ts';
 import { nameNewSession } from '../sessions/management/session-management.ts';
 import { AgentSessionCommands, type CreatedSessionKind } from './session-commands.ts';
 
@@ -61,7 +62,7 @@ interface Deps extends Pick<
   /** Throws if an agent names a skill that its application does not have. */
   readonly resolveSkills: (appId: string, agentId: string, capabilities: never) => Promise<unknown>;
   /** The tasks that applications open for the user. */
-  readonly desk: Pick<
+  readonly tasks: Pick<
     NativeDeskSessionRepository,
     'create' | 'hasCreation' | 'retrieve' | 'requireRevision' | 'acceptAgent'
   > & {
@@ -161,9 +162,9 @@ export class AgentCapabilityRuntime {
   }
 
   /** Opens a task for the user. A repeated request gets the same one. */
-  createDeskSession(caller: DeskCaller, request: DeskSessionRequest): Promise<DeskSession> {
+  createDeskSession(caller: AppCaller, request: TaskSessionRequest): Promise<TaskSession> {
     const { appId, assertCurrent } = caller;
-    const create = () => this.#deps.desk.create(caller, request, assertCurrent);
+    const create = () => this.#deps.tasks.create(caller, request, assertCurrent);
     const { clientRequestId } = request;
     return this.#commands.createSession(
       { kind: 'desk', clientRequestId },
@@ -174,15 +175,15 @@ export class AgentCapabilityRuntime {
   /** Returns the session that holds a response. */
   resolveResponseSession(appId: string, responseId: string): SessionReference {
     this.#assertAvailable();
-    const { responses, desk } = this.#deps;
+    const { responses, tasks } = this.#deps;
     const sessionId = responses.findAppSession(appId, responseId);
-    const deskSession = desk.findResponseSession(appId, responseId);
-    if (sessionId !== undefined && deskSession) {
+    const taskSession = tasks.findResponseSession(appId, responseId);
+    if (sessionId !== undefined && taskSession) {
       const message = 'Response identity has multiple resource owners';
       throw new AgentCapabilityError('STORAGE_CORRUPTED', message);
     }
     if (sessionId !== undefined) return { kind: 'agentDock', sessionId };
-    if (deskSession) return deskSession;
+    if (taskSession) return taskSession;
     const message = 'Agent Response was not found';
     throw new AgentCapabilityError('RESPONSE_NOT_FOUND', message, { param: 'responseId' });
   }
@@ -190,13 +191,13 @@ export class AgentCapabilityRuntime {
   /** Returns the agent that a session has accepted, with what the application keeps there. */
   readAppSessionAgentContext(target: SessionTarget): AgentSessionContext | undefined {
     this.#assertAvailable();
-    const { sessions, desk } = this.#deps;
+    const { sessions, tasks } = this.#deps;
     const definition = sessions.definitionFor(target);
     if (!definition) return undefined;
     const deadlineAt = Date.now() + contextReadTimeoutMs;
     const session =
       sessions.retrieve({ ...target, deadlineAt }) ??
-      desk.retrieve(definition.origin, target.appSessionId)?.session;
+      tasks.retrieve(definition.origin, target.appSessionId)?.session;
     if (!session) throw new AgentCapabilityError('SESSION_NOT_FOUND', 'Session not found');
     return { definition, kind: session.kind, state: session.state };
   }
@@ -219,16 +220,16 @@ export class AgentCapabilityRuntime {
   }
 
   /** Has the application's own agent answer in a task from now on, as the installed version describes it. */
-  async refreshDeskSessionAgent(
-    caller: DeskCaller,
+  async refreshTaskSessionAgent(
+    caller: AppCaller,
     revision: { readonly sessionId: string; readonly expectedRevision: number },
-  ): Promise<DeskSession> {
+  ): Promise<TaskSession> {
     this.#assertAvailable();
-    const { desk, source } = this.#deps;
+    const { tasks, source } = this.#deps;
     const { sessionId } = revision;
-    const { state } = desk.requireRevision(caller, revision).session;
+    const { state } = tasks.requireRevision(caller, revision).session;
     const definition = await this.#describeAgent(caller.appId, { kind: 'desk', state, sessionId });
-    return desk.acceptAgent(caller, revision, definition, () => {
+    return tasks.acceptAgent(caller, revision, definition, () => {
       caller.assertCurrent();
       source.assertDefinitionCurrent(definition);
     });
@@ -295,9 +296,9 @@ export class AgentCapabilityRuntime {
   }
 
   #creationContext(appId: string, assertCurrent: () => void) {
-    const { sessions, desk } = this.#deps;
+    const { sessions, tasks } = this.#deps;
     const hasCreation = (kind: CreatedSessionKind, id: string): boolean =>
-      (kind === 'desk' ? desk : sessions).hasCreation(appId, id);
+      (kind === 'desk' ? tasks : sessions).hasCreation(appId, id);
     return { appId, assertCurrent, hasCreation };
   }
 

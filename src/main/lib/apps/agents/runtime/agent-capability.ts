@@ -10,7 +10,7 @@ import {
 import type { AppCapability } from '../../host/runtime-source.ts';
 import { readRequest, untilAnswerIsDue } from '../capability-requests.ts';
 import { forkRequestSchema, type ResponseForkService } from '../forks/response-forks.ts';
-import type { SessionCreationRepository } from '../sessions/dock/session-store.ts';
+import type { SessionCreationRepository } from '../sessions/own-agent/session-store.ts';
 import type { AgentCapabilityRuntime } from './agent-capability-runtime.ts';
 
 const maxTitleLength = 200;

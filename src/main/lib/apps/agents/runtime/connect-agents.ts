@@ -35,7 +35,7 @@ import { provideViewSessions } from '../../views/operations/app-sessions.ts';
 import { AppAgentDatabaseManager } from '../database/database-manager.ts';
 import { AgentDefinitionRepository } from '../definitions/definition-repository.ts';
 import type { AgentSpec } from '../definitions/agent-spec.ts';
-import { DeskTaskForks } from '../forks/desk-forks.ts';
+import { AppTaskForks } from '../forks/task-forks.ts';
 import { AgentOwner } from '../owner/agent-owner.ts';
 import { createInstalledAgentHooks, registerAgentHooks } from '../policy/agent-hooks.ts';
 import {
@@ -61,9 +61,9 @@ import {
   type ScheduleEnvironment,
 } from '../schedules/connect-schedules.ts';
 import { isScheduledRunBinding } from '../schedules/scheduled-runs.ts';
-import { connectDeskSessions, openDeskSessions } from '../sessions/desk/connect-desk.ts';
-import { serveDeskSessions } from '../sessions/desk/desk-capability.ts';
-import { SessionCreationRepository } from '../sessions/dock/session-store.ts';
+import { connectTaskSessions, openTaskSessions } from '../sessions/tasks/connect-tasks.ts';
+import { serveTaskSessions } from '../sessions/tasks/task-capability.ts';
+import { SessionCreationRepository } from '../sessions/own-agent/session-store.ts';
 import { AppSessionManagement } from '../sessions/management/app-sessions.ts';
 import { readSessionTitle } from '../sessions/management/session-management.ts';
 import { createSessionsCapability } from '../sessions/management/sessions-capability.ts';
@@ -158,7 +158,7 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
     const message = 'The application of this task is not available';
     throw new AgentCapabilityError('CAPABILITY_UNAVAILABLE', message);
   };
-  const tasks = connectDeskSessions({ extensions, assertContribution }, () => open().desk);
+  const tasks = connectTaskSessions({ extensions, assertContribution }, () => open().tasks);
   const isInstalled = (appId: string): boolean => host.findInstalled(appId) !== undefined;
   const access = new AppAgentAccess({ host, authorize: deps.authorize });
   const describeRevision = ({ appId, operationId }: InstalledApp) => ({
@@ -166,7 +166,7 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
     installationRevision: createInstallationRevision(operationId),
   });
   const policyDeps: AgentPolicyDeps = {
-    findDeskSession: tasks.findDeskSession,
+    findTaskSession: tasks.findTaskSession,
     findAgent: (request) => open().findAgent(request),
     nameApp(appId) {
       const app = host.findInstalled(appId);
@@ -187,7 +187,7 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
       findSession: (subChatId) =>
         runWithHostIdentityLease(lease, () => {
           if (!belongsToApplication(subChatId)) return undefined;
-          const { appId, ...session } = open().desk.bindings.fromNative(subChatId) ?? {};
+          const { appId, ...session } = open().tasks.bindings.fromNative(subChatId) ?? {};
           return appId === undefined ? undefined : { ...(session as SessionReference), appId };
         }),
       onMainStarted: (listener) =>
@@ -227,7 +227,7 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
         runWithHostIdentityLease(lease, () => open().findTask(appId, sessionId)),
       findSession: (appId, subChatId) =>
         runWithHostIdentityLease(lease, () => {
-          const session = open().desk.bindings.fromNative(subChatId);
+          const session = open().tasks.bindings.fromNative(subChatId);
           if (session?.appId !== appId) return undefined;
           return { kind: session.kind, sessionId: session.sessionId };
         }),
@@ -237,7 +237,7 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
     ),
     tasks.dispose,
     forks.registerDeskForks(
-      new DeskTaskForks(() => ({ ...open().desk, chats: forks }), isInstalled),
+      new AppTaskForks(() => ({ ...open().tasks, chats: forks }), isInstalled),
     ),
     registerAgentPolicies(extensions, policyDeps),
     registerAgentHooks(extensions, createInstalledAgentHooks(host)),
@@ -267,7 +267,7 @@ export function connectAgents(deps: Deps): AppAgentParticipant & {
     listSharedSkills: (appId) => skills.listPublic(appId),
     async captureSession(appId, context) {
       if (!belongsToApplication(context.chat.id)) return {};
-      const { bindings } = open().desk;
+      const { bindings } = open().tasks;
       return captureNkappSessionContext(appId, context, {
         findBoundSession: (subChatId) => bindings.findByChat(subChatId),
         async resolveIdentity(caller, session) {
@@ -334,7 +334,7 @@ function openAgents(
   const conversations = new AgentExecutionConversations({
     createChat: (chat) => creation.createChat(chat),
   });
-  const desk = openDeskSessions({ databases, definitions: sessions, conversations, environment });
+  const tasks = openTaskSessions({ databases, definitions: sessions, conversations, environment });
   const responses = new AgentResponseService({
     databases: { forApp: (appId) => databases.forApp(appId) },
     owner,
@@ -392,14 +392,14 @@ function openAgents(
         log.warn('Agent capability tracking record failed', { ...properties, operation, error });
       }
     },
-    desk: {
-      create: (...creation) => desk.sessions.create(...creation),
-      hasCreation: (...creation) => desk.sessions.hasCreation(...creation),
-      retrieve: (...session) => desk.sessions.retrieve(...session),
-      requireRevision: (...revision) => desk.sessions.requireRevision(...revision),
-      acceptAgent: (...agent) => desk.sessions.acceptAgent(...agent),
+    tasks: {
+      create: (...creation) => tasks.sessions.create(...creation),
+      hasCreation: (...creation) => tasks.sessions.hasCreation(...creation),
+      retrieve: (...session) => tasks.sessions.retrieve(...session),
+      requireRevision: (...revision) => tasks.sessions.requireRevision(...revision),
+      acceptAgent: (...agent) => tasks.sessions.acceptAgent(...agent),
       findResponseSession(appId, responseId) {
-        const sessionId = desk.turns.findSessionId(appId, responseId);
+        const sessionId = tasks.turns.findSessionId(appId, responseId);
         return sessionId === undefined ? undefined : { kind: 'desk', sessionId };
       },
     },
@@ -434,7 +434,7 @@ function openAgents(
     dataDirectory,
     databases,
     sessions,
-    desk: desk.sessions,
+    tasks: tasks.sessions,
     conversations,
     source,
     findInstalled: (appId) => host.findInstalled(appId),
@@ -457,7 +457,7 @@ function openAgents(
     host.announce(appId, 'runtime.conversation.changed', { sessionId });
   const stopAnnouncing = [
     sessions.onChanged(announceConversation),
-    desk.sessions.onChanged(announceConversation),
+    tasks.sessions.onChanged(announceConversation),
     responses.onChanged(({ appId, appSessionId: sessionId }) =>
       announceConversation({ appId, sessionId }),
     ),
@@ -465,7 +465,7 @@ function openAgents(
   const management = new AppSessionManagement({
     databases,
     models,
-    desk: desk.management,
+    tasks: tasks.management,
     onChanged: announceConversation,
     runAsOwner: (work) => runWithHostIdentityLease(lease, work),
   });
@@ -477,7 +477,7 @@ function openAgents(
     isCurrent,
     prefillMessage: (...request) =>
       prefillMessage(...request, {
-        bindings: desk.bindings,
+        bindings: tasks.bindings,
         viewed: environment.viewedConversation,
       }),
     findConversation,
@@ -491,12 +491,12 @@ function openAgents(
       };
     },
   });
-  const serveAgent = serveDeskSessions(
+  const serveAgent = serveTaskSessions(
     {
-      ...desk,
+      ...tasks,
       createSession: (...request) => runtime.createDeskSession(...request),
-      refreshAgent: (...request) => runtime.refreshDeskSessionAgent(...request),
-      forks: new DeskTaskForks(() => ({ ...desk, chats: forks })),
+      refreshAgent: (...request) => runtime.refreshTaskSessionAgent(...request),
+      forks: new AppTaskForks(() => ({ ...tasks, chats: forks })),
       getBridge: (appId) =>
         runtime.getOrCreateBridge({ ownerId: createInstalledOwnerId(appId), appId }),
       isCurrent,
@@ -504,9 +504,9 @@ function openAgents(
     serveOwnAgent,
   );
   const serveReminders = createReminderCapability({
-    reminders: desk.reminders,
+    reminders: tasks.reminders,
     requireSession(appId, { kind, sessionId }) {
-      if (desk.bindings.isDeskSessionOf(appId, sessionId)) return { kind: 'desk', sessionId };
+      if (tasks.bindings.isDeskSessionOf(appId, sessionId)) return { kind: 'desk', sessionId };
       if (kind !== 'native') sessions.assertExisting({ appId, appSessionId: sessionId });
       else throw new AgentCapabilityError('SESSION_NOT_FOUND', 'Session not found');
       return { kind: 'agentDock', sessionId };
@@ -532,7 +532,7 @@ function openAgents(
     inputQueues: new AgentInputQueues({
       editor: new InputQueueEditor(responses),
       findSession(subChatId) {
-        const { kind, appId, sessionId: appSessionId } = desk.bindings.fromNative(subChatId) ?? {};
+        const { kind, appId, sessionId: appSessionId } = tasks.bindings.fromNative(subChatId) ?? {};
         // The requests in a task that an application has opened wait in the task's own queue.
         if (kind !== 'agentDock' || appId === undefined) return undefined;
         return { appId, appSessionId: appSessionId! };
@@ -548,7 +548,7 @@ function openAgents(
     conversations,
     responses,
     principal,
-    desk,
+    tasks,
     runtime,
     reportConnectorFailure: (...failure: Parameters<AgentOwner['reportConnectorFailure']>) =>
       owner.reportConnectorFailure(...failure),
@@ -562,7 +562,7 @@ function openAgents(
     },
     /** Returns the task in which a session of the application runs. */
     findTask(appId: string, sessionId: string): OpenedTask | undefined {
-      const { reference, target } = desk.bindings.findBinding(sessionId, false) ?? {};
+      const { reference, target } = tasks.bindings.findBinding(sessionId, false) ?? {};
       if (!target || reference?.appId !== appId || reference.kind === 'native') return undefined;
       return { chatId: target.chatId, kind: reference.kind };
     },
@@ -570,11 +570,11 @@ function openAgents(
       if (databases.find(appId)) responses.ensureLifecycleLoaded(appId);
     },
     async endResponses(appId: string): Promise<void> {
-      await desk.turns.revokeQueuedInputs(appId);
+      await tasks.turns.revokeQueuedInputs(appId);
       await responses.endApplication(appId);
     },
     closeDatabase(appId: string): void {
-      desk.turns.releaseApplication(appId);
+      tasks.turns.releaseApplication(appId);
       databases.release(appId);
     },
     async dispose(): Promise<void> {
@@ -585,7 +585,7 @@ function openAgents(
       await management.dispose();
       presentation.dispose();
       owner.dispose();
-      desk.dispose();
+      tasks.dispose();
       databases.close();
     },
   };

@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { writeChatActiveVadavorId } from '#main/lib/apps/agents/sessions/desk/component-binding.ts';
+import { writeChatActiveVadavorId } from '#main/lib/apps/agents/sessions/tasks/component-binding.ts';
 import { activeVadavorId } from '#main/lib/data/chats/managed-conversations.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { identityProcedure } from '#main/rpc/trpc.ts';

@@ -20,7 +20,7 @@ import { getSessionUnread } from '#main/lib/desktop/unread/session-unread.ts';
 import { createDesktopUnreadRepository } from '#main/lib/desktop/unread/unread-repository.ts';
 import { openDatabase } from '../../database/agent-database.ts';
 import type { CapabilityContext } from '../../../runtime/app-runtime.ts';
-import { AgentSessionService } from '../dock/agent-sessions.ts';
+import { AgentSessionService } from '../own-agent/agent-sessions.ts';
 import { AppSessionManagement } from './app-sessions.ts';
 import { createSessionsCapability } from './sessions-capability.ts';
 import { createResponse, storeResponse } from './test/stored-responses.ts';

@@ -10,11 +10,11 @@ import type { AppScope } from '#shared/apps/installed-apps.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { containsWords } from '#shared/messages/search-snippet.ts';
 import type { AppAgentDatabases } from '../../database/database-manager.ts';
-import { createNativeSessionKeywordSearch } from './desk/content-search.ts';
+import { createNativeSessionKeywordSearch } from './tasks/content-search.ts';
 import {
   batchUpdateDeskManagement,
   type NativeDeskSessionManagementRepository,
-} from './desk/desk-management.ts';
+} from './tasks/task-management.ts';
 import { SessionManagementModelClient } from './model-client.ts';
 import {
   assertDistinctSessions,
@@ -40,7 +40,7 @@ interface Deps {
   readonly databases: AppAgentDatabases;
   readonly models: Pick<UtilityModelClient, 'query'>;
   /** The sessions that applications have opened in tasks. */
-  readonly desk?: NativeDeskSessionManagementRepository;
+  readonly tasks?: NativeDeskSessionManagementRepository;
   readonly onChanged: (session: { readonly appId: string; readonly sessionId: string }) => void;
   /** Runs the work for the identity whose applications these are. */
   readonly runAsOwner: (work: () => void) => void;
@@ -87,7 +87,7 @@ export class AppSessionManagement {
     const { appId, appSessionId } = agentExecutionOwner.read(chat) ?? {};
     if (typeof appId === 'string') return { appId, sessionId: String(appSessionId) };
     if (deskComponentBinding.read(chat) === undefined) return undefined;
-    return this.#deps.desk?.byChatId(chatId);
+    return this.#deps.tasks?.byChatId(chatId);
   }
 }
 
@@ -123,22 +123,22 @@ class NkappManagement {
   /** Lists the tasks that the application has opened for the user. */
   listTasks(query?: unknown): ReturnType<NativeDeskSessionManagementRepository['list']> {
     this.#deps.assertCurrent();
-    return this.#deps.desk?.list(this.#creator, query) ?? { data: [], hasMore: false };
+    return this.#deps.tasks?.list(this.#creator, query) ?? { data: [], hasMore: false };
   }
 
   /** Renames, pins or archives sessions. Their conversations get the new names too. */
   batchUpdate(updates: readonly unknown[]): readonly ManagementUpdateResult[] {
     const checked = updates.map(readSessionUpdate);
     assertDistinctSessions(checked);
-    const { desk } = this.#deps;
+    const { tasks } = this.#deps;
     const isTask = ({ sessionId }: SessionManagementUpdate): boolean =>
-      Boolean(desk?.retrieve(this.#creator, sessionId));
-    const tasks = checked.filter(isTask);
-    const sessions = checked.filter((update) => !tasks.includes(update));
+      Boolean(tasks?.retrieve(this.#creator, sessionId));
+    const ofTasks = checked.filter(isTask);
+    const sessions = checked.filter((update) => !ofTasks.includes(update));
     const results = [
       ...this.#updateSessions(sessions),
-      ...(desk && tasks.length > 0
-        ? batchUpdateDeskManagement({ updates: tasks }, this.#creator, desk).results
+      ...(tasks && ofTasks.length > 0
+        ? batchUpdateDeskManagement({ updates: ofTasks }, this.#creator, tasks).results
         : []),
     ];
     const bySession = new Map(results.map((result) => [result.sessionId, result]));
@@ -193,8 +193,8 @@ class NkappManagement {
     readonly limit: number;
   }): readonly FoundSession[] {
     const sessions = this.#sessions().listConversations();
-    const desk = this.#deps.desk?.listConversations(this.#creator) ?? [];
-    const all = [...sessions, ...desk];
+    const tasks = this.#deps.tasks?.listConversations(this.#creator) ?? [];
+    const all = [...sessions, ...tasks];
     const hits = searchConversations(undefined, query, all);
     const named = all.filter(({ title }) => title !== null && containsWords(title, query));
     const ids = new Set([...named.map(({ id }) => id), ...hits.keys()]);
@@ -235,8 +235,8 @@ class NkappManagement {
   /** Returns what manages a session: it runs in a task, or belongs to the application's own agent. */
   #owner(sessionId: string): ManagedSessions {
     const sessions = this.#sessions();
-    const desk = this.#deps.desk?.forCreator(this.#creator);
-    return desk?.retrieve(sessionId) ? desk : sessions;
+    const tasks = this.#deps.tasks?.forCreator(this.#creator);
+    return tasks?.retrieve(sessionId) ? tasks : sessions;
   }
 }
 

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { openDatabase } from '../../database/agent-database.ts';
 import type { AgentOutputItem, AgentResponse } from '../../response-model.ts';
-import { AgentSessionService } from '../dock/agent-sessions.ts';
+import { AgentSessionService } from '../own-agent/agent-sessions.ts';
 import { readListQuery } from './requests.ts';
 import { SessionManagementRepository } from './session-management.ts';
 import { AppSessionIndex } from './session-index.ts';

@@ -5,27 +5,27 @@ import { createDesktopUnreadRepository } from '#main/lib/desktop/unread/unread-r
 import type { SessionReference } from '#shared/apps/errors.ts';
 import { eventually } from '#test/eventually.ts';
 import { createAgentSpecDigest, normalizeAgentSpec } from '../../definitions/agent-spec.ts';
-import { SessionCreationRepository } from '../dock/session-store.ts';
-import { findDeskAgentSession } from './desk-extensions.ts';
+import { SessionCreationRepository } from '../own-agent/session-store.ts';
+import { findTaskAgentSession } from './task-extensions.ts';
 import { SessionComposers } from './session-composers.ts';
-import { appId, openDesk } from './test/open-desk.ts';
+import { appId, openTask } from './test/open-task.ts';
 
 const withCode = (code: string) => expect.objectContaining({ code });
 
 test('each session leads to its conversation, and back', async () => {
-  const { chat, databases, bindings, session, target } = await openDesk();
+  const { chat, databases, bindings, session, target } = await openTask();
   const use = <Result>(work: () => Result) => chat.asUser(work);
   const store = new SessionCreationRepository({
     databases,
   });
-  const dock = store.createBound(
-    { clientRequestId: 'dock', state: null },
+  const created = store.createBound(
+    { clientRequestId: 'own', state: null },
     { appId, assertCurrent() {} },
     { requestDigest: '', installationId: 'installation' },
   );
   const references: SessionReference[] = [
     { kind: 'desk', sessionId: session.id },
-    { kind: 'agentDock', sessionId: dock.id },
+    { kind: 'agentDock', sessionId: created.id },
     { kind: 'native', sessionId: 'sub-chat' },
   ];
   expect(use(() => bindings.readExecution(references[1]!))).toBeNull();
@@ -34,8 +34,8 @@ test('each session leads to its conversation, and back', async () => {
   expect(use(() => references.map((one) => bindings.identity(one)?.subChatId))).toEqual(
     conversations,
   );
-  const [desk, own] = references;
-  expect(use(() => [bindings.hasExecution(desk!), bindings.hasExecution(own!)])).toEqual([
+  const [task, own] = references;
+  expect(use(() => [bindings.hasExecution(task!), bindings.hasExecution(own!)])).toEqual([
     true,
     true,
   ]);
@@ -47,7 +47,7 @@ test('each session leads to its conversation, and back', async () => {
   expect(use(() => bindings.fromNative('sub-chat'))).toBeUndefined();
   expect(use(() => bindings.reference(subChatId))).toBeUndefined();
   expect(use(() => bindings.isDeskSessionOf('com.example.other', session.id))).toBe(false);
-  expect(use(() => bindings.isDockSessionOf(appId, dock.id))).toBe(true);
+  expect(use(() => bindings.isDockSessionOf(appId, created.id))).toBe(true);
 
   const find = (mustBeActive: boolean) => use(() => bindings.findBinding(session.id, mustBeActive));
   const source = use(() => bindings.findSource(target.subChatId))!;
@@ -60,7 +60,7 @@ test('each session leads to its conversation, and back', async () => {
 });
 
 test('an application can let an agent of its own answer in its task', async () => {
-  const { chat, sessions, definitions, caller, session, target } = await openDesk();
+  const { chat, sessions, definitions, caller, session, target } = await openTask();
   const spec = normalizeAgentSpec({ id: appId, instructions: 'Be brief.' });
   const origin = { appId, installationId: 'installation', operationId: 'operation' };
   const digest = createAgentSpecDigest(spec);
@@ -69,7 +69,7 @@ test('an application can let an agent of its own answer in its task', async () =
   const accept = (check: () => void) =>
     chat.asUser(() => sessions.acceptAgent(caller, revision, definition, check));
   const find = () =>
-    chat.asUser(() => findDeskAgentSession(target.subChatId, { sessions, definitions }));
+    chat.asUser(() => findTaskAgentSession(target.subChatId, { sessions, definitions }));
   const refuse = (): never => {
     throw new Error('replaced');
   };
@@ -81,7 +81,7 @@ test('an application can let an agent of its own answer in its task', async () =
 });
 
 test('the application learns what the user has read in its task', async () => {
-  const { chat, management, caller, target, session } = await openDesk();
+  const { chat, management, caller, target, session } = await openTask();
   const isUnread = () =>
     chat.asUser(() => management.retrieve(caller, session.id)!.activity?.unread);
   await chat.submit('Mine', target);

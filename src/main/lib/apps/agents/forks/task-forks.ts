@@ -10,9 +10,9 @@ import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import type { ForkTarget } from '#shared/chats/chat-requests.ts';
-import { normalizeDeskComponentConversationBinding } from '../sessions/desk/component-binding.ts';
-import type { DeskSession, NativeDeskSessionRepository } from '../sessions/desk/desk-sessions.ts';
-import type { DeskCaller, NativeDeskTurnService } from '../sessions/desk/desk-turns.ts';
+import { normalizeDeskComponentConversationBinding } from '../sessions/tasks/component-binding.ts';
+import type { TaskSession, NativeDeskSessionRepository } from '../sessions/tasks/task-sessions.ts';
+import type { AppCaller, NativeDeskTurnService } from '../sessions/tasks/task-turns.ts';
 import { type forkRequestSchema, requireForkCheckpoint } from './response-forks.ts';
 
 interface Deps {
@@ -22,7 +22,7 @@ interface Deps {
 }
 
 /** Copies the tasks that applications have opened. Each copy is a session of the application too. */
-export class DeskTaskForks implements DeskForks {
+export class AppTaskForks implements DeskForks {
   readonly #getDeps: () => Deps;
   readonly #isInstalled: (appId: string) => boolean;
 
@@ -67,9 +67,9 @@ export class DeskTaskForks implements DeskForks {
 
   /** Copies a task for its application, from a completed response. A repeated request gets the same copy. */
   async forkFromResponse(
-    caller: DeskCaller,
+    caller: AppCaller,
     { responseId, clientRequestId, state }: z.infer<typeof forkRequestSchema>,
-  ): Promise<DeskSession> {
+  ): Promise<TaskSession> {
     const { sessions, turns, chats } = this.#getDeps();
     const { sessionId, chatId, subChatId, ...response } = turns.readForkSource(caller, responseId);
     const checkpoint = requireForkCheckpoint(response);

@@ -11,12 +11,12 @@ import { AppProfile } from '#shared/profile/app-profile.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
 import { TestDatabases } from '../../../database/test/test-databases.ts';
 import { registerAgentPolicies } from '../../../policy/agent-policies.ts';
-import { SessionCreationRepository } from '../../dock/session-store.ts';
-import { connectDeskSessions, openDeskSessions } from '../connect-desk.ts';
-import type { DeskSessionRequest } from '../desk-sessions.ts';
+import { SessionCreationRepository } from '../../own-agent/session-store.ts';
+import { connectTaskSessions, openTaskSessions } from '../connect-tasks.ts';
+import type { TaskSessionRequest } from '../task-sessions.ts';
 
 export const appId = 'com.example.crm';
-const request: DeskSessionRequest = {
+const request: TaskSessionRequest = {
   clientRequestId: 'open',
   state: { customer: 7 },
   contributionId: 'customers',
@@ -30,7 +30,7 @@ const protectKeys = (async (message, _sender, proceed) => {
 }) as typeof submitWithSensitiveCheck;
 
 /** Returns the services of an application that has opened a conversation for the user. */
-export async function openDesk() {
+export async function openTask() {
   const permissions = createTestPermissions('full_access');
   const chat = await createTestChat({
     agentOptions: (session) => createOwnersGuards(session, permissions),
@@ -38,7 +38,7 @@ export async function openDesk() {
   const databases = new TestDatabases();
   const services = connect(chat, databases, permissions);
   const caller = { appId, installationId: 'installation', assertCurrent() {} };
-  const create = (more: Partial<DeskSessionRequest> = {}, by = caller) =>
+  const create = (more: Partial<TaskSessionRequest> = {}, by = caller) =>
     chat.asUser(() =>
       services.sessions.create(by, { ...request, ...more }, () => by.assertCurrent()),
     );
@@ -55,7 +55,7 @@ export function connect(
   const { extensions, turnEvents } = chat;
   const { creation, deletion, forks: chatForks } = createTestLifecycle(chat);
   const getUploadsDirectory = async (): Promise<string> => chat.directory;
-  const desk = openDeskSessions({
+  const task = openTaskSessions({
     databases,
     definitions: new SessionCreationRepository({ databases }),
     conversations: new AgentExecutionConversations({
@@ -72,14 +72,14 @@ export function connect(
       checkMessage: protectKeys,
     },
   });
-  onTestFinished(desk.dispose);
+  onTestFinished(task.dispose);
   const unused = (): never => {
     throw new Error("Only an application's own agent needs this");
   };
   const offered = new Set([request.contributionId, appId]);
   AppProfile.bootstrap(profileDefinition);
   registerTurnEnvironment(extensions);
-  const { findDeskSession } = connectDeskSessions(
+  const { findTaskSession } = connectTaskSessions(
     {
       extensions,
       assertContribution(_appId, contributionId) {
@@ -87,10 +87,10 @@ export function connect(
         throw new AgentCapabilityError('CAPABILITY_UNAVAILABLE', 'The application is switched off');
       },
     },
-    () => desk,
+    () => task,
   );
   registerAgentPolicies(extensions, {
-    findDeskSession,
+    findTaskSession,
     findAgent: unused,
     nameApp: (appId) => appId,
     provideContext: unused,
@@ -98,7 +98,7 @@ export function connect(
     findApplicationTools: unused,
     skills: { resolve: unused },
   });
-  return { ...desk, offered, chatForks, deletion };
+  return { ...task, offered, chatForks, deletion };
 }
 
-export type Desk = Awaited<ReturnType<typeof openDesk>>;
+export type OpenedTask = Awaited<ReturnType<typeof openTask>>;

@@ -27,7 +27,7 @@ const maxUpdates = 100;
 const log = createCategoryLogger('SessionUnread');
 
 /** The sessions that applications have opened in tasks of their own. */
-export interface DeskSessions {
+export interface TaskSessions {
   readonly retrieve: (
     creator: AppScope,
     sessionId: string,
@@ -39,7 +39,7 @@ export interface DeskSessions {
 }
 
 interface Deps {
-  readonly sessions: DeskSessions;
+  readonly sessions: TaskSessions;
   readonly readResponses: ManagementDeps['readResponses'];
   readonly conversations: ManagementDeps['conversations'];
   readonly onChanged: ManagementDeps['onChanged'];
@@ -51,7 +51,7 @@ type ManagementDeps = ConstructorParameters<typeof NativeSessionManagementServic
 
 /** How applications list the sessions that they have opened. No operation reaches those of another application. */
 export class NativeDeskSessionManagementRepository {
-  readonly #sessions: DeskSessions;
+  readonly #sessions: TaskSessions;
   readonly #management: NativeSessionManagementService<AppScope>;
   readonly #markContentRead: typeof markLocalContentRead;
 

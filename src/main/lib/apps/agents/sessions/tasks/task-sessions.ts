@@ -28,8 +28,8 @@ import type { AppAgentDatabaseManager } from '../../database/database-manager.ts
 import type { AssembledAgentDefinition } from '../../definitions/assemble-spec.ts';
 import type { AgentAcceptanceSnapshot } from '../../response-model.ts';
 import { parseSessionRow, sessionColumnList, type StoredAgentSession } from '../../stored-rows.ts';
-import { toStateJson } from '../dock/agent-sessions.ts';
-import { storeSnapshot } from '../dock/session-store.ts';
+import { toStateJson } from '../own-agent/agent-sessions.ts';
+import { storeSnapshot } from '../own-agent/session-store.ts';
 import {
   normalizeDeskComponentConversationBinding,
   readChatDeskComponentBindingForSubChat,
@@ -40,7 +40,7 @@ const maxPageSize = 100;
 const notAccepted = '{}';
 
 /** A session as its application sees it. Its conversation is an ordinary task of the user. */
-export interface DeskSession extends Omit<StoredAgentSession, 'agent'> {
+export interface TaskSession extends Omit<StoredAgentSession, 'agent'> {
   readonly kind: 'desk';
   readonly owner: { readonly type: 'host' };
   readonly createdBy: { readonly appId: string };
@@ -53,12 +53,12 @@ export interface DeskSession extends Omit<StoredAgentSession, 'agent'> {
   };
 }
 
-export interface DeskSessionRecord {
+export interface TaskSessionRecord {
   readonly target: ExecutionTarget;
-  readonly session: DeskSession;
+  readonly session: TaskSession;
 }
 
-export interface DeskSessionRequest {
+export interface TaskSessionRequest {
   /** A repeated request gets the session that the first one has created. */
   readonly clientRequestId: string;
   /** What the application keeps with the session, or null. */
@@ -72,7 +72,7 @@ export interface DeskSessionRequest {
 
 /** What a new session is stored with, before its task exists. */
 interface NewSession extends Pick<
-  DeskSessionRequest,
+  TaskSessionRequest,
   'clientRequestId' | 'state' | 'contributionId' | 'viewId'
 > {
   readonly requestDigest: string;
@@ -80,7 +80,7 @@ interface NewSession extends Pick<
   readonly copyOf?: string;
 }
 
-interface DeskSessionChange {
+interface TaskSessionChange {
   readonly appId: string;
   readonly sessionId: string;
   readonly type: 'created' | 'updated' | 'deleted';
@@ -115,7 +115,7 @@ interface SessionRevision {
 export class NativeDeskSessionRepository {
   readonly #deps: Deps;
   readonly #creations = new KeyedMutex();
-  readonly #changes = new Emitter<DeskSessionChange>();
+  readonly #changes = new Emitter<TaskSessionChange>();
 
   /** Called after each change of a session. */
   readonly onChanged = this.#changes.on;
@@ -127,9 +127,9 @@ export class NativeDeskSessionRepository {
   /** Creates a session and its task. `assertCurrent` throws once the application may no longer ask. */
   create(
     creator: AppScope,
-    request: DeskSessionRequest,
+    request: TaskSessionRequest,
     assertCurrent: () => void,
-  ): Promise<DeskSession> {
+  ): Promise<TaskSession> {
     const { state, contributionId, viewId = null, title: name } = request;
     const requestDigest = canonicalJsonDigest({ state, contributionId, viewId });
     const session = { ...request, requestDigest };
@@ -152,7 +152,7 @@ export class NativeDeskSessionRepository {
     },
     assertCurrent: () => void,
     copyTask: (ids: ExecutionIdentity, fields: ChatFields) => Promise<unknown>,
-  ): Promise<DeskSession> {
+  ): Promise<TaskSession> {
     const source = this.retrieve(creator, sessionId)?.session;
     if (!source) throw notFound();
     const { contributionId, viewId } = source.extension;
@@ -165,7 +165,7 @@ export class NativeDeskSessionRepository {
     request: NewSession,
     assertCurrent: () => void,
     createTask: (ids: ExecutionIdentity, fields: ChatFields) => Promise<unknown>,
-  ): Promise<DeskSession> {
+  ): Promise<TaskSession> {
     const key = canonicalJson([creator.appId, request.clientRequestId]);
     return this.#creations.run(key, async () => {
       assertCurrent();
@@ -228,7 +228,7 @@ export class NativeDeskSessionRepository {
   }
 
   /** Returns the session that runs in a conversation, or null for any other conversation. */
-  findBySubChat(subChatId: string): (DeskSessionRecord & { readonly creator: AppScope }) | null {
+  findBySubChat(subChatId: string): (TaskSessionRecord & { readonly creator: AppScope }) | null {
     const { chatId, binding, deletedAt } = readChatDeskComponentBindingForSubChat(subChatId) ?? {};
     if (!binding || deletedAt) return null;
     const { appId } = binding;
@@ -280,12 +280,12 @@ export class NativeDeskSessionRepository {
   accept(
     creator: AppScope,
     sessionId: string,
-    onAccepted?: (session: DeskSession) => void,
-  ): DeskSessionRecord {
+    onAccepted?: (session: TaskSession) => void,
+  ): TaskSessionRecord {
     const { appId } = creator;
     const database = this.#deps.databases.forApp(appId);
     let isNew = false;
-    const accept = database.transaction((): DeskSessionRecord => {
+    const accept = database.transaction((): TaskSessionRecord => {
       const { changes } = database
         .prepare(
           `UPDATE agent_session_native_bindings SET creation_status = 'accepted'
@@ -307,7 +307,7 @@ export class NativeDeskSessionRepository {
   }
 
   /** Returns null if the application has no such session, or if the user has deleted its task. */
-  retrieve({ appId }: Pick<AppScope, 'appId'>, sessionId: string): DeskSessionRecord | null {
+  retrieve({ appId }: Pick<AppScope, 'appId'>, sessionId: string): TaskSessionRecord | null {
     const database = this.#deps.databases.forApp(appId);
     const binding = readBinding(database, sessionId);
     const row = database
@@ -318,7 +318,7 @@ export class NativeDeskSessionRepository {
     const cwd = chat?.id === binding.chat_id ? getWorkspaceCwdByChatId(chat.id) : null;
     if (!chat || chat.deletedAt || !cwd) return null;
     const { contribution_id: contributionId, view_id: viewId } = binding;
-    const session: DeskSession = {
+    const session: TaskSession = {
       ...parseSessionRow(row, 'Desk Session'),
       kind: 'desk',
       owner: { type: 'host' },
@@ -340,7 +340,7 @@ export class NativeDeskSessionRepository {
   list(
     creator: AppScope,
     { limit = defaultPageSize, startingAfter }: { limit?: number; startingAfter?: string } = {},
-  ): { readonly data: readonly DeskSession[]; readonly hasMore: boolean } {
+  ): { readonly data: readonly TaskSession[]; readonly hasMore: boolean } {
     if (!Number.isSafeInteger(limit) || limit < 1 || limit > maxPageSize) {
       throw invalidRequest(`limit must be between 1 and ${maxPageSize}`, 'limit');
     }
@@ -350,7 +350,7 @@ export class NativeDeskSessionRepository {
       const message = 'Session cursor does not belong to this Desk list';
       throw invalidRequest(message, 'startingAfter');
     }
-    const found: DeskSession[] = [];
+    const found: TaskSession[] = [];
     for (const id of ids.slice(start)) {
       // The user may have deleted the task.
       const { session } = this.retrieve(creator, id) ?? {};
@@ -427,7 +427,7 @@ export class NativeDeskSessionRepository {
   updateState(
     creator: AppScope,
     { state, ...revision }: SessionRevision & { readonly state: unknown },
-  ): DeskSession {
+  ): TaskSession {
     const stateJson = toStateJson(state);
     this.requireRevision(creator, revision);
     this.advance(creator, revision, stateJson);
@@ -462,7 +462,7 @@ export class NativeDeskSessionRepository {
     revision: SessionRevision,
     definition: AssembledAgentDefinition,
     check: () => void,
-  ): DeskSession {
+  ): TaskSession {
     const { sessionId } = revision;
     const database = this.#deps.databases.forApp(creator.appId);
     const accept = database.transaction(() => {
@@ -486,7 +486,7 @@ export class NativeDeskSessionRepository {
   requireRevision(
     creator: AppScope,
     { sessionId, expectedRevision }: SessionRevision,
-  ): DeskSessionRecord {
+  ): TaskSessionRecord {
     const record = this.retrieve(creator, sessionId);
     if (!record) throw notFound();
     if (!Number.isSafeInteger(expectedRevision) || expectedRevision < 1) {
@@ -512,7 +512,7 @@ export class NativeDeskSessionRepository {
   }
 
   /** Returns what an earlier request with the same id has created, and completes it if a crash has cut it off. */
-  #replay(creator: AppScope, request: NewSession): DeskSession | undefined {
+  #replay(creator: AppScope, request: NewSession): TaskSession | undefined {
     const database = this.#deps.databases.forApp(creator.appId);
     const creation = findCreation(database, request.clientRequestId);
     if (!creation) return undefined;
@@ -537,7 +537,7 @@ export class NativeDeskSessionRepository {
       throw new AgentCapabilityError('SESSION_NOT_FOUND', message);
     }
     const session = parseJson(result);
-    if (isRecord(session)) return session as unknown as DeskSession;
+    if (isRecord(session)) return session as unknown as TaskSession;
     throw corrupted('Stored Session creation is invalid');
   }
 
@@ -589,7 +589,7 @@ export class NativeDeskSessionRepository {
     );
   }
 
-  #finishUpdate(creator: AppScope, sessionId: string): DeskSession {
+  #finishUpdate(creator: AppScope, sessionId: string): TaskSession {
     this.#changes.emit({ appId: creator.appId, sessionId, type: 'updated' });
     const record = this.retrieve(creator, sessionId);
     if (record) return record.session;

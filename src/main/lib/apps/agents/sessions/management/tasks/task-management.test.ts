@@ -14,11 +14,11 @@ import { createResponse } from '../test/stored-responses.ts';
 import {
   batchUpdateDeskManagement,
   NativeDeskSessionManagementRepository,
-} from './desk-management.ts';
+} from './task-management.ts';
 
 const creator = { appId: 'com.example.follow-ups', installationId: 'installation' };
 
-function openDeskSessions() {
+function openTaskSessions() {
   const chats = new Map(['a', 'b'].map((id) => [id, createTestConversation({ name: id })]));
   const responses: AgentResponse[] = [];
   const onChanged = vi.fn<() => void>();
@@ -48,7 +48,7 @@ beforeEach(() => void openTestDatabase());
 
 it('changes the name, the pin and the archive state of the task, if the task is as the caller saw it', () => {
   runWithTestIdentity(() => {
-    const { repository, chats } = openDeskSessions();
+    const { repository, chats } = openTaskSessions();
     const titles: string[] = [];
     const stop = sessionTitleChanges.on(({ name }) => titles.push(name));
     const revisionOf = (id: string) => repository.retrieve(creator, id)!.managementRevision;
@@ -92,7 +92,7 @@ it('changes the name, the pin and the archive state of the task, if the task is 
 
 it('refuses a batch as a whole if one of its updates is invalid', () => {
   runWithTestIdentity(() => {
-    const { repository } = openDeskSessions();
+    const { repository } = openTaskSessions();
     const valid = { sessionId: 'a', expectedRevision: 0, title: 'x'.repeat(200) };
     const cases: [unknown, string][] = [
       [[], 'Invalid management batch'],
@@ -115,7 +115,7 @@ it('refuses a batch as a whole if one of its updates is invalid', () => {
 
 it('marks the latest answer as read for the application and in the sidebar', () => {
   runWithTestIdentity(() => {
-    const { repository, chats, responses, markContentRead, unread } = openDeskSessions();
+    const { repository, chats, responses, markContentRead, unread } = openTaskSessions();
     const { chatId, subChatId } = chats.get('a')!;
     const readActivity = () => repository.retrieve(creator, 'a')!.activity;
     expect(readActivity()).toBeNull();
@@ -140,7 +140,7 @@ it('marks the latest answer as read for the application and in the sidebar', () 
 
 it('summarises the last twelve responses, and stores only a summary of the current state', () => {
   runWithTestIdentity(() => {
-    const { repository, responses, onChanged, chats } = openDeskSessions();
+    const { repository, responses, onChanged, chats } = openTaskSessions();
     const sessions = repository.forCreator(creator);
     responses.push(...Array.from({ length: 13 }, (_, index) => createResponse(`r${index}`)));
     const source = sessions.readSummarySource('a')!;

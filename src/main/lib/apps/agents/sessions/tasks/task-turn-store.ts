@@ -49,7 +49,7 @@ interface Lifecycle extends ResponseDetails {
 }
 
 /** A turn of a conversation as an application sees it: as the response to what somebody has asked there. */
-export interface DeskTurn extends ExecutionIdentity {
+export interface TaskTurn extends ExecutionIdentity {
   readonly id: string;
   readonly sessionId: string;
   /** 1 for the first turn of a session. */
@@ -66,21 +66,21 @@ export interface DeskTurn extends ExecutionIdentity {
 }
 
 /** What an application asks, with what it adds for its own use. */
-export interface DeskRequest {
+export interface TaskRequest {
   readonly input: readonly AgentInputItem[];
   readonly context?: unknown;
   readonly contentRefs?: readonly AgentContentRef[];
 }
 
-export interface NewDeskTurn extends ExecutionIdentity {
+export interface NewTaskTurn extends ExecutionIdentity {
   readonly id: string;
   readonly sessionId: string;
   readonly inputId: string | null;
   readonly runtimeEpoch: string;
-  readonly asked?: DeskRequest;
+  readonly asked?: TaskRequest;
 }
 
-export interface DeskTurnPage {
+export interface TaskTurnPage {
   readonly limit?: number;
   readonly startingAfter?: string;
   readonly order?: 'asc' | 'desc';
@@ -94,7 +94,7 @@ interface TurnChange {
 }
 
 /** What an application has asked a conversation, under one request id. */
-export interface DeskInput extends ExecutionIdentity {
+export interface TaskInput extends ExecutionIdentity {
   readonly inputId: string;
   readonly sessionId: string;
   readonly clientRequestId: string;
@@ -107,7 +107,7 @@ export interface DeskInput extends ExecutionIdentity {
   readonly input: readonly AgentInputItem[];
 }
 
-export interface AdmittedInput extends DeskInput {
+export interface AdmittedInput extends TaskInput {
   /** A "prepared" input may or may not have reached the conversation. */
   readonly submissionStatus: 'prepared' | 'accepted';
 }
@@ -156,7 +156,7 @@ export class NativeDeskTurnRepository {
     chatId,
     subChatId,
     asked,
-  }: NewDeskTurn): DeskTurn {
+  }: NewTaskTurn): TaskTurn {
     const { input: unsubmittedInput, context, contentRefs } = asked ?? {};
     const details = { context, contentRefs: contentRefs && [...contentRefs] };
     const lifecycle: Lifecycle = { userMessageIds: [], unsubmittedInput, ...details };
@@ -184,7 +184,7 @@ export class NativeDeskTurnRepository {
     });
   }
 
-  get(id: string): DeskTurn | undefined {
+  get(id: string): TaskTurn | undefined {
     const row = this.#database
       .prepare<[string], TurnRow>('SELECT * FROM desk_turns WHERE id = ?')
       .get(id);
@@ -194,8 +194,8 @@ export class NativeDeskTurnRepository {
   /** Returns the turns of a session after the given one, by default the oldest first. */
   list(
     sessionId: string,
-    { limit = defaultPageSize, startingAfter, order = 'asc' }: DeskTurnPage = {},
-  ): { readonly rows: readonly DeskTurn[]; readonly hasMore: boolean } {
+    { limit = defaultPageSize, startingAfter, order = 'asc' }: TaskTurnPage = {},
+  ): { readonly rows: readonly TaskTurn[]; readonly hasMore: boolean } {
     if (!Number.isSafeInteger(limit) || limit < 1 || limit > maxPageSize) {
       throw invalidRequest(`limit must be between 1 and ${maxPageSize}`, 'limit');
     }
@@ -219,7 +219,7 @@ export class NativeDeskTurnRepository {
     type: ReplayableEventType,
     reference: Readonly<Record<string, unknown>>,
     change: TurnChange = {},
-  ): DeskTurn {
+  ): TaskTurn {
     return this.#write(() => {
       this.#database
         .prepare(
@@ -234,7 +234,7 @@ export class NativeDeskTurnRepository {
     });
   }
 
-  update(turnId: string, { status, runtimeEpoch, ...change }: TurnChange): DeskTurn {
+  update(turnId: string, { status, runtimeEpoch, ...change }: TurnChange): TaskTurn {
     return this.#write(() => {
       const turn = this.get(turnId);
       if (!turn) throw new AgentCapabilityError('RESPONSE_NOT_FOUND', 'Response was not found');
@@ -258,7 +258,7 @@ export class NativeDeskTurnRepository {
   }
 
   /** Records that the conversation now holds the message, and which turn answers it. */
-  addUserMessage(turnId: string, messageId: string): DeskTurn {
+  addUserMessage(turnId: string, messageId: string): TaskTurn {
     return this.#write(() => {
       const { lifecycle } = this.update(turnId, {});
       const userMessageIds = [...new Set([...lifecycle.userMessageIds, messageId])];
@@ -277,7 +277,7 @@ export class NativeDeskTurnRepository {
   }
 
   /** Records an input before it is sent, so that it is never sent twice. */
-  prepareInput(admitted: DeskInput, asked: DeskRequest, runtimeEpoch: string): void {
+  prepareInput(admitted: TaskInput, asked: TaskRequest, runtimeEpoch: string): void {
     const { input, ...admission } = admitted;
     this.#write(() => {
       this.#database
@@ -306,7 +306,7 @@ export class NativeDeskTurnRepository {
   }
 
   /** Forgets an input that was refused, so that the application can ask again. */
-  forgetInput({ inputId, turnId }: DeskInput): void {
+  forgetInput({ inputId, turnId }: TaskInput): void {
     this.#write(() => {
       this.#database.prepare('DELETE FROM desk_input_admissions WHERE input_id = ?').run(inputId);
       this.#database.prepare('DELETE FROM desk_turns WHERE id = ?').run(turnId);
@@ -352,7 +352,7 @@ export class NativeDeskTurnRepository {
   }
 
   /** Returns the events of a turn after the given one. Long contents are read from the conversation. */
-  replay(turn: DeskTurn, after: number): readonly ReplayableAgentEvent[] {
+  replay(turn: TaskTurn, after: number): readonly ReplayableAgentEvent[] {
     return this.#database
       .prepare<[string, number], EventRow>(
         `SELECT sequence, type, reference, created_at FROM desk_turn_events
@@ -369,7 +369,7 @@ export class NativeDeskTurnRepository {
       }));
   }
 
-  project(turn: DeskTurn): AgentResponse {
+  project(turn: TaskTurn): AgentResponse {
     const { id, sessionId, status, createdAt, lifecycle } = turn;
     const { userMessageIds, unsubmittedInput, forkCheckpoint: _, ...details } = lifecycle;
     return {
@@ -398,7 +398,7 @@ export class NativeDeskTurnRepository {
   }
 
   #readPayload(
-    turn: DeskTurn,
+    turn: TaskTurn,
     type: ReplayableEventType,
     reference: Record<string, unknown>,
   ): Readonly<Record<string, unknown>> {
@@ -423,7 +423,7 @@ export class NativeDeskTurnRepository {
       .get(...values);
     return (
       row && {
-        ...(JSON.parse(row.admission_json) as Omit<DeskInput, 'input'>),
+        ...(JSON.parse(row.admission_json) as Omit<TaskInput, 'input'>),
         input: JSON.parse(row.input_json) as AgentInputItem[],
         submissionStatus: row.submission_status,
       }
@@ -435,7 +435,7 @@ export class NativeDeskTurnRepository {
   }
 }
 
-function toTurn(row: TurnRow): DeskTurn {
+function toTurn(row: TurnRow): TaskTurn {
   return {
     id: row.id,
     sessionId: row.session_id,
@@ -459,7 +459,7 @@ function toTurn(row: TurnRow): DeskTurn {
 export function readSentInput({
   subChatId,
   inputId,
-}: Pick<DeskTurn, 'subChatId' | 'inputId'>): readonly AgentInputItem[] | undefined {
+}: Pick<TaskTurn, 'subChatId' | 'inputId'>): readonly AgentInputItem[] | undefined {
   const row = inputId === null ? undefined : readTurnInput(inputId);
   if (!row) return undefined;
   const isWaiting = VISIBLE_QUEUE_STATES.includes(row.state);
@@ -475,12 +475,12 @@ function toInputs(parts: readonly MessagePart[]): AgentInputItem[] {
   );
 }
 
-function readInputs({ subChatId }: DeskTurn, messageIds: readonly string[]): AgentInputItem[] {
+function readInputs({ subChatId }: TaskTurn, messageIds: readonly string[]): AgentInputItem[] {
   return messageIds.flatMap((id) => toInputs(getMessageById(subChatId, id)?.parts ?? []));
 }
 
 /** Returns what the agent has written and done so far, as the conversation holds it. */
-function readOutputs({ subChatId, assistantMessageIds, status }: DeskTurn): AgentOutputItem[] {
+function readOutputs({ subChatId, assistantMessageIds, status }: TaskTurn): AgentOutputItem[] {
   const state = !isTerminalStatus(status)
     ? 'in_progress'
     : status === 'completed'

@@ -2,14 +2,14 @@ import { expect, test } from 'vitest';
 import { getChatRecord } from '#main/lib/data/chats/page-records.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
 import { eventually } from '#test/eventually.ts';
-import { appId, openDesk } from '../sessions/desk/test/open-desk.ts';
-import { DeskTaskForks } from './desk-forks.ts';
+import { appId, openTask } from '../sessions/tasks/test/open-task.ts';
+import { AppTaskForks } from './task-forks.ts';
 
 /** Opens a task for an application, which has got an answer there. */
 async function openAnsweredTask(isInstalled = () => true) {
-  const desk = await openDesk();
-  const { chat, chatForks, turns, caller, session } = desk;
-  const forks = new DeskTaskForks(() => ({ ...desk, chats: chatForks }), isInstalled);
+  const task = await openTask();
+  const { chat, chatForks, turns, caller, session } = task;
+  const forks = new AppTaskForks(() => ({ ...task, chats: chatForks }), isInstalled);
   chatForks.registerDeskForks(forks);
   chat.account.backend.models.arrange([{ text: 'Take the train' }]);
   const request = { sessionId: session.id, clientRequestId: 'plan', mode: 'followup' } as const;
@@ -23,7 +23,7 @@ async function openAnsweredTask(isInstalled = () => true) {
   const { response } = await chat.asUser(() => turns.submit(caller, { ...request, input }));
   const readStatus = () => chat.asUser(() => turns.retrieve(caller, response!.id)).status;
   await eventually(readStatus).toBe('completed');
-  return { ...desk, forks, responseId: response!.id };
+  return { ...task, forks, responseId: response!.id };
 }
 
 test('an application copies a task from an answer once, with its state and its history', async () => {

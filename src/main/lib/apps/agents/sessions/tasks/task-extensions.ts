@@ -4,21 +4,21 @@ import type { TurnExtensions } from '#main/lib/chat-sessions/turns/turn-extensio
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { AgentSpec } from '../../definitions/agent-spec.ts';
-import type { SessionReminderSlots } from '../dock/session-reminders.ts';
-import type { SessionCreationRepository } from '../dock/session-store.ts';
+import type { SessionReminderSlots } from '../own-agent/session-reminders.ts';
+import type { SessionCreationRepository } from '../own-agent/session-store.ts';
 import { resolveDeskComponentParentForSubChat } from './component-binding.ts';
-import type { NativeDeskSessionRepository } from './desk-sessions.ts';
-import type { NativeDeskTurnService } from './desk-turns.ts';
+import type { NativeDeskSessionRepository } from './task-sessions.ts';
+import type { NativeDeskTurnService } from './task-turns.ts';
 
 /** The session whose agent answers in a conversation, for the policy of its turns. */
-export interface DeskAgentSession {
+export interface TaskAgentSession {
   readonly appId: string;
   readonly appSessionId: string;
   /** Unset if the host's own agent answers. */
   readonly spec?: AgentSpec;
 }
 
-export function findDeskAgentSession(
+export function findTaskAgentSession(
   subChatId: string,
   {
     sessions,
@@ -27,7 +27,7 @@ export function findDeskAgentSession(
     readonly sessions: Pick<NativeDeskSessionRepository, 'findBySubChat' | 'acceptedAgentSnapshot'>;
     readonly definitions: Pick<SessionCreationRepository, 'definitionFor'>;
   },
-): DeskAgentSession | undefined {
+): TaskAgentSession | undefined {
   const { session, creator } = sessions.findBySubChat(subChatId) ?? {};
   if (!session || !creator) return undefined;
   const identity = { appId: creator.appId, appSessionId: session.id };

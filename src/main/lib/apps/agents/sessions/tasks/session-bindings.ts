@@ -15,9 +15,9 @@ import type {
 } from '../../../views/native-views.ts';
 import type { AppAgentDatabaseManager } from '../../database/database-manager.ts';
 import type { AgentAcceptanceSnapshot } from '../../response-model.ts';
-import { AgentSessionService } from '../dock/agent-sessions.ts';
-import { readAgentDockChatBinding } from '../dock/conversation.ts';
-import type { NativeDeskSessionRepository } from './desk-sessions.ts';
+import { AgentSessionService } from '../own-agent/agent-sessions.ts';
+import { readAgentDockChatBinding } from '../own-agent/conversation.ts';
+import type { NativeDeskSessionRepository } from './task-sessions.ts';
 
 /** A session with its owner. The last field is set for a session of an application's own agent. */
 export interface OwnedSession extends SessionReference {
@@ -27,7 +27,7 @@ export interface OwnedSession extends SessionReference {
 
 interface Deps {
   readonly databases: Pick<AppAgentDatabaseManager, 'all'>;
-  readonly deskSessions: Pick<
+  readonly taskSessions: Pick<
     NativeDeskSessionRepository,
     'creatorFor' | 'persistentIdentity' | 'persistentSessionForParent' | 'findBySubChat'
   >;
@@ -48,7 +48,7 @@ export class SessionHostBindings {
 
   /** Returns undefined if there is no session with this id. */
   reference(sessionId: string): OwnedSession | undefined {
-    const creator = this.#deps.deskSessions.creatorFor(sessionId);
+    const creator = this.#deps.taskSessions.creatorFor(sessionId);
     if (creator) return { kind: 'desk', sessionId, appId: creator.appId };
     for (const [appId, database] of this.#deps.databases.all()) {
       const session = new AgentSessionService(database).retrieve(sessionId);
@@ -62,7 +62,7 @@ export class SessionHostBindings {
   identity(session: SessionReference): ExecutionIdentity | undefined {
     const { sessionId } = session;
     if (session.kind === 'desk') {
-      return this.#deps.deskSessions.persistentIdentity(sessionId) ?? undefined;
+      return this.#deps.taskSessions.persistentIdentity(sessionId) ?? undefined;
     }
     if (session.kind === 'agentDock') {
       const appId = this.reference(sessionId)?.appId;
@@ -87,7 +87,7 @@ export class SessionHostBindings {
   readExecution(session: SessionReference): ExecutionTarget | null {
     if (session.kind === 'agentDock') {
       try {
-        const target = this.#deps.conversations.getExisting(this.#requireDockOwner(session));
+        const target = this.#deps.conversations.getExisting(this.#requireOwnAgentSession(session));
         return this.#assertIdentity(session, target);
       } catch (error) {
         if (hasErrorCode(error, 'AGENT_CONVERSATION_NOT_FOUND')) return null;
@@ -115,7 +115,7 @@ export class SessionHostBindings {
   /** Returns the conversation of a session. One of an application's own agent is created if it does not exist. */
   async ensureExecution(session: SessionReference): Promise<ExecutionTarget> {
     if (session.kind !== 'agentDock') return this.requireExecution(session);
-    const target = await this.#deps.conversations.ensure(this.#requireDockOwner(session));
+    const target = await this.#deps.conversations.ensure(this.#requireOwnAgentSession(session));
     return this.#assertIdentity(session, target);
   }
 
@@ -144,8 +144,8 @@ export class SessionHostBindings {
 
   /** Returns the application's session that runs in a conversation, or undefined for the user's own conversations. */
   fromNative(subChatId: string): OwnedSession | undefined {
-    const desk = this.#deps.deskSessions.findBySubChat(subChatId);
-    if (desk) return { kind: 'desk', sessionId: desk.session.id, appId: desk.creator.appId };
+    const task = this.#deps.taskSessions.findBySubChat(subChatId);
+    if (task) return { kind: 'desk', sessionId: task.session.id, appId: task.creator.appId };
     const subChat = getSubChatById(subChatId);
     if (!subChat) return undefined;
     const { chatId, chat } = subChat;
@@ -154,6 +154,11 @@ export class SessionHostBindings {
       ({ appId, sessionId: appSessionId }) => this.#executions.find({ appId, appSessionId }),
     );
     return binding?.session;
+  }
+
+  /** Returns the session that an application has opened as this task. */
+  fromParent(chatId: string): SessionReference | undefined {
+    return this.#deps.taskSessions.persistentSessionForParent(chatId) ?? undefined;
   }
 
   /** Returns the session that a conversation runs, whosever it is. */
@@ -185,14 +190,14 @@ export class SessionHostBindings {
   }
 
   readonly isDeskSessionOf = (appId: string, sessionId: string): boolean =>
-    this.#deps.deskSessions.creatorFor(sessionId)?.appId === appId;
+    this.#deps.taskSessions.creatorFor(sessionId)?.appId === appId;
 
   readonly isDockSessionOf = (appId: string, sessionId: string): boolean => {
     const session = this.reference(sessionId);
     return session?.kind === 'agentDock' && session.appId === appId;
   };
 
-  #requireDockOwner({ sessionId }: SessionReference) {
+  #requireOwnAgentSession({ sessionId }: SessionReference) {
     const { kind, appId, agent } = this.reference(sessionId) ?? {};
     if (kind === 'agentDock' && appId !== undefined && agent) {
       return { appId, agent, appSessionId: sessionId };

@@ -11,7 +11,7 @@ const ownerSchema = z.strictObject({
 });
 
 /** A session of an application's own agent, as the application's code and the windows name it. */
-interface AgentDockSession extends SessionReference {
+interface OwnAgentSession extends SessionReference {
   readonly kind: 'agentDock';
   readonly appId: string;
   readonly agent: AgentAcceptanceSnapshot;
@@ -23,14 +23,14 @@ interface AgentDockSession extends SessionReference {
  */
 export function readAgentDockChatBinding(
   { ext, chatId, subChatId }: ExecutionIdentity & { readonly ext: string | null },
-  resolveTarget: (session: AgentDockSession) => ExecutionIdentity | undefined,
-): { readonly session: AgentDockSession } | null {
+  resolveTarget: (session: OwnAgentSession) => ExecutionIdentity | undefined,
+): { readonly session: OwnAgentSession } | null {
   const fields = ext === null ? undefined : parseJson(ext);
   if (!isRecord(fields) || fields.awarenessDisabled !== true) return null;
   const { data } = ownerSchema.safeParse(fields.agentExecutionOwner);
   if (!data) return null;
   const { appId, agent, appSessionId: sessionId } = data;
-  const session: AgentDockSession = { kind: 'agentDock', appId, sessionId, agent };
+  const session: OwnAgentSession = { kind: 'agentDock', appId, sessionId, agent };
   try {
     const target = resolveTarget(session);
     return target?.chatId === chatId && target.subChatId === subChatId ? { session } : null;

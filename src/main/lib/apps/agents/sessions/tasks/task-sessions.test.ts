@@ -18,15 +18,15 @@ import { AgentContentService } from '../../content/content-service.ts';
 import { findRequestedContent, registerTurnContent } from '../../content/turn-content.ts';
 import { textInput } from '../../owner/run-input.ts';
 import { agentResponseSchema } from '../../response-model.ts';
-import { appId, connect, type Desk, openDesk } from './test/open-desk.ts';
+import { appId, connect, type OpenedTask, openTask } from './test/open-task.ts';
 
-function send({ chat, turns, caller, session }: Desk, text: string, more: object = {}) {
+function send({ chat, turns, caller, session }: OpenedTask, text: string, more: object = {}) {
   const message = { sessionId: session.id, clientRequestId: text, input: [textInput(text)] };
   return chat.asUser(() => turns.submit(caller, { mode: 'followup', ...message, ...more }));
 }
 
 /** Reads the events of a response until it has ended. */
-async function readResponse({ chat, turns, caller }: Desk, id: string, startingAfter = 0) {
+async function readResponse({ chat, turns, caller }: OpenedTask, id: string, startingAfter = 0) {
   const events: AgentResponseEvent[] = [];
   const stream = chat.asUser(() => turns.stream(caller, id, { startingAfter }));
   for await (const event of stream) events.push(event);
@@ -41,20 +41,20 @@ const typesOf = (events: readonly AgentResponseEvent[]) =>
 const withCode = (code: string) => expect.objectContaining({ code });
 
 test('a conversation that an application has opened answers its messages in order, each once', async () => {
-  const desk = await openDesk();
-  const { chat, turns, caller, session, target } = desk;
+  const task = await openTask();
+  const { chat, turns, caller, session, target } = task;
   const { begun, end } = arrangeLongTurn(chat, ['First.', 'Second.']);
-  const first = await send(desk, 'One');
+  const first = await send(task, 'One');
   await begun();
-  const [second, repeated] = await Promise.all([send(desk, 'Two'), send(desk, 'Two')]);
+  const [second, repeated] = await Promise.all([send(task, 'Two'), send(task, 'Two')]);
   expect(repeated.input.inputId).toBe(second.input.inputId);
   expect(second).toMatchObject({ input: { status: 'pending' }, response: { status: 'queued' } });
-  await expect(send(desk, 'Two', { input: [textInput('Three')] })).rejects.toThrow(
+  await expect(send(task, 'Two', { input: [textInput('Three')] })).rejects.toThrow(
     withCode('IDEMPOTENCY_CONFLICT'),
   );
   end();
   const id = first.response!.id;
-  const events = await readResponse(desk, id);
+  const events = await readResponse(task, id);
   expect(typesOf(events)).toEqual([
     'created',
     'input_submitted',
@@ -65,8 +65,8 @@ test('a conversation that an application has opened answers its messages in orde
     'completed',
   ]);
   expect(events[4]).toMatchObject({ payload: { text: 'Wait.\nFirst.' } });
-  expect(await readResponse(desk, id, 6)).toEqual(events.slice(6));
-  await readResponse(desk, second.response!.id);
+  expect(await readResponse(task, id, 6)).toEqual(events.slice(6));
+  await readResponse(task, second.response!.id);
 
   const { data } = chat.asUser(() => turns.list(caller, session.id));
   expect(data.map((response) => agentResponseSchema.parse(response))).toMatchObject([
@@ -80,12 +80,12 @@ test('a conversation that an application has opened answers its messages in orde
 });
 
 test('the application sees what the user asks there, and joins only its own turns', async () => {
-  const desk = await openDesk();
-  const { chat, turns, caller, session, target } = desk;
+  const task = await openTask();
+  const { chat, turns, caller, session, target } = task;
   const list = () => chat.asUser(() => turns.list(caller, session.id)).data;
   const statuses: string[] = [];
   const note = () => statuses.push(list()[0]!.status);
-  onTestFinished(desk.sessions.onChanged(note));
+  onTestFinished(task.sessions.onChanged(note));
   const [hurry, steer] = ['Hurry', { mode: 'steer' }];
   const held = arrangeLongTurn(chat, ['Done.']);
   await chat.submit('Mine', target);
@@ -93,7 +93,7 @@ test('the application sees what the user asks there, and joins only its own turn
   expect(list()).toMatchObject([{ status: 'in_progress', input: [textInput('Mine')] }]);
   const isStopped = chat.asUser(() => turns.cancel(caller, list()[0]!.id));
   await expect(isStopped).rejects.toThrow(withCode('PERMISSION_DENIED'));
-  expect(await send(desk, hurry, steer)).not.toHaveProperty('response');
+  expect(await send(task, hurry, steer)).not.toHaveProperty('response');
   held.end();
   await eventually(list).toMatchObject([
     { status: 'completed' },
@@ -102,27 +102,27 @@ test('the application sees what the user asks there, and joins only its own turn
   expect(statuses.slice(0, 2)).toEqual(['in_progress', 'completed']);
 
   const own = arrangeLongTurn(chat, ['Done.']);
-  const { id } = (await send(desk, 'One')).response!;
+  const { id } = (await send(task, 'One')).response!;
   await own.begun();
-  await send(desk, 'Two', steer);
+  await send(task, 'Two', steer);
   own.end();
-  const events = await readResponse(desk, id);
+  const events = await readResponse(task, id);
   expect(typesOf(events).filter((type) => type === 'input_submitted')).toHaveLength(2);
   const joined = { id, status: 'completed', input: [textInput('One'), textInput('Two')] };
-  expect((await send(desk, 'Two', steer)).response).toMatchObject(joined);
+  expect((await send(task, 'Two', steer)).response).toMatchObject(joined);
   expect(list()).toHaveLength(3);
 });
 
 test('waiting messages can be changed and removed, and running ones stopped', async () => {
-  const desk = await openDesk();
-  const { chat, turns, caller, session, target } = desk;
+  const task = await openTask();
+  const { chat, turns, caller, session, target } = task;
   const { begun } = arrangeLongTurn(chat, []);
-  const running = await send(desk, 'One');
+  const running = await send(task, 'One');
   await begun();
   const [changed, removed, cancelled] = [
-    await send(desk, 'Two'),
-    await send(desk, 'Three'),
-    await send(desk, 'Four'),
+    await send(task, 'Two'),
+    await send(task, 'Three'),
+    await send(task, 'Four'),
   ];
   const revisionOf = ({ input }: typeof changed) => ({
     sessionId: session.id,
@@ -142,29 +142,29 @@ test('waiting messages can be changed and removed, and running ones stopped', as
   await eventually(() => [removed, cancelled].map(statusOf)).toEqual(['cancelled', 'cancelled']);
 
   const isDeleted = () =>
-    chat.asUser(() => desk.sessions.delete(caller, { sessionId: session.id, expectedRevision: 1 }));
+    chat.asUser(() => task.sessions.delete(caller, { sessionId: session.id, expectedRevision: 1 }));
   await expect(isDeleted()).rejects.toThrow(withCode('SESSION_BUSY'));
   const stopped = await chat.asUser(() => turns.cancel(caller, running.response!.id));
   expect(stopped.status).toBe('cancelling');
-  expect(typesOf(await readResponse(desk, running.response!.id)).slice(-5)).toEqual([
+  expect(typesOf(await readResponse(task, running.response!.id)).slice(-5)).toEqual([
     'cancel_requested',
     'tool_call.failed',
     'output_text.done',
     'output_item.done',
     'cancelled',
   ]);
-  await readResponse(desk, changed.response!.id);
+  await readResponse(task, changed.response!.id);
   const messages = chat.asUser(() => getAllMessagesBySubChat(target.subChatId));
   expect(messages.map(({ parts }) => getUserMessageText(parts))).toContain('2');
 });
 
 test('the application sees what the user has made of its message, and does not undo it', async () => {
-  const desk = await openDesk();
-  const { chat, turns, caller, session, target } = desk;
+  const task = await openTask();
+  const { chat, turns, caller, session, target } = task;
   const { begun, end } = arrangeLongTurn(chat, ['First.', 'Second.']);
-  await send(desk, 'One');
+  await send(task, 'One');
   await begun();
-  const { input, response } = await send(desk, 'Two');
+  const { input, response } = await send(task, 'Two');
   const { inputId } = input;
   const revision = (expectedRevision: number) => ({
     sessionId: session.id,
@@ -177,7 +177,7 @@ test('the application sees what the user has made of its message, and does not u
     chat.asUser(() => turns.removeInput(caller, revision(input.revision))),
   ]);
   expect(removal).toMatchObject({ reason: { code: 'REVISION_CONFLICT' } });
-  const edited = await send(desk, 'Two');
+  const edited = await send(task, 'Two');
   const sent = [textInput('Mine')];
   expect(edited).toMatchObject({ input: { input: sent }, response: { input: sent } });
 
@@ -186,20 +186,20 @@ test('the application sees what the user has made of its message, and does not u
   const updated = await chat.asUser(() => turns.updateInput(caller, update));
   expect(updated.input).toEqual([textInput('Use TOKEN')]);
   end();
-  await readResponse(desk, response!.id);
+  await readResponse(task, response!.id);
   expect(chat.lastModelRequest()).toContain('Use TOKEN');
 });
 
 test('the application answers a question of the agent, but nobody else’s', async () => {
-  const desk = await openDesk();
-  const { chat, turns, caller } = desk;
+  const task = await openTask();
+  const { chat, turns, caller } = task;
   const options = ['Formal', 'Friendly'].map((label) => ({ label, description: '' }));
   const questions = [{ question: 'Which tone?', header: 'Tone', options }];
   chat.account.backend.models.arrange([
     { toolCalls: [{ name: 'AskUserQuestion', input: { questions } }] },
     { text: 'Dear all' },
   ]);
-  const { id } = (await send(desk, 'Draft it')).response!;
+  const { id } = (await send(task, 'Draft it')).response!;
   const read = () => chat.asUser(() => turns.retrieve(caller, id));
   await eventually(() => read().status).toBe('waiting_interaction');
   const { pendingInteraction } = agentResponseSchema.parse(read());
@@ -216,13 +216,13 @@ test('the application answers a question of the agent, but nobody else’s', asy
     withCode('INTERACTION_TYPE_MISMATCH'),
   );
   respond();
-  expect((await readResponse(desk, id)).at(-1)).toMatchObject({ type: 'response.completed' });
+  expect((await readResponse(task, id)).at(-1)).toMatchObject({ type: 'response.completed' });
   expect(chat.lastModelRequest()).toContain('Friendly');
 });
 
 test('the agent is told what the application has noted, but not in the user’s own tasks', async () => {
-  const desk = await openDesk();
-  const { chat, reminders, session, turns, target } = desk;
+  const task = await openTask();
+  const { chat, reminders, session, turns, target } = task;
   const owner = { appId, installationId: '', packageOperationId: '' };
   const note = { key: 'due', revision: 1, content: 'Friday is a holiday' };
   for (const { kind, sessionId } of [
@@ -244,8 +244,8 @@ test('the agent is told what the application has noted, but not in the user’s 
 });
 
 test('the agent gets the content that the application names with its message', async () => {
-  const desk = await openDesk();
-  const { chat, databases } = desk;
+  const task = await openTask();
+  const { chat, databases } = task;
   const connection = openContentDatabase(temporaryDirectory());
   onTestFinished(() => void connection.close());
   const content = new AgentContentService({
@@ -263,21 +263,21 @@ test('the agent gets the content that the application names with its message', a
   const { version } = content.save({ id: 'order', title: 'Order', content: 'Three chairs' }, by);
   chat.account.backend.models.arrange([{ text: 'Chairs.' }]);
   const contentRefs = [{ contentId: 'order', version }];
-  await readResponse(desk, (await send(desk, 'What was it?', { contentRefs })).response!.id);
+  await readResponse(task, (await send(task, 'What was it?', { contentRefs })).response!.id);
   expect(chat.lastModelRequest()).toContain('Three chairs');
 });
 
 test('after a crash, a response that was cut off is incomplete, and waiting ones go on', async () => {
-  const desk = await openDesk();
-  const { chat, turns, caller, databases, permissions } = desk;
+  const task = await openTask();
+  const { chat, turns, caller, databases, permissions } = task;
   const { begun } = arrangeLongTurn(chat, []);
-  const running = await send(desk, 'One');
+  const running = await send(task, 'One');
   await begun();
-  const waiting = await send(desk, 'Two');
-  const removed = await send(desk, 'Three');
+  const waiting = await send(task, 'Two');
+  const removed = await send(task, 'Three');
   turns.dispose();
   const restarted = await chat.crash();
-  const next = { ...desk, ...connect(restarted, databases, permissions), chat: restarted };
+  const next = { ...task, ...connect(restarted, databases, permissions), chat: restarted };
   const read = ({ response }: typeof running) =>
     restarted.asUser(() => next.turns.retrieve(caller, response!.id));
   expect(read(waiting).status).toBe('queued');
@@ -288,7 +288,7 @@ test('after a crash, a response that was cut off is incomplete, and waiting ones
   const events = await readResponse(next, running.response!.id);
   expect(events).toMatchObject(events.map((_, index) => ({ sequenceNumber: index + 1 })));
   const reading = readResponse(next, removed.response!.id);
-  const { subChatId } = desk.target;
+  const { subChatId } = task.target;
   await restarted.asUser(() =>
     restarted.queue.removeQueuedMessage(subChatId, removed.input.inputId),
   );
@@ -299,11 +299,11 @@ test('after a crash, a response that was cut off is incomplete, and waiting ones
 });
 
 test('the agent answers only while the application offers what it has opened', async () => {
-  const desk = await openDesk();
-  const { chat, offered, turns, caller, session, target } = desk;
+  const task = await openTask();
+  const { chat, offered, turns, caller, session, target } = task;
   offered.clear();
-  const { response } = await send(desk, 'One');
-  expect((await readResponse(desk, response!.id)).at(-1)).toMatchObject({
+  const { response } = await send(task, 'One');
+  expect((await readResponse(task, response!.id)).at(-1)).toMatchObject({
     type: 'response.failed',
   });
   const stored = chat.asUser(() => getAllMessagesBySubChat(target.subChatId));
@@ -316,9 +316,9 @@ test('the agent answers only while the application offers what it has opened', a
 });
 
 test('a turn can be followed after it has begun', async () => {
-  const desk = await openDesk();
-  const { chat, caller, session, target, databases, permissions } = desk;
-  desk.turns.dispose();
+  const task = await openTask();
+  const { chat, caller, session, target, databases, permissions } = task;
+  task.turns.dispose();
   const { begun, end } = arrangeLongTurn(chat, ['Done.']);
   await chat.submit('Mine', target);
   await begun();
@@ -327,18 +327,18 @@ test('a turn can be followed after it has begun', async () => {
   const [response] = chat.asUser(() => turns.list(caller, session.id)).data;
   expect(response).toMatchObject({ status: 'in_progress', input: [textInput('Mine')] });
   end();
-  expect((await readResponse({ ...desk, turns }, response!.id)).at(-2)).toMatchObject({
+  expect((await readResponse({ ...task, turns }, response!.id)).at(-2)).toMatchObject({
     payload: { output: [{ type: 'message' }, { type: 'tool_call' }] },
   });
 });
 
 test('nothing that a removed application has asked goes on, but what the user has asked does', async () => {
-  const desk = await openDesk();
-  const { chat, turns, caller, session, target } = desk;
+  const task = await openTask();
+  const { chat, turns, caller, session, target } = task;
   const { begun } = arrangeLongTurn(chat, ['Done.']);
-  await send(desk, 'One');
+  await send(task, 'One');
   await begun();
-  await send(desk, 'Two');
+  await send(task, 'Two');
   await chat.submit('Mine', target);
   await chat.asUser(() => turns.revokeQueuedInputs(appId));
   const list = () => chat.asUser(() => turns.list(caller, session.id)).data;
@@ -357,25 +357,25 @@ test.each([
 ])(
   'an application that was updated during a turn, and asks %s, learns its end',
   async (_, asks) => {
-    const desk = await openDesk();
-    const { chat, turns, caller, session, target } = desk;
+    const task = await openTask();
+    const { chat, turns, caller, session, target } = task;
     const { begun, end } = arrangeLongTurn(chat, ['Done.']);
     await chat.submit('Mine', target);
     await begun();
     turns.releaseApplication(appId);
     const list = () => chat.asUser(() => turns.list(caller, session.id)).data;
-    const reading = asks ? readResponse(desk, list()[0]!.id) : undefined;
+    const reading = asks ? readResponse(task, list()[0]!.id) : undefined;
     end();
     await eventually(() => chat.sessions.isTaskRunning(target.subChatId)).toBe(false);
-    const events = await (reading ?? readResponse(desk, list()[0]!.id));
+    const events = await (reading ?? readResponse(task, list()[0]!.id));
     expect(typesOf(events).at(-1)).toBe('completed');
     expect(list()).toMatchObject([{ status: 'completed' }]);
   },
 );
 
 test('an uninstalled application leaves the user the task, but no agent in it', async () => {
-  const desk = await openDesk();
-  const { chat, databases, turns, caller, target } = desk;
+  const task = await openTask();
+  const { chat, databases, turns, caller, target } = task;
   const { begun, end } = arrangeLongTurn(chat, ['Done.']);
   await chat.submit('Mine', target);
   await begun();
@@ -394,9 +394,9 @@ test('an uninstalled application leaves the user the task, but no agent in it', 
 });
 
 test('a request that a crash has cut off is not sent again', async () => {
-  const desk = await openDesk();
-  const { chat, databases, caller, session } = desk;
-  const { input } = await send(desk, 'One');
+  const task = await openTask();
+  const { chat, databases, caller, session } = task;
+  const { input } = await send(task, 'One');
   const database = databases.forApp(appId);
   database.exec(
     "UPDATE desk_input_admissions SET input_id = 'lost', submission_status = 'prepared'",
@@ -404,9 +404,9 @@ test('a request that a crash has cut off is not sent again', async () => {
   database.exec(
     "UPDATE desk_input_admissions SET admission_json = json_set(admission_json, '$.inputId', 'lost')",
   );
-  await expect(send(desk, 'One')).rejects.toThrow('must not be submitted again');
+  await expect(send(task, 'One')).rejects.toThrow('must not be submitted again');
   const sent = { sessionId: session.id, clientRequestId: 'One' };
-  expect(chat.asUser(() => desk.turns.getSubmission(caller, sent))).toEqual({
+  expect(chat.asUser(() => task.turns.getSubmission(caller, sent))).toEqual({
     state: 'outcome_unknown',
     inputId: 'lost',
   });
@@ -414,7 +414,7 @@ test('a request that a crash has cut off is not sent again', async () => {
 });
 
 test('a session is created once, and belongs to its application', async () => {
-  const { chat, sessions, caller, create, session, target, databases } = await openDesk();
+  const { chat, sessions, caller, create, session, target, databases } = await openTask();
   const use = <Result>(work: () => Result) => chat.asUser(work);
   expect(session).toMatchObject({ kind: 'desk', revision: 1, state: { customer: 7 } });
   expect(await create()).toEqual(session);
@@ -472,10 +472,10 @@ test('a session is created once, and belongs to its application', async () => {
 });
 
 test('nothing that was said in a task is left once the task was deleted for good', async () => {
-  const desk = await openDesk();
-  const { chat, databases, deletion, sessions, caller, session, target } = desk;
+  const task = await openTask();
+  const { chat, databases, deletion, sessions, caller, session, target } = task;
   chat.account.backend.models.arrange([{ text: 'Secret.' }]);
-  await readResponse(desk, (await send(desk, 'A secret')).response!.id);
+  await readResponse(task, (await send(task, 'A secret')).response!.id);
   const read = (): string => databases.forApp(appId).serialize().toString('latin1');
   expect(read()).toContain('A secret');
   const changes: string[] = [];
@@ -489,7 +489,7 @@ test('nothing that was said in a task is left once the task was deleted for good
 });
 
 test('the user can go on in a task, whatever has become of its session', async () => {
-  const { chat, sessions, caller, session, target, databases } = await openDesk();
+  const { chat, sessions, caller, session, target, databases } = await openTask();
   const { chatId, subChatId } = target;
   const ask = async (text: string) => {
     chat.account.backend.models.arrange([{ text }]);
@@ -527,10 +527,10 @@ test('the user can go on in a task, whatever has become of its session', async (
 });
 
 test('a reader gets the parts of a text while it is written, if it asks for them', async () => {
-  const desk = await openDesk();
-  const { chat, turns, caller } = desk;
+  const task = await openTask();
+  const { chat, turns, caller } = task;
   const { begun, end } = arrangeLongTurn(chat, ['Done.']);
-  const { id } = (await send(desk, 'One')).response!;
+  const { id } = (await send(task, 'One')).response!;
   const controller = new AbortController();
   const options = { includePreview: true, signal: controller.signal };
   const stream = chat.asUser(() => turns.stream(caller, id, options));
@@ -546,5 +546,5 @@ test('a reader gets the parts of a text while it is written, if it asks for them
     'outside this Response',
   );
   end();
-  await readResponse(desk, id);
+  await readResponse(task, id);
 });

@@ -2,25 +2,25 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { arrangeLongTurn } from '#main/lib/chat-sessions/test/long-turn.ts';
 import type { AppCapability } from '../../../host/runtime-source.ts';
 import { type EventBatch, EventStreams } from '../../bridge/event-streams.ts';
-import { DeskTaskForks } from '../../forks/desk-forks.ts';
-import { serveDeskSessions } from './desk-capability.ts';
-import { appId, openDesk } from './test/open-desk.ts';
+import { AppTaskForks } from '../../forks/task-forks.ts';
+import { serveTaskSessions } from './task-capability.ts';
+import { appId, openTask } from './test/open-task.ts';
 
 type Call = Parameters<AppCapability>;
 
 /** Calls the capability as the code of an application does. */
 async function openCapability() {
-  const desk = await openDesk();
+  const task = await openTask();
   const streams = new EventStreams();
   onTestFinished(() => streams.dispose());
   let isInstalled = true;
-  const serve = serveDeskSessions(
+  const serve = serveTaskSessions(
     {
-      ...desk,
+      ...task,
       createSession: (caller, request) =>
-        desk.sessions.create(caller, request, caller.assertCurrent),
-      refreshAgent: async () => desk.session,
-      forks: new DeskTaskForks(() => ({ ...desk, chats: desk.chatForks })),
+        task.sessions.create(caller, request, caller.assertCurrent),
+      refreshAgent: async () => task.session,
+      forks: new AppTaskForks(() => ({ ...task, chats: task.chatForks })),
       getBridge: () => ({ streamsOf: () => streams, awaitResponse() {} }),
       isCurrent: () => isInstalled,
     },
@@ -28,7 +28,7 @@ async function openCapability() {
   );
   const context = { signal: new AbortController().signal, deadlineAt: Date.now() + 60_000 };
   const callAs = async (app: string, operation: string, payload?: unknown): Promise<unknown> =>
-    desk.chat.asUser(() =>
+    task.chat.asUser(() =>
       serve(
         { appId: app, installationId: 'installation' } as Call[0],
         operation,
@@ -37,7 +37,7 @@ async function openCapability() {
       ),
     );
   const call = (operation: string, payload?: unknown) => callAs(appId, operation, payload);
-  return { ...desk, call, callAs, uninstall: () => (isInstalled = false) };
+  return { ...task, call, callAs, uninstall: () => (isInstalled = false) };
 }
 
 test('an application opens a task and asks its agent there', async () => {

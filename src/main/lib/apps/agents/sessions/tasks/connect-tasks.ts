@@ -9,21 +9,21 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { AppAgentDatabaseManager } from '../../database/database-manager.ts';
-import { SessionReminderSlots } from '../dock/session-reminders.ts';
-import type { SessionCreationRepository } from '../dock/session-store.ts';
-import { NativeDeskSessionManagementRepository } from '../management/desk/desk-management.ts';
+import { SessionReminderSlots } from '../own-agent/session-reminders.ts';
+import type { SessionCreationRepository } from '../own-agent/session-store.ts';
+import { NativeDeskSessionManagementRepository } from '../management/tasks/task-management.ts';
 import {
   normalizeDeskComponentConversationBinding,
   readChatDeskComponentBindingForSubChat,
 } from './component-binding.ts';
 import {
   createSessionReminderHost,
-  type DeskAgentSession,
-  findDeskAgentSession,
+  type TaskAgentSession,
+  findTaskAgentSession,
   registerDeskSessionExecutionGuard,
-} from './desk-extensions.ts';
-import { NativeDeskSessionRepository } from './desk-sessions.ts';
-import { NativeDeskTurnService } from './desk-turns.ts';
+} from './task-extensions.ts';
+import { NativeDeskSessionRepository } from './task-sessions.ts';
+import { NativeDeskTurnService } from './task-turns.ts';
 import { SessionHostBindings } from './session-bindings.ts';
 
 const log = createCategoryLogger('AppAgents');
@@ -47,10 +47,10 @@ interface Deps {
   readonly environment: Environment;
 }
 
-export type OpenDeskSessions = ReturnType<typeof openDeskSessions>;
+export type OpenTaskSessions = ReturnType<typeof openTaskSessions>;
 
 /** Returns the tasks that an identity's applications have opened, with their turns. */
-export function openDeskSessions({ databases, definitions, conversations, environment }: Deps) {
+export function openTaskSessions({ databases, definitions, conversations, environment }: Deps) {
   const { chats, creation, deletion } = environment;
   const sessions = new NativeDeskSessionRepository({
     databases,
@@ -68,7 +68,7 @@ export function openDeskSessions({ databases, definitions, conversations, enviro
     sessions,
     turns,
     definitions,
-    bindings: new SessionHostBindings({ databases, deskSessions: sessions, conversations }),
+    bindings: new SessionHostBindings({ databases, taskSessions: sessions, conversations }),
     reminders: new SessionReminderSlots((appId) => databases.forApp(appId)),
     management: new NativeDeskSessionManagementRepository({
       sessions,
@@ -81,7 +81,7 @@ export function openDeskSessions({ databases, definitions, conversations, enviro
 }
 
 /** Lets turns know the application whose task they run in. `open` is called only for such tasks. */
-export function connectDeskSessions(
+export function connectTaskSessions(
   {
     extensions,
     assertContribution,
@@ -90,10 +90,10 @@ export function connectDeskSessions(
     /** Throws unless the application is installed and has what the task was opened with. */
     readonly assertContribution: (appId: string, contributionId: string) => void;
   },
-  open: () => OpenDeskSessions,
+  open: () => OpenTaskSessions,
 ): {
   /** Returns the session that a conversation runs, for the policy of its turns. */
-  readonly findDeskSession: (subChatId: string) => DeskAgentSession | undefined;
+  readonly findTaskSession: (subChatId: string) => TaskAgentSession | undefined;
   readonly dispose: Dispose;
 } {
   const disposals = [
@@ -113,9 +113,9 @@ export function connectDeskSessions(
     }),
   ];
   return {
-    findDeskSession: (subChatId) =>
+    findTaskSession: (subChatId) =>
       readChatDeskComponentBindingForSubChat(subChatId)?.binding
-        ? findDeskAgentSession(subChatId, open())
+        ? findTaskAgentSession(subChatId, open())
         : undefined,
     dispose: () => disposeAll(disposals),
   };

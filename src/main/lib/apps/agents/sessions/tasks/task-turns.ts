@@ -39,25 +39,25 @@ import {
   createAgentResponseRequestDigest,
   isTerminalStatus,
 } from '../../response-model.ts';
-import type { DeskSessionRecord, NativeDeskSessionRepository } from './desk-sessions.ts';
+import type { TaskSessionRecord, NativeDeskSessionRepository } from './task-sessions.ts';
 import {
   type AdmittedInput,
-  type DeskRequest,
-  type DeskTurn,
-  type DeskTurnPage,
+  type TaskRequest,
+  type TaskTurn,
+  type TaskTurnPage,
   NativeDeskTurnRepository,
   readSentInput,
-} from './desk-turn-store.ts';
+} from './task-turn-store.ts';
 
 const maxUnreadPreviews = 1000;
 
 /** The application that asks. */
-export interface DeskCaller extends AppScope {
+export interface AppCaller extends AppScope {
   /** Throws once the application may no longer ask for anything. */
   readonly assertCurrent: () => void;
 }
 
-interface DeskInputRequest extends DeskRequest {
+interface TaskInputRequest extends TaskRequest {
   readonly sessionId: string;
   readonly clientRequestId: string;
   /** "steer" joins the running turn if that is the application's own. */
@@ -179,8 +179,8 @@ export class NativeDeskTurnService {
 
   /** Sends a message. A repeated request sends nothing again. The response is absent if the message joins a turn. */
   submit(
-    caller: DeskCaller,
-    request: DeskInputRequest,
+    caller: AppCaller,
+    request: TaskInputRequest,
   ): Promise<{ readonly input: SessionInput; readonly response?: AgentResponse }> {
     const { sessionId, clientRequestId, mode, ...asked } = request;
     const { input, context, contentRefs } = asked;
@@ -233,7 +233,7 @@ export class NativeDeskTurnService {
 
   /** Returns what became of a request. */
   getSubmission(
-    caller: DeskCaller,
+    caller: AppCaller,
     {
       sessionId,
       clientRequestId,
@@ -256,7 +256,7 @@ export class NativeDeskTurnService {
 
   /** Changes a message that still waits. */
   async updateInput(
-    caller: DeskCaller,
+    caller: AppCaller,
     { input, ...revision }: InputRevision & { readonly input: readonly AgentInputItem[] },
   ): Promise<SessionInput> {
     const { store, record, subChatId } = this.#requireInput(caller, revision);
@@ -277,7 +277,7 @@ export class NativeDeskTurnService {
     return this.#toInput(store, store.readInput(id)!);
   }
 
-  async removeInput(caller: DeskCaller, revision: InputRevision): Promise<void> {
+  async removeInput(caller: AppCaller, revision: InputRevision): Promise<void> {
     const { subChatId, state } = this.#requireInput(caller, revision);
     if (state === 'removed') return;
     const isRemoved = await this.#deps.chats.queue.removeQueuedMessage(
@@ -300,13 +300,13 @@ export class NativeDeskTurnService {
     }
   }
 
-  retrieve(caller: DeskCaller, responseId: string): AgentResponse {
+  retrieve(caller: AppCaller, responseId: string): AgentResponse {
     const { store, turn } = this.#requireTurn(caller, responseId);
     return store.project(turn);
   }
 
   /** Returns where a response stands, with the checkpoint from which its conversation can be copied. */
-  readForkSource(caller: DeskCaller, responseId: string) {
+  readForkSource(caller: AppCaller, responseId: string) {
     const { turn } = this.#requireTurn(caller, responseId);
     const { chatId, subChatId, sessionId, status, lifecycle } = turn;
     return { chatId, subChatId, sessionId, status, forkCheckpoint: lifecycle.forkCheckpoint };
@@ -318,9 +318,9 @@ export class NativeDeskTurnService {
   }
 
   list(
-    caller: DeskCaller,
+    caller: AppCaller,
     sessionId: string,
-    page?: DeskTurnPage,
+    page?: TaskTurnPage,
   ): { readonly data: readonly AgentResponse[]; readonly hasMore: boolean } {
     this.#requireSession(caller, sessionId);
     const store = this.#storeOf(caller);
@@ -338,7 +338,7 @@ export class NativeDeskTurnService {
   }
 
   /** Stops a turn that the application has asked for, or removes the message that waits for it. */
-  async cancel(caller: DeskCaller, responseId: string): Promise<AgentResponse> {
+  async cancel(caller: AppCaller, responseId: string): Promise<AgentResponse> {
     const { store, turn } = this.#requireTurn(caller, responseId);
     const { queue, sessions } = this.#deps.chats;
     const { subChatId, inputId, status } = turn;
@@ -362,7 +362,7 @@ export class NativeDeskTurnService {
   }
 
   /** Answers a question in a turn that the application has asked for. Permissions are left to the user. */
-  respond(caller: DeskCaller, responseId: string, answer: InteractionAnswer): AgentResponse {
+  respond(caller: AppCaller, responseId: string, answer: InteractionAnswer): AgentResponse {
     const { store, turn } = this.#requireTurn(caller, responseId);
     if (isTerminalStatus(turn.status)) {
       throw new AgentCapabilityError('RESPONSE_TERMINAL', 'The response has ended');
@@ -382,7 +382,7 @@ export class NativeDeskTurnService {
 
   /** Returns the events of a turn after the given one, and then each new one as it happens. */
   stream(
-    caller: DeskCaller,
+    caller: AppCaller,
     responseId: string,
     options: { startingAfter?: number; includePreview?: boolean; signal?: AbortSignal } = {},
   ): AsyncGenerator<AgentResponseEvent, void> {
@@ -451,7 +451,7 @@ export class NativeDeskTurnService {
   }
 
   /** Ends a turn that a crash has cut off, or whose message is gone. Returns any other turn as it is. */
-  #refresh(store: NativeDeskTurnRepository, turn: DeskTurn): DeskTurn {
+  #refresh(store: NativeDeskTurnRepository, turn: TaskTurn): TaskTurn {
     const { id, status, inputId, runtimeEpoch } = turn;
     if (isTerminalStatus(status)) return turn;
     const isOld = runtimeEpoch !== this.#epoch;
@@ -470,7 +470,7 @@ export class NativeDeskTurnService {
   }
 
   /** Goes on recording a turn during which the application was updated, or reads how it has ended meanwhile. */
-  #resume(store: NativeDeskTurnRepository, { id, subChatId, lifecycle }: DeskTurn): DeskTurn {
+  #resume(store: NativeDeskTurnRepository, { id, subChatId, lifecycle }: TaskTurn): TaskTurn {
     const running = this.#deps.chats.sessions.getRunningTurn(subChatId);
     if (running && [running.ownerRunId, running.hostTurnId].includes(id)) {
       this.follow(running);
@@ -493,7 +493,7 @@ export class NativeDeskTurnService {
   }
 
   /** An application finds only the sessions in its own database. */
-  #requireSession(caller: DeskCaller, sessionId: string): DeskSessionRecord {
+  #requireSession(caller: AppCaller, sessionId: string): TaskSessionRecord {
     caller.assertCurrent();
     const record = this.#deps.sessions.retrieve(caller, sessionId);
     if (record) return record;
@@ -501,9 +501,9 @@ export class NativeDeskTurnService {
   }
 
   #requireTurn(
-    caller: DeskCaller,
+    caller: AppCaller,
     responseId: string,
-  ): { readonly store: NativeDeskTurnRepository; readonly turn: DeskTurn } {
+  ): { readonly store: NativeDeskTurnRepository; readonly turn: TaskTurn } {
     caller.assertCurrent();
     const store = this.#storeOf(caller);
     const turn = store.get(responseId);
@@ -514,7 +514,7 @@ export class NativeDeskTurnService {
     return { store, turn: this.#refresh(store, turn) };
   }
 
-  #requireInput(caller: DeskCaller, { sessionId, inputId, expectedRevision }: InputRevision) {
+  #requireInput(caller: AppCaller, { sessionId, inputId, expectedRevision }: InputRevision) {
     const record = this.#requireSession(caller, sessionId);
     const store = this.#storeOf(caller);
     const { subChatId } = record.target;
@@ -531,8 +531,8 @@ export class NativeDeskTurnService {
 
   /** The text is literal, so that an application can neither select skills with it nor pose as the host. */
   #toMessage(
-    { appId }: DeskCaller,
-    { session, target }: DeskSessionRecord,
+    { appId }: AppCaller,
+    { session, target }: TaskSessionRecord,
     input: readonly AgentInputItem[],
   ) {
     const { id: sessionId, kind, agent } = session;
@@ -575,7 +575,7 @@ export class NativeDeskTurnService {
   /** Returns the response that the turn belongs to. The user may send a failed message again, which gets another one. */
   #prepareExecution(
     store: NativeDeskTurnRepository,
-    { session, target }: DeskSessionRecord,
+    { session, target }: TaskSessionRecord,
     { ownerRunId, hostTurnId, startedAt }: RunningTurn,
   ): string {
     const asked = ownerRunId ?? hostTurnId;
@@ -677,7 +677,7 @@ export class NativeDeskTurnService {
     return '';
   }
 
-  #finish(store: NativeDeskTurnRepository, turnId: string, ending: Ending): DeskTurn {
+  #finish(store: NativeDeskTurnRepository, turnId: string, ending: Ending): TaskTurn {
     const turn = store.get(turnId)!;
     if (isTerminalStatus(turn.status)) return turn;
     const { status } = ending;
@@ -704,7 +704,7 @@ export class NativeDeskTurnService {
   }
 
   async *#readEvents(
-    caller: DeskCaller,
+    caller: AppCaller,
     responseId: string,
     {
       startingAfter,

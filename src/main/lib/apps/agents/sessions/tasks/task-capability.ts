@@ -5,7 +5,7 @@ import { readSessionWorkspace } from '../../../host/invocation-context.ts';
 import type { AppCapability } from '../../../host/runtime-source.ts';
 import type { AgentCapabilityBridge } from '../../bridge/capability-bridge.ts';
 import { readRequest, untilAnswerIsDue } from '../../capability-requests.ts';
-import type { DeskTaskForks } from '../../forks/desk-forks.ts';
+import type { AppTaskForks } from '../../forks/task-forks.ts';
 import { forkRequestSchema } from '../../forks/response-forks.ts';
 import { readAnswer } from '../../responses/answers.ts';
 import {
@@ -16,11 +16,11 @@ import {
   readListRequest,
 } from '../../responses/response-requests.ts';
 import type {
-  DeskSession,
-  DeskSessionRequest,
+  TaskSession,
+  TaskSessionRequest,
   NativeDeskSessionRepository,
-} from './desk-sessions.ts';
-import type { DeskCaller, NativeDeskTurnService } from './desk-turns.ts';
+} from './task-sessions.ts';
+import type { AppCaller, NativeDeskTurnService } from './task-turns.ts';
 
 const maxTitleLength = 200;
 /** Tells the streams of tasks from those of the application's own agent. */
@@ -52,13 +52,13 @@ interface Deps {
   readonly sessions: NativeDeskSessionRepository;
   readonly turns: NativeDeskTurnService;
   /** Creates a session. A repeated request gets the same one. */
-  readonly createSession: (caller: DeskCaller, request: DeskSessionRequest) => Promise<DeskSession>;
+  readonly createSession: (caller: AppCaller, request: TaskSessionRequest) => Promise<TaskSession>;
   /** Has the application's own agent answer in a task. */
   readonly refreshAgent: (
-    caller: DeskCaller,
+    caller: AppCaller,
     revision: { readonly sessionId: string; readonly expectedRevision: number },
-  ) => Promise<DeskSession>;
-  readonly forks: Pick<DeskTaskForks, 'forkFromResponse'>;
+  ) => Promise<TaskSession>;
+  readonly forks: Pick<AppTaskForks, 'forkFromResponse'>;
   /** Returns what the workers of an application hold. */
   readonly getBridge: (appId: string) => Pick<AgentCapabilityBridge, 'streamsOf' | 'awaitResponse'>;
   readonly isCurrent: (app: Parameters<AppCapability>[0]) => boolean;
@@ -66,7 +66,7 @@ interface Deps {
 
 type Payload = Readonly<Record<string, unknown>>;
 type Operation = (
-  caller: DeskCaller,
+  caller: AppCaller,
   parameters: Payload,
   context: Parameters<AppCapability>[3],
 ) => unknown;
@@ -75,7 +75,7 @@ type Operation = (
  * Serves the capability "agent" for the conversations that an application opens among the user's tasks. Everything else
  * goes to `next`, which serves those with the application's own agent.
  */
-export function serveDeskSessions(
+export function serveTaskSessions(
   { sessions, turns, createSession, refreshAgent, forks, getBridge, isCurrent }: Deps,
   next: AppCapability,
 ): AppCapability {
@@ -157,7 +157,7 @@ export function serveDeskSessions(
   function findOperation(
     operation: string,
     { kind, sessionId, responseId, streamId }: Payload,
-    caller: DeskCaller,
+    caller: AppCaller,
   ): Operation | undefined {
     if (kind === 'desk' && operation === 'createSession') {
       return (_caller, parameters) => {
@@ -175,8 +175,8 @@ export function serveDeskSessions(
       return byResponse[operation];
     }
     if (String(streamId).startsWith(streamPrefix)) return byStream[operation];
-    const isDesk = typeof sessionId === 'string' && sessions.retrieve(caller, sessionId) !== null;
-    return isDesk ? bySession[operation] : undefined;
+    const isTask = typeof sessionId === 'string' && sessions.retrieve(caller, sessionId) !== null;
+    return isTask ? bySession[operation] : undefined;
   }
 
   return (app, operation, payload, context) => {
