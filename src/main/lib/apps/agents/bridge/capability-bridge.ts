@@ -16,7 +16,8 @@ import type {
   AgentDefinitionRepository,
 } from '../definitions/definition-repository.ts';
 import { type AgentBinding, type AgentResponse, isTerminalStatus } from '../response-model.ts';
-import type { AgentResponseContext, AgentResponseService } from '../responses/response-service.ts';
+import type { AgentResponseContext } from '../responses/response-access.ts';
+import type { AgentResponseService } from '../responses/response-service.ts';
 import type { SessionCreationRepository } from '../sessions/own-agent/session-store.ts';
 import { type EventBatch, EventStreams } from './event-streams.ts';
 

@@ -169,7 +169,7 @@ export class InputQueueEditor {
     assertAcceptsInput();
     const edit = this.#requireEdit(bindingId, inputId);
     this.#requireQueued(session, inputId);
-    this.#responses.updateInput(session, inputId, { expectedRevision, input });
+    this.#responses.waiting.update(session, inputId, { expectedRevision, input });
     this.#release(inputId, edit);
     return this.#read(session);
   }
@@ -177,7 +177,7 @@ export class InputQueueEditor {
   #remove(session: AgentSessionKey, bindingId: string, request: InputRequest): InputQueueSnapshot {
     const edit = this.#edits.get(request.inputId);
     if (edit && (edit.bindingId ?? bindingId) !== bindingId) throw editedElsewhere();
-    this.#responses.removeInput(session, request);
+    this.#responses.waiting.remove(session, request);
     this.#edits.delete(request.inputId);
     return this.#read(session);
   }
@@ -199,7 +199,7 @@ export class InputQueueEditor {
       if (responseId) return responseId;
       throw conflict('Reorder contains an input outside this queue');
     });
-    if (!this.#responses.reorderQueue(session, responseIds, expectedQueueRevision)) {
+    if (!this.#responses.waiting.reorder(session, responseIds, expectedQueueRevision)) {
       throw conflict('Queue changed before reorder');
     }
     return this.#read(session);
@@ -219,7 +219,7 @@ export class InputQueueEditor {
     }
     if (item.deliveryState === 'failed') {
       assertAcceptsInput();
-      this.#responses.retryInput(session, inputId, expectedRevision);
+      this.#responses.waiting.retry(session, inputId, expectedRevision);
       await this.#responses.inputs.settle(inputId);
       assertActive();
     }
@@ -241,7 +241,7 @@ export class InputQueueEditor {
     assertAcceptsInput();
     this.#requireQueued(session, inputId);
     if (this.#edits.has(inputId)) throw editedElsewhere();
-    this.#responses.steerInput(session, inputId, expectedRevision);
+    this.#responses.waiting.steer(session, inputId, expectedRevision);
     return this.#read(session);
   }
 

@@ -1,10 +1,5 @@
 import type Database from 'better-sqlite3';
-import {
-  isAgentResponseEvent,
-  type ReplayableAgentEvent,
-} from '#shared/apps/agents/response-events.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
-import { NUVIKWORK_RUNTIME_VERSION } from '#shared/apps/versions.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { AgentExecutionTarget } from '../owner/agent-run.ts';
 import {
@@ -13,6 +8,7 @@ import {
   agentResponseSchema,
   parseAgentResponseScope,
 } from '../response-model.ts';
+import { inputSequenceNumber } from './response-journal.ts';
 
 export interface ResponseRow {
   readonly id: string;
@@ -36,14 +32,6 @@ export interface ResponseRow {
   readonly sub_chat_id: string | null;
 }
 
-/** An event as it is stored. Readers get a copy of their own by parsing it. */
-export interface JournalEntry {
-  readonly sequenceNumber: number;
-  readonly sourceEventId: string | null;
-  readonly json: string;
-  readonly bytes: number;
-}
-
 export interface StoredResponse {
   readonly scope: AgentResponseScope;
   readonly target: AgentExecutionTarget;
@@ -58,12 +46,6 @@ function corrupted(message: string): AgentCapabilityError {
 interface HostPart {
   readonly forkCheckpoint?: unknown;
 }
-
-/**
- * The input of a response is stored once, in place of an event before the first one. It can hold whole files, and the
- * rest of the response is written anew with every event.
- */
-const inputSequenceNumber = 0;
 
 /** The columns of `StoredResponseRow`, for a query. */
 export const responseColumns = `agent_responses.*, (
@@ -96,6 +78,7 @@ export function writeResponseJson(response: AgentResponse, hostPart: HostPart = 
   return JSON.stringify({ ...rest, ...hostPart });
 }
 
+/** The input is stored apart. It can hold whole files, and the rest of the response is written anew with every event. */
 export function saveResponseInput(
   database: Database.Database,
   { id, input }: Pick<AgentResponse, 'id' | 'input'>,
@@ -107,6 +90,31 @@ export function saveResponseInput(
        VALUES (?, ?, ?, ?)`,
     )
     .run(id, inputSequenceNumber, json, Buffer.byteLength(json));
+}
+
+/** Returns the row of a new response. */
+export function toResponseRow({ scope, target, response }: StoredResponse): ResponseRow {
+  const createdAt = Date.parse(response.createdAt);
+  return {
+    id: response.id,
+    app_id: scope.appId,
+    scope_kind: scope.kind,
+    resource_scope_key: scope.key,
+    runtime_instance_id: scope.runtimeInstanceId,
+    principal_type: scope.principalType,
+    principal_id: scope.principalId,
+    agent_id: agentIdOf(scope),
+    app_session_id: scope.appSessionId,
+    owner_cwd: target.cwd,
+    status: response.status,
+    latest_sequence_number: response.latestSequenceNumber,
+    response_json: writeResponseJson(response),
+    created_at: createdAt,
+    completed_at: null,
+    updated_at: createdAt,
+    chat_id: target.chatId,
+    sub_chat_id: target.subChatId,
+  };
 }
 
 /** Reads a row strictly. Throws `STORAGE_CORRUPTED` if its columns contradict each other. */
@@ -150,54 +158,4 @@ function readScope(row: ResponseRow): AgentResponseScope {
 
 export function agentIdOf({ agent }: AgentResponseScope): string | null {
   return agent.source === 'app' ? agent.id : null;
-}
-
-/** Reads the kept events of a response. Throws `STORAGE_CORRUPTED` if one is missing. */
-export function readJournal(
-  database: Database.Database,
-  { id, latestSequenceNumber }: AgentResponse,
-): JournalEntry[] {
-  const entries = database
-    .prepare<[string], JournalEntry>(
-      `SELECT sequence_number AS sequenceNumber, source_event_id AS sourceEventId, event_json AS json, bytes
-       FROM agent_response_events WHERE response_id = ? AND sequence_number != ${inputSequenceNumber}
-       ORDER BY sequence_number`,
-    )
-    .all(id);
-  verifyResponseJournal(id, latestSequenceNumber, entries);
-  return entries;
-}
-
-/** Returns a stored event. Throws `STORAGE_CORRUPTED` if it is damaged, which spares those who do not read it. */
-export function parseJournalEvent(
-  id: string,
-  { sequenceNumber, json }: JournalEntry,
-): ReplayableAgentEvent {
-  const event = parseJson(json);
-  const isValid =
-    isAgentResponseEvent(event, NUVIKWORK_RUNTIME_VERSION) &&
-    event.delivery === 'replayable' &&
-    event.responseId === id &&
-    event.sequenceNumber === sequenceNumber &&
-    !Number.isNaN(Date.parse(event.createdAt));
-  if (isValid) return event;
-  throw corrupted(`Invalid persisted Agent Response event: ${id}:${sequenceNumber}`);
-}
-
-/** Throws unless the events run without a gap up to the latest. Old ones at the beginning may have been deleted. */
-export function verifyResponseJournal(
-  id: string,
-  latestSequenceNumber: number,
-  entries: readonly Pick<JournalEntry, 'sequenceNumber'>[],
-): void {
-  const first = entries[0]?.sequenceNumber;
-  const fail = (fault: string): never => {
-    throw corrupted(`Agent Response persisted Journal ${fault}: ${id}`);
-  };
-  if (first === undefined) return fail('is empty');
-  if (first < 1) fail('starts before sequence 1');
-  if (entries.some(({ sequenceNumber }, index) => sequenceNumber !== first + index)) {
-    fail('has a gap');
-  }
-  if (entries.at(-1)!.sequenceNumber !== latestSequenceNumber) fail('is stale');
 }

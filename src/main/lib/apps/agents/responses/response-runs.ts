@@ -23,8 +23,13 @@ import {
   type AgentResponseScope,
   isTerminalStatus,
 } from '../response-model.ts';
-import { InvalidRunEventError, type ResponseAdmissionRepository } from './response-store.ts';
-import { createHostRunEvent, isHostRunEvent, projectRunEvent } from './run-events.ts';
+import type { ResponseAdmissionRepository } from './response-store.ts';
+import {
+  createHostRunEvent,
+  InvalidRunEventError,
+  isHostRunEvent,
+  projectRunEvent,
+} from './run-events.ts';
 import type { RunOwner } from './run-owner.ts';
 import type { SessionInputService } from './session-inputs.ts';
 import type { AgentSessionKey } from './session-queue.ts';

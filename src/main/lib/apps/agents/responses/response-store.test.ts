@@ -3,7 +3,7 @@ import { silentLogger } from '#shared/logger.ts';
 import type { AgentResponse } from '../response-model.ts';
 import { createAppSessionAgentResponseScope } from '../response-model.ts';
 import { ResponsePruner } from './response-pruner.ts';
-import { verifyResponseJournal } from './response-rows.ts';
+import { verifyResponseJournal } from './response-journal.ts';
 import { ResponseAdmissionRepository } from './response-store.ts';
 import { projectRunEvent } from './run-events.ts';
 import { appId, contextOf, openDatabase } from './test/test-responses.ts';

@@ -1,11 +1,5 @@
-import type Database from 'better-sqlite3';
-import {
-  isAgentResponseEvent,
-  type ReplayableAgentEvent,
-} from '#shared/apps/agents/response-events.ts';
+import type { ReplayableAgentEvent } from '#shared/apps/agents/response-events.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
-import { NUVIKWORK_RUNTIME_VERSION } from '#shared/apps/versions.ts';
-import { CodedError } from '#shared/errors.ts';
 import type { AppAgentDatabases } from '../database/database-manager.ts';
 import {
   type AgentResponse,
@@ -17,45 +11,29 @@ import {
   encodeAgentResponseListCursor,
   isTerminalStatus,
 } from '../response-model.ts';
+import { type JournalLimits, LoadedResponse } from './loaded-response.ts';
 import {
-  agentIdOf,
+  insertEvents,
   type JournalEntry,
-  parseJournalEvent,
-  parseResponseJson,
   readJournal,
+  toJournalEntry,
+} from './response-journal.ts';
+import {
+  parseResponseJson,
   readResponseRow,
   responseColumns,
-  type ResponseRow,
   saveResponseInput,
   type StoredResponse,
   type StoredResponseRow,
+  toResponseRow,
   writeResponseJson,
 } from './response-rows.ts';
-import type { ProjectedRunEvent } from './run-events.ts';
-import type { AgentSessionKey } from './session-queue.ts';
+import { assertProjectedRunEvent, type ProjectedRunEvent } from './run-events.ts';
 
-interface Limits {
-  readonly maxReplayableEventsPerResponse: number;
-  readonly maxReplayableBytesPerResponse: number;
-}
-
-const defaultLimits: Limits = {
+const defaultLimits: JournalLimits = {
   maxReplayableEventsPerResponse: 20_000,
   maxReplayableBytesPerResponse: 32 * 1024 * 1024,
 };
-
-interface Loaded extends StoredResponse {
-  response: AgentResponse;
-  readonly entries: JournalEntry[];
-  bytes: number;
-  readonly sourceEventIds: Set<string>;
-  /** True while new events cannot be read or stored. */
-  isUnavailable: boolean;
-  isEvicted: boolean;
-  /** Rises with each change. */
-  version: number;
-  readonly waiters: Set<() => void>;
-}
 
 /** An accepted request, so that its repetition gets the same response. */
 export interface Admission {
@@ -85,13 +63,13 @@ export interface InteractionReceipt {
  */
 export class ResponseAdmissionRepository {
   readonly #forApp: AppAgentDatabases['forApp'];
-  readonly #limits: Limits;
+  readonly #limits: JournalLimits;
   readonly #now: () => number;
-  readonly #loaded = new Map<string, Loaded>();
+  readonly #loaded = new Map<string, LoadedResponse>();
 
   constructor(
     { forApp }: AppAgentDatabases,
-    { limits = defaultLimits, now = Date.now }: { limits?: Limits; now?: () => number } = {},
+    { limits = defaultLimits, now = Date.now }: { limits?: JournalLimits; now?: () => number } = {},
   ) {
     this.#forApp = forApp;
     this.#limits = limits;
@@ -111,28 +89,8 @@ export class ResponseAdmissionRepository {
       type: 'response.created',
       payload: { response },
     };
-    const entry = toEntry(created, null);
-    const createdAt = Date.parse(response.createdAt);
-    const row: ResponseRow = {
-      id: response.id,
-      app_id: scope.appId,
-      scope_kind: scope.kind,
-      resource_scope_key: scope.key,
-      runtime_instance_id: scope.runtimeInstanceId,
-      principal_type: scope.principalType,
-      principal_id: scope.principalId,
-      agent_id: agentIdOf(scope),
-      app_session_id: scope.appSessionId,
-      owner_cwd: target.cwd,
-      status: response.status,
-      latest_sequence_number: response.latestSequenceNumber,
-      response_json: writeResponseJson(response),
-      created_at: createdAt,
-      completed_at: null,
-      updated_at: createdAt,
-      chat_id: target.chatId,
-      sub_chat_id: target.subChatId,
-    };
+    const entry = toJournalEntry(created, null);
+    const row = toResponseRow({ scope, target, response });
     const columns = Object.keys(row);
     database
       .transaction(() => {
@@ -202,29 +160,8 @@ export class ResponseAdmissionRepository {
     appId: string,
     responseId: string,
     afterSequence: number,
-  ): { event: ReplayableAgentEvent | undefined; version: number; terminal: boolean } {
-    const loaded = this.#require(appId, responseId);
-    const { latestSequenceNumber } = loaded.response;
-    const oldest = loaded.entries[0]?.sequenceNumber ?? latestSequenceNumber + 1;
-    if (afterSequence < oldest - 1) {
-      const message = 'response event cursor has expired';
-      throw new AgentCapabilityError('EVENT_CURSOR_EXPIRED', message, {
-        details: { oldestAvailableSequenceNumber: oldest, latestSequenceNumber },
-      });
-    }
-    // The numbers have no gaps.
-    const next = loaded.entries[afterSequence + 1 - oldest];
-    if (!next && loaded.isUnavailable) {
-      const message = 'agent reliable event source is unavailable';
-      throw new AgentCapabilityError('CAPABILITY_UNAVAILABLE', message, {
-        details: { responseId },
-      });
-    }
-    return {
-      event: next && parseJournalEvent(responseId, next),
-      version: loaded.version,
-      terminal: isTerminalStatus(loaded.response.status),
-    };
+  ): ReturnType<LoadedResponse['readNext']> {
+    return this.#require(appId, responseId).readNext(afterSequence);
   }
 
   /** Resolves as soon as the response has another version than the given one. */
@@ -234,10 +171,7 @@ export class ResponseAdmissionRepository {
     version: number,
     signal: AbortSignal,
   ): Promise<'changed' | 'aborted'> {
-    const loaded = this.#require(appId, responseId);
-    if (loaded.version !== version) return 'changed';
-    if (!signal.aborted) await nextChange(loaded, signal);
-    return loaded.version === version && !loaded.isEvicted ? 'aborted' : 'changed';
+    return this.#require(appId, responseId).waitForChange(version, signal);
   }
 
   /** Resolves once the event of the run is stored, or cannot be any more. */
@@ -247,22 +181,15 @@ export class ResponseAdmissionRepository {
     sourceEventId: string,
     signal: AbortSignal,
   ): Promise<'journaled' | 'unavailable' | 'aborted'> {
-    const loaded = this.#require(appId, responseId);
-    for (;;) {
-      if (loaded.sourceEventIds.has(sourceEventId)) return 'journaled';
-      const isOver = isTerminalStatus(loaded.response.status) || loaded.isEvicted;
-      if (isOver || loaded.isUnavailable) return 'unavailable';
-      if (signal.aborted) return 'aborted';
-      await nextChange(loaded, signal);
-    }
+    return this.#require(appId, responseId).waitForSourceEvent(sourceEventId, signal);
   }
 
   hasSourceEvent(appId: string, responseId: string, sourceEventId: string): boolean {
-    return this.#require(appId, responseId).sourceEventIds.has(sourceEventId);
+    return this.#require(appId, responseId).hasSourceEvent(sourceEventId);
   }
 
   isTerminal(appId: string, responseId: string): boolean {
-    return isTerminalStatus(this.#require(appId, responseId).response.status);
+    return this.#require(appId, responseId).isTerminal;
   }
 
   /**
@@ -272,14 +199,15 @@ export class ResponseAdmissionRepository {
   append(
     appId: string,
     sourceEventId: string,
-    { response, events, forkCheckpoint }: ProjectedRunEvent,
+    projected: ProjectedRunEvent,
     alongside?: () => void,
   ): void {
+    const { response, events, forkCheckpoint } = projected;
     const loaded = this.#require(appId, response.id);
     const expected = loaded.response.latestSequenceNumber;
-    const added = events.map((event) => toEntry(event, sourceEventId));
-    assertBatch(response, events, loaded.response);
-    const dropped = this.#countExpired(loaded, added);
+    const added = events.map((event) => toJournalEntry(event, sourceEventId));
+    assertProjectedRunEvent(projected, loaded.response);
+    const dropped = loaded.countExpired(added, this.#limits);
     const database = this.#forApp(appId);
     const updatedAt = this.#now();
     database
@@ -307,7 +235,7 @@ export class ResponseAdmissionRepository {
         if (response.input !== loaded.response.input) saveResponseInput(database, response);
         insertEvents(database, response.id, added);
         if (dropped > 0) {
-          const kept = loaded.entries.length + added.length - dropped;
+          const kept = loaded.eventCount + added.length - dropped;
           database
             .prepare(
               'DELETE FROM agent_response_events WHERE response_id = ? AND sequence_number BETWEEN 1 AND ?',
@@ -317,13 +245,7 @@ export class ResponseAdmissionRepository {
         alongside?.();
       })
       .immediate();
-    loaded.response = response;
-    loaded.entries.push(...added);
-    for (const { bytes } of loaded.entries.splice(0, dropped)) loaded.bytes -= bytes;
-    for (const { bytes } of added) loaded.bytes += bytes;
-    loaded.sourceEventIds.add(sourceEventId);
-    loaded.isUnavailable = false;
-    announce(loaded);
+    loaded.append(response, sourceEventId, { added, dropped });
   }
 
   /** Replaces the input of a response that has not started. */
@@ -332,54 +254,17 @@ export class ResponseAdmissionRepository {
     if (loaded.response.status !== 'queued') throw new Error('Agent Response has started');
     const response = agentResponseSchema.parse({ ...loaded.response, input });
     saveResponseInput(this.#forApp(appId), response);
-    loaded.response = response;
-    announce(loaded);
-  }
-
-  /** Stores the order in which responses wait. Later ones come after them. */
-  saveQueueOrder(appId: string, responseIds: readonly string[]): void {
-    const database = this.#forApp(appId);
-    const update = database.prepare(
-      `UPDATE agent_responses SET response_json = json_set(response_json, '$.queuePosition', ?) WHERE id = ?`,
-    );
-    database
-      .transaction(() => responseIds.forEach((id, position) => update.run(position, id)))
-      .immediate();
-  }
-
-  /** Notes why the queue of a session is paused, or that it no longer is. */
-  savePause({ appId, appSessionId }: AgentSessionKey, reason: string | undefined): void {
-    const database = this.#forApp(appId);
-    if (reason === undefined) {
-      database.prepare('DELETE FROM agent_queue_pauses WHERE session_id = ?').run(appSessionId);
-    } else {
-      database
-        .prepare('INSERT OR REPLACE INTO agent_queue_pauses (session_id, reason) VALUES (?, ?)')
-        .run(appSessionId, reason);
-    }
-  }
-
-  listPauses(appId: string): (AgentSessionKey & { readonly reason: string })[] {
-    return this.#forApp(appId)
-      .prepare<[], { appSessionId: string; reason: string }>(
-        'SELECT session_id AS appSessionId, reason FROM agent_queue_pauses',
-      )
-      .all()
-      .map((pause) => ({ appId, ...pause }));
+    loaded.replace(response);
   }
 
   /** Wakes the readers that wait for the response. */
   notifyChange(responseId: string): void {
-    const loaded = this.#loaded.get(responseId);
-    if (loaded) announce(loaded);
+    this.#loaded.get(responseId)?.notifyChange();
   }
 
   /** Marks a response whose new events cannot be read or stored. The next stored event removes the mark. */
   markUnavailable(responseId: string): void {
-    const loaded = this.#loaded.get(responseId);
-    if (!loaded) return;
-    loaded.isUnavailable = true;
-    announce(loaded);
+    this.#loaded.get(responseId)?.markUnavailable();
   }
 
   /**
@@ -489,23 +374,20 @@ export class ResponseAdmissionRepository {
   /** Forgets a response that has ended, unless a reader waits for it. It can be loaded again. */
   release(responseId: string): void {
     const loaded = this.#loaded.get(responseId);
-    if (!loaded || loaded.waiters.size > 0) return;
-    if (isTerminalStatus(loaded.response.status)) this.#loaded.delete(responseId);
+    if (loaded?.isTerminal && !loaded.hasWaiters) this.#loaded.delete(responseId);
   }
 
   evictRecord(responseId: string): void {
     const loaded = this.#loaded.get(responseId);
-    if (!loaded) return;
     this.#loaded.delete(responseId);
-    loaded.isEvicted = true;
-    announce(loaded);
+    loaded?.evict();
   }
 
   reset(): void {
     for (const responseId of Array.from(this.#loaded.keys())) this.evictRecord(responseId);
   }
 
-  #require(appId: string, responseId: string): Loaded {
+  #require(appId: string, responseId: string): LoadedResponse {
     const stored = this.find(appId, responseId);
     if (!stored) {
       const message = 'Agent Response was not found';
@@ -515,43 +397,10 @@ export class ResponseAdmissionRepository {
     return loaded ?? this.#install(stored, readJournal(this.#forApp(appId), stored.response));
   }
 
-  #install(stored: StoredResponse, entries: JournalEntry[]): Loaded {
-    const sourceEventIds = new Set<string>();
-    let size = 0;
-    for (const { bytes, sourceEventId } of entries) {
-      size += bytes;
-      if (sourceEventId !== null) sourceEventIds.add(sourceEventId);
-    }
-    const loaded: Loaded = {
-      ...stored,
-      entries,
-      bytes: size,
-      sourceEventIds,
-      isUnavailable: false,
-      isEvicted: false,
-      version: 1,
-      waiters: new Set(),
-    };
+  #install(stored: StoredResponse, entries: readonly JournalEntry[]): LoadedResponse {
+    const loaded = new LoadedResponse(stored, entries);
     this.#loaded.set(stored.response.id, loaded);
     return loaded;
-  }
-
-  /** Returns how many of the oldest events exceed the limits. The newest one always stays. */
-  #countExpired({ entries, bytes }: Loaded, added: readonly JournalEntry[]): number {
-    const { maxReplayableEventsPerResponse, maxReplayableBytesPerResponse } = this.#limits;
-    let count = entries.length + added.length;
-    let size = added.reduce((sum, entry) => sum + entry.bytes, bytes);
-    let dropped = 0;
-    while (
-      count > 1 &&
-      (count > maxReplayableEventsPerResponse || size > maxReplayableBytesPerResponse)
-    ) {
-      const oldest = entries[dropped] ?? added[dropped - entries.length]!;
-      size -= oldest.bytes;
-      count -= 1;
-      dropped += 1;
-    }
-    return dropped;
   }
 }
 
@@ -569,72 +418,3 @@ export const terminalStatusList = agentResponseStatuses
   .filter(isTerminalStatus)
   .map((status) => `'${status}'`)
   .join(', ');
-
-function toEntry(event: ReplayableAgentEvent, sourceEventId: string | null): JournalEntry {
-  const json = JSON.stringify(event);
-  return {
-    sequenceNumber: event.sequenceNumber,
-    sourceEventId,
-    json,
-    bytes: Buffer.byteLength(json),
-  };
-}
-
-function insertEvents(
-  database: Database.Database,
-  responseId: string,
-  entries: readonly JournalEntry[],
-): void {
-  const insert = database.prepare(
-    `INSERT INTO agent_response_events (response_id, sequence_number, source_event_id, event_json, bytes)
-     VALUES (?, ?, ?, ?, ?)`,
-  );
-  for (const { sequenceNumber, sourceEventId, json, bytes } of entries) {
-    insert.run(responseId, sequenceNumber, sourceEventId, json, bytes);
-  }
-}
-
-/** Thrown for what the owner of a run reports in a form that nobody could read. */
-export class InvalidRunEventError extends CodedError {
-  constructor(message: string) {
-    super('INTERNAL_ERROR', { message });
-  }
-}
-
-function assertBatch(
-  response: AgentResponse,
-  events: readonly ReplayableAgentEvent[],
-  { latestSequenceNumber: expected, input }: AgentResponse,
-): void {
-  // An input can hold whole files, so that it is checked only when it changes.
-  const changed = response.input === input ? { ...response, input: [] } : response;
-  const isResponseValid =
-    agentResponseSchema.safeParse(changed).success &&
-    response.latestSequenceNumber === expected + events.length;
-  if (!isResponseValid) throw new InvalidRunEventError('Invalid Agent Response projected batch');
-  const areEventsValid = events.every(
-    (event, index) =>
-      event.responseId === response.id &&
-      event.sequenceNumber === expected + index + 1 &&
-      isAgentResponseEvent(JSON.parse(JSON.stringify(event)), NUVIKWORK_RUNTIME_VERSION),
-  );
-  if (areEventsValid) return;
-  throw new InvalidRunEventError('Invalid Agent Response projected event sequence');
-}
-
-function announce(loaded: Loaded): void {
-  loaded.version += 1;
-  for (const wake of Array.from(loaded.waiters)) wake();
-}
-
-function nextChange({ waiters }: Loaded, signal: AbortSignal): Promise<void> {
-  return new Promise((resolve) => {
-    const finish = (): void => {
-      waiters.delete(finish);
-      signal.removeEventListener('abort', finish);
-      resolve();
-    };
-    waiters.add(finish);
-    signal.addEventListener('abort', finish, { once: true });
-  });
-}

@@ -1,10 +1,13 @@
 import { isDeepStrictEqual } from 'node:util';
 import {
   agentResponseIncompleteReasons,
+  isAgentResponseEvent,
   type ReplayableAgentEvent,
 } from '#shared/apps/agents/response-events.ts';
+import { NUVIKWORK_RUNTIME_VERSION } from '#shared/apps/versions.ts';
+import { CodedError } from '#shared/errors.ts';
 import type { ReliableRunEvent, RunEventType } from '../owner/agent-run.ts';
-import type { AgentResponse } from '../response-model.ts';
+import { type AgentResponse, agentResponseSchema } from '../response-model.ts';
 
 type EventContent = Pick<ReplayableAgentEvent, 'type' | 'payload'>;
 
@@ -134,4 +137,32 @@ export function createHostRunEvent<Type extends RunEventType>(
   const sourceEventId = `${hostPrefix}${type}`;
   const envelope = { delivery: 'reliable', ownerRunId, sourceEventId, ownerRevision: 1 };
   return { ...envelope, occurredAt, type, payload } as unknown as ReliableRunEvent;
+}
+
+/** Thrown for what the owner of a run reports in a form that nobody could read. */
+export class InvalidRunEventError extends CodedError {
+  constructor(message: string) {
+    super('INTERNAL_ERROR', { message });
+  }
+}
+
+/** Throws unless the response can be stored with its new events, after the given one. */
+export function assertProjectedRunEvent(
+  { response, events }: ProjectedRunEvent,
+  { latestSequenceNumber: expected, input }: AgentResponse,
+): void {
+  // An input can hold whole files, so that it is checked only when it changes.
+  const changed = response.input === input ? { ...response, input: [] } : response;
+  const isResponseValid =
+    agentResponseSchema.safeParse(changed).success &&
+    response.latestSequenceNumber === expected + events.length;
+  if (!isResponseValid) throw new InvalidRunEventError('Invalid Agent Response projected batch');
+  const areEventsValid = events.every(
+    (event, index) =>
+      event.responseId === response.id &&
+      event.sequenceNumber === expected + index + 1 &&
+      isAgentResponseEvent(JSON.parse(JSON.stringify(event)), NUVIKWORK_RUNTIME_VERSION),
+  );
+  if (areEventsValid) return;
+  throw new InvalidRunEventError('Invalid Agent Response projected event sequence');
 }

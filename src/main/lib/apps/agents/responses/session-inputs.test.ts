@@ -71,7 +71,7 @@ test('inputs are answered in the order in which the user has left them', async (
   queue.update('one', { inputId: c, expectedRevision: 1, input: [message('C, corrected')] });
   await vi.waitFor(() => expect(owner.started).toHaveLength(2));
   expect(() =>
-    service.updateInput(session, c, { expectedRevision: 2, input: [message('Too late')] }),
+    service.waiting.update(session, c, { expectedRevision: 2, input: [message('Too late')] }),
   ).toThrow('Only pending inputs');
   owner.latest.answer('Done');
   await vi.waitFor(() => expect(textsOf(owner)).toEqual(['Work', 'C, corrected', 'B']));
@@ -152,16 +152,19 @@ test('an input that fails can be sent again, and each change names the revision 
   expect(service.input(context, followup('A')).inputId).toBe(inputId);
   expect(() => service.input(context, { ...followup('A'), input: 'B' })).toThrow('different input');
   await vi.waitFor(() => expect(service.inputs.get(session, inputId).status).toBe('failed'));
-  expect(() => service.retryInput(session, inputId, 2)).toThrow('revision changed');
-  expect(service.retryInput(session, inputId, 1)).toMatchObject({ status: 'pending', revision: 2 });
-  expect(() => service.retryInput(session, inputId, 2)).toThrow('Only failed inputs');
+  expect(() => service.waiting.retry(session, inputId, 2)).toThrow('revision changed');
+  expect(service.waiting.retry(session, inputId, 1)).toMatchObject({
+    status: 'pending',
+    revision: 2,
+  });
+  expect(() => service.waiting.retry(session, inputId, 2)).toThrow('Only failed inputs');
   await vi.waitFor(() => expect(owner.started).toHaveLength(1));
 
   const other = service.input(context, followup('C'));
   await service.inputs.settle(other.inputId);
   const removal = { inputId: other.inputId, expectedRevision: 1 };
-  service.removeInput(session, removal);
-  service.removeInput(session, removal);
+  service.waiting.remove(session, removal);
+  service.waiting.remove(session, removal);
   expect(service.inputs.list(session).data.map((input) => input.inputId)).toEqual([inputId]);
   expect(service.inputs.hasPendingInput(session)).toBe(false);
   owner.latest.answer('Done');

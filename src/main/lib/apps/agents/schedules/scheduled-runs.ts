@@ -13,7 +13,8 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import type { NewAgentConversations } from '../presentation/new-conversations.ts';
 import type { AgentBinding } from '../response-model.ts';
-import type { AgentResponseContext, AgentResponseService } from '../responses/response-service.ts';
+import type { AgentResponseContext } from '../responses/response-access.ts';
+import type { AgentResponseService } from '../responses/response-service.ts';
 import { createRunRequestId } from './scheduled-task-service.ts';
 
 const runtimeInstanceId = 'scheduled-tasks';

@@ -1,7 +1,7 @@
 import Database from '#platform/system/sqlite.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { initializeSchema } from '../../database/agent-database.ts';
-import type { AgentResponseContext } from '../response-service.ts';
+import type { AgentResponseContext } from '../response-access.ts';
 import { AgentResponseService } from '../response-service.ts';
 import { TestOwner } from './test-owner.ts';
 
