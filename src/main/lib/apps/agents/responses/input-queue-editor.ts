@@ -3,7 +3,7 @@ import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { AgentInputItem } from '../response-model.ts';
 import type { AgentResponseService } from './response-service.ts';
-import type { SessionInput } from './session-inputs.ts';
+import type { SessionInput } from './session-input-rows.ts';
 import {
   type AgentSessionKey,
   isSameAgentSession,

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
+import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import type { AgentExecutionTarget } from '../owner/agent-run.ts';
@@ -135,7 +136,7 @@ export class RequestAdmission {
     assertUsable();
     this.#assertRoom(scope.appId);
     const response: AgentResponse = {
-      ...this.describe(scope, { id: randomUUID(), input }),
+      ...this.#describe(scope, { id: randomUUID(), input }),
       ...options,
       contentRefs: options.contentRefs && [...options.contentRefs],
     };
@@ -146,8 +147,22 @@ export class RequestAdmission {
     return response;
   }
 
+  /** Stores the response to a turn that the user has started, which runs already. */
+  acceptTurn(
+    scope: AgentResponseScope,
+    { chatId, subChatId, hostTurnId: id, startedAt }: RunningTurn,
+    { cwd, input }: { readonly cwd: string; readonly input: readonly AgentInputItem[] },
+  ): void {
+    const response: AgentResponse = {
+      ...this.#describe(scope, { id, input }),
+      status: 'in_progress',
+      startedAt: startedAt.toISOString(),
+    };
+    this.#deps.store.create({ scope, target: { chatId, subChatId, cwd }, response });
+  }
+
   /** Returns a response as it is before anything has happened to it. */
-  describe(
+  #describe(
     { appSessionId, agent }: AgentResponseScope,
     { id, input }: { readonly id: string; readonly input: readonly AgentInputItem[] },
   ): AgentResponse {

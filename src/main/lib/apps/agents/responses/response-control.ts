@@ -2,6 +2,7 @@ import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { AgentCapabilityError, type AgentCapabilityErrorCode } from '#shared/apps/errors.ts';
 import type { Acknowledgement, AnswerDisposition } from '../owner/agent-run.ts';
 import { type AgentResponse, isTerminalStatus } from '../response-model.ts';
+import type { AnswerReceipts } from './answer-receipts.ts';
 import { assertAnswerable, readAnswer } from './answers.ts';
 import type { AgentResponseContext, ResponseAccess } from './response-access.ts';
 import { readClientRequestId, readParams } from './response-requests.ts';
@@ -11,10 +12,8 @@ import type { RunOwner } from './run-owner.ts';
 
 interface Deps {
   readonly access: ResponseAccess;
-  readonly store: Pick<
-    ResponseAdmissionRepository,
-    'getInteractionReceipt' | 'saveInteractionReceipt' | 'waitForSourceEvent' | 'isTerminal'
-  >;
+  readonly store: Pick<ResponseAdmissionRepository, 'waitForSourceEvent' | 'isTerminal'>;
+  readonly receipts: AnswerReceipts;
   readonly runs: Pick<ResponseRuns, 'isRunning' | 'requestCancel' | 'cancelQueued'>;
   readonly owner: Pick<RunOwner, 'respondToInteraction'>;
   /** Returns whether the user has asked for a running response. Only the user can stop it and answer its questions. */
@@ -69,7 +68,7 @@ export class ResponseControl {
     responseId: string,
     params: unknown,
   ): Promise<AgentResponse> {
-    const { access, store, owner, isOfUser, now } = this.#deps;
+    const { access, receipts, owner, isOfUser, now } = this.#deps;
     const assertUsable = access.open(context);
     const request = readParams(params, 'respond');
     const clientResponseId = readClientRequestId(request.clientResponseId, 'clientResponseId');
@@ -77,7 +76,8 @@ export class ResponseControl {
     const answer = readAnswer(request.response);
     const { scope, response } = access.locate(context, responseId);
     const answerDigest = canonicalJsonDigest(answer);
-    const receipt = store.getInteractionReceipt(scope.appId, responseId, clientResponseId);
+    const key = { appId: scope.appId, responseId, clientResponseId };
+    const receipt = receipts.find(key);
     if (receipt) {
       const isSame =
         receipt.interactionId === interactionId && receipt.answerDigest === answerDigest;
@@ -99,10 +99,7 @@ export class ResponseControl {
       clientResponseId,
       response: answer,
     });
-    if (isAccepted(result)) {
-      const accepted = { interactionId, answerDigest };
-      store.saveInteractionReceipt(scope.appId, responseId, clientResponseId, accepted);
-    }
+    if (isAccepted(result)) receipts.save(key, { interactionId, answerDigest });
     await this.#awaitAcceptance(context, responseId, result, 'interaction response');
     assertUsable();
     return access.locate(context, responseId).response;

@@ -9,7 +9,7 @@ import {
   assertResourceRef,
   normalizeAgentResponseContentRefs,
 } from '../response-model.ts';
-import type { SessionInputRequest } from './session-inputs.ts';
+import type { SessionInputRequest } from './session-input-rows.ts';
 
 const maxRequestIdLength = 256;
 

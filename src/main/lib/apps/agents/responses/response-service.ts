@@ -7,6 +7,7 @@ import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { AppAgentDatabases } from '../database/database-manager.ts';
 import { type AgentBinding, type AgentResponse, agentInputItemSchema } from '../response-model.ts';
+import { AnswerReceipts } from './answer-receipts.ts';
 import { type StreamOptions, streamResponseEvents } from './event-reader.ts';
 import { QueueStore } from './queue-store.ts';
 import { type EnsureConversation, RequestAdmission } from './request-admission.ts';
@@ -22,7 +23,8 @@ import {
 import { ResponseRuns, type RunEnvironment } from './response-runs.ts';
 import { ResponseAdmissionRepository, type ResponsePage } from './response-store.ts';
 import type { RunOwner } from './run-owner.ts';
-import { type SessionInput, SessionInputService } from './session-inputs.ts';
+import type { SessionInput, SessionInputPage } from './session-input-rows.ts';
+import { SessionInputService } from './session-inputs.ts';
 import { type AgentSessionKey, SessionQueue } from './session-queue.ts';
 import { WaitingInputs } from './waiting-inputs.ts';
 
@@ -126,6 +128,7 @@ export class AgentResponseService {
     this.#control = new ResponseControl({
       access,
       store,
+      receipts: new AnswerReceipts(databases),
       runs: this.#runs,
       owner,
       isOfUser: (responseId) => this.#ofUser.has(responseId),
@@ -163,17 +166,12 @@ export class AgentResponseService {
     const { appId } = context.binding;
     this.#access.assertAvailable();
     this.ensureLifecycleLoaded(appId);
-    const { chatId, subChatId, hostTurnId: id, startedAt } = turn;
+    const { hostTurnId: id } = turn;
     const { data: input = [] } = z.array(agentInputItemSchema).safeParse(message.input);
     const isNew = !this.#ofUser.has(id);
     const scope = scopeOf(context);
     if (isNew) {
-      const response: AgentResponse = {
-        ...this.#admission.describe(scope, { id, input }),
-        status: 'in_progress',
-        startedAt: startedAt.toISOString(),
-      };
-      this.#store.create({ scope, target: { chatId, subChatId, cwd }, response });
+      this.#admission.acceptTurn(scope, turn, { cwd, input });
       this.#ofUser.add(id);
       this.#changed.emit(scope);
     }

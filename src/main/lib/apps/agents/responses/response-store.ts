@@ -52,11 +52,6 @@ export interface ResponsePage {
   readonly nextCursor?: string;
 }
 
-export interface InteractionReceipt {
-  readonly interactionId: string;
-  readonly answerDigest: string;
-}
-
 /**
  * The responses of applications' agents with their events. A response is read from its database when it is first used
  * and is then served from memory, until it has ended and nobody reads it.
@@ -332,35 +327,6 @@ export class ResponseAdmissionRepository {
       hasMore,
       ...(hasMore && cursor && { nextCursor: encodeAgentResponseListCursor(cursor) }),
     };
-  }
-
-  /** Returns the answer that was accepted under a client response id. */
-  getInteractionReceipt(
-    appId: string,
-    responseId: string,
-    clientResponseId: string,
-  ): InteractionReceipt | undefined {
-    return this.#forApp(appId)
-      .prepare<[string, string], InteractionReceipt>(
-        `SELECT interaction_id AS interactionId, answer_digest AS answerDigest
-         FROM agent_response_answers WHERE response_id = ? AND client_response_id = ?`,
-      )
-      .get(responseId, clientResponseId);
-  }
-
-  saveInteractionReceipt(
-    appId: string,
-    responseId: string,
-    clientResponseId: string,
-    { interactionId, answerDigest }: InteractionReceipt,
-  ): void {
-    this.#forApp(appId)
-      .prepare(
-        `INSERT OR IGNORE INTO agent_response_answers
-           (response_id, client_response_id, interaction_id, answer_digest)
-         VALUES (?, ?, ?, ?)`,
-      )
-      .run(responseId, clientResponseId, interactionId, answerDigest);
   }
 
   /** Keeps a damaged response apart, so that it neither runs nor blocks its session. */

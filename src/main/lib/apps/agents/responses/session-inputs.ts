@@ -1,60 +1,28 @@
 import { randomUUID } from 'node:crypto';
 import type Database from 'better-sqlite3';
-import * as z from 'zod';
-import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { AgentCapabilityError, type AgentCapabilityErrorCode } from '#shared/apps/errors.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { parseJson } from '#shared/json.ts';
 import type { AppAgentDatabases } from '../database/database-manager.ts';
 import {
   type AgentInputItem,
-  agentInputItemSchema,
   type AgentResponseScope,
-  assertAgentInputContext,
-  decodeAgentResponseListCursor,
-  encodeAgentResponseListCursor,
   parseAgentResponseScope,
 } from '../response-model.ts';
+import { InputHandover } from './input-handover.ts';
+import {
+  assertCurrentRevision,
+  assertPending,
+  assertRevision,
+  digestOf,
+  readInputPage,
+  readStoredInputs,
+  type SessionInputPage,
+  type SessionInput,
+  type SessionInputRequest,
+  sessionInputSchema,
+  type StoredInput,
+} from './session-input-rows.ts';
 import type { AgentSessionKey } from './session-queue.ts';
-
-const sessionInputSchema = z.strictObject({
-  inputId: z.string(),
-  clientRequestId: z.string(),
-  mode: z.enum(['steer', 'followup']),
-  input: z.array(agentInputItemSchema),
-  context: z.unknown().optional(),
-  status: z.enum(['pending', 'submitted', 'failed', 'removed']),
-  error: z.strictObject({ code: z.string(), message: z.string() }).optional(),
-  revision: z.int().min(1),
-  responseId: z.string().optional(),
-  createdAt: z.string(),
-  updatedAt: z.string(),
-});
-
-/** What was sent to a session while its agent may be busy. */
-export type SessionInput = z.infer<typeof sessionInputSchema>;
-
-const storedInputSchema = z.object({
-  value: sessionInputSchema,
-  requestDigest: z.string(),
-  scopeKey: z.string(),
-  /** True for guidance that the agent has not read yet. */
-  isUnread: z.boolean().optional(),
-});
-type StoredInput = z.infer<typeof storedInputSchema>;
-
-export interface SessionInputRequest {
-  readonly clientRequestId: string;
-  readonly mode: SessionInput['mode'];
-  readonly input: readonly AgentInputItem[];
-  readonly context?: unknown;
-}
-
-export interface SessionInputPage {
-  readonly data: readonly SessionInput[];
-  readonly hasMore: boolean;
-  readonly nextCursor?: string;
-}
 
 interface Deps {
   readonly forApp: AppAgentDatabases['forApp'];
@@ -70,15 +38,14 @@ interface Deps {
   readonly nextTime: () => string;
 }
 
-const maxListed = 100;
-
 /** Keeps what is sent to sessions until a response has taken it. */
 export class SessionInputService {
   readonly #deps: Deps;
-  readonly #tasks = new Map<string, { controller: AbortController; promise: Promise<void> }>();
+  readonly #handover: InputHandover;
 
   constructor(deps: Deps) {
     this.#deps = deps;
+    this.#handover = new InputHandover(deps.onError);
   }
 
   /** Accepts an input, or returns the one that was accepted under the same client request id. */
@@ -129,7 +96,7 @@ export class SessionInputService {
 
   /** Returns the inputs that wait or have failed, the oldest first. */
   listOpen({ appId, appSessionId }: AgentSessionKey): SessionInput[] {
-    return readAll(
+    return readStoredInputs(
       this.#deps.forApp(appId),
       `scope_key = ? AND status IN ('pending', 'failed') ORDER BY created_at, input_id`,
       appSessionId,
@@ -198,7 +165,7 @@ export class SessionInputService {
       assertCurrentRevision(record.value, expectedRevision);
       return { ...record, value: { ...record.value, status: 'removed' } };
     });
-    this.#tasks.get(inputId)?.controller.abort();
+    this.#handover.cancel(inputId);
     return value.responseId;
   }
 
@@ -266,26 +233,9 @@ export class SessionInputService {
 
   list(
     { appId, appSessionId }: AgentSessionKey,
-    { limit = 50, startingAfter }: { limit?: number; startingAfter?: string } = {},
+    request?: { limit?: number; startingAfter?: string },
   ): SessionInputPage {
-    if (!Number.isSafeInteger(limit) || limit < 1 || limit > maxListed) {
-      throw new AgentCapabilityError('INVALID_REQUEST', 'limit must be between 1 and 100');
-    }
-    const after = startingAfter === undefined ? { createdAt: '', id: '' } : decode(startingAfter);
-    const inputs = readAll(
-      this.#deps.forApp(appId),
-      `scope_key = ? AND status != 'removed' AND (created_at, input_id) > (?, ?)
-       ORDER BY created_at, input_id LIMIT ?`,
-      appSessionId,
-      after.createdAt,
-      after.id,
-      limit + 1,
-    );
-    const data = inputs.slice(0, limit).map(({ value }) => value);
-    const last = data.at(-1);
-    if (inputs.length <= limit || !last) return { data, hasMore: false };
-    const nextCursor = encodeAgentResponseListCursor({ ...last, id: last.inputId });
-    return { data, hasMore: true, nextCursor };
+    return readInputPage(this.#deps.forApp(appId), appSessionId, request);
   }
 
   /** Marks the inputs as failed that a response did not answer before it ended. */
@@ -319,14 +269,14 @@ export class SessionInputService {
 
   /** Resolves once an input is handed over or has failed. */
   async settle(inputId: string): Promise<void> {
-    await this.#tasks.get(inputId)?.promise;
+    await this.#handover.settle(inputId);
   }
 
   /** Hands over what a kill has left behind, also guidance that the agent may not have read. */
   recover(appId: string): void {
     const condition = `(status = 'pending' AND response_id IS NULL)
       OR (status = 'submitted' AND record_json ->> '$.isUnread') ORDER BY created_at, input_id`;
-    for (const { value, scopeKey } of readAll(this.#deps.forApp(appId), condition)) {
+    for (const { value, scopeKey } of readStoredInputs(this.#deps.forApp(appId), condition)) {
       const scope = parseAgentResponseScope(scopeKey);
       this.#change(scope, value.inputId, (record) => {
         const { responseId: _responseId, ...rest } = record.value;
@@ -338,34 +288,24 @@ export class SessionInputService {
 
   /** Stops handing inputs over. They keep waiting. */
   interrupt(): void {
-    for (const { controller } of this.#tasks.values()) controller.abort();
+    this.#handover.cancelAll();
   }
 
   async drain(): Promise<void> {
-    await Promise.all(Array.from(this.#tasks.values(), ({ promise }) => promise));
+    await this.#handover.settleAll();
   }
 
   #start(scope: AgentResponseScope, { inputId, revision }: SessionInput): void {
-    this.#tasks.get(inputId)?.controller.abort();
-    const controller = new AbortController();
-    const { signal } = controller;
-    const promise = Promise.resolve()
-      .then(async () => {
-        if (signal.aborted) return;
-        const input = this.get(scope, inputId);
-        if (input.status !== 'pending' || input.revision !== revision) return;
-        try {
-          await this.#deps.dispatch(scope, input, signal);
-        } catch (error) {
-          // The caller that aborted the dispatch has already set the input's status.
-          if (!signal.aborted) this.fail(scope, inputId, error);
-        }
-      })
-      .catch(this.#deps.onError)
-      .finally(() => {
-        if (this.#tasks.get(inputId)?.controller === controller) this.#tasks.delete(inputId);
-      });
-    this.#tasks.set(inputId, { controller, promise });
+    this.#handover.start(inputId, async (signal) => {
+      const input = this.get(scope, inputId);
+      if (input.status !== 'pending' || input.revision !== revision) return;
+      try {
+        await this.#deps.dispatch(scope, input, signal);
+      } catch (error) {
+        // The caller that aborted the dispatch has already set the input's status.
+        if (!signal.aborted) this.fail(scope, inputId, error);
+      }
+    });
   }
 
   #findRequest(
@@ -373,7 +313,7 @@ export class SessionInputService {
     { appSessionId }: AgentSessionKey,
     request: SessionInputRequest,
   ): SessionInput | undefined {
-    const [known] = readAll(
+    const [known] = readStoredInputs(
       database,
       'scope_key = ? AND client_request_id = ?',
       appSessionId,
@@ -386,7 +326,7 @@ export class SessionInputService {
 
   #listOf({ appId, appSessionId }: AgentSessionKey, responseId: string): string[] {
     const condition = 'scope_key = ? AND response_id = ?';
-    const records = readAll(this.#deps.forApp(appId), condition, appSessionId, responseId);
+    const records = readStoredInputs(this.#deps.forApp(appId), condition, appSessionId, responseId);
     return records.map(({ value }) => value.inputId);
   }
 
@@ -395,7 +335,12 @@ export class SessionInputService {
     { appSessionId }: AgentSessionKey,
     inputId: string,
   ): StoredInput {
-    const [record] = readAll(database, 'scope_key = ? AND input_id = ?', appSessionId, inputId);
+    const [record] = readStoredInputs(
+      database,
+      'scope_key = ? AND input_id = ?',
+      appSessionId,
+      inputId,
+    );
     if (record) return record;
     throw new AgentCapabilityError('INPUT_NOT_FOUND', 'Session input was not found', {
       param: 'inputId',
@@ -428,51 +373,5 @@ export class SessionInputService {
   #transaction<Value>(appId: string, work: (database: Database.Database) => Value): Value {
     const database = this.#deps.forApp(appId);
     return database.transaction(() => work(database)).immediate();
-  }
-}
-
-/** Returns the inputs that match. A damaged one is left out, so that the others stay usable. */
-function readAll(
-  database: Database.Database,
-  condition: string,
-  ...values: unknown[]
-): StoredInput[] {
-  return database
-    .prepare<unknown[], string>(`SELECT record_json FROM agent_session_inputs WHERE ${condition}`)
-    .pluck()
-    .all(...values)
-    .flatMap((json) => storedInputSchema.safeParse(parseJson(json)).data ?? []);
-}
-
-function digestOf({ mode, input, context }: SessionInputRequest): string {
-  assertAgentInputContext(input, context);
-  return canonicalJsonDigest({ mode, input, ...(context !== undefined && { context }) });
-}
-
-function assertRevision(revision: number): void {
-  if (Number.isSafeInteger(revision) && revision >= 1) return;
-  const message = 'expectedRevision must be a positive integer';
-  throw new AgentCapabilityError('INVALID_REQUEST', message, { param: 'expectedRevision' });
-}
-
-function assertCurrentRevision({ revision }: SessionInput, expectedRevision: number): void {
-  if (revision === expectedRevision) return;
-  throw new AgentCapabilityError('REVISION_CONFLICT', 'Session input revision changed');
-}
-
-function assertPending(input: SessionInput, expectedRevision: number): void {
-  if (input.status !== 'pending') {
-    const message = 'Only pending inputs can be changed or dispatched';
-    throw new AgentCapabilityError('INPUT_NOT_PENDING', message);
-  }
-  assertRevision(expectedRevision);
-  assertCurrentRevision(input, expectedRevision);
-}
-
-function decode(cursor: string): { createdAt: string; id: string } {
-  try {
-    return decodeAgentResponseListCursor(cursor);
-  } catch {
-    throw new AgentCapabilityError('INVALID_REQUEST', 'Invalid Session input cursor');
   }
 }

@@ -11,7 +11,8 @@ import type { ResponseAccess } from './response-access.ts';
 import { type CreateRequest, readPlainText } from './response-requests.ts';
 import type { ResponseRuns } from './response-runs.ts';
 import type { ResponseAdmissionRepository } from './response-store.ts';
-import type { SessionInput, SessionInputService } from './session-inputs.ts';
+import type { SessionInput } from './session-input-rows.ts';
+import type { SessionInputService } from './session-inputs.ts';
 import type { AgentSessionKey, SessionQueue } from './session-queue.ts';
 
 interface Deps {

@@ -31,7 +31,7 @@ import type {
 import { toTurnMessage } from '../../owner/run-input.ts';
 import { type InteractionAnswer, RunInteractions } from '../../owner/run-interactions.ts';
 import { readStoredAnswer, RunOutput } from '../../owner/run-output.ts';
-import type { SessionInput } from '../../responses/session-inputs.ts';
+import type { SessionInput } from '../../responses/session-input-rows.ts';
 import {
   type AgentInputItem,
   type AgentResponse,
