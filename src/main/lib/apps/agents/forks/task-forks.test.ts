@@ -20,7 +20,7 @@ async function openAnsweredTask(isInstalled = () => true) {
       content: [{ type: 'input_text' as const, text: 'Plan it' }],
     },
   ];
-  const { response } = await chat.asUser(() => turns.submit(caller, { ...request, input }));
+  const { response } = await chat.asUser(() => turns.inputs.submit(caller, { ...request, input }));
   const readStatus = () => chat.asUser(() => turns.retrieve(caller, response!.id)).status;
   await eventually(readStatus).toBe('completed');
   return { ...task, forks, responseId: response!.id };

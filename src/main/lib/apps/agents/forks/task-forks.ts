@@ -12,7 +12,8 @@ import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import type { ForkTarget } from '#shared/chats/chat-requests.ts';
 import { normalizeDeskComponentConversationBinding } from '../sessions/tasks/component-binding.ts';
 import type { TaskSession, NativeDeskSessionRepository } from '../sessions/tasks/task-sessions.ts';
-import type { AppCaller, NativeDeskTurnService } from '../sessions/tasks/task-turns.ts';
+import type { AppCaller } from '../sessions/tasks/app-caller.ts';
+import type { NativeDeskTurnService } from '../sessions/tasks/task-turns.ts';
 import { type forkRequestSchema, requireForkCheckpoint } from './response-forks.ts';
 
 interface Deps {

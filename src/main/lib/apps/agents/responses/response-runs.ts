@@ -29,6 +29,7 @@ import {
   InvalidRunEventError,
   isHostRunEvent,
   projectRunEvent,
+  toPreviewEvent,
 } from './run-events.ts';
 import type { RunOwner } from './run-owner.ts';
 import type { SessionInputService } from './session-inputs.ts';
@@ -353,19 +354,13 @@ export class ResponseRuns {
 
   #publishPreview(
     appId: string,
-    { ownerRunId, type, payload }: PreviewRunEvent,
+    preview: PreviewRunEvent,
     position: { readonly streamId: string; readonly offset: number },
   ): void {
     if (!this.#previews.hasListeners) return;
+    const { ownerRunId } = preview;
     const { response } = this.#deps.store.ensureLoaded(appId, ownerRunId);
-    const event: PreviewAgentEvent = {
-      delivery: 'preview',
-      responseId: ownerRunId,
-      ...position,
-      createdAt: this.#time(),
-      type: `response.${type}`,
-      payload,
-    };
+    const event = toPreviewEvent(preview, position, new Date(this.#deps.now()));
     this.#previews.emit({ after: response.latestSequenceNumber, event });
     this.#deps.store.notifyChange(ownerRunId);
   }

@@ -2,11 +2,12 @@ import { isDeepStrictEqual } from 'node:util';
 import {
   agentResponseIncompleteReasons,
   isAgentResponseEvent,
+  type PreviewAgentEvent,
   type ReplayableAgentEvent,
 } from '#shared/apps/agents/response-events.ts';
 import { NUVIKWORK_RUNTIME_VERSION } from '#shared/apps/versions.ts';
 import { CodedError } from '#shared/errors.ts';
-import type { ReliableRunEvent, RunEventType } from '../owner/agent-run.ts';
+import type { PreviewRunEvent, ReliableRunEvent, RunEventType } from '../owner/agent-run.ts';
 import { type AgentResponse, agentResponseSchema } from '../response-model.ts';
 
 type EventContent = Pick<ReplayableAgentEvent, 'type' | 'payload'>;
@@ -118,6 +119,23 @@ function end(
   return {
     change: { status, completedAt, ...details },
     published: { type: `response.${status}`, payload: details },
+  };
+}
+
+/** Returns the part of a text that the agent is writing as the readers of its response get it. */
+export function toPreviewEvent(
+  { ownerRunId: responseId, type, payload }: PreviewRunEvent,
+  position: { readonly streamId: string; readonly offset: number },
+  time: Date,
+): PreviewAgentEvent {
+  const createdAt = time.toISOString();
+  return {
+    delivery: 'preview',
+    responseId,
+    ...position,
+    createdAt,
+    type: `response.${type}`,
+    payload,
   };
 }
 

@@ -15,7 +15,7 @@ import type {
   TaskSessionRequest,
   NativeDeskSessionRepository,
 } from '../sessions/tasks/task-sessions.ts';
-import type { AppCaller } from '../sessions/tasks/task-turns.ts';
+import type { AppCaller } from '../sessions/tasks/app-caller.ts';
 import { nameNewSession } from '../sessions/management/session-management.ts';
 import { AgentSessionCommands, type CreatedSessionKind } from './session-commands.ts';
 

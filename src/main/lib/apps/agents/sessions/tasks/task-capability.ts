@@ -20,7 +20,8 @@ import type {
   TaskSessionRequest,
   NativeDeskSessionRepository,
 } from './task-sessions.ts';
-import type { AppCaller, NativeDeskTurnService } from './task-turns.ts';
+import type { AppCaller } from './app-caller.ts';
+import type { NativeDeskTurnService } from './task-turns.ts';
 
 const maxTitleLength = 200;
 /** Tells the streams of tasks from those of the application's own agent. */
@@ -98,7 +99,7 @@ export function serveTaskSessions(
     async createResponse(caller, { sessionId, ...request }) {
       const asked = readCreateRequest(request);
       const sent = { ...asked, sessionId: String(sessionId), mode: 'followup' } as const;
-      const { response } = await turns.submit(caller, sent);
+      const { response } = await turns.inputs.submit(caller, sent);
       if (response) {
         getBridge(caller.appId).awaitResponse(response, () => turns.stream(caller, response.id));
       }
@@ -106,15 +107,15 @@ export function serveTaskSessions(
     },
     async inputSession(caller, { sessionId, ...request }) {
       const sent = { ...readInputRequest(request), sessionId: String(sessionId) };
-      return (await turns.submit(caller, sent)).input;
+      return (await turns.inputs.submit(caller, sent)).input;
     },
     updateInput: (caller, { input, ...revision }) =>
-      turns.updateInput(caller, {
+      turns.inputs.updateInput(caller, {
         ...readRequest(inputRevisionSchema, revision),
         input: normalizeAgentResponseInput(input),
       }),
     removeInput: (caller, revision) =>
-      turns.removeInput(caller, readRequest(inputRevisionSchema, revision)),
+      turns.inputs.removeInput(caller, readRequest(inputRevisionSchema, revision)),
     listResponses(caller, { sessionId, ...request }) {
       const page = { order: 'desc', ...readListRequest(request) } as const;
       const { data, hasMore } = turns.list(caller, String(sessionId), page);

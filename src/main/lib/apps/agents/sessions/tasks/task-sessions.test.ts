@@ -22,7 +22,7 @@ import { appId, connect, type OpenedTask, openTask } from './test/open-task.ts';
 
 function send({ chat, turns, caller, session }: OpenedTask, text: string, more: object = {}) {
   const message = { sessionId: session.id, clientRequestId: text, input: [textInput(text)] };
-  return chat.asUser(() => turns.submit(caller, { mode: 'followup', ...message, ...more }));
+  return chat.asUser(() => turns.inputs.submit(caller, { mode: 'followup', ...message, ...more }));
 }
 
 /** Reads the events of a response until it has ended. */
@@ -130,12 +130,12 @@ test('waiting messages can be changed and removed, and running ones stopped', as
     expectedRevision: input.revision,
   });
   const update = { ...revisionOf(changed), input: [textInput('2')] };
-  const updated = await chat.asUser(() => turns.updateInput(caller, update));
+  const updated = await chat.asUser(() => turns.inputs.updateInput(caller, update));
   expect(updated).toMatchObject({ status: 'pending', input: [textInput('2')] });
-  await expect(chat.asUser(() => turns.updateInput(caller, update))).rejects.toThrow(
+  await expect(chat.asUser(() => turns.inputs.updateInput(caller, update))).rejects.toThrow(
     withCode('REVISION_CONFLICT'),
   );
-  await chat.asUser(() => turns.removeInput(caller, revisionOf(removed)));
+  await chat.asUser(() => turns.inputs.removeInput(caller, revisionOf(removed)));
   await chat.asUser(() => turns.cancel(caller, cancelled.response!.id));
   const statusOf = ({ response }: typeof changed) =>
     chat.asUser(() => turns.retrieve(caller, response!.id)).status;
@@ -174,7 +174,7 @@ test('the application sees what the user has made of its message, and does not u
   const change = { subChatId: target.subChatId, id: inputId, prompt: 'Mine' };
   const [, removal] = await Promise.allSettled([
     chat.asUser(() => chat.queue.updateQueuedMessage(change)),
-    chat.asUser(() => turns.removeInput(caller, revision(input.revision))),
+    chat.asUser(() => turns.inputs.removeInput(caller, revision(input.revision))),
   ]);
   expect(removal).toMatchObject({ reason: { code: 'REVISION_CONFLICT' } });
   const edited = await send(task, 'Two');
@@ -183,7 +183,7 @@ test('the application sees what the user has made of its message, and does not u
 
   // Its own changes are checked for secrets like any message.
   const update = { ...revision(edited.input.revision), input: [textInput('Use sk-secret')] };
-  const updated = await chat.asUser(() => turns.updateInput(caller, update));
+  const updated = await chat.asUser(() => turns.inputs.updateInput(caller, update));
   expect(updated.input).toEqual([textInput('Use TOKEN')]);
   end();
   await readResponse(task, response!.id);
@@ -406,7 +406,7 @@ test('a request that a crash has cut off is not sent again', async () => {
   );
   await expect(send(task, 'One')).rejects.toThrow('must not be submitted again');
   const sent = { sessionId: session.id, clientRequestId: 'One' };
-  expect(chat.asUser(() => task.turns.getSubmission(caller, sent))).toEqual({
+  expect(chat.asUser(() => task.turns.inputs.getSubmission(caller, sent))).toEqual({
     state: 'outcome_unknown',
     inputId: 'lost',
   });
