@@ -12,12 +12,14 @@ import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import type { ForkTarget } from '#shared/chats/chat-requests.ts';
 import { normalizeDeskComponentConversationBinding } from '../sessions/tasks/component-binding.ts';
 import type { TaskSession, NativeDeskSessionRepository } from '../sessions/tasks/task-sessions.ts';
+import type { TaskCreation } from '../sessions/tasks/task-creation.ts';
 import type { AppCaller } from '../sessions/tasks/app-caller.ts';
 import type { NativeDeskTurnService } from '../sessions/tasks/task-turns.ts';
 import { type forkRequestSchema, requireForkCheckpoint } from './response-forks.ts';
 
 interface Deps {
-  readonly sessions: Pick<NativeDeskSessionRepository, 'copy' | 'findBySubChat' | 'retrieve'>;
+  readonly sessions: Pick<NativeDeskSessionRepository, 'findBySubChat' | 'retrieve'>;
+  readonly creation: Pick<TaskCreation, 'copy'>;
   readonly turns: Pick<NativeDeskTurnService, 'readForkSource'>;
   readonly chats: Pick<ChatForks, 'forkConversationFromMessage'>;
 }
@@ -43,7 +45,7 @@ export class AppTaskForks implements DeskForks {
     { subChatId, messageId }: ForkTarget,
     copyTask: (options: ForkOptions) => Promise<ChatRecord>,
   ): Promise<ChatRecord> {
-    const { sessions } = this.#getDeps();
+    const { sessions, creation } = this.#getDeps();
     const record = sessions.findBySubChat(subChatId);
     // Without the application, the user goes on in an ordinary task.
     if (!record || !this.#isInstalled(record.creator.appId)) return copyTask({});
@@ -55,7 +57,7 @@ export class AppTaskForks implements DeskForks {
       requestDigest: canonicalJsonDigest({ subChatId, messageId }),
     };
     let chat: ChatRecord | undefined;
-    await sessions.copy(
+    await creation.copy(
       record.creator,
       request,
       () => {},
@@ -71,7 +73,7 @@ export class AppTaskForks implements DeskForks {
     caller: AppCaller,
     { responseId, clientRequestId, state }: z.infer<typeof forkRequestSchema>,
   ): Promise<TaskSession> {
-    const { sessions, turns, chats } = this.#getDeps();
+    const { sessions, creation, turns, chats } = this.#getDeps();
     const { sessionId, chatId, subChatId, ...response } = turns.readForkSource(caller, responseId);
     const checkpoint = requireForkCheckpoint(response);
     const target = { chatId, subChatId, messageId: checkpoint.messageId };
@@ -82,7 +84,7 @@ export class AppTaskForks implements DeskForks {
       state: state === undefined ? sessions.retrieve(caller, sessionId)?.session.state : state,
     };
     const { assertCurrent } = caller;
-    return sessions.copy(caller, request, assertCurrent, (ids, fields) =>
+    return creation.copy(caller, request, assertCurrent, (ids, fields) =>
       chats.forkConversationFromMessage(target, {
         ids,
         fields,

@@ -10,14 +10,12 @@ import type { AgentAcceptanceSnapshot, AgentBinding } from '../response-model.ts
 import type { AgentResponseContext } from '../responses/response-access.ts';
 import type { AppAgentSession } from '../sessions/own-agent/agent-sessions.ts';
 import { assertSameAgent } from '../sessions/own-agent/session-store.ts';
-import type {
-  TaskSession,
-  TaskSessionRequest,
-  NativeDeskSessionRepository,
-} from '../sessions/tasks/task-sessions.ts';
+import type { TaskCreation } from '../sessions/tasks/task-creation.ts';
 import type { AppCaller } from '../sessions/tasks/app-caller.ts';
 import { nameNewSession } from '../sessions/management/session-management.ts';
 import { AgentSessionCommands, type CreatedSessionKind } from './session-commands.ts';
+import type { TaskSessionRequest } from '../sessions/tasks/task-creation.ts';
+import type { NativeDeskSessionRepository, TaskSession } from '../sessions/tasks/task-sessions.ts';
 
 const contextReadTimeoutMs = 5000;
 
@@ -64,13 +62,14 @@ interface Deps extends Pick<
   /** The tasks that applications open for the user. */
   readonly tasks: Pick<
     NativeDeskSessionRepository,
-    'create' | 'hasCreation' | 'retrieve' | 'requireRevision' | 'acceptAgent'
-  > & {
-    readonly findResponseSession: (
-      appId: string,
-      responseId: string,
-    ) => SessionReference | undefined;
-  };
+    'retrieve' | 'requireRevision' | 'acceptAgent'
+  > &
+    Pick<TaskCreation, 'create' | 'hasCreation'> & {
+      readonly findResponseSession: (
+        appId: string,
+        responseId: string,
+      ) => SessionReference | undefined;
+    };
 }
 
 export interface SessionRequest {

@@ -393,8 +393,8 @@ function openAgents(
       }
     },
     tasks: {
-      create: (...creation) => tasks.sessions.create(...creation),
-      hasCreation: (...creation) => tasks.sessions.hasCreation(...creation),
+      create: (...creation) => tasks.creation.create(...creation),
+      hasCreation: (...creation) => tasks.creation.hasCreation(...creation),
       retrieve: (...session) => tasks.sessions.retrieve(...session),
       requireRevision: (...revision) => tasks.sessions.requireRevision(...revision),
       acceptAgent: (...agent) => tasks.sessions.acceptAgent(...agent),

@@ -22,6 +22,7 @@ import {
   findTaskAgentSession,
   registerDeskSessionExecutionGuard,
 } from './task-extensions.ts';
+import { TaskCreation } from './task-creation.ts';
 import { NativeDeskSessionRepository } from './task-sessions.ts';
 import { NativeDeskTurnService } from './task-turns.ts';
 import { SessionHostBindings } from './session-bindings.ts';
@@ -54,7 +55,6 @@ export function openTaskSessions({ databases, definitions, conversations, enviro
   const { chats, creation, deletion } = environment;
   const sessions = new NativeDeskSessionRepository({
     databases,
-    creation,
     deletion,
     chats: chats.sessions,
   });
@@ -66,6 +66,7 @@ export function openTaskSessions({ databases, definitions, conversations, enviro
   });
   return {
     sessions,
+    creation: new TaskCreation({ databases, sessions, creation }),
     turns,
     definitions,
     bindings: new SessionHostBindings({ databases, taskSessions: sessions, conversations }),

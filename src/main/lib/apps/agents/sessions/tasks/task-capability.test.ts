@@ -18,7 +18,7 @@ async function openCapability() {
     {
       ...task,
       createSession: (caller, request) =>
-        task.sessions.create(caller, request, caller.assertCurrent),
+        task.creation.create(caller, request, caller.assertCurrent),
       refreshAgent: async () => task.session,
       forks: new AppTaskForks(() => ({ ...task, chats: task.chatForks })),
       getBridge: () => ({ streamsOf: () => streams, awaitResponse() {} }),

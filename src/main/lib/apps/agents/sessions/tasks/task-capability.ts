@@ -15,13 +15,10 @@ import {
   readInputRequest,
   readListRequest,
 } from '../../responses/response-requests.ts';
-import type {
-  TaskSession,
-  TaskSessionRequest,
-  NativeDeskSessionRepository,
-} from './task-sessions.ts';
 import type { AppCaller } from './app-caller.ts';
 import type { NativeDeskTurnService } from './task-turns.ts';
+import type { TaskSessionRequest } from './task-creation.ts';
+import type { NativeDeskSessionRepository, TaskSession } from './task-sessions.ts';
 
 const maxTitleLength = 200;
 /** Tells the streams of tasks from those of the application's own agent. */

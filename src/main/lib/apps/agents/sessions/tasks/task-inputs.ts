@@ -15,13 +15,10 @@ import {
 import type { SessionInput } from '../../responses/session-input-rows.ts';
 import { type AppCaller, requireTaskSession } from './app-caller.ts';
 import type { NativeDeskSessionRepository, TaskSessionRecord } from './task-sessions.ts';
-import {
-  type AdmittedInput,
-  type NativeDeskTurnRepository,
-  readSentInput,
-  type TaskRequest,
-} from './task-turn-store.ts';
+import { readSentInput } from './turn-contents.ts';
 import type { TurnRecorder } from './turn-recorder.ts';
+import type { NativeDeskTurnRepository } from './task-turn-store.ts';
+import type { AdmittedInput, TaskRequest } from './turn-rows.ts';
 
 export interface InputDeps {
   readonly sessions: Pick<NativeDeskSessionRepository, 'retrieve'>;

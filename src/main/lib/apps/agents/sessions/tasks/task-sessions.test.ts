@@ -414,7 +414,7 @@ test('a request that a crash has cut off is not sent again', async () => {
 });
 
 test('a session is created once, and belongs to its application', async () => {
-  const { chat, sessions, caller, create, session, target, databases } = await openTask();
+  const { chat, sessions, creation, caller, create, session, target, databases } = await openTask();
   const use = <Result>(work: () => Result) => chat.asUser(work);
   expect(session).toMatchObject({ kind: 'desk', revision: 1, state: { customer: 7 } });
   expect(await create()).toEqual(session);
@@ -435,14 +435,14 @@ test('a session is created once, and belongs to its application', async () => {
     },
   };
   await expect(create({ clientRequestId: 'revoked' }, revoked)).rejects.toThrow('revoked');
-  expect(sessions.hasCreation(appId, 'revoked')).toBe(false);
+  expect(creation.hasCreation(appId, 'revoked')).toBe(false);
 
   // A crash came after the task was created.
   databases.forApp(appId).exec(
     `UPDATE agent_session_native_bindings SET creation_status = 'prepared';
      UPDATE agent_session_creation_requests SET result_json = '{}'`,
   );
-  expect(use(() => sessions.releaseUncommitted(caller, session.id, target))).toBe(false);
+  expect(use(() => creation.releaseUncommitted(caller, session.id, target))).toBe(false);
   expect(await create()).toEqual(session);
 
   const change = { sessionId: session.id, expectedRevision: 1, state: 'new' };

@@ -1,84 +1,27 @@
 import type Database from 'better-sqlite3';
-import { messagePartsToAgentResponseInput } from '#main/lib/chat-sessions/agent-input/response-input.ts';
-import type { ExecutionIdentity } from '#main/lib/data/chats/agent-conversations/execution-conversations.ts';
-import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import { readTurnInput } from '#main/lib/data/turn-inputs/turn-input-rows.ts';
-import {
-  EDITABLE_QUEUE_STATES,
-  readContent,
-  VISIBLE_QUEUE_STATES,
-} from '#main/lib/data/turn-inputs/turn-input.ts';
+import { EDITABLE_QUEUE_STATES } from '#main/lib/data/turn-inputs/turn-input.ts';
 import type {
   ReplayableAgentEvent,
   ReplayableEventType,
 } from '#shared/apps/agents/response-events.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
-import type { MessagePart } from '#shared/messages/parts.ts';
 import { invalidRequest } from '../../capability-requests.ts';
+import type { AgentInputItem, AgentResponse, AgentResponseStatus } from '../../response-model.ts';
+import { projectTurn, readEventPayload } from './turn-contents.ts';
 import {
-  type AgentContentRef,
-  type AgentInputItem,
-  type AgentOutputItem,
-  type AgentResponse,
-  type AgentResponseStatus,
-  isTerminalStatus,
-} from '../../response-model.ts';
+  type AdmittedInput,
+  type Lifecycle,
+  type NewTaskTurn,
+  type TaskInput,
+  type TaskRequest,
+  type TaskTurn,
+  toTurn,
+  type TurnRow,
+} from './turn-rows.ts';
 
 const defaultPageSize = 20;
 const maxPageSize = 100;
-
-type ResponseDetails = Partial<
-  Pick<
-    AgentResponse,
-    | 'startedAt'
-    | 'completedAt'
-    | 'pendingInteraction'
-    | 'incompleteDetails'
-    | 'error'
-    | 'context'
-    | 'contentRefs'
-  >
->;
-
-interface Lifecycle extends ResponseDetails {
-  /** The messages of the conversation that the turn answers. */
-  readonly userMessageIds: readonly string[];
-  /** What the application has asked, until the conversation holds it as a message. */
-  readonly unsubmittedInput?: readonly AgentInputItem[];
-  readonly forkCheckpoint?: unknown;
-}
-
-/** A turn of a conversation as an application sees it: as the response to what somebody has asked there. */
-export interface TaskTurn extends ExecutionIdentity {
-  readonly id: string;
-  readonly sessionId: string;
-  /** 1 for the first turn of a session. */
-  readonly ordinal: number;
-  readonly status: AgentResponseStatus;
-  /** The queued message that started the turn, if it was one. */
-  readonly inputId: string | null;
-  /** Names the lifetime of the service in which the turn was last active. */
-  readonly runtimeEpoch: string;
-  readonly lifecycle: Lifecycle;
-  readonly assistantMessageIds: readonly string[];
-  readonly createdAt: number;
-  readonly updatedAt: number;
-}
-
-/** What an application asks, with what it adds for its own use. */
-export interface TaskRequest {
-  readonly input: readonly AgentInputItem[];
-  readonly context?: unknown;
-  readonly contentRefs?: readonly AgentContentRef[];
-}
-
-export interface NewTaskTurn extends ExecutionIdentity {
-  readonly id: string;
-  readonly sessionId: string;
-  readonly inputId: string | null;
-  readonly runtimeEpoch: string;
-  readonly asked?: TaskRequest;
-}
 
 export interface TaskTurnPage {
   readonly limit?: number;
@@ -91,40 +34,6 @@ interface TurnChange {
   readonly runtimeEpoch?: string;
   readonly lifecycle?: Partial<Lifecycle>;
   readonly assistantMessageIds?: readonly string[];
-}
-
-/** What an application has asked a conversation, under one request id. */
-export interface TaskInput extends ExecutionIdentity {
-  readonly inputId: string;
-  readonly sessionId: string;
-  readonly clientRequestId: string;
-  readonly mode: 'followup' | 'steer';
-  readonly requestDigest: string;
-  /** The turn that was created for the input, or will be if it cannot join a running one. */
-  readonly turnId: string;
-  /** The running turn that has read it instead. */
-  readonly acceptedTurnId?: string;
-  readonly input: readonly AgentInputItem[];
-}
-
-export interface AdmittedInput extends TaskInput {
-  /** A "prepared" input may or may not have reached the conversation. */
-  readonly submissionStatus: 'prepared' | 'accepted';
-}
-
-interface TurnRow {
-  readonly id: string;
-  readonly session_id: string;
-  readonly chat_id: string;
-  readonly sub_chat_id: string;
-  readonly ordinal: number;
-  readonly status: AgentResponseStatus;
-  readonly input_id: string | null;
-  readonly runtime_epoch: string;
-  readonly lifecycle: string;
-  readonly assistant_message_ids: string;
-  readonly created_at: number;
-  readonly updated_at: number;
 }
 
 interface EventRow {
@@ -365,26 +274,15 @@ export class NativeDeskTurnRepository {
         sequenceNumber: sequence,
         createdAt: new Date(createdAt).toISOString(),
         type,
-        payload: this.#readPayload(turn, type, JSON.parse(reference) as Record<string, unknown>),
+        payload: readEventPayload(turn, type, {
+          reference: JSON.parse(reference) as Record<string, unknown>,
+          project: () => this.project(turn),
+        }),
       }));
   }
 
   project(turn: TaskTurn): AgentResponse {
-    const { id, sessionId, status, createdAt, lifecycle } = turn;
-    const { userMessageIds, unsubmittedInput, forkCheckpoint: _, ...details } = lifecycle;
-    return {
-      id,
-      sessionId,
-      agent: { source: 'host' },
-      status,
-      createdAt: new Date(createdAt).toISOString(),
-      ...details,
-      input: unsubmittedInput
-        ? [...(readSentInput(turn) ?? unsubmittedInput)]
-        : readInputs(turn, userMessageIds),
-      output: readOutputs(turn),
-      latestSequenceNumber: this.latestSequence(id),
-    };
+    return projectTurn(turn, this.latestSequence(turn.id));
   }
 
   latestSequence(turnId: string): number {
@@ -395,23 +293,6 @@ export class NativeDeskTurnRepository {
       .pluck()
       .get(turnId);
     return latest ?? 0;
-  }
-
-  #readPayload(
-    turn: TaskTurn,
-    type: ReplayableEventType,
-    reference: Record<string, unknown>,
-  ): Readonly<Record<string, unknown>> {
-    const readers: Partial<Record<ReplayableEventType, () => Record<string, unknown>>> = {
-      'response.created': () => ({ response: this.project(turn) }),
-      'response.input_submitted': () => ({
-        ...reference,
-        input: readInputs(turn, [String(reference.messageId)]),
-      }),
-      'response.output_text.done': () => ({ text: readText(readOutputs(turn)) }),
-      'response.output_item.done': () => ({ output: readOutputs(turn) }),
-    };
-    return readers[type]?.() ?? reference;
   }
 
   #readAdmission(condition: string, ...values: string[]): AdmittedInput | undefined {
@@ -433,92 +314,4 @@ export class NativeDeskTurnRepository {
   #write<Result>(work: () => Result): Result {
     return this.#database.transaction(work).immediate();
   }
-}
-
-function toTurn(row: TurnRow): TaskTurn {
-  return {
-    id: row.id,
-    sessionId: row.session_id,
-    chatId: row.chat_id,
-    subChatId: row.sub_chat_id,
-    ordinal: row.ordinal,
-    status: row.status,
-    inputId: row.input_id,
-    runtimeEpoch: row.runtime_epoch,
-    lifecycle: JSON.parse(row.lifecycle) as Lifecycle,
-    assistantMessageIds: JSON.parse(row.assistant_message_ids) as string[],
-    createdAt: row.created_at,
-    updatedAt: row.updated_at,
-  };
-}
-
-/**
- * Returns what a message says now, because the user can edit it while it waits. Returns undefined if the conversation does
- * not hold it.
- */
-export function readSentInput({
-  subChatId,
-  inputId,
-}: Pick<TaskTurn, 'subChatId' | 'inputId'>): readonly AgentInputItem[] | undefined {
-  const row = inputId === null ? undefined : readTurnInput(inputId);
-  if (!row) return undefined;
-  const isWaiting = VISIBLE_QUEUE_STATES.includes(row.state);
-  const parts = isWaiting
-    ? readContent(row).params.userMessageParts
-    : getMessageById(subChatId, row.id)?.parts;
-  return parts && toInputs(parts);
-}
-
-function toInputs(parts: readonly MessagePart[]): AgentInputItem[] {
-  return messagePartsToAgentResponseInput(
-    parts as Parameters<typeof messagePartsToAgentResponseInput>[0],
-  );
-}
-
-function readInputs({ subChatId }: TaskTurn, messageIds: readonly string[]): AgentInputItem[] {
-  return messageIds.flatMap((id) => toInputs(getMessageById(subChatId, id)?.parts ?? []));
-}
-
-/** Returns what the agent has written and done so far, as the conversation holds it. */
-function readOutputs({ subChatId, assistantMessageIds, status }: TaskTurn): AgentOutputItem[] {
-  const state = !isTerminalStatus(status)
-    ? 'in_progress'
-    : status === 'completed'
-      ? status
-      : 'incomplete';
-  return assistantMessageIds.flatMap((id): AgentOutputItem[] => {
-    const parts = getMessageById(subChatId, id)?.parts ?? [];
-    const content = parts.flatMap((part) =>
-      part.type === 'text' && part.text !== ''
-        ? [{ type: 'output_text' as const, text: part.text, annotations: [] }]
-        : [],
-    );
-    const message: AgentOutputItem[] =
-      content.length > 0
-        ? [{ id, type: 'message', role: 'assistant', status: state, content }]
-        : [];
-    return [...message, ...parts.flatMap(toToolCall)];
-  });
-}
-
-type ToolPart = Extract<MessagePart, { toolName: string; toolCallId: string }>;
-
-/** The calls of sub-agents are left out. */
-function toToolCall(part: MessagePart): AgentOutputItem[] {
-  if (!part.type.startsWith('tool-')) return [];
-  const { toolCallId, toolName, state, parentToolUseId } = part as ToolPart;
-  if (parentToolUseId !== undefined) return [];
-  const statuses: Record<string, 'completed' | 'failed'> = {
-    'output-available': 'completed',
-    'output-error': 'failed',
-  };
-  const status = statuses[state] ?? 'in_progress';
-  return [{ id: toolCallId, type: 'tool_call', name: toolName, status }];
-}
-
-function readText(output: readonly AgentOutputItem[]): string {
-  return output
-    .flatMap((item) => (item.type === 'message' ? item.content : []))
-    .flatMap((part) => (part.type === 'output_text' ? [part.text] : []))
-    .join('\n');
 }

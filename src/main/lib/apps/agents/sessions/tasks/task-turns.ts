@@ -9,9 +9,10 @@ import { type AgentResponse, isTerminalStatus } from '../../response-model.ts';
 import { type AppCaller, requireTaskSession } from './app-caller.ts';
 import { type InputDeps, TaskInputs } from './task-inputs.ts';
 import type { NativeDeskSessionRepository } from './task-sessions.ts';
-import type { NativeDeskTurnRepository, TaskTurn, TaskTurnPage } from './task-turn-store.ts';
 import { readTurnEvents } from './turn-events.ts';
 import { type RecorderDeps, TurnRecorder } from './turn-recorder.ts';
+import type { NativeDeskTurnRepository, TaskTurnPage } from './task-turn-store.ts';
+import type { TaskTurn } from './turn-rows.ts';
 
 interface Deps extends RecorderDeps, InputDeps {
   readonly sessions: Pick<NativeDeskSessionRepository, 'retrieve' | 'findBySubChat'>;

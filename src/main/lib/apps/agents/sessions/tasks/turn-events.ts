@@ -4,8 +4,9 @@ import type { AgentResponseEvent, PreviewAgentEvent } from '#shared/apps/agents/
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { isTerminalStatus } from '../../response-model.ts';
 import { toPreviewEvent } from '../../responses/run-events.ts';
-import type { NativeDeskTurnRepository, TaskTurn } from './task-turn-store.ts';
 import type { TurnRecorder } from './turn-recorder.ts';
+import type { NativeDeskTurnRepository } from './task-turn-store.ts';
+import type { TaskTurn } from './turn-rows.ts';
 
 interface TurnReader {
   readonly responseId: string;

@@ -21,7 +21,8 @@ import {
   isTerminalStatus,
 } from '../../response-model.ts';
 import type { NativeDeskSessionRepository, TaskSessionRecord } from './task-sessions.ts';
-import { NativeDeskTurnRepository, type TaskTurn } from './task-turn-store.ts';
+import { NativeDeskTurnRepository } from './task-turn-store.ts';
+import type { TaskTurn } from './turn-rows.ts';
 
 export interface RecorderDeps {
   readonly databases: Pick<AppAgentDatabaseManager, 'forApp'>;

@@ -13,7 +13,7 @@ import { TestDatabases } from '../../../database/test/test-databases.ts';
 import { registerAgentPolicies } from '../../../policy/agent-policies.ts';
 import { SessionCreationRepository } from '../../own-agent/session-store.ts';
 import { connectTaskSessions, openTaskSessions } from '../connect-tasks.ts';
-import type { TaskSessionRequest } from '../task-sessions.ts';
+import type { TaskSessionRequest } from '../task-creation.ts';
 
 export const appId = 'com.example.crm';
 const request: TaskSessionRequest = {
@@ -40,7 +40,7 @@ export async function openTask() {
   const caller = { appId, installationId: 'installation', assertCurrent() {} };
   const create = (more: Partial<TaskSessionRequest> = {}, by = caller) =>
     chat.asUser(() =>
-      services.sessions.create(by, { ...request, ...more }, () => by.assertCurrent()),
+      services.creation.create(by, { ...request, ...more }, () => by.assertCurrent()),
     );
   const { id } = await create();
   const record = chat.asUser(() => services.sessions.retrieve(caller, id))!;
