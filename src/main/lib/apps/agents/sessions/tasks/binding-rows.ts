@@ -1,6 +1,7 @@
 import type Database from 'better-sqlite3';
 import type { ExecutionIdentity } from '#main/lib/data/chats/agent-conversations/execution-conversations.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import type { AppAgentDatabaseManager } from '../../database/database-manager.ts';
 
 /** Names the task in which a session runs. */
 export interface BindingRow {
@@ -22,6 +23,22 @@ export function readBinding(
       'SELECT * FROM agent_session_native_bindings WHERE session_id = ?',
     )
     .get(sessionId);
+}
+
+/** Finds the sessions of all applications that match. */
+export function findBindings(
+  databases: Pick<AppAgentDatabaseManager, 'all'>,
+  condition: string,
+  value: string,
+): readonly { readonly appId: string; readonly row: BindingRow }[] {
+  return Array.from(databases.all()).flatMap(([appId, database]) =>
+    database
+      .prepare<[string], BindingRow>(
+        `SELECT * FROM agent_session_native_bindings WHERE ${condition}`,
+      )
+      .all(value)
+      .map((row) => ({ appId, row })),
+  );
 }
 
 export function isCommitted({ creation_status: status }: BindingRow): boolean {

@@ -18,15 +18,16 @@ import type { AgentAcceptanceSnapshot } from '../../response-model.ts';
 import { parseSessionRow, sessionColumnList, type StoredAgentSession } from '../../stored-rows.ts';
 import { toStateJson } from '../own-agent/agent-sessions.ts';
 import { storeSnapshot } from '../own-agent/session-store.ts';
+import { readChatDeskComponentBindingForSubChat } from './component-binding.ts';
 import {
   type BindingRow,
   corrupted,
+  findBindings,
   isCommitted,
   notFound,
   readBinding,
   toIdentity,
 } from './binding-rows.ts';
-import { readChatDeskComponentBindingForSubChat } from './component-binding.ts';
 
 const defaultPageSize = 20;
 const maxPageSize = 100;
@@ -84,7 +85,7 @@ export class NativeDeskSessionRepository {
 
   /** Returns the application that has opened a session, or null for any other session. */
   creatorFor(sessionId: string): AppScope | null {
-    const [found, ...others] = this.#findBindings('session_id = ?', sessionId);
+    const [found, ...others] = findBindings(this.#deps.databases, 'session_id = ?', sessionId);
     if (others.length > 0) {
       throw corrupted('Desk Session identity has multiple resource owners');
     }
@@ -100,7 +101,9 @@ export class NativeDeskSessionRepository {
 
   /** Returns the session whose task this is, even if the session was deleted. */
   persistentSessionForParent(chatId: string): { kind: 'desk'; sessionId: string } | null {
-    const found = this.#findBindings('chat_id = ?', chatId).filter(({ row }) => isCommitted(row));
+    const found = findBindings(this.#deps.databases, 'chat_id = ?', chatId).filter(({ row }) =>
+      isCommitted(row),
+    );
     if (found.length > 1) throw corrupted('Parent conversation has multiple Desk Session owners');
     const [binding] = found;
     if (!binding) return null;
@@ -367,20 +370,6 @@ export class NativeDeskSessionRepository {
       )
       .run(new Date().toISOString(), stateJson ?? null, sessionId, expectedRevision);
     if (changes === 0) throw revisionChanged();
-  }
-
-  #findBindings(
-    condition: string,
-    value: string,
-  ): readonly { readonly appId: string; readonly row: BindingRow }[] {
-    return Array.from(this.#deps.databases.all()).flatMap(([appId, database]) =>
-      database
-        .prepare<[string], BindingRow>(
-          `SELECT * FROM agent_session_native_bindings WHERE ${condition}`,
-        )
-        .all(value)
-        .map((row) => ({ appId, row })),
-    );
   }
 
   #finishUpdate(creator: AppScope, sessionId: string): TaskSession {

@@ -1,4 +1,10 @@
-import { onTestFinished } from 'vitest';
+import { expect, onTestFinished } from 'vitest';
+import {
+  type AgentResponseEvent,
+  isAgentResponseEvent,
+} from '#shared/apps/agents/response-events.ts';
+import { NUVIKWORK_RUNTIME_VERSION } from '#shared/apps/versions.ts';
+import { textInput } from '../../../owner/run-input.ts';
 import { createTestLifecycle } from '#main/lib/chat-sessions/lifecycle/test/test-lifecycle.ts';
 import { createTestChat, type TestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
 import { AgentExecutionConversations } from '#main/lib/data/chats/agent-conversations/execution-conversations.ts';
@@ -102,3 +108,28 @@ export function connect(
 }
 
 export type OpenedTask = Awaited<ReturnType<typeof openTask>>;
+
+/** Sends a message to the task. Its text is its request id. */
+export function send(
+  { chat, turns, caller, session }: OpenedTask,
+  text: string,
+  more: object = {},
+) {
+  const message = { sessionId: session.id, clientRequestId: text, input: [textInput(text)] };
+  return chat.asUser(() => turns.inputs.submit(caller, { mode: 'followup', ...message, ...more }));
+}
+
+/** Reads the events of a response until it has ended. */
+export async function readResponse(
+  { chat, turns, caller }: OpenedTask,
+  id: string,
+  startingAfter = 0,
+) {
+  const events: AgentResponseEvent[] = [];
+  const stream = chat.asUser(() => turns.stream(caller, id, { startingAfter }));
+  for await (const event of stream) events.push(event);
+  expect(events.filter((event) => !isAgentResponseEvent(event, NUVIKWORK_RUNTIME_VERSION))).toEqual(
+    [],
+  );
+  return events;
+}
