@@ -46,11 +46,8 @@ import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { serveBuilds } from './build/start.ts';
 import type { ScheduledApplication } from '#shared/scheduled-tasks/records.ts';
-import {
-  type AgentEnvironment,
-  agentCapabilityNames,
-  connectAgents,
-} from './agents/runtime/connect-agents.ts';
+import { agentCapabilityNames, connectAgents } from './agents/runtime/connect-agents.ts';
+import type { AgentEnvironment } from './agents/runtime/environment.ts';
 import { connectActivities } from './capabilities/connect-activities.ts';
 import {
   createDownloadsCapability,

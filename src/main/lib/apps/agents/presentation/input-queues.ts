@@ -4,8 +4,10 @@ import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { textInput } from '../owner/run-input.ts';
 import type { AgentInputItem } from '../response-model.ts';
-import type { InputQueueEditor, InputQueueItem } from '../responses/input-queue-editor.ts';
+import { InputQueueEditor, type InputQueueItem } from '../responses/input-queue-editor.ts';
+import type { AgentResponseService } from '../responses/response-service.ts';
 import type { AgentSessionKey } from '../responses/session-queue.ts';
+import type { SessionHostBindings } from '../sessions/tasks/session-bindings.ts';
 
 interface Deps {
   readonly editor: Pick<InputQueueEditor, 'bind'>;
@@ -108,6 +110,31 @@ export class AgentInputQueues {
         queue[change.action]();
     }
   }
+}
+
+/** Returns the queues of all conversations in which the own agents of applications answer. */
+export function createInputQueues({
+  responses,
+  bindings,
+  isInstalled,
+}: {
+  readonly responses: AgentResponseService;
+  readonly bindings: Pick<SessionHostBindings, 'fromNative'>;
+  readonly isInstalled: (appId: string) => boolean;
+}): AgentInputQueues {
+  return new AgentInputQueues({
+    editor: new InputQueueEditor(responses),
+    findSession(subChatId) {
+      const { kind, appId, sessionId: appSessionId } = bindings.fromNative(subChatId) ?? {};
+      // The requests in a task that an application has opened wait in the task's own queue.
+      if (kind !== 'agentDock' || appId === undefined) return undefined;
+      return { appId, appSessionId: appSessionId! };
+    },
+    assertUsable(appId) {
+      if (isInstalled(appId)) return;
+      throw new AgentCapabilityError('CAPABILITY_REVOKED', 'The application is not available');
+    },
+  });
 }
 
 function describe({ input: items, error, ...item }: InputQueueItem): WaitingInput {

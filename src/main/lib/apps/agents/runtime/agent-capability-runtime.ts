@@ -10,12 +10,12 @@ import type { AgentAcceptanceSnapshot, AgentBinding } from '../response-model.ts
 import type { AgentResponseContext } from '../responses/response-access.ts';
 import type { AppAgentSession } from '../sessions/own-agent/agent-sessions.ts';
 import { assertSameAgent } from '../sessions/own-agent/session-store.ts';
-import type { TaskCreation } from '../sessions/tasks/task-creation.ts';
+import type { OpenTaskSessions } from '../sessions/tasks/connect-tasks.ts';
 import type { AppCaller } from '../sessions/tasks/app-caller.ts';
 import { nameNewSession } from '../sessions/management/session-management.ts';
 import { AgentSessionCommands, type CreatedSessionKind } from './session-commands.ts';
 import type { TaskSessionRequest } from '../sessions/tasks/task-creation.ts';
-import type { NativeDeskSessionRepository, TaskSession } from '../sessions/tasks/task-sessions.ts';
+import type { TaskSession } from '../sessions/tasks/task-sessions.ts';
 
 const contextReadTimeoutMs = 5000;
 
@@ -60,16 +60,7 @@ interface Deps extends Pick<
   /** Throws if an agent names a skill that its application does not have. */
   readonly resolveSkills: (appId: string, agentId: string, capabilities: never) => Promise<unknown>;
   /** The tasks that applications open for the user. */
-  readonly tasks: Pick<
-    NativeDeskSessionRepository,
-    'retrieve' | 'requireRevision' | 'acceptAgent'
-  > &
-    Pick<TaskCreation, 'create' | 'hasCreation'> & {
-      readonly findResponseSession: (
-        appId: string,
-        responseId: string,
-      ) => SessionReference | undefined;
-    };
+  readonly tasks: Pick<OpenTaskSessions, 'creation' | 'sessions' | 'turns'>;
 }
 
 export interface SessionRequest {
@@ -163,7 +154,7 @@ export class AgentCapabilityRuntime {
   /** Opens a task for the user. A repeated request gets the same one. */
   createDeskSession(caller: AppCaller, request: TaskSessionRequest): Promise<TaskSession> {
     const { appId, assertCurrent } = caller;
-    const create = () => this.#deps.tasks.create(caller, request, assertCurrent);
+    const create = () => this.#deps.tasks.creation.create(caller, request, assertCurrent);
     const { clientRequestId } = request;
     return this.#commands.createSession(
       { kind: 'desk', clientRequestId },
@@ -176,13 +167,13 @@ export class AgentCapabilityRuntime {
     this.#assertAvailable();
     const { responses, tasks } = this.#deps;
     const sessionId = responses.findAppSession(appId, responseId);
-    const taskSession = tasks.findResponseSession(appId, responseId);
-    if (sessionId !== undefined && taskSession) {
+    const taskSessionId = tasks.turns.findSessionId(appId, responseId);
+    if (sessionId !== undefined && taskSessionId !== undefined) {
       const message = 'Response identity has multiple resource owners';
       throw new AgentCapabilityError('STORAGE_CORRUPTED', message);
     }
     if (sessionId !== undefined) return { kind: 'agentDock', sessionId };
-    if (taskSession) return taskSession;
+    if (taskSessionId !== undefined) return { kind: 'desk', sessionId: taskSessionId };
     const message = 'Agent Response was not found';
     throw new AgentCapabilityError('RESPONSE_NOT_FOUND', message, { param: 'responseId' });
   }
@@ -196,7 +187,7 @@ export class AgentCapabilityRuntime {
     const deadlineAt = Date.now() + contextReadTimeoutMs;
     const session =
       sessions.retrieve({ ...target, deadlineAt }) ??
-      tasks.retrieve(definition.origin, target.appSessionId)?.session;
+      tasks.sessions.retrieve(definition.origin, target.appSessionId)?.session;
     if (!session) throw new AgentCapabilityError('SESSION_NOT_FOUND', 'Session not found');
     return { definition, kind: session.kind, state: session.state };
   }
@@ -226,9 +217,9 @@ export class AgentCapabilityRuntime {
     this.#assertAvailable();
     const { tasks, source } = this.#deps;
     const { sessionId } = revision;
-    const { state } = tasks.requireRevision(caller, revision).session;
+    const { state } = tasks.sessions.requireRevision(caller, revision).session;
     const definition = await this.#describeAgent(caller.appId, { kind: 'desk', state, sessionId });
-    return tasks.acceptAgent(caller, revision, definition, () => {
+    return tasks.sessions.acceptAgent(caller, revision, definition, () => {
       caller.assertCurrent();
       source.assertDefinitionCurrent(definition);
     });
@@ -297,7 +288,7 @@ export class AgentCapabilityRuntime {
   #creationContext(appId: string, assertCurrent: () => void) {
     const { sessions, tasks } = this.#deps;
     const hasCreation = (kind: CreatedSessionKind, id: string): boolean =>
-      (kind === 'desk' ? tasks : sessions).hasCreation(appId, id);
+      (kind === 'desk' ? tasks.creation : sessions).hasCreation(appId, id);
     return { appId, assertCurrent, hasCreation };
   }
 

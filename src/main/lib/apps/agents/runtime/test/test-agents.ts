@@ -27,7 +27,8 @@ import type { AppCapability } from '../../../host/runtime-source.ts';
 import { sampleAppId, unpackSample } from '../../../host/test/installed-sample.ts';
 import { readSamplePackage } from '../../../test/packages.ts';
 import { createTestApplication } from '../../../runtime/test/test-application.ts';
-import { type AgentEnvironment, agentCapabilityNames, connectAgents } from '../connect-agents.ts';
+import { agentCapabilityNames, connectAgents } from '../connect-agents.ts';
+import type { AgentEnvironment } from '../environment.ts';
 
 /** Has an agent, and lets tests call `nuvikwork.agent` as its own code would. */
 export const mainSource = `
