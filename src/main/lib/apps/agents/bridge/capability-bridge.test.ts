@@ -66,53 +66,53 @@ test('a worker registers agents, whose handles end with it', async () => {
   const { bridge, tracked, invalidated, appSessionId } = createBridge();
   const caller = createCaller();
   const agent = { id: 'drafter', version: '1', instructions };
-  const handle = await bridge.register(agent, caller);
-  expect(await bridge.register(agent, caller)).toBe(handle);
+  const handle = await bridge.agents.register(agent, caller);
+  expect(await bridge.agents.register(agent, caller)).toBe(handle);
   const changed = { ...agent, instructions: 'Other' };
   const conflict = { code: 'AGENT_REGISTRATION_CONFLICT' };
-  await expect(bridge.register(changed, caller)).rejects.toMatchObject(conflict);
+  await expect(bridge.agents.register(changed, caller)).rejects.toMatchObject(conflict);
   expect(tracked).toEqual([
     'register success',
     'register success',
     'register failure AGENT_REGISTRATION_CONFLICT',
   ]);
-  expect(await bridge.requireRegistration(handle.handleId, caller)).toMatchObject({
+  expect(await bridge.agents.require(handle.handleId, caller)).toMatchObject({
     spec: agent,
     digest: handle.digest,
   });
 
   const next = createCaller({ instance: 'second' });
   const { binding } = await bridge.resolveSessionContext({ appSessionId }, next);
-  await bridge.invalidateWorker(caller.worker);
+  await bridge.workers.invalidateWorker(caller.worker);
   expect(invalidated).toEqual([1]);
   const revoked = { code: 'AGENT_HANDLE_REVOKED' };
   for (const one of [caller, next]) {
-    await expect(bridge.requireRegistration(handle.handleId, one)).rejects.toMatchObject(revoked);
+    await expect(bridge.agents.require(handle.handleId, one)).rejects.toMatchObject(revoked);
   }
-  bridge.assertBindingUsable(binding);
-  await bridge.dispose();
-  expect(() => bridge.assertBindingUsable(binding)).toThrow('no longer active');
-  await expect(bridge.listAgents({}, next)).rejects.toMatchObject({ code: 'CAPABILITY_REVOKED' });
+  bridge.workers.assertBindingUsable(binding);
+  await bridge.workers.dispose();
+  expect(() => bridge.workers.assertBindingUsable(binding)).toThrow('no longer active');
+  await expect(bridge.agents.list({}, next)).rejects.toMatchObject({ code: 'CAPABILITY_REVOKED' });
 });
 
 test('an agent whose instructions follow a setting can return to earlier ones', async () => {
   const { bridge } = createBridge();
   const register = async (tone: string, instance: string) =>
-    bridge.register({ id: 'drafter', instructions: tone }, createCaller({ instance }));
+    bridge.agents.register({ id: 'drafter', instructions: tone }, createCaller({ instance }));
   const { digest } = await register('Warm', '1');
   await register('Short', '2');
   const again = await register('Warm', '3');
   expect(again.digest).toBe(digest);
   const caller = createCaller({ instance: '3' });
-  expect(await bridge.requireRegistration(again.handleId, caller)).toMatchObject({ digest });
+  expect(await bridge.agents.require(again.handleId, caller)).toMatchObject({ digest });
 });
 
 test('agents are listed by their ids, and the main one as the application describes it now', async () => {
   const { bridge, provided } = createBridge();
   const caller = createCaller();
-  expect(await bridge.getAgent({}, caller)).toEqual({ definition: null });
+  expect(await bridge.agents.get({}, caller)).toEqual({ definition: null });
   for (let index = 0; index < 30; index += 1) {
-    await bridge.register({ id: `agent-${10 + index}`, instructions }, caller);
+    await bridge.agents.register({ id: `agent-${10 + index}`, instructions }, caller);
   }
   const manifest = { name: 'Notes', permissions: [] };
   const callbacks = { provideAgent: true, provideAgentContext: false };
@@ -120,19 +120,19 @@ test('agents are listed by their ids, and the main one as the application descri
   const app = { ...installation, operationId: 'one', manifest };
   provided.main = assembleAgentSpec({ instructions }, app, catalog as never);
 
-  const first = await bridge.listAgents({}, caller);
+  const first = await bridge.agents.list({}, caller);
   expect(first).toMatchObject({ hasMore: true, nextCursor: 'agent-39' });
   expect(first.data).toHaveLength(30);
-  const last = await bridge.listAgents({ cursor: first.nextCursor }, caller);
+  const last = await bridge.agents.list({ cursor: first.nextCursor }, caller);
   expect(last).toMatchObject({
     hasMore: false,
     nextCursor: null,
     data: [{ id: appId, role: 'main', title: 'Notes', digest: provided.main.digest }],
   });
-  expect(await bridge.getAgent({ id: 'agent-10' }, caller)).toMatchObject({ role: 'custom' });
-  expect(await bridge.getAgent({ id: 'missing' }, caller)).toBeUndefined();
+  expect(await bridge.agents.get({ id: 'agent-10' }, caller)).toMatchObject({ role: 'custom' });
+  expect(await bridge.agents.get({ id: 'missing' }, caller)).toBeUndefined();
   for (const query of [{ limit: 0 }, { limit: 101 }, { limit: 2.5 }, { cursor: ' ' }]) {
-    await expect(bridge.listAgents(query, caller)).rejects.toMatchObject({
+    await expect(bridge.agents.list(query, caller)).rejects.toMatchObject({
       code: 'INVALID_REQUEST',
     });
   }

@@ -1,57 +1,16 @@
-import { randomUUID } from 'node:crypto';
-import { AgentCapabilityError, type AgentCapabilityErrorCode } from '#shared/apps/errors.ts';
-import { errorCode } from '#shared/errors.ts';
-import type { AppScope } from '#shared/apps/installed-apps.ts';
-import type { WorkerIdentity } from '#platform/app-runtime/protocol.ts';
+import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { invalidRequest } from '../capability-requests.ts';
 import type { AgentRegistrationOrigin } from '../../host/invocation-context.ts';
-import {
-  type AgentSpec,
-  createAgentSpecDigest,
-  normalizeAgentSpec,
-} from '../definitions/agent-spec.ts';
-import type { AssembledAgentDefinition } from '../definitions/assemble-spec.ts';
-import type {
-  AgentDefinition,
-  AgentDefinitionRepository,
-} from '../definitions/definition-repository.ts';
-import { type AgentBinding, type AgentResponse, isTerminalStatus } from '../response-model.ts';
+import { type AgentResponse, isTerminalStatus } from '../response-model.ts';
 import type { AgentResponseContext } from '../responses/response-access.ts';
 import type { AgentResponseService } from '../responses/response-service.ts';
 import type { SessionCreationRepository } from '../sessions/own-agent/session-store.ts';
-import { type EventBatch, EventStreams } from './event-streams.ts';
+import type { EventBatch } from './event-streams.ts';
+import { RegisteredAgents, type RegistryDeps } from './registered-agents.ts';
+import { trackOperation } from './track-operation.ts';
+import { type LeaseDeps, revoked, type WorkerLease, WorkerLeases } from './worker-leases.ts';
 
-const defaultAgentPage = 30;
-const maxAgentPage = 100;
-
-/** Names an agent that a worker has registered, as long as that worker runs. */
-export interface AgentHandle {
-  readonly handleId: string;
-  readonly id: string;
-  readonly version: string;
-  readonly digest: string;
-}
-
-/** An agent as its application reads it back. The main agent answers in sessions that name no other. */
-interface ListedAgent {
-  readonly id?: string;
-  readonly version?: string;
-  readonly digest?: string;
-  readonly title?: string;
-  readonly role?: 'main' | 'custom';
-  readonly definition: AgentSpec | null;
-}
-
-interface Operation {
-  readonly operation: 'register' | 'response_create' | 'session_input';
-  readonly result: 'success' | 'failure';
-  readonly appId: string;
-  readonly workerRole: string;
-  readonly errorCode?: string;
-}
-
-export interface BridgeDeps {
-  readonly definitions: AgentDefinitionRepository;
+export interface BridgeDeps extends LeaseDeps, RegistryDeps {
   readonly sessions: SessionCreationRepository;
   readonly responses: Pick<
     AgentResponseService,
@@ -67,10 +26,6 @@ export interface BridgeDeps {
     | 'findAppSession'
     | 'invalidateBinding'
   >;
-  /** Asks the application's code for its main agent. Returns undefined if it has none. */
-  readonly resolveMainAgent: (
-    signal?: AbortSignal,
-  ) => Promise<AssembledAgentDefinition | undefined>;
   /** Gives a session the agent of the installed version, if another one has answered so far. */
   readonly updateSessionAgent: (
     caller: AgentRegistrationOrigin,
@@ -78,154 +33,22 @@ export interface BridgeDeps {
   ) => Promise<void>;
   /** Keeps the application from ending as idle meanwhile, because its responses would end with it. */
   readonly keepRunning: (work: () => Promise<void>) => void;
-  readonly principal: AgentBinding['principal'];
-  /** Returns a greater number with each call. */
-  readonly nextGeneration: () => number;
-  readonly track: (operation: Operation) => void;
 }
-
-/** What one run of a worker holds. It ends with the worker. */
-interface Lease {
-  readonly worker: WorkerIdentity;
-  readonly binding: AgentResponseContext['binding'];
-  readonly controller: AbortController;
-  readonly operations: Set<Promise<unknown>>;
-  readonly handles: Map<
-    string,
-    { readonly handle: AgentHandle; readonly definition: AssembledAgentDefinition }
-  >;
-  readonly streams: EventStreams;
-}
-
-type RevocationCode = Extract<
-  AgentCapabilityErrorCode,
-  'AGENT_HANDLE_REVOKED' | 'CAPABILITY_REVOKED'
->;
 
 /** Gives the code of one application access to its agents, their sessions and responses, and to no others. */
 export class AgentCapabilityBridge {
   readonly appId: string;
-  readonly #runtimeInstanceId: string;
+  readonly agents: RegisteredAgents;
+  readonly workers: WorkerLeases;
   readonly #deps: BridgeDeps;
-  /** By the process instance of each worker, because generations begin again when an application restarts. */
-  readonly #leases = new Map<string, Lease>();
-  readonly #endedWorkers = new Set<string>();
   /** The running responses for which the application is kept running. */
   readonly #awaited = new Set<string>();
-  #isDisposed = false;
 
   constructor(appId: string, runtimeInstanceId: string, deps: BridgeDeps) {
     this.appId = appId;
-    this.#runtimeInstanceId = runtimeInstanceId;
     this.#deps = deps;
-  }
-
-  /** Registers an agent beside the main one. The same agent gets the same handle. */
-  register(value: unknown, caller: AgentRegistrationOrigin): Promise<AgentHandle> {
-    return this.#track('register', caller, () =>
-      this.#operate(caller, 'CAPABILITY_REVOKED', (lease) => {
-        const spec = normalizeAgentSpec(value);
-        const digest = createAgentSpecDigest(spec);
-        const known = [...lease.handles.values()].find(({ handle }) => handle.digest === digest);
-        if (known) return known.handle;
-        const { appId } = this;
-        const { installationId, packageOperationId } = caller.runtimeOrigin;
-        const definition = { appId, installationId, packageOperationId, spec, digest };
-        const { definitions } = this.#deps;
-        const isKnown = definitions.getCurrent({ ...definition, agentId: spec.id }) !== undefined;
-        const { id, version } = spec;
-        const result = definitions.mutate(definition, isKnown ? 'update' : 'create');
-        // An agent may return to an earlier version, which is stored already.
-        const accepted = { appId, agentId: id, agentVersion: version, agentDigest: digest };
-        if (result === 'conflict' && !definitions.resolve(accepted)) {
-          const message = 'Agent definition version has different content';
-          throw new AgentCapabilityError('AGENT_REGISTRATION_CONFLICT', message);
-        }
-        const handle = Object.freeze({ handleId: randomUUID(), id, version, digest });
-        const origin = { appId, installationId, operationId: packageOperationId };
-        const assembled = { origin, spec, digest, agentHooks: [], hasContext: false };
-        lease.handles.set(handle.handleId, { handle, definition: assembled });
-        return handle;
-      }),
-    );
-  }
-
-  /** Returns the agent that a handle stands for. */
-  requireRegistration(
-    handleId: string,
-    caller: AgentRegistrationOrigin,
-  ): Promise<AssembledAgentDefinition> {
-    return this.#operate(caller, 'AGENT_HANDLE_REVOKED', ({ handles }) => {
-      const registration = handles.get(handleId);
-      if (registration) return registration.definition;
-      const message = 'the Agent handle is no longer valid for this runtime generation';
-      throw new AgentCapabilityError('AGENT_HANDLE_REVOKED', message, { param: 'agent' });
-    });
-  }
-
-  /** Returns an agent, by default the main one. */
-  async getAgent(
-    { id }: { readonly id?: unknown },
-    caller: AgentRegistrationOrigin,
-    signal?: AbortSignal,
-  ): Promise<ListedAgent | undefined> {
-    if (id !== undefined && !isFilled(id)) {
-      throw invalidRequest('Agent id must be a non-empty string', 'id');
-    }
-    if (id === undefined) {
-      const main = await this.previewMain(caller, signal);
-      return main ? describeAgent(main, main) : { definition: null };
-    }
-    return this.#operate(caller, 'CAPABILITY_REVOKED', () => {
-      const { definitions } = this.#deps;
-      const origin = caller.runtimeOrigin;
-      const agent = definitions.getCurrent({ ...origin, agentId: id });
-      return agent && describeAgent(agent, definitions.resolveMain(origin));
-    });
-  }
-
-  /** Returns the current version of each agent, by their ids. */
-  async listAgents(
-    { limit = defaultAgentPage, cursor }: { readonly limit?: unknown; readonly cursor?: unknown },
-    caller: AgentRegistrationOrigin,
-    signal?: AbortSignal,
-  ): Promise<{
-    readonly data: readonly ListedAgent[];
-    readonly nextCursor: string | null;
-    readonly hasMore: boolean;
-  }> {
-    if (!Number.isSafeInteger(limit) || Number(limit) < 1 || Number(limit) > maxAgentPage) {
-      throw invalidRequest(`Agent list limit must be between 1 and ${maxAgentPage}`, 'limit');
-    }
-    if (cursor !== undefined && !isFilled(cursor)) {
-      throw invalidRequest('Agent list cursor must be a non-empty string', 'cursor');
-    }
-    const main = await this.previewMain(caller, signal);
-    const count = Number(limit);
-    const { definitions } = this.#deps;
-    const found = definitions.listCurrent(caller.runtimeOrigin, cursor ?? null, count + 1);
-    const data = found.slice(0, count).map((agent) => describeAgent(agent, main));
-    const hasMore = found.length > count;
-    return { data, hasMore, nextCursor: hasMore ? (data.at(-1)?.id ?? null) : null };
-  }
-
-  /** Publishes the main agent as the application's code describes it now. */
-  previewMain(
-    caller: AgentRegistrationOrigin,
-    signal?: AbortSignal,
-  ): Promise<AgentDefinition | undefined> {
-    return this.#operate(caller, 'CAPABILITY_REVOKED', async (_lease, assertActive) => {
-      const { definitions, resolveMainAgent } = this.#deps;
-      const main = await resolveMainAgent(signal);
-      signal?.throwIfAborted();
-      assertActive();
-      if (!main) {
-        definitions.clearMain(this.appId);
-        return undefined;
-      }
-      const { spec, digest } = main;
-      return definitions.publishMain({ ...caller.runtimeOrigin, spec, digest });
-    });
+    this.workers = new WorkerLeases(appId, runtimeInstanceId, deps);
+    this.agents = new RegisteredAgents(appId, this.workers, deps);
   }
 
   /** Asks the agent of a session. A repeated request gets the same response. */
@@ -330,7 +153,7 @@ export class AgentCapabilityBridge {
     caller: AgentRegistrationOrigin,
     signal: AbortSignal,
   ): Promise<EventBatch> {
-    return this.#operate(caller, 'CAPABILITY_REVOKED', ({ streams }) => {
+    return this.workers.operate(caller, 'CAPABILITY_REVOKED', ({ streams }) => {
       const appSessionId = streams.sessionOf(streamId);
       this.#deps.sessions.assertExisting({ appId: this.appId, appSessionId });
       return streams.next(streamId, signal);
@@ -338,7 +161,9 @@ export class AgentCapabilityBridge {
   }
 
   closeResponseStream(streamId: string, caller: AgentRegistrationOrigin): Promise<void> {
-    return this.#operate(caller, 'CAPABILITY_REVOKED', ({ streams }) => streams.close(streamId));
+    return this.workers.operate(caller, 'CAPABILITY_REVOKED', ({ streams }) =>
+      streams.close(streamId),
+    );
   }
 
   /** Keeps the application running until the events of a response have ended. */
@@ -358,61 +183,15 @@ export class AgentCapabilityBridge {
     });
   }
 
-  /** Returns what a worker reads of responses. It ends with the worker. */
-  streamsOf(worker: WorkerIdentity): EventStreams {
-    return this.#openLease({ worker, runtimeOrigin: worker }, 'CAPABILITY_REVOKED').streams;
-  }
-
   /** Returns on whose behalf the Main of the application works in a session. */
   resolveSessionContext(
     { appSessionId }: { readonly appSessionId: string },
     caller: AgentRegistrationOrigin,
   ): Promise<AgentResponseContext> {
     if (caller.runtimeOrigin.runtimeEntity.kind !== 'main') throw revoked('CAPABILITY_REVOKED');
-    return this.#operate(caller, 'CAPABILITY_REVOKED', (lease) =>
+    return this.workers.operate(caller, 'CAPABILITY_REVOKED', (lease) =>
       this.#createContext(lease, appSessionId),
     );
-  }
-
-  /** Throws `CAPABILITY_REVOKED` once the worker that the binding was made for has ended. */
-  assertBindingUsable({ generation }: Pick<AgentBinding, 'generation'>): void {
-    const isActive = [...this.#leases.values()].some(
-      ({ binding }) => binding.generation === generation && !binding.signal?.aborted,
-    );
-    if (isActive) return;
-    const message = 'Agent capability binding is no longer active';
-    throw new AgentCapabilityError('CAPABILITY_REVOKED', message);
-  }
-
-  /** Ends what a worker holds: its handles, the events that it reads, and the responses that run for it. */
-  async invalidateWorker({ processInstanceId }: WorkerIdentity): Promise<void> {
-    this.#endedWorkers.add(processInstanceId);
-    const lease = this.#leases.get(processInstanceId);
-    if (lease) await this.#release(lease);
-  }
-
-  /** Ends what all workers hold. After a failure it can be called again. */
-  async dispose(): Promise<void> {
-    this.#isDisposed = true;
-    await this.releaseAll();
-  }
-
-  async releaseAll(): Promise<void> {
-    const releases = await Promise.allSettled(
-      Array.from(this.#leases.values(), (lease) => this.#release(lease)),
-    );
-    const errors = releases.flatMap((one) => (one.status === 'rejected' ? [one.reason] : []));
-    if (errors.length === 0) return;
-    throw new AggregateError(errors, 'Agent capability leases could not be released');
-  }
-
-  async #release(lease: Lease): Promise<void> {
-    lease.controller.abort(revoked('CAPABILITY_REVOKED'));
-    lease.streams.dispose();
-    await Promise.allSettled(lease.operations);
-    lease.handles.clear();
-    await this.#deps.responses.invalidateBinding(lease.binding);
-    this.#leases.delete(lease.worker.processInstanceId);
   }
 
   /** Updates the session's agent first, because an old one may need tools that the application no longer has. */
@@ -431,10 +210,10 @@ export class AgentCapabilityBridge {
   #withSession<Result>(
     sessionId: unknown,
     caller: AgentRegistrationOrigin,
-    work: (context: AgentResponseContext, lease: Lease) => Result | Promise<Result>,
+    work: (context: AgentResponseContext, lease: WorkerLease) => Result | Promise<Result>,
   ): Promise<Result> {
     const appSessionId = readId(sessionId, 'sessionId');
-    return this.#operate(caller, 'AGENT_HANDLE_REVOKED', (lease, assertActive) =>
+    return this.workers.operate(caller, 'AGENT_HANDLE_REVOKED', (lease, assertActive) =>
       this.#deps.sessions.withExisting({ appId: this.appId, appSessionId }, () => {
         assertActive();
         return work(this.#createContext(lease, appSessionId), lease);
@@ -449,11 +228,11 @@ export class AgentCapabilityBridge {
     work: (
       context: AgentResponseContext,
       responseId: string,
-      lease: Lease,
+      lease: WorkerLease,
     ) => Result | Promise<Result>,
   ): Promise<Result> {
     const responseId = readId(value, 'responseId');
-    return this.#operate(caller, 'AGENT_HANDLE_REVOKED', (lease) => {
+    return this.workers.operate(caller, 'AGENT_HANDLE_REVOKED', (lease) => {
       const appSessionId = this.#deps.responses.findAppSession(this.appId, responseId);
       if (appSessionId !== undefined) {
         return work(this.#createContext(lease, appSessionId), responseId, lease);
@@ -463,7 +242,7 @@ export class AgentCapabilityBridge {
     });
   }
 
-  #createContext({ binding }: Lease, appSessionId: string): AgentResponseContext {
+  #createContext({ binding }: WorkerLease, appSessionId: string): AgentResponseContext {
     const { appId } = this;
     const { agent } = this.#deps.sessions.requireSession({ appId, appSessionId });
     if (agent.source === 'host') return Object.freeze({ binding, agent, appSessionId });
@@ -473,99 +252,17 @@ export class AgentCapabilityBridge {
     return Object.freeze({ binding, agent: { ...agent, scope: binding }, appSessionId });
   }
 
-  /** Runs the work of a worker. Its result counts only if the worker still runs then. */
-  async #operate<Result>(
-    caller: AgentRegistrationOrigin,
-    code: RevocationCode,
-    work: (lease: Lease, assertActive: () => void) => Result | Promise<Result>,
-  ): Promise<Result> {
-    const lease = this.#openLease(caller, code);
-    const { operations, controller } = lease;
-    const assertActive = (): void => {
-      if (controller.signal.aborted) throw revoked(code);
-    };
-    assertActive();
-    const operation = (async () => work(lease, assertActive))();
-    operations.add(operation);
-    try {
-      const result = await operation;
-      assertActive();
-      return result;
-    } finally {
-      operations.delete(operation);
-    }
-  }
-
-  #openLease(
-    {
-      worker,
-      runtimeOrigin,
-    }: Pick<AgentRegistrationOrigin, 'worker'> & { readonly runtimeOrigin: AppScope },
-    code: RevocationCode,
-  ): Lease {
-    if (runtimeOrigin.appId !== this.appId) {
-      throw new Error('Agent capability caller does not match its runtime origin');
-    }
-    const known = this.#leases.get(worker.processInstanceId);
-    if (known) return known;
-    // A call may arrive after the news that its worker has ended.
-    if (this.#isDisposed || this.#endedWorkers.has(worker.processInstanceId)) throw revoked(code);
-    const controller = new AbortController();
-    const lease: Lease = {
-      worker,
-      binding: Object.freeze({
-        appId: this.appId,
-        runtimeInstanceId: this.#runtimeInstanceId,
-        generation: this.#deps.nextGeneration(),
-        principal: this.#deps.principal,
-        signal: controller.signal,
-      }),
-      controller,
-      operations: new Set(),
-      handles: new Map(),
-      streams: new EventStreams(),
-    };
-    this.#leases.set(worker.processInstanceId, lease);
-    return lease;
-  }
-
-  async #track<Result>(
-    operation: Operation['operation'],
+  #track<Result>(
+    operation: 'response_create' | 'session_input',
     { worker }: AgentRegistrationOrigin,
     work: () => Promise<Result>,
   ): Promise<Result> {
-    const { track } = this.#deps;
     const facts = { appId: this.appId, operation, workerRole: worker.role };
-    try {
-      const result = await work();
-      track({ ...facts, result: 'success' });
-      return result;
-    } catch (error) {
-      const code = errorCode(error);
-      track({ ...facts, result: 'failure', ...(code !== undefined && { errorCode: code }) });
-      throw error;
-    }
+    return trackOperation(this.#deps.track, facts, work);
   }
 }
 
-function describeAgent(
-  { spec, digest }: Pick<AgentDefinition, 'spec' | 'digest'>,
-  main: Pick<AgentDefinition, 'spec'> | undefined,
-): ListedAgent {
-  const { id, version, title } = spec;
-  const role = id === main?.spec.id ? 'main' : 'custom';
-  return { id, version, digest, ...(title !== undefined && { title }), role, definition: spec };
-}
-
-function isFilled(value: unknown): value is string {
-  return typeof value === 'string' && value.trim() !== '';
-}
-
 function readId(value: unknown, param: string): string {
-  if (isFilled(value)) return value;
+  if (typeof value === 'string' && value.trim() !== '') return value;
   throw invalidRequest(`${param} must be a non-empty string`, param);
-}
-
-function revoked(code: RevocationCode): AgentCapabilityError {
-  return new AgentCapabilityError(code, 'The part of the application that asked has ended');
 }

@@ -123,9 +123,7 @@ export class AgentCapabilityRuntime {
     const { appId, installationId } = caller.runtimeOrigin;
     const bridge = this.getOrCreateBridge({ ownerId: createInstalledOwnerId(appId), appId });
     const registered =
-      agentHandleId === undefined
-        ? undefined
-        : await bridge.requireRegistration(agentHandleId, caller);
+      agentHandleId === undefined ? undefined : await bridge.agents.require(agentHandleId, caller);
     const parameters = { state, title: title ?? null, agent: registered?.digest ?? null };
     const requestDigest = canonicalJsonDigest(parameters);
     const create = async (): Promise<AppAgentSession> => {
@@ -239,23 +237,23 @@ export class AgentCapabilityRuntime {
   /** Throws `CAPABILITY_REVOKED` once the worker that the binding was made for has ended. */
   assertBindingUsable(binding: AgentBinding): void {
     const bridge = this.#bridges.get(binding.runtimeInstanceId);
-    if (bridge) bridge.assertBindingUsable(binding);
+    if (bridge) bridge.workers.assertBindingUsable(binding);
     else throw new AgentCapabilityError('CAPABILITY_REVOKED', 'The application is not connected');
   }
 
   /** Ends what a worker holds, because it has ended. */
   async invalidateWorker(worker: WorkerIdentity): Promise<void> {
-    await this.#bridges.get(createInstalledOwnerId(worker.appId))?.invalidateWorker(worker);
+    await this.#bridges.get(createInstalledOwnerId(worker.appId))?.workers.invalidateWorker(worker);
   }
 
   /** Ends what all workers of an application hold. */
   async invalidateApplication(appId: string): Promise<void> {
-    await this.#bridges.get(createInstalledOwnerId(appId))?.releaseAll();
+    await this.#bridges.get(createInstalledOwnerId(appId))?.workers.releaseAll();
   }
 
   async dispose(): Promise<void> {
     this.#isDisposed = true;
-    await Promise.all(Array.from(this.#bridges.values(), (bridge) => bridge.dispose()));
+    await Promise.all(Array.from(this.#bridges.values(), (bridge) => bridge.workers.dispose()));
   }
 
   /** An update of the application may have removed tools that the agent of its earlier version needs. */

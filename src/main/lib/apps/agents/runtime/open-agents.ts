@@ -11,7 +11,8 @@ import { createInputQueues } from '../presentation/input-queues.ts';
 import { ResponsePruner } from '../responses/response-pruner.ts';
 import { AppSessionManagement } from '../sessions/management/app-sessions.ts';
 import { SessionCreationRepository } from '../sessions/own-agent/session-store.ts';
-import { openTaskSessions } from '../sessions/tasks/connect-tasks.ts';
+import type { AgentResponseService } from '../responses/response-service.ts';
+import { openTaskSessions, type OpenTaskSessions } from '../sessions/tasks/connect-tasks.ts';
 import { AgentCapabilityRuntime } from './agent-capability-runtime.ts';
 import { createAgentAccess, createDefinitionSource } from './agent-definitions.ts';
 import type { AgentDeps } from './environment.ts';
@@ -23,7 +24,7 @@ export type OpenAgents = ReturnType<typeof openAgents>;
 
 export function openAgents(deps: AgentDeps, skills: AppSkillPackageStore) {
   const { host, lease, dataDirectory, environment, log } = deps;
-  const { chats, creation, deletion, forks, models } = environment;
+  const { chats, creation, deletion, forks } = environment;
   const databases = new AppAgentDatabaseManager({
     dataDirectory,
     assertCurrent: lease.assertCurrent,
@@ -72,21 +73,8 @@ export function openAgents(deps: AgentDeps, skills: AppSkillPackageStore) {
     findInstalled: (appId) => host.findInstalled(appId),
     log,
   });
-  /** Lets the application read the lists of its conversations again. */
-  const announce = ({ appId, sessionId }: { appId: string; sessionId: string }): void =>
-    host.announce(appId, 'runtime.conversation.changed', { sessionId });
-  const disposals = [
-    new ResponsePruner(databases).start(log),
-    sessions.onChanged(announce),
-    tasks.sessions.onChanged(announce),
-    responses.onChanged(({ appId, appSessionId: sessionId }) => announce({ appId, sessionId })),
-  ];
-  const management = new AppSessionManagement({
-    databases,
-    models,
-    tasks: tasks.management,
-    onChanged: announce,
-  });
+  const stopPruning = new ResponsePruner(databases).start(log);
+  const { management, ...lists } = openLists(deps, { databases, sessions, tasks, responses });
   const agents = { runtime, sessions, conversations, tasks, management, presentation, skills };
   return {
     ...agents,
@@ -105,12 +93,49 @@ export function openAgents(deps: AgentDeps, skills: AppSkillPackageStore) {
     async dispose(): Promise<void> {
       await responses.dispose();
       await runtime.dispose();
-      disposeAll(disposals);
-      await management.dispose();
+      stopPruning();
+      await lists.dispose();
       presentation.dispose();
       owner.dispose();
       tasks.dispose();
       databases.close();
+    },
+  };
+}
+
+/** Returns how applications list their sessions, and tells them when that changes. */
+function openLists(
+  { host, environment }: AgentDeps,
+  {
+    databases,
+    sessions,
+    tasks,
+    responses,
+  }: {
+    readonly databases: AppAgentDatabaseManager;
+    readonly sessions: SessionCreationRepository;
+    readonly tasks: OpenTaskSessions;
+    readonly responses: AgentResponseService;
+  },
+) {
+  const announce = ({ appId, sessionId }: { appId: string; sessionId: string }): void =>
+    host.announce(appId, 'runtime.conversation.changed', { sessionId });
+  const disposals = [
+    sessions.onChanged(announce),
+    tasks.sessions.onChanged(announce),
+    responses.onChanged(({ appId, appSessionId: sessionId }) => announce({ appId, sessionId })),
+  ];
+  const management = new AppSessionManagement({
+    databases,
+    models: environment.models,
+    tasks: tasks.management,
+    onChanged: announce,
+  });
+  return {
+    management,
+    async dispose(): Promise<void> {
+      disposeAll(disposals);
+      await management.dispose();
     },
   };
 }

@@ -21,7 +21,7 @@ async function openCapability() {
         task.creation.create(caller, request, caller.assertCurrent),
       refreshAgent: async () => task.session,
       forks: new AppTaskForks(() => ({ ...task, chats: task.chatForks })),
-      getBridge: () => ({ streamsOf: () => streams, awaitResponse() {} }),
+      getBridge: () => ({ workers: { streamsOf: () => streams }, awaitResponse() {} }),
       isCurrent: () => isInstalled,
     },
     (_app, operation) => `own agent: ${operation}`,

@@ -4,6 +4,7 @@ import { isRecord } from '#shared/json.ts';
 import { readSessionWorkspace } from '../../../host/invocation-context.ts';
 import type { AppCapability } from '../../../host/runtime-source.ts';
 import type { AgentCapabilityBridge } from '../../bridge/capability-bridge.ts';
+import type { WorkerLeases } from '../../bridge/worker-leases.ts';
 import { readRequest, untilAnswerIsDue } from '../../capability-requests.ts';
 import type { AppTaskForks } from '../../forks/task-forks.ts';
 import { forkRequestSchema } from '../../forks/response-forks.ts';
@@ -58,7 +59,9 @@ interface Deps {
   ) => Promise<TaskSession>;
   readonly forks: Pick<AppTaskForks, 'forkFromResponse'>;
   /** Returns what the workers of an application hold. */
-  readonly getBridge: (appId: string) => Pick<AgentCapabilityBridge, 'streamsOf' | 'awaitResponse'>;
+  readonly getBridge: (appId: string) => Pick<AgentCapabilityBridge, 'awaitResponse'> & {
+    readonly workers: Pick<WorkerLeases, 'streamsOf'>;
+  };
   readonly isCurrent: (app: Parameters<AppCapability>[0]) => boolean;
 }
 
@@ -68,16 +71,63 @@ type Operation = (
   parameters: Payload,
   context: Parameters<AppCapability>[3],
 ) => unknown;
+type Operations = Readonly<Record<string, Operation>>;
 
 /**
  * Serves the capability "agent" for the conversations that an application opens among the user's tasks. Everything else
  * goes to `next`, which serves those with the application's own agent.
  */
-export function serveTaskSessions(
-  { sessions, turns, createSession, refreshAgent, forks, getBridge, isCurrent }: Deps,
-  next: AppCapability,
-): AppCapability {
-  const bySession: Readonly<Record<string, Operation>> = {
+export function serveTaskSessions(deps: Deps, next: AppCapability): AppCapability {
+  const { sessions, turns, createSession, isCurrent } = deps;
+  const bySession = createSessionOperations(deps);
+  const byResponse = createResponseOperations(deps);
+  const byStream = createStreamOperations(deps);
+
+  /** Returns undefined for what the application does with its own agent. */
+  function findOperation(
+    operation: string,
+    { kind, sessionId, responseId, streamId }: Payload,
+    caller: AppCaller,
+  ): Operation | undefined {
+    if (kind === 'desk' && operation === 'createSession') {
+      return (_caller, parameters) => {
+        const request = readRequest(creationSchema, parameters);
+        const clientRequestId = readClientRequestId(request.clientRequestId);
+        const { contributionId = caller.appId } = request;
+        const creation = { ...request, clientRequestId, contributionId };
+        return createSession(caller, creation);
+      };
+    }
+    if (kind === 'desk' && operation === 'listSessions') {
+      return (_caller, parameters) => sessions.list(caller, readRequest(listSchema, parameters));
+    }
+    if (typeof responseId === 'string' && turns.findSessionId(caller.appId, responseId)) {
+      return byResponse[operation];
+    }
+    if (String(streamId).startsWith(streamPrefix)) return byStream[operation];
+    const isTask = typeof sessionId === 'string' && sessions.retrieve(caller, sessionId) !== null;
+    return isTask ? bySession[operation] : undefined;
+  }
+
+  return (app, operation, payload, context) => {
+    const parameters = isRecord(payload) ? payload : {};
+    const { appId, installationId } = app;
+    const assertCurrent = (): void => {
+      if (isCurrent(app)) return;
+      throw new AgentCapabilityError('CAPABILITY_REVOKED', 'The application has changed');
+    };
+    const caller = { appId, installationId, assertCurrent };
+    const serve = findOperation(operation, parameters, caller);
+    if (!serve) return next(app, operation, payload, context);
+    context.signal.throwIfAborted();
+    assertCurrent();
+    return serve(caller, parameters, context);
+  };
+}
+
+/** What an application does with a task as a whole, and what it sends there. */
+function createSessionOperations({ sessions, turns, refreshAgent, getBridge }: Deps): Operations {
+  return {
     getSession: (caller, { sessionId }) => sessions.retrieve(caller, String(sessionId))!.session,
     updateSession: (caller, { sessionId, expectedRevision, state }) =>
       sessions.updateState(caller, { ...toRevision(sessionId, expectedRevision), state }),
@@ -119,8 +169,10 @@ export function serveTaskSessions(
       return { data, hasMore, ...(hasMore && { nextCursor: data.at(-1)?.id }) };
     },
   };
+}
 
-  const byResponse: Readonly<Record<string, Operation>> = {
+function createResponseOperations({ turns, forks, getBridge }: Deps): Operations {
+  return {
     getResponse: (caller, { responseId }) => turns.retrieve(caller, String(responseId)),
     forkSession: (caller, request) =>
       forks.forkFromResponse(caller, readRequest(forkRequestSchema, request)),
@@ -135,61 +187,22 @@ export function serveTaskSessions(
       const responseId = String(parameters.responseId);
       const options = readRequest(streamSchema, parameters);
       const { streamId } = getBridge(caller.appId)
-        .streamsOf(identity)
+        .workers.streamsOf(identity)
         .open(responseId, (signal) => turns.stream(caller, responseId, { ...options, signal }));
       return { streamId: streamPrefix + streamId };
     },
   };
+}
 
-  const byStream: Readonly<Record<string, Operation>> = {
+function createStreamOperations({ getBridge }: Deps): Operations {
+  return {
     nextResponseStream({ appId }, { streamId }, context) {
-      const streams = getBridge(appId).streamsOf(context.identity);
+      const streams = getBridge(appId).workers.streamsOf(context.identity);
       return streams.next(withoutPrefix(streamId), untilAnswerIsDue(context));
     },
     closeResponseStream({ appId }, { streamId }, { identity }) {
-      getBridge(appId).streamsOf(identity).close(withoutPrefix(streamId));
+      getBridge(appId).workers.streamsOf(identity).close(withoutPrefix(streamId));
     },
-  };
-
-  /** Returns undefined for what the application does with its own agent. */
-  function findOperation(
-    operation: string,
-    { kind, sessionId, responseId, streamId }: Payload,
-    caller: AppCaller,
-  ): Operation | undefined {
-    if (kind === 'desk' && operation === 'createSession') {
-      return (_caller, parameters) => {
-        const request = readRequest(creationSchema, parameters);
-        const clientRequestId = readClientRequestId(request.clientRequestId);
-        const { contributionId = caller.appId } = request;
-        const creation = { ...request, clientRequestId, contributionId };
-        return createSession(caller, creation);
-      };
-    }
-    if (kind === 'desk' && operation === 'listSessions') {
-      return (_caller, parameters) => sessions.list(caller, readRequest(listSchema, parameters));
-    }
-    if (typeof responseId === 'string' && turns.findSessionId(caller.appId, responseId)) {
-      return byResponse[operation];
-    }
-    if (String(streamId).startsWith(streamPrefix)) return byStream[operation];
-    const isTask = typeof sessionId === 'string' && sessions.retrieve(caller, sessionId) !== null;
-    return isTask ? bySession[operation] : undefined;
-  }
-
-  return (app, operation, payload, context) => {
-    const parameters = isRecord(payload) ? payload : {};
-    const { appId, installationId } = app;
-    const assertCurrent = (): void => {
-      if (isCurrent(app)) return;
-      throw new AgentCapabilityError('CAPABILITY_REVOKED', 'The application has changed');
-    };
-    const caller = { appId, installationId, assertCurrent };
-    const serve = findOperation(operation, parameters, caller);
-    if (!serve) return next(app, operation, payload, context);
-    context.signal.throwIfAborted();
-    assertCurrent();
-    return serve(caller, parameters, context);
   };
 }
 
