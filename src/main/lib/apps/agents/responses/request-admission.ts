@@ -83,13 +83,6 @@ export class RequestAdmission {
   }
 
   /** Returns what was accepted under the client request id, or is just being accepted. */
-  find(
-    scope: AgentResponseScope,
-    request: CreateRequest,
-  ): AgentResponse | Promise<AgentResponse> | undefined {
-    return this.#find(scope, request, identify(scope.agent, request));
-  }
-
   #find(
     scope: AgentResponseScope,
     request: CreateRequest,

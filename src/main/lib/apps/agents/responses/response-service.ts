@@ -23,7 +23,7 @@ import {
 import { ResponseRuns, type RunEnvironment } from './response-runs.ts';
 import { ResponseAdmissionRepository, type ResponsePage } from './response-store.ts';
 import type { RunOwner } from './run-owner.ts';
-import type { SessionInput, SessionInputPage } from './session-input-rows.ts';
+import type { SessionInput } from './session-input-rows.ts';
 import { SessionInputService } from './session-inputs.ts';
 import { type AgentSessionKey, SessionQueue } from './session-queue.ts';
 import { WaitingInputs } from './waiting-inputs.ts';
@@ -179,15 +179,6 @@ export class AgentResponseService {
     if (isNew) this.#runs.resume(scope, id);
   }
 
-  /** Returns what was accepted under the client request id, or is just being accepted. */
-  retrieveAcceptedCreate(
-    context: AgentResponseContext,
-    params: unknown,
-  ): AgentResponse | Promise<AgentResponse> | undefined {
-    this.#access.open(context);
-    return this.#admission.find(scopeOf(context), readCreateRequest(params));
-  }
-
   retrieve(context: AgentResponseContext, responseId: string): AgentResponse {
     this.#access.open(context);
     return this.#access.locate(context, responseId).response;
@@ -235,14 +226,6 @@ export class AgentResponseService {
   input(context: AgentResponseContext, params: unknown): SessionInput {
     this.#access.open(context);
     return this.inputs.create(scopeOf(context), readInputRequest(params));
-  }
-
-  listInputs(
-    context: AgentResponseContext,
-    params?: { limit?: number; startingAfter?: string },
-  ): SessionInputPage {
-    this.#access.open(context);
-    return this.inputs.list(scopeOf(context), params);
   }
 
   /** Changes what an application has sent, as long as it waits. */

@@ -156,11 +156,6 @@ export class SessionHostBindings {
     return binding?.session;
   }
 
-  /** Returns the session that an application has opened as this task. */
-  fromParent(chatId: string): SessionReference | undefined {
-    return this.#deps.taskSessions.persistentSessionForParent(chatId) ?? undefined;
-  }
-
   /** Returns the session that a conversation runs, whosever it is. */
   findByChat(subChatId: string): SessionReference | undefined {
     const { kind, sessionId } = this.fromNative(subChatId) ?? {};
