@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import {
   captureLocalIdentityScope,
   getChatIdentityScope,
@@ -40,16 +39,10 @@ import { isTerminalRunEvent, PreviewEventFeed, ReliableOutbox } from './run-feed
 import { assertRegisteredAgentCommand, textInput, toTurnMessage } from './run-input.ts';
 import { type InteractionAnswer, RunInteractions } from './run-interactions.ts';
 import { readStoredAnswer, RunOutput } from './run-output.ts';
+import { RunSteers } from './run-steers.ts';
 import { RegisteredAgentToolScopes } from './tool-scopes.ts';
 
 const maxPreviewEventsPerRun = 256;
-
-type SteerDisposition = 'accepted' | 'not_running' | 'conflict';
-
-interface Steer {
-  readonly text: string;
-  readonly result: Promise<{ readonly disposition: SteerDisposition }>;
-}
 
 interface Run {
   readonly ownerRunId: string;
@@ -59,11 +52,7 @@ interface Run {
   readonly identityScope: LocalIdentityScope;
   readonly output: RunOutput;
   readonly interactions: RunInteractions;
-  readonly steers: Map<string, Steer>;
-  /** The steered messages that the agent has not read yet, by their ids. */
-  readonly unreadSteers: Map<string, { readonly text: string; readonly onRead: () => void }>;
-  /** Aborts when the run takes no more messages. */
-  readonly steerController: AbortController;
+  readonly steers: RunSteers;
   /** Everything that the agent has been told. */
   readonly input: AgentInputItem[];
   /** Absent for what the user has asked. */
@@ -198,7 +187,7 @@ export class AgentOwner {
     }
     const barrierSourceEventId = this.#append(run, 'run.cancel_requested', {});
     run.cancelBarrier = barrierSourceEventId;
-    run.steerController.abort();
+    run.steers.close();
     void this.#stopRunning(run);
     return { disposition: 'accepted', barrierSourceEventId };
   }
@@ -215,25 +204,18 @@ export class AgentOwner {
     return runWithChatIdentityScope(identityScope, () => run.interactions.answer(answer));
   }
 
-  /**
-   * Sends a message into the running turn. Resolves once the agent has read it, or with "not_running" if the turn ends
-   * without it. The message is then gone from the conversation.
-   */
-  async requestSteer(request: {
+  /** Sends a message into the running turn. Resolves as `RunSteers.request` does. */
+  async requestSteer({
+    ownerRunId,
+    clientRequestId,
+    text,
+  }: {
     ownerRunId: string;
     clientRequestId: string;
     text: string;
-  }): Promise<{ disposition: SteerDisposition }> {
-    const { ownerRunId, clientRequestId, text } = request;
+  }): ReturnType<RunSteers['request']> {
     const run = this.#runs.get(ownerRunId);
-    if (!run) return { disposition: 'not_running' };
-    const known = run.steers.get(clientRequestId);
-    if (known) return known.text === text ? known.result : { disposition: 'conflict' };
-    if (run.steerController.signal.aborted) return { disposition: 'not_running' };
-    run.command?.executionLease?.assertActive();
-    const result = Promise.resolve().then(() => this.#steer(run, text));
-    run.steers.set(clientRequestId, { text, result });
-    return result;
+    return run ? run.steers.request(clientRequestId, text) : { disposition: 'not_running' };
   }
 
   /** Reports a server whose tools the agent does not have in this run. */
@@ -292,9 +274,11 @@ export class AgentOwner {
         append,
         respond: (response, surface) => approvals.respond(response, surface),
       }),
-      steers: new Map(),
-      unreadSteers: new Map(),
-      steerController: new AbortController(),
+      steers: new RunSteers({
+        assertActive: () => command?.executionLease?.assertActive(),
+        isRunning: () => this.#isAnswering(run),
+        submit: (userMessageId, prompt) => this.#submitSteer(run, userMessageId, prompt),
+      }),
       input: [...(command?.input ?? [])],
       isFollowedFromStart: false,
     };
@@ -343,13 +327,9 @@ export class AgentOwner {
   }
 
   #noteMessage(run: Run | undefined, messageId: string): void {
-    const steer = run?.unreadSteers.get(messageId);
-    if (!run || (!steer && messageId !== run.ownerRunId)) return;
-    if (steer) {
-      run.unreadSteers.delete(messageId);
-      run.input.push(textInput(steer.text));
-      steer.onRead();
-    }
+    const steered = run?.steers.noteRead(messageId);
+    if (!run || (steered === undefined && messageId !== run.ownerRunId)) return;
+    if (steered !== undefined) run.input.push(textInput(steered));
     this.#append(run, 'run.input_submitted', { messageId, input: run.input });
   }
 
@@ -460,32 +440,28 @@ export class AgentOwner {
     }
   }
 
-  async #steer(run: Run, text: string): Promise<{ disposition: SteerDisposition }> {
-    const { submitter, sessions } = this.#deps.chats;
-    const { target, turn, steerController } = run;
+  #isAnswering({ turn, target }: Run): boolean {
+    const { sessions } = this.#deps.chats;
+    return turn !== undefined && sessions.getRunningTurn(target.subChatId) === turn;
+  }
+
+  #submitSteer(
+    { target, identityScope }: Run,
+    userMessageId: string,
+    prompt: string,
+  ): Promise<SubmittedTurn> {
     const { chatId, subChatId } = target;
-    // The conversation may still answer somebody else.
-    const isRunning = turn !== undefined && sessions.getRunningTurn(subChatId) === turn;
-    if (!isRunning || steerController.signal.aborted) return { disposition: 'not_running' };
-    const userMessageId = randomUUID();
-    const read = new Promise<boolean>((resolve) => {
-      run.unreadSteers.set(userMessageId, { text, onRead: () => resolve(true) });
-    });
-    const submitted = await runWithChatIdentityScope(run.identityScope, () =>
-      submitter.submit({
+    return runWithChatIdentityScope(identityScope, () =>
+      this.#deps.chats.submitter.submit({
         chatId,
         subChatId,
         source: 'nkapp',
         userMessageId,
-        prompt: text,
-        userMessageParts: [{ type: 'text', text, literal: true }],
+        prompt,
+        userMessageParts: [{ type: 'text', text: prompt, literal: true }],
         whenBusy: 'join',
       }),
     );
-    const ended = submitted.outcome.then(({ type }) => type.startsWith('turn.'));
-    const wasRead = await Promise.race([read, ended]);
-    run.unreadSteers.delete(userMessageId);
-    return { disposition: wasRead ? 'accepted' : 'not_running' };
   }
 
   #finish<Type extends RunEventType>(
@@ -502,7 +478,7 @@ export class AgentOwner {
     }
     run.output.report();
     run.terminalBarrier = this.#append(run, type, payload);
-    run.steerController.abort();
+    run.steers.close();
     this.toolScopes.release(ownerRunId);
     if (turn) this.#runsByTurn.delete(turn.hostTurnId);
     this.#previews.clear(ownerRunId);
