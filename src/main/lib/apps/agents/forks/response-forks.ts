@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import type Database from 'better-sqlite3';
 import * as z from 'zod';
 import type { ChatForks, ForkOptions } from '#main/lib/chat-sessions/lifecycle/chat-forks.ts';
 import type { ChatDeletion } from '#main/lib/chat-sessions/lifecycle/chat-deletion.ts';
@@ -14,11 +13,13 @@ import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import type { ForkTarget } from '#shared/chats/chat-requests.ts';
-import { type ForkCheckpoint, forkCheckpointSchema } from '#shared/chats/fork-checkpoint.ts';
+import { forkCheckpointSchema } from '#shared/chats/fork-checkpoint.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { canonicalJson, isRecord, parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { AppAgentDatabases } from '../database/database-manager.ts';
+import { type ForkRecord, readSnapshot, writeStage } from './fork-records.ts';
+import { readForkSource, requireForkCheckpoint } from './fork-source.ts';
 import type { AppAgentSession } from '../sessions/own-agent/agent-sessions.ts';
 import type { SessionCreationRepository } from '../sessions/own-agent/session-store.ts';
 
@@ -68,19 +69,6 @@ export interface ForkContext {
   readonly deadlineAt: number;
   readonly signal?: AbortSignal;
   readonly assertCurrent?: () => void;
-}
-
-interface ForkRecord {
-  readonly client_request_id: string;
-  readonly request_digest: string;
-  readonly installation_id: string;
-  readonly source_session_id: string;
-  readonly target_session_id: string;
-  readonly target_chat_id: string;
-  readonly target_sub_chat_id: string;
-  readonly stage: string;
-  readonly snapshot_json: string;
-  readonly result_json: string | null;
 }
 
 interface ForkJob {
@@ -194,7 +182,7 @@ export class ResponseForkService {
       const requestDigest = canonicalJsonDigest({ responseId, state });
       const known = await this.#settle(context, clientRequestId);
       if (known) return this.replay(known, requestDigest, context);
-      const response = this.#requireResponse(appId, responseId);
+      const response = readForkSource(this.#deps.databases.forApp(appId), responseId);
       const checkpoint = requireForkCheckpoint(response);
       const { chatId, subChatId, appSessionId } = response;
       const target = { chatId, subChatId, messageId: checkpoint.messageId };
@@ -338,80 +326,6 @@ export class ResponseForkService {
       )
       .get(clientRequestId);
   }
-
-  #requireResponse(appId: string, responseId: string) {
-    const row = this.#deps.databases
-      .forApp(appId)
-      .prepare<[string], ResponseRow>(
-        `SELECT status, app_session_id, chat_id, sub_chat_id,
-           response_json -> '$.forkCheckpoint' AS checkpoint
-         FROM agent_responses WHERE id = ?`,
-      )
-      .get(responseId);
-    if (!row) {
-      const param = { param: 'responseId' };
-      throw new AgentCapabilityError('RESPONSE_NOT_FOUND', 'Agent Response was not found', param);
-    }
-    return {
-      status: row.status,
-      appSessionId: row.app_session_id,
-      chatId: row.chat_id ?? '',
-      subChatId: row.sub_chat_id ?? '',
-      forkCheckpoint: row.checkpoint === null ? undefined : parseJson(row.checkpoint),
-    };
-  }
-}
-
-/** Returns from where a response's conversation can be copied. Throws unless the response is complete. */
-export function requireForkCheckpoint({
-  status,
-  forkCheckpoint,
-}: {
-  readonly status: string;
-  readonly forkCheckpoint?: unknown;
-}): ForkCheckpoint {
-  const param = { param: 'responseId' };
-  if (status !== 'completed') {
-    const message = 'Only a completed Response can be forked';
-    throw new AgentCapabilityError('INVALID_REQUEST', message, param);
-  }
-  if (forkCheckpoint === undefined) {
-    const message = 'Response has no confirmed fork checkpoint';
-    throw new AgentCapabilityError('RESPONSE_UNAVAILABLE', message, param);
-  }
-  const { data } = forkCheckpointSchema.safeParse(forkCheckpoint);
-  if (data) return data;
-  throw new AgentCapabilityError('STORAGE_CORRUPTED', 'Response fork checkpoint is invalid');
-}
-
-interface ResponseRow {
-  readonly status: string;
-  readonly app_session_id: string;
-  readonly chat_id: string | null;
-  readonly sub_chat_id: string | null;
-  readonly checkpoint: string | null;
-}
-
-function writeStage(
-  database: Database.Database,
-  clientRequestId: string,
-  stage: 'native_committed' | 'published',
-  result?: AppAgentSession,
-): void {
-  database
-    .prepare(
-      `UPDATE agent_response_forks SET stage = ?, result_json = coalesce(?, result_json)
-       WHERE client_request_id = ?`,
-    )
-    .run(stage, result ? canonicalJson(result) : null, clientRequestId);
-}
-
-function readSnapshot(text: string): { readonly state: unknown; readonly messageId: string } {
-  const snapshot = parseJson(text);
-  if (isRecord(snapshot) && typeof snapshot.messageId === 'string') {
-    return { state: snapshot.state, messageId: snapshot.messageId };
-  }
-  throw new AgentCapabilityError('STORAGE_CORRUPTED', 'Stored fork is invalid');
 }
 
 /** Returns the application whose agent works in a task, if there is one. */

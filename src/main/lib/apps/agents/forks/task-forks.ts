@@ -15,7 +15,8 @@ import type { TaskSession, NativeDeskSessionRepository } from '../sessions/tasks
 import type { TaskCreation } from '../sessions/tasks/task-creation.ts';
 import type { AppCaller } from '../sessions/tasks/app-caller.ts';
 import type { NativeDeskTurnService } from '../sessions/tasks/task-turns.ts';
-import { type forkRequestSchema, requireForkCheckpoint } from './response-forks.ts';
+import { requireForkCheckpoint } from './fork-source.ts';
+import type { forkRequestSchema } from './response-forks.ts';
 
 interface Deps {
   readonly sessions: Pick<NativeDeskSessionRepository, 'findBySubChat' | 'retrieve'>;

@@ -6,25 +6,19 @@ import { parseJson } from '#shared/json.ts';
 import { toStorageError } from '../../database/agent-database.ts';
 import {
   type AgentAcceptanceSnapshot,
-  type AgentInputItem,
-  type AgentOutputItem,
   type AgentResponseStatus,
   isTerminalStatus,
 } from '../../response-model.ts';
-import {
-  parseResponseJson,
-  responseColumns,
-  type StoredResponseRow,
-} from '../../responses/response-rows.ts';
 import { readStoredAgentAcceptance } from '../../stored-rows.ts';
 import { invalidRequest } from '../../capability-requests.ts';
 import {
   decodeCursor,
   encodeCursor,
   type ManagementListQuery,
-  type ManagementView,
   type ManagementChange,
 } from './requests.ts';
+import { readResponseEvidence } from './response-evidence.ts';
+import { entries, type EntryRow, viewConditions } from './session-entries.ts';
 import {
   assertSummarizes,
   collectEvidence,
@@ -34,7 +28,6 @@ import {
   type SessionActivity,
   type SessionSummary,
   summarizedResponses,
-  type SummaryEvidence,
   type SummarySource,
 } from './summaries.ts';
 
@@ -135,76 +128,6 @@ export function nameNewSession(
     )
     .run(sessionId, title);
 }
-
-interface EntryRow {
-  readonly id: string;
-  readonly agent_id: string | null;
-  readonly agent_version: string | null;
-  readonly agent_spec_digest: string | null;
-  readonly status: string;
-  readonly created_at: string;
-  readonly title: string | null;
-  readonly chat_id: string | null;
-  readonly revision: number;
-  readonly pinned_at: string | null;
-  readonly archived_at: string | null;
-  readonly summary_json: string | null;
-  readonly read_activity_version: string | null;
-  readonly response_id: string | null;
-  readonly response_status: AgentResponseStatus;
-  readonly activity_version: string;
-  readonly has_question: 0 | 1;
-  readonly completed_at: number | null;
-  readonly last_activity: number;
-  readonly has_content: 0 | 1;
-  readonly sort_group: 0 | 1;
-  readonly sort_value: number;
-}
-
-/** The sessions with their latest response. Pinned ones come first, in their own order, and then the latest used. */
-const entries = `
-  WITH entries AS (
-    SELECT session.id, session.agent_id, agent_version, agent_spec_digest, session.status,
-      session.created_at, title, coalesce(revision, 0) AS revision, pinned_at, archived_at,
-      summary_json, latest.chat_id,
-      iif(
-        $unreadChats IS NULL OR latest.chat_id IN (SELECT value FROM json_each($unreadChats)),
-        read_activity_version,
-        latest.id || ':' || latest.latest_sequence_number
-      ) AS read_activity_version,
-      latest.id AS response_id, latest.status AS response_status,
-      latest.id || ':' || latest.latest_sequence_number AS activity_version,
-      latest.status = 'waiting_interaction' AS has_question,
-      (SELECT max(completed_at) FROM agent_responses WHERE app_session_id = session.id) AS completed_at,
-      coalesce(latest.updated_at, session.created_ms) AS last_activity,
-      latest.id IS NOT NULL
-        OR EXISTS (SELECT 1 FROM agent_session_inputs WHERE scope_key = session.id)
-        OR session.id IN (SELECT value FROM json_each($drafts)) AS has_content,
-      pinned_at IS NULL AS sort_group,
-      iif(pinned_at IS NULL, -coalesce(latest.updated_at, session.created_ms), pin_position) AS sort_value
-    FROM (
-      SELECT id, agent_id, agent_version, agent_spec_digest, status, created_at,
-        CAST(round(unixepoch(created_at, 'subsec') * 1000) AS INTEGER) AS created_ms
-      FROM agent_sessions WHERE kind = 'agentDock'
-    ) AS session
-    LEFT JOIN agent_session_management ON session_id = session.id
-    LEFT JOIN agent_responses AS latest ON latest.id = (
-      SELECT id FROM agent_responses
-      WHERE app_session_id = session.id AND app_id = $appId AND scope_kind = 'app_session'
-      ORDER BY created_at DESC, id DESC LIMIT 1
-    )
-  )
-  SELECT * FROM entries`;
-
-const terminal = "('completed', 'failed', 'cancelled', 'incomplete')";
-const viewConditions: Record<ManagementView, string> = {
-  recent: 'archived_at IS NULL',
-  attention: `archived_at IS NULL AND (has_question OR response_status IN ('failed', 'incomplete')
-    OR (response_status IN ${terminal} AND read_activity_version IS NOT activity_version))`,
-  pinned: 'archived_at IS NULL AND pinned_at IS NOT NULL',
-  archived: 'archived_at IS NOT NULL',
-  all: 'TRUE',
-};
 
 const cursorSchema = z.strictObject({
   version: z.literal(4),
@@ -347,7 +270,7 @@ export class SessionManagementRepository implements ManagedSessions {
       sourceVersion: canonicalJsonDigest(rows),
       sourceResponseId: latest.id,
       previousSummary,
-      evidence: collectEvidence(rows, ({ id }) => this.#readEvidence(id)),
+      evidence: collectEvidence(rows, ({ id }) => readResponseEvidence(this.#database, id)),
     };
   }
 
@@ -524,43 +447,6 @@ export class SessionManagementRepository implements ManagedSessions {
         : null,
       hasContent: row.has_content === 1,
     });
-  }
-
-  #readEvidence(responseId: string): readonly SummaryEvidence[] {
-    const row = this.#database
-      .prepare<[string], StoredResponseRow>(
-        `SELECT ${responseColumns} FROM agent_responses WHERE id = ?`,
-      )
-      .get(responseId)!;
-    const { input, output } = parseResponseJson(row).response;
-    const describe = (
-      role: SummaryEvidence['role'],
-      items: readonly (AgentInputItem | AgentOutputItem)[],
-    ): readonly SummaryEvidence[] =>
-      items.map((item, index) => ({
-        id: `${responseId}:${role}:${index}`,
-        role,
-        text: readItemText(item),
-      }));
-    return [...describe('user', input), ...describe('assistant', output)];
-  }
-}
-
-function readItemText(item: AgentInputItem | AgentOutputItem): string {
-  switch (item.type) {
-    case 'message':
-      return item.content
-        .flatMap((part) => ('text' in part && typeof part.text === 'string' ? part.text : []))
-        .join('\n');
-    case 'tool_call':
-      return `${item.name}: ${item.summary ?? item.status}`;
-    case 'artifact': {
-      const { title = item.artifact.name, providerId, id } = item.artifact;
-      const reference = typeof providerId === 'string' ? `${providerId}:${id}` : '';
-      return [title, reference].filter(Boolean).join(' · ');
-    }
-    case 'resource':
-      return '';
   }
 }
 
