@@ -7,7 +7,6 @@ import { AgentCapabilityBridge, type BridgeDeps } from '../bridge/capability-bri
 import type { AppAgentDatabases } from '../database/database-manager.ts';
 import type { AssembledAgentDefinition } from '../definitions/assemble-spec.ts';
 import type { AgentAcceptanceSnapshot, AgentBinding } from '../response-model.ts';
-import type { AgentResponseContext } from '../responses/response-access.ts';
 import type { AppAgentSession } from '../sessions/own-agent/agent-sessions.ts';
 import { assertSameAgent } from '../sessions/own-agent/session-store.ts';
 import type { OpenTaskSessions } from '../sessions/tasks/connect-tasks.ts';
