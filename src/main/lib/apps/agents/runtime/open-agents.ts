@@ -3,6 +3,7 @@ import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { disposeAll } from '#shared/async/disposable.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { AppSkillPackageStore } from '../../host/app-skill-store.ts';
+import { runWithHostIdentityLease } from '../../identity/host-identity.ts';
 import { AppAgentDatabaseManager } from '../database/database-manager.ts';
 import { AgentDefinitionRepository } from '../definitions/definition-repository.ts';
 import { AgentOwner } from '../owner/agent-owner.ts';
@@ -105,7 +106,7 @@ export function openAgents(deps: AgentDeps, skills: AppSkillPackageStore) {
 
 /** Returns how applications list their sessions, and tells them when that changes. */
 function openLists(
-  { host, environment }: AgentDeps,
+  { host, lease, environment }: AgentDeps,
   {
     databases,
     sessions,
@@ -130,6 +131,7 @@ function openLists(
     models: environment.models,
     tasks: tasks.management,
     onChanged: announce,
+    runAsOwner: (work) => runWithHostIdentityLease(lease, work),
   });
   return {
     management,
