@@ -46,7 +46,7 @@ export default function GuideView({ view: { page = start } }: { view: MainView<'
               }
         }
       >
-        {!isStart && <CopyButton text={() => text} label={t('guide.copy')} />}
+        {!isStart && <CopyButton isLabelShown text={() => text} label={t('guide.copy')} />}
       </MainHeader>
       <div key={page} className="min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable]">
         <article className="mx-auto w-full max-w-2xl px-6 pt-2 pb-12">

@@ -1,6 +1,7 @@
 import { Check, Copy } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { t } from '../locale/t.ts';
+import { Button } from './button.tsx';
 import { IconButton } from './icon-button.tsx';
 import { showErrorToast } from './toast.tsx';
 
@@ -14,9 +15,11 @@ interface CopyButtonProps {
   /** Returns the text to copy. It is called on click. */
   text: () => string | CopiedText;
   label?: string;
+  /** Also shows the label, not only as a tooltip. */
+  isLabelShown?: boolean;
 }
 
-export function CopyButton({ text, label = t('design.copy') }: CopyButtonProps) {
+export function CopyButton({ text, label = t('design.copy'), isLabelShown }: CopyButtonProps) {
   const [isCopied, setIsCopied] = useState(false);
   useEffect(() => {
     if (!isCopied) return undefined;
@@ -27,13 +30,14 @@ export function CopyButton({ text, label = t('design.copy') }: CopyButtonProps) 
   const copy = (): void => {
     write(text()).then(() => setIsCopied(true), showErrorToast);
   };
-  return (
-    <IconButton
-      icon={isCopied ? Check : Copy}
-      label={isCopied ? t('design.copied') : label}
-      size="small"
-      onClick={copy}
-    />
+  const icon = isCopied ? Check : Copy;
+  const shownLabel = isCopied ? t('design.copied') : label;
+  return isLabelShown ? (
+    <Button icon={icon} size="small" onClick={copy}>
+      {shownLabel}
+    </Button>
+  ) : (
+    <IconButton icon={icon} label={shownLabel} size="small" onClick={copy} />
   );
 }
 
