@@ -13,7 +13,7 @@ export const sidebarTexts = {
   'sidebar.taskMenu': { en: 'Task options', zh: '任务选项' },
   'sidebar.waiting': { en: 'needs your input', zh: '等待您处理' },
   'sidebar.working': { en: 'running', zh: '运行中' },
-  'sidebar.failed': { en: 'failed', zh: '已失败' },
+  'sidebar.failed': { en: 'not finished', zh: '未完成' },
   'sidebar.unread': { en: 'new result', zh: '有新结果' },
 
   'sidebar.pinned': { en: 'Pinned', zh: '已置顶' },
