@@ -4,6 +4,7 @@ import { type ReactNode, useState } from 'react';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { allCategories, CategoryFilter } from '#renderer/platform/market/category-filter.tsx';
+import { NoMatch } from '#renderer/platform/market/extension-screen.tsx';
 import { InstallButton, type InstallState } from '#renderer/platform/market/install-button.tsx';
 import { MarketCard } from '#renderer/platform/market/market-card.tsx';
 import { MarketGrid } from '#renderer/platform/market/market-grid.tsx';
@@ -60,10 +61,14 @@ export function AppMarket({ search, searchField, installed, onOpen }: AppMarketP
         list={list}
         failureTexts={appFailures}
         empty={
-          <SkillMarketEmptyState
-            useStandardEnterpriseEmptyState={isFiltered}
-            title={t(isFiltered ? 'apps.noMatch' : 'apps.market.empty')}
-          />
+          isFiltered ? (
+            <NoMatch kind="office-apps" />
+          ) : (
+            <SkillMarketEmptyState
+              useStandardEnterpriseEmptyState={false}
+              title={t('apps.market.empty')}
+            />
+          )
         }
       >
         {Array.from(items.values(), ({ id, name, summary, iconUrl, publisher, fields }) => {

@@ -1,8 +1,11 @@
+import { SearchX } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { appsFlag } from '#shared/apps/flags.ts';
 import { readFeatureFlag } from '#shared/feature-flags.ts';
 import { workbenchesFlag } from '#shared/workbenches/flag.ts';
 import { useFeatureFlags } from '../configuration/feature-flags.ts';
+import { Button } from '../design/button.tsx';
+import { EmptyState } from '../design/states.tsx';
 import { t } from '../locale/t.ts';
 import { MainHeader } from '../workbench/main-header.tsx';
 import { mainNavigation } from '../workbench/main-navigation.ts';
@@ -44,12 +47,53 @@ export function ExtensionScreen({ kind, children }: ExtensionScreenProps) {
 
 /** Leads from one kind of extension to the others. Renders nothing on any other screen. */
 export function ExtensionSwitch({ kind }: { kind: string | undefined }) {
+  const shown = useShownKinds(kind);
+  if (kinds.every(({ type }) => type !== kind)) return null;
+  return (
+    <nav
+      aria-label={t('extensions.kind')}
+      className="inline-flex gap-0.5 rounded-control bg-sunken p-0.5"
+    >
+      {shown.map(({ type, name, matches, open }) => (
+        <button
+          key={type}
+          type="button"
+          {...(type === kind && { 'aria-current': 'page' })}
+          className="h-7 rounded-[6px] px-3 text-muted transition-colors hover:text-ink aria-[current=page]:bg-raised aria-[current=page]:font-medium aria-[current=page]:text-ink aria-[current=page]:shadow-[0_0_0_1px_var(--line)]"
+          onClick={open}
+        >
+          {name}
+          {matches && <span className="ml-1.5 text-small text-muted">{matches}</span>}
+        </button>
+      ))}
+    </nav>
+  );
+}
+
+/** Says that a market has no match, and leads to the other kinds of extensions that have one. */
+export function NoMatch({ kind }: Pick<ExtensionScreenProps, 'kind'>) {
+  const others = useShownKinds(kind).filter(({ matches = '0' }) => matches !== '0');
+  const text = others.length > 0 ? 'market.noMatch.others' : 'market.noMatch.text';
+  return (
+    <EmptyState icon={SearchX} title={t('market.noMatch')} text={t(text)}>
+      {others.length > 0 && (
+        <div className="flex gap-2">
+          {others.map(({ type, name, matches, open }) => (
+            <Button key={type} onClick={open}>{`${name} (${matches})`}</Button>
+          ))}
+        </div>
+      )}
+    </EmptyState>
+  );
+}
+
+/** Returns the kinds that the user can reach, and how many of each match the search. */
+function useShownKinds(current: string | undefined) {
   const flags = useFeatureFlags();
   const resolveView = useSystemViews();
   const hiddenIds = useHiddenSidebarIds();
   const names = useWindowLayout()?.names ?? {};
-  const matches: Partial<Record<string, string>> = useMatchCounts(kind);
-  if (kinds.every(({ type }) => type !== kind)) return null;
+  const matches: Partial<Record<string, string>> = useMatchCounts(current);
   // Beside other applications, the workbenches are on their page.
   const hasApps = readFeatureFlag(flags, appsFlag) === true;
   const listsWorkbenches = readFeatureFlag(flags, workbenchesFlag) === true && !hasApps;
@@ -60,24 +104,12 @@ export function ExtensionSwitch({ kind }: { kind: string | undefined }) {
     plugins: !hiddenIds.includes('skills'),
     'workbench-market': listsWorkbenches,
   };
-  const shown = kinds.filter(({ type }) => isShown[type]);
-  return (
-    <nav
-      aria-label={t('extensions.kind')}
-      className="inline-flex gap-0.5 rounded-control bg-sunken p-0.5"
-    >
-      {shown.map(({ type, title }) => (
-        <button
-          key={type}
-          type="button"
-          {...(type === kind && { 'aria-current': 'page' })}
-          className="h-7 rounded-[6px] px-3 text-muted transition-colors hover:text-ink aria-[current=page]:bg-raised aria-[current=page]:font-medium aria-[current=page]:text-ink aria-[current=page]:shadow-[0_0_0_1px_var(--line)]"
-          onClick={() => mainNavigation.navigate(resolveView({ type }))}
-        >
-          {names[type === 'office-apps' ? 'officeApps' : type] ?? t(title)}
-          {matches[type] && <span className="ml-1.5 text-small text-muted">{matches[type]}</span>}
-        </button>
-      ))}
-    </nav>
-  );
+  return kinds
+    .filter(({ type }) => isShown[type])
+    .map(({ type, title }) => ({
+      type,
+      name: names[type === 'office-apps' ? 'officeApps' : type] ?? t(title),
+      matches: matches[type],
+      open: () => void mainNavigation.navigate(resolveView({ type })),
+    }));
 }

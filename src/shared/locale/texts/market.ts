@@ -14,6 +14,7 @@ export const marketTexts = {
     en: 'Try another word, or look in all categories.',
     zh: '换个关键词，或查看全部分类。',
   },
+  'market.noMatch.others': { en: 'But there is something here:', zh: '但在这里有相关内容：' },
   'market.frame.signInFailed.title': { en: 'Sign-in to the market failed', zh: '市场登录失败' },
   'market.frame.signInFailed.text': {
     en: 'Your organisation’s market did not accept your account. Try again, or ask your administrator.',

@@ -1,16 +1,17 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
-import { Plug, SearchX } from 'lucide-react';
+import { Plug } from 'lucide-react';
 import { useDeferredValue, useState } from 'react';
 import { CardGrid } from '#renderer/platform/design/card.tsx';
 import { SearchField } from '#renderer/platform/design/search-field.tsx';
-import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
+import { ErrorState } from '#renderer/platform/design/states.tsx';
 import { useConnectors } from '#renderer/platform/connectors/use-connectors.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useAddOnSearch } from '#renderer/platform/market/add-on-search.ts';
 import { allCategories, CategoryFilter } from '#renderer/platform/market/category-filter.tsx';
+import { NoMatch } from '#renderer/platform/market/extension-screen.tsx';
 import { useLocalized } from '#renderer/platform/market/localized.ts';
 import { MarketCard } from '#renderer/platform/market/market-card.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
@@ -72,9 +73,7 @@ export default function MarketTab() {
       {catalog.isError && (
         <ErrorState error={catalog.error} onRetry={() => void catalog.refetch()} />
       )}
-      {catalog.data && count === 0 && (
-        <EmptyState icon={SearchX} title={t('market.noMatch')} text={t('market.noMatch.text')} />
-      )}
+      {catalog.data && count === 0 && <NoMatch kind="connectors" />}
       {count > 0 && (
         <CardGrid label={t('connector.subTabs.market')}>
           {ownConnectors.map(({ id, title, text }) => (

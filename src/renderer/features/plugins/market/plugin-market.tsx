@@ -5,6 +5,7 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { allCategories, CategoryFilter } from '#renderer/platform/market/category-filter.tsx';
 import { extensionFailures } from '#renderer/platform/market/extension-failures.ts';
+import { NoMatch } from '#renderer/platform/market/extension-screen.tsx';
 import { useIndustryCode } from '#renderer/platform/market/industry.ts';
 import { InstallButton, installStateOf } from '#renderer/platform/market/install-button.tsx';
 import { useLocalized } from '#renderer/platform/market/localized.ts';
@@ -55,10 +56,14 @@ export function PluginMarket({ search, onOpen }: PluginMarketProps) {
         list={list}
         failureTexts={extensionFailures}
         empty={
-          <SkillMarketEmptyState
-            useStandardEnterpriseEmptyState={isFiltered}
-            title={t(isFiltered ? 'market.noMatch' : 'plugins.market.empty')}
-          />
+          isFiltered ? (
+            <NoMatch kind="plugins" />
+          ) : (
+            <SkillMarketEmptyState
+              useStandardEnterpriseEmptyState={false}
+              title={t('plugins.market.empty')}
+            />
+          )
         }
       >
         {(list.data?.pages ?? [])
