@@ -1,10 +1,9 @@
-import { ExternalLink } from 'lucide-react';
 import { useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
-import { openExternal } from '#renderer/platform/design/open-external.ts';
+import { GetKeyButton } from '#renderer/platform/design/get-key-button.tsx';
 import { Select } from '#renderer/platform/design/select.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { joinSentences } from '#renderer/platform/locale/format.ts';
@@ -185,15 +184,7 @@ export default function ModelDialog(props: ModelDialogRequest & { onClose: () =>
             />
           )}
           {keyPage && (
-            <Button
-              kind="quiet"
-              size="small"
-              icon={ExternalLink}
-              className="-mt-2 self-start"
-              onClick={() => void openExternal(keyPage)}
-            >
-              {t('customModels.form.apiKey.get', { name: providerName })}
-            </Button>
+            <GetKeyButton name={providerName} page={keyPage} className="-mt-2 self-start" />
           )}
           <ModelNameField
             value={form.model}

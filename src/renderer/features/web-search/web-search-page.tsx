@@ -2,6 +2,7 @@ import { useMutation, useQueryClient, useSuspenseQuery } from '@tanstack/react-q
 import { type SubmitEvent, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { TextField } from '#renderer/platform/design/field.tsx';
+import { GetKeyButton } from '#renderer/platform/design/get-key-button.tsx';
 import { Status } from '#renderer/platform/design/status.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -14,6 +15,8 @@ import {
 import { completeWebAddress } from '#shared/web-address.ts';
 
 type Provider = SearchServer['provider'];
+
+const braveKeyPage = 'https://brave.com/search/api/';
 
 export default function WebSearchPage() {
   const { search } = useSuspenseQuery(useRpc().agentTools.getServices.queryOptions()).data;
@@ -99,7 +102,11 @@ function ServerForm({ provider, storedUrl = '' }: { provider: Provider; storedUr
           {t('webSearch.save')}
         </Button>
       </div>
-      <p className="mt-2 text-small text-muted">{t(`webSearch.${provider}.help`)}</p>
+      {isKey ? (
+        <GetKeyButton name="Brave Search" page={braveKeyPage} className="mt-2" />
+      ) : (
+        <p className="mt-2 text-small text-muted">{t('webSearch.searxng.help')}</p>
+      )}
     </form>
   );
 }

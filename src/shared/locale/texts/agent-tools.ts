@@ -136,10 +136,6 @@ export const agentToolTexts = {
     zh: '该服务拒绝了搜索，请查看下方说明。',
   },
   'webSearch.brave.field': { en: 'API key', zh: 'API 密钥' },
-  'webSearch.brave.help': {
-    en: 'You get a key in your Brave Search API account.',
-    zh: '可在 Brave Search API 账户中获取密钥。',
-  },
   'webSearch.brave.malformed': {
     en: 'Paste the whole key, without spaces.',
     zh: '请粘贴完整的密钥，不要包含空格。',

@@ -43,7 +43,6 @@ export const customModelTexts = {
     en: 'Like a password for this service. It is stored encrypted.',
     zh: '相当于此服务的密码，加密保存。',
   },
-  'customModels.form.apiKey.get': { en: 'Get a key from {name}', zh: '前往 {name} 获取密钥' },
   'customModels.form.apiKey.kept': {
     en: 'Leave empty to keep the saved key for this server.',
     zh: '留空则继续使用为此服务器保存的密钥。',

@@ -3,6 +3,7 @@ import type { Texts } from '../texts.ts';
 /** Texts of the settings. Connectors and skills have their own tables. */
 export const settingsTexts = {
   'settings.title': { en: 'Settings', zh: '设置' },
+  'settings.getKey': { en: 'Get a key from {name}', zh: '前往 {name} 获取密钥' },
 
   'settings.general': { en: 'General', zh: '通用' },
   'settings.theme': { en: 'Theme', zh: '主题' },
