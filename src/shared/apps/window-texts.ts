@@ -111,7 +111,6 @@ export const pageTexts = {
     zh: '文件可能已在其他程序中打开。',
   },
   'nkapps.loading': { en: 'Getting the app ready', zh: '正在准备应用' },
-  'nkapps.showNamed': { en: 'Show {name}', zh: '显示“{name}”' },
   'nkapps.show': { en: 'Show the app', zh: '查看应用' },
 
   'agents.taskDeeplink.confirmTitle': {

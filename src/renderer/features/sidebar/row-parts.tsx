@@ -6,7 +6,7 @@ import { type DropTarget, isMovable } from './drop-target.ts';
 import type { SidebarRow } from './sidebar-rows.ts';
 
 /** The action that a click on part of a row requests. The list handles it by event delegation. */
-export type RowRequest = 'open' | 'menu' | 'add' | 'show' | 'trash';
+export type RowRequest = 'open' | 'menu' | 'add' | 'trash';
 
 export interface RowState {
   row: SidebarRow;

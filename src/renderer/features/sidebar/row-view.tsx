@@ -6,7 +6,6 @@ import {
   type LucideIcon,
   MonitorCog,
   Plus,
-  SquareArrowOutUpRight,
   SquarePen,
   Trash2,
   UserRoundPlus,
@@ -175,25 +174,13 @@ export const RowView = memo(function RowView(props: RowViewProps) {
     case 'app':
       return (
         <RowFrame {...props}>
-          <RowButton
-            {...props}
-            isOpen={row.isOpen}
-            toolCount={row.hasPage ? 2 : row.isAvailable ? 1 : 0}
-          >
+          <RowButton {...props} isOpen={row.isOpen} toolCount={row.isAvailable ? 1 : 0}>
             <AppWindow size={16} className="shrink-0 text-muted" aria-hidden />
             <span className="truncate">{row.name}</span>
             <OpenMark isOpen={row.isOpen} />
           </RowButton>
           {row.isAvailable && (
             <span className="absolute right-1 flex">
-              {row.hasPage && (
-                <RowTool
-                  request="show"
-                  icon={SquareArrowOutUpRight}
-                  label={t('nkapps.showNamed', { name: row.name })}
-                  isTabStop={isTabStop}
-                />
-              )}
               <RowTool
                 request="add"
                 icon={SquarePen}

@@ -339,3 +339,21 @@ it('opens the conversations of an application’s agent, and starts new ones', a
     expect(mainNavigation.getCurrent()).toEqual({ type: 'chat', chatId: 'new in notes' }),
   );
 });
+
+it('shows an application’s page at the first click on its name, and folds its conversations at the next', async () => {
+  onTestFinished(
+    contributionRegistry.register({ id: 'workbench.contrib.test', views: { nkapp: () => null } }),
+  );
+  onTestFinished(() => history.replaceState(null, '', '#'));
+  const app = { appId: 'notes', name: 'Notes', available: true, application: {} };
+  const { user } = await openSidebar([], {
+    'chats.agentTasks': async function* () {
+      yield [{ ...app, tasks: [testTask('Reminder')] }];
+    },
+  });
+  await user.click(await screen.findByRole('button', { name: 'Notes' }));
+  expect(mainNavigation.getCurrent()).toEqual({ type: 'nkapp', appId: 'notes' });
+  screen.getByRole('button', { name: 'Reminder' });
+  await user.click(screen.getByRole('button', { name: 'Notes' }));
+  expect(screen.queryByRole('button', { name: 'Reminder' })).toBeNull();
+});

@@ -118,6 +118,9 @@ function KnownList({
       mainNavigation.navigate({ type: 'background-task', taskId: row.task.item.ref.id });
     } else if (row.type === 'requests') openChannels();
     else if (row.type === 'rest') setUnfoldedIds([...unfoldedIds, row.ownerId]);
+    // The next click folds the conversations.
+    else if (row.type === 'app' && row.hasPage && !isShown(row.appId))
+      mainNavigation.navigate({ type: 'nkapp', appId: row.appId });
     else toggle(row);
   };
   const add = (row: SidebarRow): void => {
@@ -151,9 +154,6 @@ function KnownList({
     const request = element.dataset.request as RowRequest;
     if (request === 'open') open(row);
     if (request === 'add') add(row);
-    if (request === 'show' && row.type === 'app') {
-      mainNavigation.navigate({ type: 'nkapp', appId: row.appId });
-    }
     if (request === 'trash') mainNavigation.navigate({ type: 'trash' });
     if (request === 'menu') {
       const { left, bottom } = element.getBoundingClientRect();
@@ -250,6 +250,12 @@ function findActiveKey(rows: readonly SidebarRow[], view: MainView): string | un
   const isShown = (row: SidebarRow): boolean =>
     row.type === 'background' && row.task.item.ref.id === view.taskId;
   return rows.find(isShown)?.key;
+}
+
+/** Returns whether the main area shows the application's page. */
+function isShown(appId: string): boolean {
+  const view = mainNavigation.getCurrent();
+  return view.type === 'nkapp' && view.appId === appId;
 }
 
 const openChannels = (): void =>
