@@ -64,7 +64,6 @@ async function run(): Promise<void> {
         const items = directory.listOfDevice('owner', deviceId, type, { after, limit: 1000 });
         return { items, next_cursor: items.length === 1000 ? items.at(-1)!.id : null };
       },
-      findSharedProject: async () => undefined,
     },
     joinChangesMs: 0,
   });

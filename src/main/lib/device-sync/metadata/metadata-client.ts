@@ -93,14 +93,6 @@ export class MetadataClient {
     const request = { method: 'GET', path: METADATA_PATH.records, query, signal };
     return this.call({ ...request, purpose: 'object-reconciliation' }, recordsPageSchema);
   }
-
-  /** Returns the id of a project that belongs to no computer. */
-  async findSharedProject(name: string, signal: AbortSignal): Promise<string | undefined> {
-    const query = { name, limit: 1000 };
-    const request = { method: 'GET', path: METADATA_PATH.projects, query, signal };
-    const { items } = await this.call(request, directoryPageSchema);
-    return items.find((row) => row.source === 'cloud' && row.name === name)?.id;
-  }
 }
 
 const projectSessions = /^\/api\/v1\/session-projects\/[^/]+\/sessions$/;

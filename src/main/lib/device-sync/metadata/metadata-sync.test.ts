@@ -17,7 +17,7 @@ import { testIdentityScope } from '#test/identity.ts';
 import type { DeviceGateway } from '../gateway/device-gateway.ts';
 import { connectComputer, setUpGateway } from '../gateway/test/test-gateway.ts';
 import { MetadataClient, queueOf } from './metadata-client.ts';
-import { createSharedProject, sendProjectCommand } from './project-commands.ts';
+import { sendProjectCommand } from './project-commands.ts';
 import { DesktopMetadataSyncRepository } from './sync-repository.ts';
 import { DesktopMetadataSyncService } from './sync-service.ts';
 
@@ -183,24 +183,6 @@ test('the computer that owns a project carries out the commands, once', async ()
   await expect(sendProjectCommand(client, elsewhere)).rejects.toMatchObject({
     failure: { code: 'DEVICE_OFFLINE' },
   });
-});
-
-test('a project whose creation was not answered is found in the directory', async () => {
-  const { account, gateway } = await setUp();
-  const client = new MetadataClient({ createSession: () => account.api });
-  const { repository, service } = startSync(account, gateway);
-  await eventually(() => repository.isAuditDue()).toBe(false);
-  account.backend.faultInjector.arrange([{ path: METADATA_PATH.projects, end: 'cut' }]);
-  await expect(createSharedProject({ client, repository }, 'Alpha')).rejects.toMatchObject({
-    failure: { reason: 'unreachable' },
-  });
-  await expect(createSharedProject({ client, repository }, 'Alpha')).rejects.toThrow(
-    'METADATA_PROJECT_CREATION_UNKNOWN',
-  );
-  service.recheck();
-  await eventually(() => repository.listOpenProjectCreations()).toEqual([]);
-  const { session_project_id: id } = await createSharedProject({ client, repository }, 'Alpha');
-  expect(await client.findSharedProject('Alpha', new AbortController().signal)).toBe(id);
 });
 
 test('an upload does not hold up the lists', () => {

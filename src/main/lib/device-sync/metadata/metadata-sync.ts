@@ -110,7 +110,6 @@ function createSync(
     client: {
       report: (...request) => runAsUser(() => client.report(...request)),
       listRecords: (...request) => runAsUser(() => client.listRecords(...request)),
-      findSharedProject: (...request) => runAsUser(() => client.findSharedProject(...request)),
     },
     canRun: () => gateway.isGatewayConnected(),
     onError: (code, details) => log.warn('Failed to sync tasks and projects', { code, ...details }),

@@ -6,13 +6,10 @@ import {
   METADATA_PATH,
   projectReceiptSchema,
 } from '#shared/device-sync/metadata-api.ts';
-import { ServiceError } from '#main/auth/api/service-client.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { MetadataClient } from './metadata-client.ts';
-import type { DesktopMetadataSyncRepository } from './sync-repository.ts';
 
 type Change =
-  | { kind: 'create-project'; name: string }
   | { kind: 'update-project'; id: string; name?: string; pinned?: boolean }
   | { kind: 'delete-project' | 'archive-project-sessions'; id: string }
   | {
@@ -60,33 +57,9 @@ export async function sendProjectCommand(
   return receipt;
 }
 
-/**
- * Creates a project that belongs to no computer. If the answer is lost, the next comparison with the directory finds out
- * whether the project exists. Until then, the name cannot be used again.
- */
-export async function createSharedProject(
-  { client, repository }: { client: MetadataClient; repository: DesktopMetadataSyncRepository },
-  name: string,
-): Promise<ProjectReceipt> {
-  const intentId = repository.beginProjectCreation(name);
-  try {
-    const headers = { 'Idempotency-Key': intentId };
-    const request = { ...toRequest({ kind: 'create-project', name }), headers };
-    const receipt = await client.call(request, projectReceiptSchema);
-    repository.settleProjectCreation(intentId, receipt.session_project_id);
-    return receipt;
-  } catch (error) {
-    const isRefused = error instanceof ServiceError && error.failure.reason === 'refused';
-    if (isRefused) repository.settleProjectCreation(intentId);
-    throw error;
-  }
-}
-
 function toRequest(command: Change): { method: string; path: string; json?: object } {
   const projectPath = (id: string): string => `${METADATA_PATH.projects}/${encodeURIComponent(id)}`;
   switch (command.kind) {
-    case 'create-project':
-      return { method: 'POST', path: METADATA_PATH.projects, json: { name: command.name } };
     case 'update-project': {
       const { id, name, pinned } = command;
       if (name === undefined || pinned !== undefined) break;

@@ -164,7 +164,7 @@ export const metadataSyncIssue = sqliteTable(
   ],
 );
 
-/** The projects that were created in the directory, by name. */
+/** Was written by earlier versions, which created projects in the directory. */
 export const metadataProjectCreation = sqliteTable(
   'desktop_metadata_v2_project_creation',
   {

@@ -236,13 +236,3 @@ test('the directory is compared with what it should show', () => {
   update(chatId, { name: 'Letter 2' });
   expect(overlays()).toEqual([[], [chatId]]);
 });
-
-test('a name can be used again once it is known what became of the last project', () => {
-  const intentId = repository.beginProjectCreation('Alpha');
-  expect(() => repository.beginProjectCreation('Alpha')).toThrow(
-    'METADATA_PROJECT_CREATION_UNKNOWN',
-  );
-  expect(repository.listOpenProjectCreations()).toEqual([{ intentId, name: 'Alpha' }]);
-  repository.settleProjectCreation(intentId, 'id');
-  expect(repository.beginProjectCreation('Alpha')).not.toBe(intentId);
-});

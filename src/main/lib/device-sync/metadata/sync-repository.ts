@@ -365,40 +365,6 @@ export class DesktopMetadataSyncRepository extends MetadataCapture {
     return this.#findRecorded('session', [...new Set(publicIds)]).length;
   }
 
-  /** Notes that a project is about to be created in the directory. Throws if an earlier attempt is still open. */
-  beginProjectCreation(name: string): string {
-    const intentId = randomUUID();
-    const { changes } = prepared(
-      `INSERT INTO desktop_metadata_v2_project_creation (intent_id, scope_key, name, status)
-       VALUES ($intentId, $scopeKey, $name, 'unknown')
-       ON CONFLICT (scope_key, name) DO UPDATE SET intent_id = $intentId, status = 'unknown', project_id = NULL
-       WHERE status <> 'unknown'`,
-    ).run({ intentId, scopeKey: this.scopeKey, name });
-    if (changes === 0) throw new CodedError('METADATA_PROJECT_CREATION_UNKNOWN');
-    return intentId;
-  }
-
-  /** Stores the outcome of a creation. Without a project, it has failed. */
-  settleProjectCreation(intentId: string, projectId?: string): void {
-    prepared(
-      `UPDATE desktop_metadata_v2_project_creation SET status = $status, project_id = $projectId
-       WHERE scope_key = $scopeKey AND intent_id = $intentId`,
-    ).run({
-      scopeKey: this.scopeKey,
-      intentId,
-      status: projectId === undefined ? 'failed' : 'completed',
-      projectId: projectId ?? null,
-    });
-  }
-
-  /** Returns the names of the projects of which it is not known whether they were created. */
-  listOpenProjectCreations(): { intentId: string; name: string }[] {
-    return prepared<{ intentId: string; name: string }>(
-      `SELECT intent_id AS intentId, name FROM desktop_metadata_v2_project_creation
-       WHERE scope_key = $scopeKey AND status = 'unknown'`,
-    ).all({ scopeKey: this.scopeKey });
-  }
-
   /** Returns how far the first upload is. The generation rises when the scope is checked again. */
   initializationProgress(): { phase: string; generation: number } {
     const progress = prepared<{ phase: string; generation: number }>(

@@ -8,7 +8,7 @@ import type { DesktopMetadataSyncRepository } from './sync-repository.ts';
 
 export interface MetadataSyncOptions {
   repository: DesktopMetadataSyncRepository;
-  client: Pick<MetadataClient, 'report' | 'listRecords' | 'findSharedProject'>;
+  client: Pick<MetadataClient, 'report' | 'listRecords'>;
   /** Returns whether the directory can be reached now. */
   canRun?: () => boolean;
   /** How many entries a request reports. */
@@ -168,19 +168,8 @@ export class DesktopMetadataSyncService {
       } while (cursor !== undefined);
       differences += repository.reconcileMissing(type, [...heldIds]);
     }
-    await this.#settleProjectCreations();
     this.#nextAuditAt = now() + auditIntervalMs;
     return differences;
-  }
-
-  /** Finds out which projects were created although the answer was lost. */
-  async #settleProjectCreations(): Promise<void> {
-    const { repository, client } = this.#options;
-    for (const { intentId, name } of repository.listOpenProjectCreations()) {
-      const id = await client.findSharedProject(name, this.#stopping.signal);
-      this.#stopping.signal.throwIfAborted();
-      repository.settleProjectCreation(intentId, id);
-    }
   }
 
   /** Lets other work of the application run. Throws once the service is disposed. */
