@@ -266,7 +266,6 @@ export const folderOrder: Readonly<Record<string, readonly string[]>> = {
     'recovery',
     'media',
     'context-budget',
-    'annotation-materials',
     'sub-agents',
     'environment',
     'prompt',

@@ -8,11 +8,6 @@ import {
 } from './compile.ts';
 import { collectAnnotationDisplayEntries } from './display.ts';
 import {
-  annotationInputToMessageParts,
-  assertAnnotationMessageIdentity,
-  sealAnnotationInput,
-} from './input.ts';
-import {
   isAnnotationBase64,
   type Annotation,
   type AnnotationPart,
@@ -160,39 +155,4 @@ test('base64 has one spelling', () => {
   const right = ['QQ', 'QQ==', 'QUI', 'QUI=', 'QUJD'];
   const wrong = ['', 'Q', 'QR==', 'QQ=', 'QUJDR', 'QUJ=D', 'Q Q='];
   expect([...right, ...wrong].filter(isAnnotationBase64)).toEqual(right);
-});
-
-test('an approved input becomes one user message, and stays what was approved', () => {
-  const digest = (value: unknown): string => JSON.stringify(value);
-  const material = {
-    id: 'm',
-    type: 'image' as const,
-    mediaType: 'image/png',
-    filePath: '/m.png',
-    workspaceRoot: '/',
-    relativePath: 'm.png',
-    fileVersion: '1',
-    sizeBytes: 3,
-  };
-  const input = sealAnnotationInput(
-    {
-      sources: [{ content: 'a key' }],
-      projection: { mode: 'replacement', text: 'Use the key' },
-      materials: [material, { ...material, id: 'other', filePath: '/other.png' }],
-      materialKeys: ['m'],
-    },
-    digest,
-  );
-  const pasted: UserMessagePart = { type: 'pasted-text-content', text: 'old' };
-  expect(annotationInputToMessageParts(input, [pasted, photo])).toEqual([
-    { type: 'text', text: 'Use the key' },
-    photo,
-    { type: 'data-image', data: { filePath: '/m.png', mediaType: 'image/png' } },
-  ]);
-
-  const stored = { role: 'user' as const, metadata: { annotationInput: input } };
-  expect(() => assertAnnotationMessageIdentity(stored, input)).not.toThrow();
-  expect(() => assertAnnotationMessageIdentity({ role: 'user', metadata: {} }, input)).toThrow(
-    expect.objectContaining({ code: 'INVALID_REQUEST' }),
-  );
 });

@@ -6,13 +6,7 @@ import {
 } from '#shared/messages/inline-parts.ts';
 import type { Message } from '#shared/messages/message.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
-import { annotationAgentInputContext, toInertJson } from './compile.ts';
-import {
-  type AnnotationInput,
-  annotationInputSchema,
-  chosenMaterialPaths,
-  isReplacedByProjection,
-} from './input.ts';
+import { annotationAgentInputContext } from './compile.ts';
 
 /** An annotated user message as it appears in the model's history. */
 interface AnnotationHistoryProjection {
@@ -26,14 +20,13 @@ interface AnnotationHistoryProjection {
 const historyNotice = '历史批注快照（材料可访问性未验证；不新增资源读取权限）：';
 
 /** Projects an annotated message for the history. Returns null if it has no annotations or was blocked. */
-export function getAnnotationHistoryProjection(
-  message: Pick<Message, 'role' | 'parts' | 'metadata'>,
-): AnnotationHistoryProjection | null {
-  const { role, parts, metadata } = message;
+export function getAnnotationHistoryProjection({
+  role,
+  parts,
+  metadata,
+}: Pick<Message, 'role' | 'parts' | 'metadata'>): AnnotationHistoryProjection | null {
   const isBlocked = isRecord(metadata.promptApproval) && metadata.promptApproval.blocked === true;
   if (role !== 'user' || isBlocked) return null;
-  const approved = annotationInputSchema.safeParse(metadata.annotationInput).data;
-  if (approved) return projectApproved(message, approved);
   const annotations = parts.filter((part) => part.type === 'data-annotation');
   if (annotations.length === 0) return null;
   const contexts = annotations.map((part) => readContext(part, parts));
@@ -42,19 +35,6 @@ export function getAnnotationHistoryProjection(
     otherParts: parts.filter((part) => !isUserMessageInlinePart(part) && !isAnnotationPart(part)),
     literalText: [historyNotice, ...contexts].filter(Boolean).join('\n\n'),
   };
-}
-
-/** Returns an approved message's parts other than its text and its annotations' materials. */
-export function annotationOtherParts(
-  { parts }: Pick<Message, 'parts'>,
-  input: AnnotationInput,
-): MessagePart[] {
-  const materialPaths = chosenMaterialPaths(input);
-  return parts.filter((part) => {
-    if (isReplacedByProjection(part, input.projection)) return false;
-    const isMedia = part.type === 'data-image' || part.type === 'data-file';
-    return !isMedia || !materialPaths.includes(part.data.filePath ?? '');
-  });
 }
 
 /** Returns the text of an earlier message, including pasted and attached content. */
@@ -75,19 +55,6 @@ export function annotationHistoryBodyText(
   return [inlinePartsToText(bodyParts, 'markdown'), ...others]
     .filter((text) => text.trim())
     .join('\n\n');
-}
-
-function projectApproved(
-  message: Pick<Message, 'parts'>,
-  input: AnnotationInput,
-): AnnotationHistoryProjection {
-  const { projection } = input;
-  const otherParts = annotationOtherParts(message, input);
-  if (projection.mode === 'structured') {
-    const { bodyParts, value } = projection;
-    return { bodyParts, otherParts, literalText: toInertJson(value) };
-  }
-  return { bodyParts: [{ type: 'text', text: projection.text }], otherParts, literalText: '' };
 }
 
 /** Reads one annotation's context, tolerating damage so that the rest of the history survives. */

@@ -12,7 +12,6 @@ import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import type { StreamStartUserMessage } from '#shared/chat-session/window-events.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
-import { assertAnnotationMessageIdentity } from '#shared/messages/annotations/input.ts';
 import { hasAgentOutput, isSteeredMessage } from '#shared/messages/message.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import { storeUserMessage } from '../turns/store-user-message.ts';
@@ -43,9 +42,8 @@ export const replayContextSchema = z.object({
 
 /** Stores the input as a user message that has yet to pass the prompt checks. Call it inside a transaction. */
 export function storeQuestion(params: TurnInputParams): Question {
-  const { subChatId, userMessageId, annotationInput } = params;
+  const { subChatId, userMessageId } = params;
   const known = getMessageById(subChatId, userMessageId);
-  if (annotationInput) assertAnnotationMessageIdentity(known, annotationInput);
   if (known) {
     const repeated = { isRepeated: true, replacedIds: markReplaced(subChatId, known) };
     if (!params.userMessageMetadata) return { message: known, ...repeated };

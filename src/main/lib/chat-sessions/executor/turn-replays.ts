@@ -4,7 +4,6 @@ import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import type { ReplayTurnInput } from '#shared/chat-session/submit-message.ts';
 import { CodedError } from '#shared/errors.ts';
-import { annotationInputSchema } from '#shared/messages/annotations/input.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { hasAgentOutput, isSteeredMessage } from '#shared/messages/message.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
@@ -68,7 +67,6 @@ export class TurnReplays {
         prompt: getUserMessageText(parts),
         cwd: '',
         userMessageParts: parts,
-        annotationInput: annotationInputSchema.safeParse(target.metadata.annotationInput).data,
         callerContext: { source: 'desktop', ...(delegation && { delegation }) },
         replay,
         ...cronContext,

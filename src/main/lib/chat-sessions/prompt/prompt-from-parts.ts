@@ -9,19 +9,13 @@ import { escapeAttribute, neutralizeHostTags, taggedBlock } from './host-tags.ts
 import { transformTextMentions } from './text-mentions.ts';
 import { inlineImagePlaceholder } from './user-message.ts';
 
-const annotationTypes = ['data-annotation', 'data-annotation-resource'];
-
 /** Returns the text that the model reads for a user message. Inline images become placeholders. */
 export function buildMainSessionPromptFromParts(
   prompt: string,
   allParts: readonly UserMessagePart[] = [],
-  /** With `annotationInput`, the text already holds the approved annotations. */
-  { annotationInput = false } = {},
 ): string {
-  if (!annotationInput && isWidgetResponse(prompt, allParts)) return prompt;
-  const parts = annotationInput
-    ? allParts.filter(({ type }) => !annotationTypes.includes(type))
-    : normalizeUserMessageAnnotationParts(allParts);
+  if (isWidgetResponse(prompt, allParts)) return prompt;
+  const parts = normalizeUserMessageAnnotationParts(allParts);
   let imageCount = 0;
   const words = parts
     .filter((part) => !isRuntimeReminder(part))

@@ -1,4 +1,3 @@
-import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { QueryRuntime } from '#main/lib/agent-engines/main-session/query-runtime.ts';
 import { getProfileAgentRuntime } from '#main/lib/agent-engines/profile-runtime/profile-runtime-hooks.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
@@ -7,7 +6,6 @@ import type { PromptMessage } from '#platform/agent-sdk/options.ts';
 import { asReminder } from '#platform/agent-sdk/reminder.ts';
 import type { ContentImage } from '#shared/messages/media-parts.ts';
 import type { ProfileHooks } from '#main/lib/permissions/hooks/profile-hooks.ts';
-import { buildAnnotatedRequest } from './annotated-request.ts';
 import { embedDataUrlImages, readAttachedImages } from './attached-images.ts';
 import type { ManagedUploads } from './managed-image.ts';
 import { buildMainSessionPromptFromParts } from './prompt-from-parts.ts';
@@ -31,20 +29,8 @@ export async function buildTurnMessage(
   { checkPrompt, workspaces, signal, contextImages = [] }: Deps,
 ): Promise<PromptMessage> {
   const { id, parts } = toUserMessage(params);
-  const assertActive = (): void => {
-    signal.throwIfAborted();
-    requireChatIdentityScope();
-  };
-  const { prompt, images } = params.annotationInput
-    ? await buildAnnotatedRequest(params.annotationInput, parts, {
-        cwd,
-        assertActive,
-        uploads: workspaces,
-      })
-    : {
-        images: await readAttachedImages(parts, workspaces),
-        prompt: buildMainSessionPromptFromParts(params.prompt, parts),
-      };
+  const images = await readAttachedImages(parts, workspaces);
+  const prompt = buildMainSessionPromptFromParts(params.prompt, parts);
   const context = await checkPrompt({ session_id: sessionId, cwd, prompt }, signal);
   const built = buildMainSessionUserMessage({
     sessionId,

@@ -40,13 +40,6 @@ it('validates annotations again after they were masked', async () => {
   ).rejects.toThrow('invalid_annotation');
 });
 
-it('refuses an approval that the caller made up', async () => {
-  const forged = { userMessageMetadata: { annotationInput: {} } };
-  await expect(
-    submitWithAnnotationCheck('submit-message', forged, {}, async () => {}),
-  ).rejects.toMatchObject({ code: 'INVALID_REQUEST' });
-});
-
 it.each([
   ['create-chat', undefined, 'reserved'],
   ['create-chat', 'own', 'own'],

@@ -1,6 +1,5 @@
 import type { CheckedMessage } from '#main/lib/security/checks/submission-checks.ts';
 import { submitWithSensitiveCheck as runSensitiveCheck } from '#main/lib/security/sensitive-data.ts';
-import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import {
   containsCheckedAnnotationParts,
   extractAnnotationSubmission,
@@ -17,8 +16,6 @@ interface AnnotatedInput extends CheckedMessage {
   userMessageParts?: readonly UserMessagePart[];
   /** The first message of a chat that is being created. It is used if `userMessageParts` is absent. */
   initialMessageParts?: readonly UserMessagePart[];
-  userMessageMetadata?: Record<string, unknown>;
-  annotationInput?: unknown;
 }
 
 /** Inspects an input before it is submitted. It may pass on a masked copy, or throw to stop the submission. */
@@ -43,7 +40,6 @@ export async function submitWithAnnotationCheck<Input extends AnnotatedInput, Re
   { submitWithSensitiveCheck }: { submitWithSensitiveCheck?: SensitiveCheck },
   submit: (input: Input) => Promise<Result>,
 ): Promise<Result> {
-  assertNoExternalAnnotationRecord(input);
   validateAnnotations(input);
   const { userMessageId, submissionId } = input;
   const takesReservedId = kind === 'create-chat' && !userMessageId && submissionId;
@@ -54,15 +50,6 @@ export async function submitWithAnnotationCheck<Input extends AnnotatedInput, Re
     return submit(checked);
   };
   return submitWithSensitiveCheck?.(kind, identified, proceed) ?? proceed(identified);
-}
-
-/** An approval record skips the checks, so only the main process may create one. */
-function assertNoExternalAnnotationRecord(input: AnnotatedInput): void {
-  if ((input.annotationInput ?? input.userMessageMetadata?.annotationInput) === undefined) return;
-  throw new AgentCapabilityError(
-    'INVALID_REQUEST',
-    'A submission cannot carry its own annotation approval',
-  );
 }
 
 /** Returns the input's parts if they contain annotations. Throws if those are malformed. */

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
-import { decodeAnnotationInput } from '#shared/messages/annotations/input.ts';
 import { extractAnnotationSubmission } from '#shared/messages/annotations/submission.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
@@ -41,20 +40,15 @@ export function identifyTurnInput(
 // The mark is kept in memory and keyed by the list itself, so that no page can forge it.
 const checkedParts = new WeakSet<readonly UserMessagePart[]>();
 
-/** Records that these parts passed the annotation check, or were restored from an approved message. */
+/** Records that these parts passed the annotation check. */
 export function markCheckedAnnotationInput(parts: readonly UserMessagePart[]): void {
   checkedParts.add(parts);
 }
 
 /** Throws if the input carries annotations that are malformed or did not pass the annotation check. */
 export function assertApprovedAnnotationSubmission({
-  annotationInput,
   userMessageParts: parts,
 }: SubmittedTurnInput): void {
-  if (annotationInput) {
-    decodeAnnotationInput(annotationInput);
-    return;
-  }
   if (!parts?.some(({ type }) => type.startsWith('data-annotation'))) return;
   if (!checkedParts.has(parts)) {
     const reason = 'Annotation input requires the checked submission workflow';

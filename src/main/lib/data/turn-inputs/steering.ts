@@ -2,7 +2,6 @@ import type { StoredMessage } from '../messages/stored-message.ts';
 import { getMessageById } from '../messages/message-lookups.ts';
 import { updateMessageMetadata } from '../messages/message-writes.ts';
 import { assertSubChatIdentityAccess, identityTransaction } from '../ownership.ts';
-import { assertAnnotationHandoff } from './annotation-handoff.ts';
 import {
   bumpQueueVersion,
   clearPauseIfQueueEmpty,
@@ -91,7 +90,6 @@ export function markSteerHandedOff(inputId: string): void {
 
 export function markSteerHandled(inputId: string): void {
   changeInState('steer_accepted', inputId, (row) => {
-    assertAnnotationHandoff(row);
     updateSteerDelivery(row, 'handled');
     finishTurnInput(row, 'consumed');
   });
@@ -100,7 +98,6 @@ export function markSteerHandled(inputId: string): void {
 /** Records that the turn ended before the agent saw the message. */
 export function markSteerUnhandled(inputId: string, errorCode: string, errorMessage: string): void {
   changeInState('steer_accepted', inputId, (row) => {
-    assertAnnotationHandoff(row);
     endUnhandledSteer(row, errorCode, errorMessage);
   });
 }

@@ -44,7 +44,6 @@ const restorable: ReadonlySet<string> = new Set<keyof TurnInputParams>([
   'pageVisitId',
   'prompt',
   'userMessageParts',
-  'annotationInput',
   'cwd',
   'mode',
   'turnInputSource',
@@ -101,10 +100,9 @@ export function isStoppedFirstTurnRestorationBlocked(subChatId: string, inputId:
   const row = readTurnInput(inputId, subChatId);
   if (row?.state !== 'cancelled' || !isTrusted(row, row)) return true;
   const content = readContent(row);
-  const { annotationInput, userMessageParts = [] } = content.params;
+  const { userMessageParts = [] } = content.params;
   return (
     hasUnrestorableFirstTurnContext(content) ||
-    annotationInput !== undefined ||
     userMessageParts.some(({ type }) => type.startsWith('data-annotation'))
   );
 }

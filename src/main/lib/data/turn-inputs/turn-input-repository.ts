@@ -12,7 +12,6 @@ import { isFromUser, type TurnInputSource, type TurnInputState } from '#shared/t
 import { getDatabase, prepared } from '../db/database.ts';
 import { hasKeptText, removeKeptText } from '../drafts/kept-texts.ts';
 import { assertSubChatIdentityAccess, identityTransaction } from '../ownership.ts';
-import { assertAnnotationHandoff } from './annotation-handoff.ts';
 import {
   bumpQueueVersion,
   clearPauseIfQueueEmpty,
@@ -196,7 +195,6 @@ export class TurnInputRepository {
   /** Records that a claimed input has started its turn. */
   markConsumed(inputId: string): boolean {
     return this.#endClaim(inputId, (row) => {
-      assertAnnotationHandoff(row);
       finishTurnInput(row, 'consumed', { handedOffAt: new Date() });
       const { queuePause } = readQueueRecord(row.subChatId);
       if (queuePause?.resumingMessageId === row.id) endPause(row.subChatId);

@@ -5,7 +5,6 @@ import {
 import type { SubmitMessageInput, WorkbenchTracking } from '#shared/chat-session/submit-message.ts';
 import type { TurnInputQueueItem } from '#shared/chat-session/turn-queue.ts';
 import { getEditableUserMessageParts } from '#shared/messages/agent-content.ts';
-import type { AnnotationInput } from '#shared/messages/annotations/input.ts';
 import { inlinePartsToText } from '#shared/messages/inline-parts.ts';
 import type { MessageMetadata } from '#shared/messages/message.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
@@ -23,8 +22,6 @@ export interface TurnInputParams extends Omit<SubmitMessageInput, 'userMessageId
   /** Reminders from the host that accompany only this message. */
   runtimeReminders?: string[];
   userMessageMetadata?: MessageMetadata;
-  /** The message's annotations, as the user approved them. */
-  annotationInput?: AnnotationInput;
   /** Identifies the submitter and its surface. */
   callerContext?: { source: string; [field: string]: unknown };
   /** The application run that owns the input. */

@@ -1,13 +1,11 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 import { nameOfQueuedEdit } from '#shared/chats/kept-texts.ts';
 import { silentLogger } from '#shared/logger.ts';
-import { sealAnnotationInput } from '#shared/messages/annotations/input.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { KeptTexts } from '../drafts/kept-texts.ts';
-import { type NewMessage, saveMessage } from '../messages/message-writes.ts';
 import {
   markSteerAccepted,
   markSteerHandled,
@@ -16,7 +14,6 @@ import {
   steerQueuedInput,
 } from './steering.ts';
 import { TurnInputRepository } from './turn-input-repository.ts';
-import { toUserMessage } from './user-message.ts';
 import { replaceEditablePrompt, type TurnInputParams } from './turn-input.ts';
 
 let queue: TurnInputRepository;
@@ -269,31 +266,6 @@ it('holds what waited for a turn that the end of the application has cut off', (
     queue.cancelEdit(subChatId, 'a');
     expect(queue.recoverInterruptedTurnInputs(subChatId)).toBe(true);
     expect([queue.getSnapshot(subChatId).paused, claim()]).toEqual([true, undefined]);
-  });
-});
-
-it('gives up approved annotations only to a message that holds them as approved', () => {
-  const approve = (text: string) =>
-    sealAnnotationInput(
-      { sources: [], projection: { mode: 'replacement', text }, materials: [], materialKeys: [] },
-      JSON.stringify,
-    );
-  runWithTestIdentity(() => {
-    const input = { ...params, userMessageId: 'a', annotationInput: approve('Mind row 3') };
-    queue.submit({ params: input, requestDigest: 'a', source: 'desktop' });
-    claim();
-    expect(() => queue.markConsumed('a')).toThrow(
-      expect.objectContaining({ code: 'STORAGE_CORRUPTED' }),
-    );
-    const store = (message: NewMessage) => saveMessage({ ...params, message });
-    store(toUserMessage({ ...input, annotationInput: approve('Mind row 4') }));
-    expect(() => queue.markConsumed('a')).toThrow(
-      expect.objectContaining({ code: 'STORAGE_CORRUPTED' }),
-    );
-    expect(queue.getSubmission('a')?.state).toBe('starting');
-    const { parts } = store(toUserMessage(input));
-    expect(parts).toEqual([{ type: 'text', text: 'Mind row 3' }]);
-    expect(queue.markConsumed('a')).toBe(true);
   });
 });
 

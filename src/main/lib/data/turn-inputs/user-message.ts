@@ -1,4 +1,3 @@
-import { annotationInputToMessageParts } from '#shared/messages/annotations/input.ts';
 import type { MessageMetadata } from '#shared/messages/message.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import type { TurnInputParams } from './turn-input.ts';
@@ -10,14 +9,9 @@ interface UserMessage {
   metadata?: MessageMetadata;
 }
 
-/** Converts an input to the user message that is stored and sent. Approved annotations are kept exactly. */
+/** Converts an input to the user message that is stored and sent. */
 export function toUserMessage(params: TurnInputParams): UserMessage {
-  const { userMessageId: id, prompt, userMessageParts, annotationInput } = params;
-  const metadata = params.userMessageMetadata;
-  if (!annotationInput) {
-    const parts = userMessageParts ?? [{ type: 'text', text: prompt, literal: true }];
-    return { id, role: 'user', parts, metadata };
-  }
-  const parts = annotationInputToMessageParts(annotationInput, userMessageParts);
-  return { id, role: 'user', parts, metadata: { ...metadata, annotationInput } };
+  const { userMessageId: id, prompt, userMessageParts, userMessageMetadata: metadata } = params;
+  const parts = userMessageParts ?? [{ type: 'text', text: prompt, literal: true }];
+  return { id, role: 'user', parts, metadata };
 }

@@ -30,7 +30,6 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { cutText } from '#shared/cut-text.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { AnnotationInput } from '#shared/messages/annotations/input.ts';
 import { containsCheckedAnnotationParts } from '#shared/messages/annotations/submission.ts';
 import type { MessageMetadata } from '#shared/messages/message.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
@@ -39,7 +38,6 @@ const maxNameLength = 100;
 
 interface MessageOptions {
   userMessageParts?: UserMessagePart[];
-  annotationInput?: AnnotationInput;
   userMessageId?: string;
   userMessageMetadata?: MessageMetadata;
 }
@@ -76,8 +74,7 @@ export class QuickPickTasks {
       fields,
     };
     const { userMessageParts = [] } = options;
-    const hasAnnotation =
-      options.annotationInput !== undefined || containsCheckedAnnotationParts(userMessageParts);
+    const hasAnnotation = containsCheckedAnnotationParts(userMessageParts);
     const hasMessage = message !== '' || userMessageParts.length > 0;
     const create = (place: ChatCreationOptions) =>
       this.#createInRecentProject(input, {
