@@ -8,6 +8,7 @@ import { expectAccessible } from './accessibility.ts';
 import { connectModel, run } from './background-model.ts';
 import { exitCode } from './device.ts';
 import { meetPerson } from './meet-person.ts';
+import { connectPhone, Tunnel } from './phone.ts';
 
 const person = meetPerson();
 
@@ -116,6 +117,62 @@ it.skipIf(obstacle)(
     await person.page.getByRole('option', { name: 'Write the invitation' }).click();
     await person.sees('Come on Friday, Ann');
     expect(answers).toEqual([]);
+  },
+  240_000,
+);
+
+it.skipIf(obstacle)(
+  'publishes a page for the readers that the user has agreed to, in the window or on the phone',
+  async () => {
+    const publish = (access: string): Answer => ({
+      calls: [
+        { name: 'mcp__pages__publish_page', input: { name: 'Garden party', path: 'site', access } },
+      ],
+    });
+    await connectModel(person, [
+      run('mkdir site && echo "<h1>Tulips</h1>" > site/index.html'),
+      publish('anyone'),
+      publish('only_me'),
+      publish('anyone'),
+      { text: 'The page is there.' },
+    ]);
+    const tunnel = await new Tunnel().open();
+    const phone = await connectPhone(person, tunnel);
+    await person.button('New project').click();
+    await person.page.getByRole('textbox', { name: 'Name' }).fill('Garden');
+    await person.button('Create').click();
+    await person.choose('Where the task runs', /^In the background/);
+    await person.button(/^Project: Garden/).waitFor();
+    await person.say('Make a page for the party and publish it');
+
+    const card = person.page.getByRole('alertdialog');
+    await card.getByText('Anyone, without signing in').waitFor();
+    await check('background-publishing');
+    await card.getByRole('button', { name: 'Deny', exact: true }).click();
+    await card.getByText('Only me').waitFor();
+    await card.getByRole('button', { name: 'Approve', exact: true }).click();
+
+    await phone.getByRole('link', { name: /^Make a page/ }).tap();
+    await phone.getByText('Anyone, without signing in').waitFor();
+    await phone.getByText('Garden party').waitFor();
+    await expectAccessible(phone, 'phone-publishing');
+    await phone.getByRole('button', { name: 'Approve', exact: true }).tap();
+    await person.sees('The page is there.');
+
+    await person.openView('Published pages');
+    await person.sees(/Anyone, without signing in/);
+    const [url = ''] = /http:\/\/\S+/.exec(await person.page.getByRole('main').innerText()) ?? [];
+    const visitor = await person.page.context().newPage();
+    await visitor.goto(url);
+    expect(await visitor.getByRole('heading').innerText()).toBe('Tulips');
+    await visitor.close();
+
+    // The task stays in its project.
+    await person.device.quit();
+    await person.device.startApplication();
+    const sidebar = person.page.getByRole('navigation', { name: 'Sidebar' });
+    await sidebar.getByRole('button', { name: /^Make a page/ }).waitFor();
+    await sidebar.getByText('Tasks without a project appear here.').waitFor();
   },
   240_000,
 );

@@ -11,7 +11,7 @@ import { openMappedSocket, startTestBackend } from '#services/local-backend/test
 import { eventually } from '#test/eventually.ts';
 import { expectAccessible } from './accessibility.ts';
 import { Person } from './person.ts';
-import { openPhone, Tunnel } from './phone.ts';
+import { connectPhone, openPhone, Tunnel } from './phone.ts';
 
 const pictures = process.env.SCREENSHOTS;
 
@@ -141,22 +141,8 @@ test('a phone follows and continues the tasks of a computer, whatever happens to
   await device.startApplication();
   await device.signIn();
   const tunnel = await new Tunnel().open();
-  await person.openSettings('Phone');
-  await person.page.getByRole('switch', { name: 'Remote access' }).click();
-  const address = person.page.getByRole('textbox', { name: 'Address for your phone' });
-  await address.fill(tunnel.address);
-  tunnel.target = /http:\/\/127\.0\.0\.1:\d+/.exec(await person.page.innerText('body'))![0];
-  await person.button('Save').click();
-  // The tunnel has a certificate of its own.
-  await person.sees(/^The certificate of this address is not valid/);
-  await person.button('Connect a phone').click();
-  const link = await person.page.getByRole('dialog').locator('code').innerText();
-  const page = await openPhone();
+  const page = await connectPhone(person, tunnel);
   const show = (name: string) => showPhone(page, name);
-  await expectAccessible(person.page, 'phone-pairing');
-  await page.goto(link);
-  await person.sees(/has scanned the code/);
-  await person.button('Allow').click();
 
   const words = Array.from({ length: 200 }, (_, index) => `word${index}`).join(' ');
   const command = {
@@ -174,6 +160,15 @@ test('a phone follows and continues the tasks of a computer, whatever happens to
       ],
     },
     { text: 'As you wish' },
+    {
+      toolCalls: [
+        {
+          name: 'mcp__nk-builtin__nk__action',
+          input: { key: 'nuvikwork.settings.about', action: 'open' },
+        },
+      ],
+    },
+    { text: 'There you are' },
     { text: 'Dear neighbours' },
     { text: ['Half', ' an answer'], end: 'hang' },
   ]);
@@ -204,6 +199,12 @@ test('a phone follows and continues the tasks of a computer, whatever happens to
   await page.getByRole('button', { name: 'Deny', exact: true }).tap();
   await page.getByText(/^Denied: .*Move the old files/).waitFor();
   await page.getByText('As you wish').waitFor();
+  await write('Show me the version');
+  await page.getByText(/^Open “Settings/).waitFor();
+  await show('open-page');
+  await page.getByRole('button', { name: 'Approve', exact: true }).tap();
+  await page.getByText('There you are').waitFor();
+  await person.sees('Data folder');
   const download = page.waitForEvent('download');
   await page.getByRole('button', { name: 'File: report.txt' }).tap();
   expect(readFileSync(await (await download).path(), 'utf8')).toBe('Done');

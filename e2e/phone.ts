@@ -6,7 +6,9 @@ import { onTestFinished } from 'vitest';
 import { findBrowser } from '#platform/shell/browser/find.ts';
 import { loadCertificates } from '#services/local-backend/core/certificates.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { expectAccessible } from './accessibility.ts';
 import { thriftyBrowserOptions } from './browser-program.ts';
+import type { Person } from './person.ts';
 
 /** Leads an https address to a local one, as a user's reverse proxy does. */
 export class Tunnel {
@@ -57,4 +59,24 @@ export async function openPhone(colorScheme: 'light' | 'dark' = 'light'): Promis
   const page = await context.newPage();
   page.setDefaultTimeout(60_000);
   return page;
+}
+
+/** Connects a phone to the person's computer through the tunnel. */
+export async function connectPhone(person: Person, tunnel: Tunnel): Promise<Page> {
+  await person.openSettings('Phone');
+  await person.page.getByRole('switch', { name: 'Remote access' }).click();
+  const address = person.page.getByRole('textbox', { name: 'Address for your phone' });
+  await address.fill(tunnel.address);
+  tunnel.target = /http:\/\/127\.0\.0\.1:\d+/.exec(await person.page.innerText('body'))![0];
+  await person.button('Save').click();
+  // The tunnel has a certificate of its own.
+  await person.sees(/^The certificate of this address is not valid/);
+  await person.button('Connect a phone').click();
+  const link = await person.page.getByRole('dialog').locator('code').innerText();
+  const phone = await openPhone();
+  await expectAccessible(person.page, 'phone-pairing');
+  await phone.goto(link);
+  await person.sees(/has scanned the code/);
+  await person.button('Allow').click();
+  return phone;
 }
