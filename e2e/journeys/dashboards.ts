@@ -222,3 +222,61 @@ it('runs a page that the agent has written for a dashboard, without the network'
   const frame = page.getByRole('tabpanel').frameLocator('iframe').frameLocator('iframe');
   await frame.getByText('Offline: Floor plan').waitFor();
 });
+
+it('plans a task and the refresh of a dashboard once the user has seen when', async () => {
+  const { device, page } = person;
+  await person.chooseEdition('E-commerce');
+  const job = {
+    name: 'Morning look',
+    schedule: { kind: 'cron', expr: '0 8 * * 1-5' },
+    payload: { message: 'Look through the folder', cwd: '.' },
+  };
+  const plan = {
+    name: `${builtinToolPrefix}nuvikwork_cron_manage_job`,
+    input: { action: 'add', job },
+  };
+  await device.control('answers', [{ toolCalls: [plan] }, { text: 'From tomorrow on.' }]);
+  await person.startTask('Look through this folder every weekday at 8');
+  const card = page.getByRole('alertdialog');
+  const approve = card.getByRole('button', { name: 'Approve', exact: true });
+  await card.getByText('Create the scheduled task “Morning look”?').waitFor();
+  await expectScreen('schedule-by-agent');
+  await approve.click();
+  await person.sees('From tomorrow on.');
+
+  await device.control('answers', [
+    dashboardCall({ operation: 'create', name: 'Orders', content: salesOf(1) }),
+    { text: 'Here they are.' },
+  ]);
+  await person.say('Show me the orders');
+  await person.sees('Here they are.');
+  const [dashboard] = (await device.rpc.dashboards.list.query({})).dashboards;
+  await device.control('answers', [
+    dashboardCall({ operation: 'scheduleRefresh', id: dashboard!.id, time: '07:30' }),
+    { text: 'It stays fresh.' },
+  ]);
+  await person.say('Refresh them every morning');
+  await card.getByText(/7:30/).waitFor();
+  await expectScreen('refresh-by-agent');
+  await approve.click();
+  await person.sees('It stays fresh.');
+  await page
+    .getByRole('tabpanel')
+    .getByText(/^Next refresh: /)
+    .waitFor();
+
+  // Each run knows what the one before it has reported.
+  await device.control('answers', [{ text: 'Two new files.' }, { text: 'Nothing new.' }]);
+  const tasks = await device.rpc.cron.list.query();
+  const { id } = tasks.find(({ name }) => name === job.name)!;
+  const readRequests = async () =>
+    JSON.stringify(await device.control('requests', { path: '/v1/messages' }));
+  await device.rpc.cron.runNow.mutate({ id });
+  const readLastRun = async () =>
+    (await device.rpc.cron.list.query()).find((task) => task.id === id)?.lastRun?.status;
+  await expect.poll(readLastRun, { timeout: 60_000 }).toBe('ok');
+  await device.rpc.cron.runNow.mutate({ id });
+  await expect
+    .poll(readRequests, { timeout: 60_000 })
+    .toMatch(/It reported:[^]{0,40}Two new files\./);
+}, 180_000);
