@@ -18,13 +18,14 @@ interface Options {
   signal: AbortSignal;
   /** Called when the tools have connected. Returns the function that carries out their commands. */
   connect: (tools: WebSocket) => (command: DevToolsCommand) => Promise<unknown>;
-  /** Called when the tools close. */
+  /** Called when the tools close, or do not connect in time, because the user has closed them while they loaded. */
   onLeft: () => void;
+  connectTimeoutMs?: number;
 }
 
 /** Lets the browser's developer tools debug something until the signal fires. Returns the URL that opens them. */
 export async function serveDevTools(options: Options): Promise<string> {
-  const { frontEnd, signal, connect, onLeft } = options;
+  const { frontEnd, signal, connect, onLeft, connectTimeoutMs = 60_000 } = options;
   const { WebSocketServer } = await import('ws');
   signal.throwIfAborted();
   // Every program of this computer can reach the port, so the path is secret.
@@ -35,11 +36,14 @@ export async function serveDevTools(options: Options): Promise<string> {
     path,
     verifyClient: ({ origin }: { origin: string }) => origin === 'devtools://devtools',
   });
+  const timer = setTimeout(onLeft, connectTimeoutMs);
   signal.addEventListener('abort', () => {
+    clearTimeout(timer);
     server.close();
     for (const client of server.clients) client.terminate();
   });
   server.on('connection', (socket) => {
+    clearTimeout(timer);
     socket.on('close', onLeft);
     socket.on('error', () => socket.terminate());
     const run = connect(socket);
