@@ -277,7 +277,7 @@ const notesManifest = JSON.stringify({
 const notesSources = {
   'manifest.json': notesManifest,
   'tool-catalog.json': '{"tools":[]}',
-  'src/main.mjs': `export const commands = { load: () => 'The first note' };`,
+  'src/main.mjs': `export const commands = { load() { debugger; return 'The first note'; } };`,
   'ui/index.html': `<!doctype html><title>Notes</title><body><script type="module">
     await nuvikwork.ready;
     document.body.textContent = await nuvikwork.call('load');
@@ -369,7 +369,13 @@ it('installs what the agent has built, and shows no cards for its sources', asyn
   await expect.poll(() => cards.allInnerTexts()).toEqual([expect.stringMatching(/^Plan\.md/)]);
 });
 
-it('shows its author the code in developer tools', async () => {
+/** Returns the text of an element and of all components in it. */
+const readVisibleText = `function read(node) {
+  const inside = [...(node.shadowRoot?.childNodes ?? []), ...node.childNodes];
+  return node.nodeType === 3 ? node.data : node.localName === 'style' ? '' : inside.map(read).join(' ');
+}`;
+
+it('stops the code of an application at a breakpoint in developer tools', async () => {
   const { page } = person;
   const session = await page.context().browser()!.newBrowserCDPSession();
   const findTools = async () => {
@@ -382,11 +388,21 @@ it('shows its author the code in developer tools', async () => {
   await person.button('More for Notes').click();
   await page.getByRole('menuitem', { name: 'Debug' }).click();
   await expect.poll(findTools).toBeDefined();
-  await session.send('Target.closeTarget', { targetId: (await findTools())! });
-  await expect.poll(findTools).toBeUndefined();
+  const targetId = (await findTools())!;
+  const { sessionId } = await session.send('Target.attachToTarget', { targetId, flatten: false });
+  const readTools = () =>
+    new Promise<string>((resolve) => {
+      session.once('Target.receivedMessageFromTarget', ({ message }) => resolve(message));
+      const params = { expression: `(${readVisibleText})(document.body)` };
+      const message = JSON.stringify({ id: 1, method: 'Runtime.evaluate', params });
+      void session.send('Target.sendMessageToTarget', { sessionId, message });
+    });
+  // They name the program once they have connected.
+  await expect.poll(readTools, { timeout: 60_000 }).toContain('node[');
   await person.button('Open Notes').first().click();
-  const notes = page.frameLocator('iframe[title="Notes"]:visible').frameLocator('iframe');
-  await notes.getByText('The first note').waitFor();
+  await expect.poll(readTools, { timeout: 60_000 }).toContain('Debugger paused');
+  await session.send('Target.closeTarget', { targetId });
+  await expect.poll(findTools).toBeUndefined();
 });
 
 /** Offers an application in the market that shows a clock in a small window. */
