@@ -8,7 +8,6 @@ import {
 } from '#main/auth/api/service-client.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import {
-  directoryPageSchema,
   METADATA_PATH,
   recordsPageSchema,
   type ReportItem,
