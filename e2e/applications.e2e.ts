@@ -89,7 +89,7 @@ it('shares the list of an installed application with its user', async () => {
   await person.sees('There is nothing to draft');
 
   // On its own page, the application stands beside such a conversation.
-  await person.button('Show Follow-ups').click();
+  await person.button('Follow-ups').first().click();
   await view().getByText('Book the room').waitFor();
   const address = () => page.locator('iframe[title="Follow-ups"]:visible').getAttribute('src');
   const loaded = await address();

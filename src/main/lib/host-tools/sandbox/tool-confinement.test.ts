@@ -126,19 +126,18 @@ test.each([
   expect(await run(command)).toEqual({ exitCode: 0, output: '' });
 });
 
-test.each([
-  ['cp HOME/Documents/letter.txt .', 'default'],
-  ['touch /tmp/draft', 'default'],
-  ['touch HOME/draft', 'forbidden'],
-])('%j is judged %j and opens nothing', async (text, decision) => {
-  const { tools, home, workspace } = open();
-  const input = { command: text.replaceAll('HOME', home) };
-  const place = { cwd: workspace, directory: workspace };
-  const action = await readToolAction({ toolName: 'Bash', input, turn, ...place });
-  const verdict = await tools.judgeAction(turn, action, workspace);
-  expect(verdict).toMatchObject({ decision });
-  expect(verdict).not.toHaveProperty('access.places');
-});
+test.each(['cp HOME/Documents/letter.txt .', 'touch /tmp/draft', 'touch HOME/draft'])(
+  '%j opens nothing',
+  async (text) => {
+    const { tools, home, workspace } = open();
+    const input = { command: text.replaceAll('HOME', home) };
+    const place = { cwd: workspace, directory: workspace };
+    const action = await readToolAction({ toolName: 'Bash', input, turn, ...place });
+    const verdict = await tools.judgeAction(turn, action, workspace);
+    expect(verdict).toMatchObject({ decision: 'default' });
+    expect(verdict).not.toHaveProperty('access.places');
+  },
+);
 
 test('a page of the intranet is left to a command, which reaches it after a question', async () => {
   const { tools, toAction, workspace } = open();

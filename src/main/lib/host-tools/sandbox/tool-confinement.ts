@@ -52,13 +52,15 @@ export class ToolConfinement implements ToolSandbox {
     if (action.kind === 'command' && isSandboxed) {
       const original = action.document?.original;
       const policy = this.#deps.getPolicy(subChatId, workspace);
-      // Elsewhere, other rights decide, or the command has files of its own.
-      const isClosed = (place: string): boolean =>
+      // Elsewhere, other rights decide, or the command has files of its own. What stays closed, such as the home folder
+      // itself, is read-only to the command, and the rest of it runs.
+      const canOpen = (place: string): boolean =>
         isPathInside(policy.homeDirectory, place) &&
         getPathAccess(policy, place) !== 'readwrite' &&
-        findGitDirectory(place) === undefined;
+        findGitDirectory(place) === undefined &&
+        judgePath(policy, place, false).decision !== 'forbidden';
       let verdict: SandboxVerdict = { decision: 'default' };
-      for (const place of original ? [original] : action.changedPlaces.filter(isClosed)) {
+      for (const place of original ? [original] : action.changedPlaces.filter(canOpen)) {
         const judgement = judgePath(policy, place, false);
         if (judgement.decision === 'forbidden') return judgement;
         if (judgement.decision === 'prompt') verdict = protectedPlace;
