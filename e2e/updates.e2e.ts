@@ -67,7 +67,7 @@ it('a packaged copy loads a published version, and restarts into it with everyth
   await expectScreen('update-ready');
   await person.button('What’s new').click();
   await person.sees('Faster searches');
-  await expectScreen('update-notes');
+  await expectScreen('update-notes', { isPopup: true });
   await person.button('Close').click();
   await person.button('Later').click();
   await notice.waitFor({ state: 'hidden' });
