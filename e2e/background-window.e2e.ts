@@ -172,7 +172,7 @@ it.skipIf(obstacle)(
     await person.device.startApplication();
     const sidebar = person.page.getByRole('navigation', { name: 'Sidebar' });
     await sidebar.getByRole('button', { name: /^Make a page/ }).waitFor();
-    await sidebar.getByText('Tasks without a project appear here.').waitFor();
+    expect(await sidebar.innerText()).toMatch(/Garden\s+Make a page[^]*\nTasks\n/);
   },
   240_000,
 );

@@ -100,7 +100,9 @@ test('a task gets the instructions, skills and hooks of its package, and other t
   ensure.mockRejectedValueOnce(new Error('No such file'));
   await chat.submit('And now?');
   await chat.idle();
-  expect(JSON.stringify(chat.messages().at(-1))).toContain('workbench of this task could not be');
+  expect(JSON.stringify(chat.messages().at(-1))).toContain(
+    'The app that you chose for this task could not be started',
+  );
 
   // It stays chosen, but a package that is switched off takes no part.
   await chat.asUser(() => workbenchRegistry.setEnabled('notes', false));
