@@ -19,11 +19,16 @@ interface Node {
   children?: Node[];
 }
 
+/** In em. */
+const maxSize = 1000;
+
 /** A formula can ask for any size, which would put whatever follows it out of reach. */
 function limitSizes() {
   const limit = ({ properties, children = [] }: Node): void => {
     if (typeof properties?.style === 'string') {
-      properties.style = properties.style.replaceAll(/\d{4,}[\d.]*em/g, '0');
+      properties.style = properties.style.replaceAll(/[\d.]+(?:e\+\d+)?em/g, (size) =>
+        Number.parseFloat(size) < maxSize ? size : '0',
+      );
     }
     children.forEach(limit);
   };
