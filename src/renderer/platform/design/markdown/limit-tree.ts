@@ -2,6 +2,7 @@ import { splitText } from '../split-text.ts';
 
 interface Node {
   type: string;
+  tagName?: string;
   value?: string;
   children?: Node[];
 }
@@ -15,7 +16,8 @@ export function limitTree() {
 }
 
 function limit(node: Node, depth: number): void {
-  if (!node.children) return;
+  // A code block reads its text itself, and needs it in one piece.
+  if (!node.children || node.tagName === 'pre') return;
   if (depth === maxDepth) node.children = [{ type: 'text', value: textOf(node) }];
   node.children = node.children.flatMap((child) => {
     limit(child, depth + 1);

@@ -111,13 +111,13 @@ it.each([
   String.raw`\raisebox{-99999em}{x}`,
   String.raw`\begin{matrix}a\\[-99999em]b\end{matrix}`,
 ])('draws no formula so large that what follows is out of reach: %s', async (formula) => {
-  const { content } = await draw(`So $${formula}$ holds`);
+  const { content } = await draw(String.raw`So $${formula}$ holds, as does $\frac12$`);
   await waitFor(() => expect(content.querySelector('.katex')).not.toBeNull());
   const styles = Array.from(content.querySelectorAll('[style]'), (part) =>
     part.getAttribute('style'),
   );
-  expect(styles.join(' ')).toMatch(/\dem/);
-  expect(styles.join(' ')).not.toMatch(/\d{4}/);
+  expect(styles.join(' ')).toContain('1.1901em');
+  expect(styles.join(' ')).not.toMatch(/(?<![.\d])\d{4}/);
 });
 
 it('limits how deep elements nest and how long a text is, which would crash the window', async () => {
@@ -185,6 +185,12 @@ it('draws all of a long table, list and code', async () => {
   });
   expect(comments[0]?.textContent).toBe('/* 0\n*/');
   expect(content.querySelector('pre')?.textContent).toBe(code);
+});
+
+it('draws all of a long code block in a list', async () => {
+  const code = 'let a;\n'.repeat(300).trim();
+  const { content } = await draw(`- Run this:\n\n  ~~~\n${code.replaceAll(/^/gm, '  ')}\n  ~~~`);
+  expect(content.querySelector('li pre')?.textContent).toBe(code);
 });
 
 it('ends an address where Chinese text goes on', async () => {
