@@ -82,7 +82,7 @@ function SpaceMenu({ space }: { space: Space }) {
   const [isEditing, setIsEditing] = useState(false);
   const end = useSpacesChange(async () => {
     await (role === 'owner' ? client.delete(id) : client.leave(id));
-    mainNavigation.navigate({ type: 'spaces' }, { replace: true });
+    mainNavigation.leave({ type: 'spaces', id }, { type: 'spaces' });
   });
   const ask = async (): Promise<void> => {
     const change = role === 'owner' ? 'delete' : 'leave';

@@ -11,8 +11,9 @@ import { teamSpacesFlag } from '#shared/spaces/flag.ts';
 import { SpaceHome } from './home.tsx';
 import { OpenSpace } from './open-space.tsx';
 
-export default function SpacesView({ view: { id } }: { view: MainView<'spaces'> }) {
-  useReturnToListWithIdentity();
+export default function SpacesView({ view }: { view: MainView<'spaces'> }) {
+  const { id } = view;
+  useReturnToListWithIdentity(view);
   if (!useFeatureFlag(teamSpacesFlag)) {
     return (
       <>
@@ -25,12 +26,12 @@ export default function SpacesView({ view: { id } }: { view: MainView<'spaces'> 
 }
 
 /** Closes an open space when the user switches to another account, which does not have it. */
-function useReturnToListWithIdentity(): void {
+function useReturnToListWithIdentity(view: MainView): void {
   const session = usePageSession();
   useEffect(
     () => () => {
-      if (!session.isCurrent()) mainNavigation.navigate({ type: 'spaces' }, { replace: true });
+      if (!session.isCurrent()) mainNavigation.leave(view, { type: 'spaces' });
     },
-    [session],
+    [session, view],
   );
 }

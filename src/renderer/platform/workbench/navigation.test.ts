@@ -33,6 +33,16 @@ it('goes nowhere for a reason that has gone, nor to what is not there', () => {
   expect(navigation.getCurrent()).toEqual({ type: 'new-chat' });
 });
 
+it('leaves a view only while the user is still there', () => {
+  const navigation = new MainNavigation({ canShow });
+  const view = { type: 'connectors', detail: 'google' } as const;
+  for (const shown of [{ type: 'settings' }, view] as const) {
+    navigation.navigate(shown);
+    navigation.leave(view, { type: 'connectors' });
+    expect(navigation.getCurrent()).toEqual({ type: shown.type });
+  }
+});
+
 it('follows links and notifications from outside', () => {
   const links = new Emitter<NavigationTarget>();
   const clicks = new Emitter<NotificationClick>();

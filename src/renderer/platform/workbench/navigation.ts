@@ -157,10 +157,13 @@ export class MainNavigation {
     return true;
   }
 
-  /** Opens a new task in place of a view that has nothing to show, unless the user has already gone elsewhere. */
-  leave(view: MainView): void {
+  /**
+   * Opens `next`, by default a new task, in place of a view that has nothing to show, unless the user has already gone
+   * elsewhere.
+   */
+  leave(view: MainView, next = home): void {
     const isCurrent = (): boolean => addressOf(this.getCurrent()) === addressOf(view);
-    this.navigate(home, { isCurrent, replace: true });
+    this.navigate(next, { isCurrent, replace: true });
   }
 
   #read(hash: string): MainView {
