@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
-import { homedir } from 'node:os';
 import path from 'node:path';
 import type { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
+import { expandHome } from './named-files.ts';
 import { readShellScript } from './shell-commands/read-script.ts';
 import type { ShellWord, SimpleCommand } from './shell-commands/shell-command.ts';
 import { programName } from './shell-commands/started-commands.ts';
@@ -11,7 +11,6 @@ import { isDevice, writesFile } from './shell-commands/writes-file.ts';
 const changers = new Set(['mkdir', 'mv', 'tee', 'touch']);
 /** These programs change only what they name last, after at least one other file. */
 const copiers = new Set(['cp', 'install', 'ln', 'rsync']);
-const home = /^(?:~|\$HOME|\$\{HOME\})(?=\/|$)/;
 
 /**
  * Returns the real paths that a command needs to write to, as far as its words say so. Only what exists can be opened to
@@ -38,7 +37,7 @@ function listPlaces({ words, redirections }: SimpleCommand): string[] {
 }
 
 function readAbsolutePath({ value, dynamic }: ShellWord): string | undefined {
-  const file = dynamic ? value.replace(home, homedir()) : value;
+  const file = dynamic ? expandHome(value) : value;
   const isKnown = !dynamic || !/[$`]/.test(file);
   return isKnown && path.isAbsolute(file) ? file : undefined;
 }

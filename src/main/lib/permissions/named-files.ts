@@ -44,6 +44,11 @@ export async function findNamedFiles(
   return (await Promise.all(resolved)).flat();
 }
 
+/** Puts the home folder in the place of what stands for it at the start of a word, as the shell does. */
+export function expandHome(word: string, home = homedir()): string {
+  return word.replace(/^(?:~|\$HOME|\$\{HOME\})(?=\/|$)/, () => home);
+}
+
 /** Returns every folder in which a command may work that moves to some of these folders, one after the other. */
 export function findFolders(names: readonly string[], directory: string): string[] {
   let folders = [directory];

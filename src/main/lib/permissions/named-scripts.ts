@@ -4,9 +4,9 @@ import path from 'node:path';
 import { getManagedSkillsDir } from '#main/lib/data/paths/path-manager.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
-import { findFolders } from './named-files.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import type { Translator } from '#shared/locale/translate.ts';
+import { expandHome, findFolders } from './named-files.ts';
 import type { ExportedVariables } from './replaced-programs.ts';
 import {
   findStartedCommands,
@@ -54,9 +54,12 @@ export async function readNamedScripts(
   { directory, taskFolder, exported = new Map() }: CommandPlace,
 ): Promise<Record<string, string>> {
   const { commands } = findStartedCommands(command);
-  const folders = findFolders(commands.flatMap(listMoves), directory);
+  const expand = (name: string): string => expandHome(name, exported.get('HOME'));
+  const folders = findFolders(commands.flatMap(listMoves).map(expand), directory);
   const toPaths = (names: readonly string[]): string[] =>
-    names.flatMap((name) => folders.map((folder) => path.resolve(folder, name)).filter(existsSync));
+    names.flatMap((name) =>
+      folders.map((folder) => path.resolve(folder, expand(name))).filter(existsSync),
+    );
   const isFile = (name: string): boolean => toPaths([name]).length > 0;
   const named = new Set(toPaths(commands.flatMap((each) => listScripts(each, isFile))));
   const started = commands.flatMap(({ programs }) => programs.map(({ value }) => value));
@@ -119,9 +122,9 @@ export function showWithScripts(
 /** Returns the folders to which the command moves, or in which it starts another one. */
 function listMoves({ words }: StartedCommand): string[] {
   const [program = '', ...args] = words.map(({ value }) => value);
-  return /^(?:cd|pushd)$/.test(program)
-    ? args
-    : args.filter((_arg, index) => /^(?:-C|--chdir|--directory)$/.test(args[index - 1] ?? ''));
+  // Without a folder, "cd" goes home.
+  if (/^(?:cd|pushd)$/.test(program)) return args.length > 0 ? args : ['~'];
+  return args.filter((_arg, index) => /^(?:-C|--chdir|--directory)$/.test(args[index - 1] ?? ''));
 }
 
 /** Returns whether a variable, pattern or other command decides what runs. */

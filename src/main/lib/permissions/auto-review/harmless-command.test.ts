@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { isHarmlessCommand } from './harmless-command.ts';
 import { readNamedScripts } from '../named-scripts.ts';
@@ -97,7 +97,10 @@ it('finds the scripts that a command runs, but no other files', async () => {
   // An additional folder of the task, or one for downloads.
   const elsewhere = path.join(temporaryDirectory(), 'setup');
   writeFileSync(elsewhere, 'rm -r .');
-  expect(await read(`sh ${elsewhere}`)).toEqual({ [elsewhere]: 'rm -r .' });
+  vi.stubEnv('HOME', path.dirname(elsewhere));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  for (const command of [`sh ${elsewhere}`, 'sh ~/setup', 'sh "$HOME/setup"', 'cd; sh setup'])
+    expect(await read(command)).toEqual({ [elsewhere]: 'rm -r .' });
   expect(await read(`node ${import.meta.filename}`)).toEqual({});
 });
 
