@@ -67,7 +67,7 @@ const dateArgument = /^(?:\+|--date=|--iso-8601|--rfc-3339=|-I|--utc$|-[uR]$)/;
  * ones could fill the disk with output that "sort" collects.
  */
 const reachingProgram =
-  /system|getline|ARG[CV]|ENVIRON|PROCINFO|SYMTAB|FUNCTAB|[|@\\]|print[^]*>|while|do\b|func|for\s*\([^)]*;|%\D*\d{4}/;
+  /system|getline|ARG[CV]|ENVIRON|PROCINFO|SYMTAB|FUNCTAB|[|@\\]|print[^]*>|while|do\b|func|for\s*\((?!\s*\w+\s+in\s+\w+\s*\))|%\D*\d{4}/;
 
 /** With such arguments, these programs print only lines of their operands, the time or what the computer is like. */
 const printers = new Map<string, ReadOperands>([
