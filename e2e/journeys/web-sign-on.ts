@@ -38,9 +38,8 @@ it('opens a site of the organisation signed in, in a tab and in the page of a wo
   await person.openView('Apps');
   await page.getByText('Task apps', { exact: true }).click();
   await person.button('Install Account desk').click();
-  const consent = page.getByRole('dialog', { name: 'Install “Account desk”?' });
-  expect(await consent.innerText()).toContain('sign-on.nuvikwork.test');
-  await consent.getByRole('button', { name: 'Install' }).click();
+  await person.sees(/^It exchanges data with these websites: sign-on\.nuvikwork\.test/);
+  await person.button('Install').click();
   await person.button('Use Account desk in a new task').click();
   await device.control('answers', [{ text: 'Here it is' }]);
   await person.composer.fill('Show me my account');
