@@ -349,7 +349,11 @@ describe.for(['root', 'an ordinary user'])('as %s', (user) => {
     const command = 'rm ~/Documents/letter.txt';
     expect((await run(command)).exitCode).toBe(1);
     const turn = { subChatId, policy: { executionEnvironment: 'sandbox' } } as GuardedTurn;
-    const action = { kind: 'command', command, changedPlaces: [] as readonly string[] } as ToolAction;
+    const action = {
+      kind: 'command',
+      command,
+      changedPlaces: [] as readonly string[],
+    } as ToolAction;
     const verdict = await tools.judgeAction(turn, action, workspace);
     const places = [{ path: folder, access: 'readwrite' }];
     expect(verdict).toMatchObject({ decision: 'default', access: { places } });
