@@ -131,28 +131,4 @@ export const accountTexts = {
   'profile.color.green': { en: 'Green', zh: '绿色' },
   'profile.color.blue': { en: 'Blue', zh: '蓝色' },
   'profile.color.purple': { en: 'Purple', zh: '紫色' },
-  'profile.accountCancellation.errors.resultUnconfirmed': {
-    en: 'It is not clear whether your account was closed. Sign in again to check.',
-    zh: '无法确认账号是否已注销，请重新登录查看。',
-  },
-  'profile.accountCancellation.errors.activeSubscription': {
-    en: 'Cancel your subscription before you close the account.',
-    zh: '请先取消订阅，再注销账号。',
-  },
-  'profile.accountCancellation.errors.organizationOwner': {
-    en: 'Hand your organisation over before you close the account.',
-    zh: '请先转让您的组织，再注销账号。',
-  },
-  'profile.accountCancellation.errors.rateLimited': {
-    en: 'There were too many attempts. Try again later.',
-    zh: '尝试次数过多，请稍后重试。',
-  },
-  'profile.accountCancellation.errors.unavailable': {
-    en: 'Accounts cannot be closed right now. Try again later.',
-    zh: '暂时无法注销账号，请稍后重试。',
-  },
-  'profile.accountCancellation.errors.requestFailed': {
-    en: 'The request did not arrive. Check your network, then try again.',
-    zh: '请求未送达。请检查网络后重试。',
-  },
 } satisfies Texts;

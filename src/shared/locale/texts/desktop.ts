@@ -83,7 +83,6 @@ export const desktopTexts = {
     zh: '任务和定时任务会继续执行，点击托盘图标可重新打开窗口。如不想每次询问，可在“设置 > 通用”中更改。',
   },
   'quit.background.button.continue': { en: 'Run in the background', zh: '在后台运行' },
-  'quit.cloud.discard': { en: 'Discard changes', zh: '放弃更改' },
   'quit.cloud.dirty': {
     en: 'This window has changes that are not saved yet.',
     zh: '此窗口有尚未保存的更改。',
@@ -91,10 +90,6 @@ export const desktopTexts = {
   'quit.cloud.unknown': {
     en: 'This window may have changes that are not saved yet.',
     zh: '此窗口可能有尚未保存的更改。',
-  },
-  'quit.cloud.sidebarSaveFailed': {
-    en: 'The layout beside the conversation could not be saved.',
-    zh: '对话旁的布局未能保存。',
   },
 
   // The page that the browser shows after signing in.

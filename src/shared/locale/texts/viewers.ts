@@ -169,10 +169,6 @@ export const viewerTexts = {
     en: 'You do not have permission to view this file.',
     zh: '您无权查看此文件。',
   },
-  'artifactSpace.previewUnsupported': {
-    en: 'Files of this kind cannot be shown here.',
-    zh: '无法在此显示此类文件。',
-  },
   'artifactSpace.sourceUnavailable': {
     en: 'This file is not available right now.',
     zh: '此文件暂时不可用。',
