@@ -3,14 +3,12 @@ import type { Dispose } from '#shared/async/disposable.ts';
 
 type Listener = (event?: unknown) => void;
 
-/** These members exist only where the features behind them are installed. */
+/** This member exists only where the feature behind it is installed. */
 interface OptionalMembers {
-  onVoiceInputPrefillQuickPick?: (listener: Listener) => Dispose;
   onBackgroundTaskComplete?: (listener: Listener) => Dispose;
 }
 
 interface Options {
-  isVoicePrefillOn?: boolean;
   /** Read each time a task is opened. */
   readContext?: () => unknown;
 }
