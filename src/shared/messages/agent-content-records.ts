@@ -7,6 +7,7 @@ import { canonicalJson } from '../json.ts';
 export const AGENT_CONTENT_MAX_PARTS = 64;
 export const AGENT_CONTENT_MAX_BYTES = 8 * 1024 * 1024;
 const maxTitle = 8192;
+
 const dataImage = /^data:image\/[a-z0-9.+-]+;base64,[a-z0-9+/]+={0,2}$/i;
 
 const textPartSchema = z.strictObject({

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { compareRuntimeVersions, isAppVersion } from '../versions.ts';
 import { normalizeHostSkillsPolicy } from './host-records.ts';
 import { isRuntimeEntityIdentity } from './runtime-entities.ts';
-import { hostCapabilityName } from './runtime-features.ts';
+import { hostCapabilityName } from './host-capabilities.ts';
 import {
   matchesDescriptor,
   readGeneratedDenseArrayItems,

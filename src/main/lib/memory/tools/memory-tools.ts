@@ -1,6 +1,5 @@
 import * as z from 'zod';
 import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
-import type { InProcessTool } from '#main/lib/agent-engines/hidden-turns/utility-tool-server.ts';
 import { awarenessDisabled } from '#main/lib/data/chats/core/chat-fields.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { checkChatIdentityAccess } from '#main/lib/data/ownership.ts';
@@ -22,6 +21,7 @@ import { getMemoryDisplayNameFromPath } from '#shared/memory/memory-files.ts';
 import { MEMORY_WRITE_TOOL_NAME } from '#shared/memory/memory-records.ts';
 import { isAwarenessEffectivelyEnabled } from '../awareness-settings.ts';
 import type { AwarenessMutationLease } from '../mutation-lock.ts';
+import type { InProcessTool } from './in-process-tool.ts';
 import { handleMemorySearch, readMemory } from './memory-read.ts';
 import { handleMemoryWrite } from './memory-write.ts';
 import { type EntryChange, memoryWriteSchema } from './mutation.ts';

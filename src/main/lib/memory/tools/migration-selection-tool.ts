@@ -1,6 +1,6 @@
 import * as z from 'zod';
-import type { InProcessTool } from '#main/lib/agent-engines/hidden-turns/utility-tool-server.ts';
 import { textResult, toInputSchema } from '#main/lib/host-tools/registry/tool-results.ts';
+import type { InProcessTool } from './in-process-tool.ts';
 
 const selectionSchema = z.strictObject({ ids: z.array(z.string()).min(1) });
 

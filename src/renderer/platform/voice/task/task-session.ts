@@ -126,6 +126,7 @@ export class AsrTaskSession implements TaskSession {
   #result: TaskResult | undefined;
   #resultAtMs = 0;
   #isClosed = false;
+
   constructor(init: TaskSessionInit) {
     const { id, options, config, dependencies } = init;
     const { timeouts, startup } = config;

@@ -3,7 +3,7 @@ import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import {
   type HostCapability,
   hostCapabilityName,
-} from '#shared/apps/descriptors/runtime-features.ts';
+} from '#shared/apps/descriptors/host-capabilities.ts';
 import type { AppScope } from '#shared/apps/installed-apps.ts';
 import type { AppManifest } from '#shared/apps/manifest.ts';
 import {

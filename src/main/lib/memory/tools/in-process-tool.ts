@@ -1,3 +1,4 @@
+/** A tool for a hidden turn about the memory. Conversations do not have it. */
 export interface InProcessTool {
   name: string;
   description: string;
