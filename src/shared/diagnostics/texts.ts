@@ -98,10 +98,7 @@ export const pageTexts = {
     en: 'This is only saved on this computer, because no recipient is set up. You can pass it on yourself.',
     zh: '尚未设置接收方，因此内容只会保存在这台电脑上。您可以自行转发给他人。',
   },
-  'feedback.sending': {
-    en: 'Your feedback is saved and is being sent.',
-    zh: '反馈已保存，正在发送。',
-  },
+  'feedback.saved': { en: 'Your feedback is saved.', zh: '反馈已保存。' },
   'feedback.waiting': {
     en: 'Your feedback is saved. It will be sent when there is a connection.',
     zh: '反馈已保存，联网后将自动发送。',

@@ -22,9 +22,9 @@ export function describeSubmissionFailure({
   return failureText(new Error(data.code ?? data.message), texts, 'feedback.failure.notSaved');
 }
 
-/** Tells the user that feedback is still on its way. The notice of its end follows once it has arrived. */
+/** Tells the user that feedback is saved. The notice of its end follows. */
 export function announceSubmission(result: FeedbackSubmissionResult): void {
   if (!result.success) return;
   if (result.state === 'waiting-network') toast.info(t('feedback.waiting'));
-  else if (result.pending) toast.info(t('feedback.sending'));
+  else if (result.pending) toast.info(t('feedback.saved'));
 }
