@@ -66,7 +66,7 @@ export const pageTexts = {
   },
   'taskEnvironment.obstacle.not-offered': {
     en: 'Your edition or your organisation does not offer tasks in the background.',
-    zh: '当前版本或您的组织不提供后台任务。',
+    zh: '当前工作场景或您的组织不提供后台任务。',
   },
   'taskEnvironment.obstacle.service-unavailable': {
     en: 'The service for these tasks does not answer at the moment.',

@@ -44,7 +44,7 @@ export const pageTexts = {
   'dashboards.refresh.remove': { en: 'Stop refreshing', zh: '停止自动刷新' },
   'dashboards.refresh.text': {
     en: 'The agent reads the data again and updates the dashboard, if this edition is open at that time.',
-    zh: '如果届时应用处于此版本且已打开，助手会重新读取数据并更新看板。',
+    zh: '如果届时应用处于此工作场景且已打开，助手会重新读取数据并更新看板。',
   },
   'dashboards.refresh.folder': {
     en: 'It works in the folder “{folder}”.',

@@ -10,8 +10,8 @@ export const pageTexts = {
   'shops.empty': { en: 'No shops yet', zh: '暂无店铺' },
   'shops.notOffered': { en: 'There are no shops here', zh: '此处不提供店铺功能' },
   'shops.notOffered.text': {
-    en: 'They belong to the e-commerce edition, which you choose at the bottom of the sidebar.',
-    zh: '该功能属于“电商经营”版本，可在侧边栏底部切换。',
+    en: 'They belong to the e-commerce edition, which you choose in Settings, General.',
+    zh: '该功能属于“电商经营”工作场景，可在“设置”“通用”中切换。',
   },
   'shops.edit': { en: 'Edit {name}', zh: '编辑{name}' },
   'shops.save': { en: 'Submit for review', zh: '提交审核' },

@@ -259,7 +259,7 @@ export const scheduledTasksTexts = {
   },
   'cron.form.place.not-offered': {
     en: 'Tasks cannot run while the application is closed, because your edition or your organisation does not offer it.',
-    zh: '当前版本或您的组织不支持在应用关闭时运行任务。',
+    zh: '当前工作场景或您的组织不支持在应用关闭时运行任务。',
   },
   'cron.form.place.service-unavailable': {
     en: 'Tasks cannot run while the application is closed, because the service for it does not answer.',
