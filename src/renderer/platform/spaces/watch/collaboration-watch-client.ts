@@ -44,12 +44,6 @@ export interface WatchClientOptions {
   maxSubscriptions?: number;
 }
 
-/** Hears of the context in which the page uses the spaces. */
-export interface ContextObserver {
-  next?: (status: CollaborationStatus) => void;
-  error?: (failure: CollaborationClientError) => void;
-}
-
 /** Follows the conversations of spaces for the views of one page. */
 export class CollaborationWatchClient {
   readonly transport: CollaborationTransport;
@@ -72,7 +66,6 @@ export class CollaborationWatchClient {
   #status: CollaborationStatus | undefined;
   /** Changes whenever a failure drops the status. */
   #statusVersion = 0;
-  readonly #contextObservers = new Set<ContextObserver>();
 
   constructor({
     transport,
@@ -235,7 +228,6 @@ export class CollaborationWatchClient {
       this.#conversationGroup.contextUnavailable(
         isDisabled ? new CollaborationClientError('SPACES_DISABLED') : undefined,
       );
-    this.#tellObservers(({ next }) => next?.(status));
   }
 
   getAskHumanView(
@@ -308,23 +300,11 @@ export class CollaborationWatchClient {
     this.#status = undefined;
     this.#contextError = toCollaborationCommandError(failure);
     this.#statusVersion += 1;
-    const contextError = this.#contextError;
-    this.#conversationGroup.contextUnavailable(contextError);
-    this.#tellObservers(({ error }) => error?.(contextError));
+    this.#conversationGroup.contextUnavailable(this.#contextError);
     const { maxAttempts, retryMinMs: firstMs, retryMaxMs: maxMs } = this.settings;
     if (!isRetryable(failure) || !this.foreground || this.#contextAttempts >= maxAttempts) return;
     const delayMs = backoffDelay(this.#contextAttempts++, { firstMs, maxMs });
     this.#contextTimer = setTimeout(() => this.#connect(), delayMs);
-  }
-
-  #tellObservers(tell: (observer: ContextObserver) => void): void {
-    for (const observer of Array.from(this.#contextObservers)) {
-      try {
-        tell(observer);
-      } catch {
-        // The others still have to hear of it.
-      }
-    }
   }
 
   #register<NewWatch extends Watch>(
