@@ -478,7 +478,6 @@ export const folderOrder: Readonly<Record<string, readonly string[]>> = {
     'account',
     'viewers',
     'artifact-images',
-    'artifact-preview',
     'market',
     'connectors',
     'market-frames',

@@ -2,8 +2,6 @@ import { atom, useAtomValue, useStore } from 'jotai';
 import { useEffect, useEffectEvent, useRef } from 'react';
 import { DraftAnnotations } from '#renderer/platform/composer/draft-annotations.tsx';
 import type { PreviewReference } from '#renderer/platform/annotations/reference.ts';
-import { ArtifactSendStatusBanner } from '#renderer/platform/artifact-preview/send-status-banner.tsx';
-import { useSendState } from '#renderer/platform/artifact-preview/use-send-state.ts';
 import { Composer } from '#renderer/platform/composer/composer.tsx';
 import {
   draftAtom,
@@ -35,6 +33,8 @@ import {
 } from './artifact-tasks.ts';
 import { resolveAttachment } from './attachments.ts';
 import { artifactTaskRecoveryMode } from './recovery.ts';
+import { ArtifactSendStatusBanner } from './send-status-banner.tsx';
+import { useSendState } from './use-send-state.ts';
 
 const registryAtom = atom(() => new ArtifactTaskHandleRegistry());
 

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { isConnectionLost } from '../rpc/error-classifiers.ts';
+import { isConnectionLost } from '#renderer/platform/rpc/error-classifiers.ts';
 import type { SendState } from './send-status-banner.tsx';
 
 const slowAfterMs = 5000;

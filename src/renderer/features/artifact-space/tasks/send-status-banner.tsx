@@ -1,7 +1,7 @@
 import type { LabelKey } from '#shared/locale/page-texts.ts';
-import { Button } from '../design/button.tsx';
-import { classNames } from '../design/class-names.ts';
-import { t } from '../locale/t.ts';
+import { Button } from '#renderer/platform/design/button.tsx';
+import { classNames } from '#renderer/platform/design/class-names.ts';
+import { t } from '#renderer/platform/locale/t.ts';
 
 export interface SendState {
   kind: 'idle' | 'sending' | 'failed' | 'unknown' | 'accepted-pending';
