@@ -8,7 +8,6 @@ import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { formatTime } from '#renderer/platform/locale/format.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import { SettingsStatusRow } from '#renderer/platform/workbench/settings-pieces.tsx';
 import { SettingsGroup, SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
 import {
   isCollectorAddress,
@@ -55,11 +54,11 @@ export default function UsageDataPage() {
           />
         )}
         {isOn && isNamed && (
-          <SettingsStatusRow
-            label={t('usageReports.status')}
-            value={describeStatus(data)}
-            status={data.failure ? 'error' : undefined}
-          />
+          <SettingsRow title={t('usageReports.status')}>
+            <span className={data.failure ? 'text-danger' : 'text-muted'}>
+              {describeStatus(data)}
+            </span>
+          </SettingsRow>
         )}
       </SettingsGroup>
       <SettingsGroup>
