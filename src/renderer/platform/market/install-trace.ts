@@ -27,7 +27,6 @@ interface Phase {
   startedAt: number;
   duration?: number;
   outcome?: Outcome;
-  skipped?: string;
 }
 
 /** Measures how long an installation takes, from the click until the lists are current. */
