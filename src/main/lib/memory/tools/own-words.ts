@@ -72,11 +72,11 @@ function isSaid(entry: string, messages: string[], replaced: string): boolean {
 /** With or without a "not", the same words say the opposite. */
 function isReversed(entry: string, said: string): boolean {
   const isNegated = (text = ''): boolean => (text.match(negation)?.length ?? 0) % 2 === 1;
-  const closeness = (sentence: string): number => shareOfWords(entry, sentence, frameWords);
   const [closest] = said
     .split(/[\n.!?;,。！？；，]/)
-    .toSorted((a, b) => closeness(b) - closeness(a));
-  return isNegated(entry) !== isNegated(closest);
+    .map((sentence) => ({ sentence, share: shareOfWords(entry, sentence, frameWords) }))
+    .toSorted((a, b) => b.share - a.share);
+  return isNegated(entry) !== isNegated(closest?.sentence);
 }
 
 function hasForeignText({ role, parts, metadata }: StoredMessage): boolean {
