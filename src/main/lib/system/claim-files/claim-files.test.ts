@@ -18,6 +18,7 @@ import { delay } from '#shared/async/abort.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { readBoundedFile, readBoundedFileSync } from './bounded-read.ts';
 import { isClaimPathWithin } from './path-key.ts';
+import { publishClaimFileSync } from './publish-file.ts';
 import { withClaimReadTimeout } from './read-timeout.ts';
 import {
   assertClaimPhysicalDirectoryAsync,
@@ -247,6 +248,28 @@ it('removes read-only directories without following links', async () => {
   expect(readdirSync(directory)).toEqual(['outside']);
   expect(readdirSync(outside)).toEqual(['file']);
   chmodSync(outside, 0o700);
+});
+
+it.each([
+  ['win32', 'EBUSY', 4, 5, true],
+  ['win32', 'EPERM', 5, 5, false],
+  ['win32', 'ENOSPC', 1, 1, false],
+  ['linux', 'EBUSY', 1, 1, false],
+])('publishes a file on %s after %s %i times', (platform, code, failures, attempts, succeeds) => {
+  const directory = temporaryDirectory();
+  const [temporary, target] = [path.join(directory, 'new'), path.join(directory, 'target')];
+  writeFileSync(temporary, '');
+  const rename = vi.fn<typeof renameSync>((from, to) => {
+    if (rename.mock.calls.length <= failures) throw Object.assign(new Error(code), { code });
+    renameSync(from, to);
+  });
+  const published = vi.fn<() => void>();
+  const publish = () => publishClaimFileSync(temporary, target, published, { platform, rename });
+  if (succeeds) publish();
+  else expect(publish).toThrow(code);
+  expect(rename).toHaveBeenCalledTimes(attempts);
+  expect(published).toHaveBeenCalledTimes(succeeds ? 1 : 0);
+  expect(readdirSync(directory)).toEqual([succeeds ? 'target' : 'new']);
 });
 
 it('describes a link cycle with 64-bit file ids', async () => {
