@@ -11,6 +11,7 @@ import {
   writePluginEnterpriseMetadata,
   writePluginShareMetadata,
 } from './origin-metadata.ts';
+import { readPluginManifest } from './package/manifest.ts';
 import { salesKit, writeTree } from './test/plugins.ts';
 import { openPlugins } from './test/service.ts';
 
@@ -267,6 +268,7 @@ test('prepares manifests for the engines and keeps their unknown keys', async ()
 test('remembers the share that a plugin came from', async () => {
   const kit = writeTree(temporaryDirectory(), salesKit());
   await writePluginShareMetadata(kit, { shareId: 's1', extensionId: null });
+  expect(await readPluginManifest(kit)).toMatchObject({ dovriShare: { shareId: 's1' } });
   const empty = temporaryDirectory();
   await writePluginShareMetadata(empty, { shareId: 's1', extensionId: null });
   expect(existsSync(path.join(empty, '.claude-plugin'))).toBe(false);

@@ -33,13 +33,11 @@ function setUp() {
   return { folder, put, previews: new DocumentPreviews({ system }) };
 }
 
-test('converts and watermarks images, and refuses a billion pixels', async () => {
-  const svg = (size: number) =>
-    `<svg xmlns="http://www.w3.org/2000/svg" width="${size}" height="${size}"/>`;
-
+test('turns a picture upright and watermarks it', async () => {
+  const watermark = '<svg xmlns="http://www.w3.org/2000/svg" width="2" height="2"/>';
   const turned = await picture('red').withMetadata({ orientation: 6 }).jpeg().toBuffer();
   const xmp = createWatermarkedXmp({ aigc: '"<a>' });
-  const marked = await readPicture('watermarkPicture', turned, { watermark: svg(2), xmp });
+  const marked = await readPicture('watermarkPicture', turned, { watermark, xmp });
   const facts = await sharp(Buffer.from(marked!.data, 'base64')).metadata();
   expect(facts).toMatchObject({ format: 'jpeg', width: 4, height: 8 });
   expect(facts.xmp?.toString()).toContain('tc260:AIGC="&quot;&lt;a&gt;"');

@@ -18,8 +18,6 @@ test('a package has neither links, secrets nor what tools leave behind', async (
     (await collectPackageFiles(root, includeSensitive)).map(({ relative }) => relative);
   expect(await list(false)).toEqual(['.env.example', 'SKILL.md']);
   expect(await list(true)).toHaveLength(6);
-
-  writeFileSync(path.join(root, 'SKILL.md'), 'changed');
 });
 
 test('the package cache counts and clears its archives', async () => {

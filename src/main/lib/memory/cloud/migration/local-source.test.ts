@@ -4,7 +4,7 @@ import { expect, it } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { readMigrationArchive, writeMigrationArchive } from './archive.ts';
 import { legacyMigrationImportance } from './importance.ts';
-import { importDailyParts, migrationDigest, readSource } from './local-source.ts';
+import { importDailyParts, readSource } from './local-source.ts';
 import {
   openRolloutWorkspace,
   readProgress,
@@ -73,14 +73,6 @@ it('notices an archive that was changed or that belongs to other files', async (
   await expect(readMigrationArchive(state, [state])).rejects.toThrow('archive_source_mismatch');
   writeFileSync(path.join(state, 'migration-archive', 'MEMORY.md'), 'c');
   await expect(readMigrationArchive(state, [source])).rejects.toThrow('invalid_archive');
-
-  const freeze = (checksum: string) =>
-    writeFileSync(
-      path.join(state, 'migration-input.json'),
-      JSON.stringify({ sourceDirectory: source, checksum, source: input }),
-    );
-  freeze(migrationDigest(input));
-  freeze('other');
 });
 
 it('reads the choice and the progress of a working copy strictly', async () => {
