@@ -4,7 +4,6 @@ import path from 'node:path';
 import { ArtifactApiError } from '#main/lib/artifact-space/artifact-api-error.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { lookupMimeType } from '#main/lib/system/lookup-mime-type.ts';
-import { sha256Hex } from '#main/lib/system/digest.ts';
 import { duxoFilePathSchema } from '#shared/artifact-space/records.ts';
 import {
   CLOUD_ATTACHMENT_SIZE_LIMIT,
@@ -22,8 +21,6 @@ export interface AttachmentSource {
   name: string;
   size: number;
   mimeType: string;
-  /** The digest of an image that was given as bytes. */
-  imageDigest?: string;
   /** Throws unless the content is still the selected one. */
   check(stage: string): Promise<void>;
   read(position: number, length: number): Promise<Uint8Array<ArrayBuffer>>;
@@ -94,7 +91,6 @@ export async function createImageSource(
     name,
     size: content.length,
     mimeType: mediaType,
-    imageDigest: sha256Hex(content),
     check: async () => {},
     read: async (position, length) => content.slice(position, position + length),
     close: async () => {},

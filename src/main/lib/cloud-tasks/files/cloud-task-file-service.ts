@@ -26,7 +26,6 @@ import { type CloudFileAccess, cloudFileErrorDetails } from './cloud-file-access
 const log = createCategoryLogger('CloudTaskFiles');
 const maxUploads = 20;
 
-/** The draft or task whose answer or files are annotated. */
 /** Names a window. */
 type Owner = number;
 

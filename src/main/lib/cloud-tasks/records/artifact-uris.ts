@@ -1,4 +1,5 @@
 const scheme = 'dovri-artifact:';
+
 /** Returns the URI if it can name an artifact of a task on another computer. */
 export function remoteArtifactUri(uri: unknown): string | undefined {
   if (typeof uri !== 'string') return undefined;

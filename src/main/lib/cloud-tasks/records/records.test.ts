@@ -144,15 +144,15 @@ test('a tool has no name if engines disagree', () => {
 });
 
 test.each([
-  ['dovri-artifact://task/a%20b.txt', true, true],
-  ['dovri-artifact://task/a%2Fb', false, false],
-  ['dovri-artifact://task', false, false],
-  ['dovri-artifact://task/%2E./a', false, false],
-  ['dovri-artifact://task/a:b', false, true],
-  ['dovri-artifact://task/a?b', false, false],
-  ['dovri-artifact://user@task/a', false, false],
-  ['https://task/a', false, false],
-])('%s is a catalog URI: %s, and one of a remote task: %s', (uri, isCatalog, isRemote) => {
+  ['dovri-artifact://task/a%20b.txt', true],
+  ['dovri-artifact://task/a%2Fb', false],
+  ['dovri-artifact://task', false],
+  ['dovri-artifact://task/%2E./a', false],
+  ['dovri-artifact://task/a:b', true],
+  ['dovri-artifact://task/a?b', false],
+  ['dovri-artifact://user@task/a', false],
+  ['https://task/a', false],
+])('%s names a file of a remote task: %s', (uri, isRemote) => {
   expect(remoteArtifactUri(uri)).toBe(isRemote ? uri : undefined);
 });
 
