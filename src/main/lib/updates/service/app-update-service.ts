@@ -1,5 +1,4 @@
 import * as z from 'zod';
-import type { CloudDiscardPreflight } from '#main/lib/desktop/activation/cloud-discard.ts';
 import type { DesktopApiIpc } from '#main/lib/desktop/ipc/desktop-api-ipc.ts';
 import type { Dialogs, Listen, ShellWindow } from '#platform/shell/api.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
@@ -27,7 +26,10 @@ interface Deps {
   /** Shows the update in the application's menu, or removes it from there. */
   setMenuUpdate: (update: { version: string; onClick: () => void } | undefined) => void;
   /** Says whether cloud drafts are not saved, and keeps them from changing until released. */
-  preflightCloudDrafts: () => Promise<Pick<CloudDiscardPreflight, 'status' | 'release'>>;
+  preflightCloudDrafts: () => Promise<{
+    status: 'clean' | 'dirty' | 'unknown';
+    release: () => void;
+  }>;
   /** Returns true while a migration of the user's data needs the current version. */
   isAutomaticUpdateBlocked: () => boolean;
   isAutoUpdateEnabled: () => boolean;
