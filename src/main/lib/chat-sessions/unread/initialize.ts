@@ -17,7 +17,7 @@ export function initializeSessionUnread(): { dispose: () => void } {
   const accounts = getAuthManagerV2();
   const migration = startHistoricalUnreadMigration(
     (scope) => {
-      if (scope) unread.announceEvidence({ scope, localEvidenceChanged: true });
+      if (scope) unread.announceAll(scope);
       else unread.invalidate();
     },
     {

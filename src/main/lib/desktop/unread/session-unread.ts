@@ -1,7 +1,6 @@
 import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { notifyManagedConversationChanged } from '#main/lib/data/chats/core/conversation-changes.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
-import { Emitter } from '#shared/async/emitter.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { isUnreadPerfFixDisabled } from './perf-fix-gate.ts';
 import { type DesktopUnreadChange, onDesktopUnreadChanged } from './unread-changes.ts';
@@ -17,16 +16,9 @@ interface Deps {
   isCacheDisabled: () => boolean;
 }
 
-/** Says that the unread marks of an identity have changed in a way that no single task's change has announced. */
-interface UnreadEvidence {
-  scope: LocalIdentityScope;
-  localEvidenceChanged: boolean;
-}
-
 /** Knows which tasks are unread, and tells the task lists when that changes. */
 export class SessionUnread {
   readonly #deps: Deps;
-  readonly #evidence = new Emitter<UnreadEvidence>();
   #stopWatching: Dispose | undefined;
   /** Kept only while the changes are followed. */
   #known: { identityKey: string; chatIds: ReadonlySet<string> } | undefined;
@@ -34,8 +26,6 @@ export class SessionUnread {
   constructor(deps: Deps) {
     this.#deps = deps;
   }
-
-  readonly onEvidenceChanged = this.#evidence.on;
 
   /** Follows the changes of all tasks, whether or not a page shows them, until disposed. */
   watchInBackground(): Dispose {
@@ -66,11 +56,10 @@ export class SessionUnread {
     this.#known = undefined;
   }
 
-  /** Has the task lists read all marks of an identity again. */
-  announceEvidence(evidence: UnreadEvidence): void {
+  /** Has the task lists read all marks of an identity again, after changes that no single task has announced. */
+  announceAll(scope: LocalIdentityScope): void {
     this.invalidate();
-    this.#evidence.emit(evidence);
-    runWithChatIdentityScope(evidence.scope, () => {
+    runWithChatIdentityScope(scope, () => {
       for (const chatId of this.getUnreadChatIds()) this.#deps.notifyConversationChanged(chatId);
     });
   }
