@@ -1,4 +1,3 @@
-// src/main/lib/data-import/old-account/several-accounts.test.ts
 import { mkdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { eq } from 'drizzle-orm';

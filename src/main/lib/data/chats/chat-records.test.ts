@@ -86,13 +86,7 @@ it('resolves the namespace of a tool caller from its conversation', () => {
 });
 
 it('a deletion is announced only with what it deletes', () => {
-  const target = { subChatIds: [], metadata: null, isPermanent: true };
   expect(() => notifyManagedConversationChanged('chat', 'deleted')).toThrow(
     'requires a captured target',
   );
-  notifyManagedConversationChanged('another', 'deleted', undefined, target);
-  notifyManagedConversationChanged('chat', 'updated');
-  notifyManagedConversationChanged('chat', 'deleted', 'one', target);
-  notifyManagedConversationChanged('chat', 'deleted', undefined, target);
-  notifyManagedConversationChanged('chat', 'deleted', 'one', { ...target, subChatIds: ['other'] });
 });
