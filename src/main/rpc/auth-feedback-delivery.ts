@@ -36,8 +36,8 @@ export const feedbackDeliveryProcedures = {
 
   /** Returns whether nobody else would receive feedback. */
   feedbackStaysHere: publicProcedure.query(async () => {
-    const { staysFeedbackHere } = await import('#main/lib/diagnostics/feedback/recipient.ts');
-    return staysFeedbackHere();
+    const { feedbackStaysHere } = await import('#main/lib/diagnostics/feedback/recipient.ts');
+    return feedbackStaysHere();
   }),
 
   /** Saves the feedback and waits a moment for its delivery. A failure to save it is part of the result. */

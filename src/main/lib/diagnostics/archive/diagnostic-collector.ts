@@ -38,6 +38,7 @@ export interface DiagnosticSources extends LogSources {
 
 const maxNetworkRecords = 200;
 const maxProbes = 10;
+
 /** Collects what one diagnostic archive holds. What cannot be read is noted and left out. */
 export class DiagnosticCollector {
   readonly contents: ArchiveContents;
@@ -47,6 +48,7 @@ export class DiagnosticCollector {
   readonly #directories: SourceDirectories;
   readonly #logs: LogCollector;
   readonly #workDir: string;
+
   constructor(
     options: DiagnosticArchiveOptions & { listOnly?: boolean },
     sources: DiagnosticSources,

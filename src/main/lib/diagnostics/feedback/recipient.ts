@@ -6,7 +6,7 @@ import { getFeedbackSubmissionScope } from '../timeline/account-scope.ts';
 const timeoutMs = 5000;
 
 /** Returns whether the service keeps feedback on this computer, because nobody has named an address for it. */
-export async function staysFeedbackHere(
+export async function feedbackStaysHere(
   endpoint = getFeedbackSubmissionScope().endpoint,
   fetch: NetworkFetch = getNetworkRuntime().getFetch(),
 ): Promise<boolean> {

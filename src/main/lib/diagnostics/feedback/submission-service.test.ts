@@ -6,7 +6,7 @@ import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { feedbackPath } from '#shared/diagnostics/feedback-wire.ts';
 import { eventually } from '#test/eventually.ts';
 import { startServer } from '#test/http-servers.ts';
-import { staysFeedbackHere } from './recipient.ts';
+import { feedbackStaysHere } from './recipient.ts';
 import { toFeedbackFailureResult } from './submission-service.ts';
 import { createFeedbackComputer } from './test/feedback-computer.ts';
 
@@ -90,7 +90,7 @@ it.each([
   const folder = path.dirname(computer.backend.addressMapFile);
   const address = `NUVIKWORK_FEEDBACK_URL=http://127.0.0.1:${port}/feedback`;
   const staysHere = () =>
-    staysFeedbackHere(computer.scope.endpoint, computer.backend.fetch as NetworkFetch);
+    feedbackStaysHere(computer.scope.endpoint, computer.backend.fetch as NetworkFetch);
   expect(await staysHere()).toBe(true);
   writeFileSync(path.join(folder, '.env'), address);
   expect(await staysHere()).toBe(false);

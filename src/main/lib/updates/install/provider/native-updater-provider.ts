@@ -99,6 +99,7 @@ interface Deps {
 
 const hindersInstallers = /ENOSPC|EDQUOT|already installing/;
 const cleanUpDelayMs = 5 * 60_000;
+
 /** Updates packaged copies on Windows, macOS and Linux by way of the updater, a program of its own. */
 export class NativeUpdaterProvider implements UpdateProvider {
   readonly #deps: Deps;
@@ -117,6 +118,7 @@ export class NativeUpdaterProvider implements UpdateProvider {
   readonly #reports: UpdateReports;
   readonly #scheduler: AutoCheckScheduler;
   #delivery: InstallerDelivery | undefined;
+
   constructor(deps: Deps) {
     this.#deps = deps;
     this.#platform = deps.platform ?? process.platform;
