@@ -1,5 +1,4 @@
 import * as z from 'zod';
-import { Emitter } from '#shared/async/emitter.ts';
 import { selectiveJobIdSchema } from '#shared/selective-job-id.ts';
 import { CLAIM_COMPONENTS } from '#main/lib/identity-claims/claim-records.ts';
 
@@ -96,9 +95,8 @@ export const selectiveMigrationStageObservationSchema = z.strictObject({
 type StageObservation = z.infer<typeof selectiveMigrationStageObservationSchema>;
 export type NewStageObservation = Omit<StageObservation, 'seq' | 'elapsedMs'>;
 
-/** Keeps the latest stage of the migration, so that heartbeats can include it. */
+/** Keeps the latest stage of the migration, so that a failure can name it. */
 export class StageRecorder {
-  readonly #recorded = new Emitter(() => {});
   #latest: { observation: NewStageObservation; seq: number; at: number } | undefined;
 
   /** Records an observation. An invalid one is dropped, because reporting must not stop the migration. */
@@ -112,7 +110,6 @@ export class StageRecorder {
     if (!parsed.success) return;
     const { seq: _seq, elapsedMs: _elapsedMs, ...accepted } = parsed.data;
     this.#latest = { observation: accepted, seq, at: performance.now() };
-    this.#recorded.emit();
   }
 
   /** Returns the latest observation with the time that has passed since it was recorded. */
