@@ -148,7 +148,7 @@ export class TurnInputRepository {
   /**
    * Claims the first input to start its turn. It never skips an input that is being edited or that `canStart` holds
    * back, and takes a paused one only on resume. Inputs for the turn that has just ended are discarded. End the claim with
-   * `markConsumed`, `markStartFailed` or `releaseStarting`.
+   * `markConsumed` or `markStartFailed`.
    */
   claimNext(subChatId: string, canStart?: StartGate): TurnInputQueueItem | null {
     return identityTransaction(() => {
