@@ -59,7 +59,7 @@ test('switching suggestions off cancels the one that is being generated', async 
   const disabled = new Emitter();
   const logDiagnostic = vi.fn<(event: string, fields: object) => void>();
   const turn = new HostPromptSuggestionTurn(
-    { promptText: 'Hi', enabled: true, abortSignal: signal, sessionId: 's', turnId: 't' },
+    { promptText: 'Hi', abortSignal: signal, sessionId: 's', turnId: 't' },
     { isEnabled: () => true, onDisabled: disabled.on, logDiagnostic },
   );
   const suggestion = turn.generate('host', async () => suggest('Late'));

@@ -6,12 +6,9 @@ type InactiveReason = 'aborted' | 'disabled';
 
 export interface PromptSuggestionInput {
   promptText: string;
-  enabled: boolean;
   abortSignal: AbortSignal;
   sessionId: string;
   turnId: string;
-  diagnosticContext?: Record<string, unknown>;
-  hostAttribution?: Record<string, unknown>;
   onInvalidated?: Subscribe;
 }
 
@@ -31,25 +28,22 @@ const maxUserCharacters = 4000;
 
 /** Collects one turn's exchange and suggests the user's next message, unless it is disposed first. */
 export class HostPromptSuggestionTurn {
-  readonly input: Omit<PromptSuggestionInput, 'promptText'>;
-  readonly diagnosticContext: Record<string, unknown>;
-  inactiveReason: InactiveReason | undefined;
+  readonly #diagnosticContext: Pick<PromptSuggestionInput, 'sessionId' | 'turnId'>;
   readonly #deps: PromptSuggestionDeps;
   readonly #controller = new AbortController();
+  #inactiveReason: InactiveReason | undefined;
   #userText: string;
   #assistantText = '';
   #request: { generator: string; startedAt: number } | undefined;
-  #nativeExecutor: { dispose(): unknown } | undefined;
   #subscriptions: (Dispose | undefined)[] = [];
 
-  constructor({ promptText, ...input }: PromptSuggestionInput, deps: PromptSuggestionDeps) {
-    const { enabled, abortSignal, sessionId, turnId, hostAttribution } = input;
+  constructor(input: PromptSuggestionInput, deps: PromptSuggestionDeps) {
+    const { promptText, abortSignal, sessionId, turnId } = input;
     this.#deps = deps;
-    this.input = { ...input, hostAttribution: hostAttribution && { ...hostAttribution } };
-    this.diagnosticContext = { ...input.diagnosticContext, sessionId, turnId };
+    this.#diagnosticContext = { sessionId, turnId };
     this.#userText = promptText.slice(0, maxUserCharacters);
-    if (!enabled || abortSignal.aborted || !deps.isEnabled()) {
-      this.#end(enabled && abortSignal.aborted ? 'aborted' : 'disabled');
+    if (abortSignal.aborted || !deps.isEnabled()) {
+      this.#end(abortSignal.aborted ? 'aborted' : 'disabled');
       return;
     }
     const abort = (): void => this.#end('aborted');
@@ -60,17 +54,13 @@ export class HostPromptSuggestionTurn {
     abortSignal.addEventListener('abort', abort, { once: true, signal: this.#controller.signal });
   }
 
-  get assistantText(): string {
-    return this.#assistantText;
-  }
-
   replaceAssistantText(text: string): void {
-    if (!this.inactiveReason) this.#assistantText = text;
+    if (!this.#inactiveReason) this.#assistantText = text;
   }
 
   /** Returns the suggestion, or null if there is none or the turn has ended. Throws if the generation fails. */
   async generate(generator: string, run: Generate): Promise<string | null> {
-    if (this.inactiveReason) return null;
+    if (this.#inactiveReason) return null;
     const { signal } = this.#controller;
     this.#request = { generator, startedAt: Date.now() };
     try {
@@ -88,19 +78,15 @@ export class HostPromptSuggestionTurn {
   }
 
   dispose(): void {
-    this.inactiveReason ??= 'aborted';
+    this.#inactiveReason ??= 'aborted';
     if (this.#request && !this.#controller.signal.aborted) {
       const { generator, startedAt } = this.#request;
-      const fields = { generator, reason: this.inactiveReason, elapsedMs: Date.now() - startedAt };
+      const fields = { generator, reason: this.#inactiveReason, elapsedMs: Date.now() - startedAt };
       this.#deps.logDiagnostic?.('generation_cancel_requested', {
-        ...this.diagnosticContext,
+        ...this.#diagnosticContext,
         ...fields,
       });
     }
-    const executor = this.#nativeExecutor;
-    this.#nativeExecutor = undefined;
-    // A suggestion is optional, so its failing clean-up must not disturb the turn's end.
-    (async () => executor?.dispose())().catch(() => {});
     this.#controller.abort();
     for (const unsubscribe of this.#subscriptions.splice(0)) unsubscribe?.();
     this.#userText = '';
@@ -108,7 +94,7 @@ export class HostPromptSuggestionTurn {
   }
 
   #end(reason: InactiveReason): void {
-    this.inactiveReason ??= reason;
+    this.#inactiveReason ??= reason;
     this.dispose();
   }
 }

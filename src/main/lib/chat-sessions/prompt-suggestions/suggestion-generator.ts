@@ -119,7 +119,7 @@ export async function suggestMessage(
   { models, signal: abortSignal, log, isEnabled, onDisabled }: ModelDeps,
 ): Promise<string | undefined> {
   const hiddenTurn = new HostPromptSuggestionTurn(
-    { ...exchange, enabled: true, abortSignal },
+    { ...exchange, abortSignal },
     {
       isEnabled,
       onDisabled,
