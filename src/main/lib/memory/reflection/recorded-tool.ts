@@ -27,9 +27,9 @@ export function createRecordedTool(
     correlationId,
     mutationLease,
   });
-  const run = async (input: Record<string, unknown>, toolCallId: string): Promise<unknown> => {
+  const run: UtilityTool['execute'] = async (input, context) => {
     signal.throwIfAborted();
-    const result = await tool.handler(input, toolCallId);
+    const result = await tool.execute(input, context);
     calls.push({ name: tool.name, input, resultText: firstText(result as CallToolResult) });
     return result;
   };
@@ -37,8 +37,8 @@ export function createRecordedTool(
   return {
     tool: {
       ...tool,
-      execute(input, { toolCallId }) {
-        const call = run(input, toolCallId);
+      execute(input, context) {
+        const call = run(input, context);
         running = Promise.allSettled([call]);
         return call;
       },

@@ -230,9 +230,9 @@ test('a reflection writes under the identity that started it', async () => {
     const tool = createAwarenessMemoryUtilityTool(options);
     const input = { action: 'add', target: 'memory', content: 'Tidied' };
     await runWithTestIdentity(async () => {
-      await expect(tool.handler(input, '1')).rejects.toThrow('IDENTITY_SCOPE_STALE');
+      await expect(tool.execute(input, { toolCallId: '1' })).rejects.toThrow('IDENTITY_SCOPE_STALE');
     }, 'other');
-    await tool.handler(input, '1');
+    await tool.execute(input, { toolCallId: '1' });
     expect(getNudgeLogs().logs).toMatchObject([{ title: '[add] Tidied', reviewId: 'review' }]);
   }, 'reflection');
 });
@@ -240,8 +240,8 @@ test('a reflection writes under the identity that started it', async () => {
 test.each([[[]], [['a', 'x']], [['a', 3]]])('the selection %j selects nothing', async (ids) => {
   const selected = new Set<string>();
   const tool = migrationSelectionTool(new Set(['a', 'b']), selected, true);
-  await tool.handler({ ids }, '1');
+  await tool.execute({ ids }, { toolCallId: '1' });
   expect(selected).toEqual(new Set());
-  await tool.handler({ ids: ['b'] }, '2');
+  await tool.execute({ ids: ['b'] }, { toolCallId: '2' });
   expect(selected).toEqual(new Set(['b']));
 });

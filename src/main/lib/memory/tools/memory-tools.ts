@@ -1,5 +1,6 @@
 import * as z from 'zod';
 import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import type { UtilityTool } from '#main/lib/agent-engines/model-gateway/utility-query.ts';
 import { awarenessDisabled } from '#main/lib/data/chats/core/chat-fields.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { checkChatIdentityAccess } from '#main/lib/data/ownership.ts';
@@ -21,7 +22,6 @@ import { getMemoryDisplayNameFromPath } from '#shared/memory/memory-files.ts';
 import { MEMORY_WRITE_TOOL_NAME } from '#shared/memory/memory-records.ts';
 import { isAwarenessEffectivelyEnabled } from '../awareness-settings.ts';
 import type { AwarenessMutationLease } from '../mutation-lock.ts';
-import type { InProcessTool } from './in-process-tool.ts';
 import { handleMemorySearch, readMemory } from './memory-read.ts';
 import { handleMemoryWrite } from './memory-write.ts';
 import { type EntryChange, memoryWriteSchema } from './mutation.ts';
@@ -139,7 +139,7 @@ export function createAwarenessMemoryUtilityTool(options: {
   sourceChatId: string | null;
   correlationId: string;
   mutationLease: AwarenessMutationLease;
-}): InProcessTool {
+}): UtilityTool {
   const scope = requireChatIdentityScope();
   const definition = buildMemoryToolDefinitions('reflection').find(
     ({ name }) => name === MEMORY_WRITE_TOOL_NAME,
@@ -155,7 +155,7 @@ export function createAwarenessMemoryUtilityTool(options: {
     name,
     description,
     inputSchema,
-    handler: (input, operationId) =>
+    execute: (input, { toolCallId: operationId }) =>
       runWithChatIdentityScope(scope, async () => {
         const result = await handleMemoryWrite(input, {
           ...context,

@@ -1,6 +1,6 @@
 import * as z from 'zod';
+import type { UtilityTool } from '#main/lib/agent-engines/model-gateway/utility-query.ts';
 import { textResult, toInputSchema } from '#main/lib/host-tools/registry/tool-results.ts';
-import type { InProcessTool } from './in-process-tool.ts';
 
 const selectionSchema = z.strictObject({ ids: z.array(z.string()).min(1) });
 
@@ -12,14 +12,14 @@ export function migrationSelectionTool(
   validIds: ReadonlySet<string>,
   selectedIds: Set<string>,
   importMode: boolean,
-): InProcessTool {
+): UtilityTool {
   return {
     name: importMode ? 'import_new_entries' : 'skip_local_entries',
     description: importMode
       ? 'Select only independent new facts to import verbatim.'
       : 'Leave these local entries in the archive. All other local entries are imported unchanged.',
     inputSchema: toInputSchema(selectionSchema),
-    handler: async (input) => {
+    execute: async (input) => {
       const { data } = selectionSchema.safeParse(input);
       if (!data?.ids.every((id) => validIds.has(id))) {
         const error = 'Use only IDs from localEntries.';

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import type { CallToolResult } from '@modelcontextprotocol/server';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { errorName } from '#shared/errors.ts';
 import { type MemoryModels, withMemoryModel } from '../../background-model.ts';
@@ -23,7 +22,6 @@ export function createEntrySelection(models: MemoryModels): SelectEntries {
     );
     const skipped = new Set<string>();
     const byId = new Map(candidates.map((entry, index) => [`local-${index + 1}`, entry]));
-    const tool = migrationSelectionTool(new Set(byId.keys()), skipped, false);
     const query = {
       purpose: 'memory-reflection',
       systemPrompt,
@@ -35,13 +33,7 @@ export function createEntrySelection(models: MemoryModels): SelectEntries {
       maxRounds: 4,
       timeoutMs,
       correlationId: randomUUID(),
-      tools: [
-        {
-          ...tool,
-          execute: (input: Record<string, unknown>, { toolCallId }: { toolCallId: string }) =>
-            tool.handler(input, toolCallId) as Promise<CallToolResult>,
-        },
-      ],
+      tools: [migrationSelectionTool(new Set(byId.keys()), skipped, false)],
     };
     if (candidates.length > 0 && core.length > 0) {
       try {
