@@ -30,7 +30,7 @@ interface EngineCheckpointMessage {
   text: string;
 }
 
-/** Returns the same with the number of earlier messages that are left out. */
+/** Returns the recent messages that a model may read, oldest first, and how many earlier ones are left out. */
 export function readModelHistory({ subChatId, beforeSequence, compileCommand }: HistoryRange): {
   messages: EngineCheckpointMessage[];
   omittedCount: number;
