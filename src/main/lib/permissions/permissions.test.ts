@@ -313,6 +313,17 @@ test('a task-wide approval settles parallel calls', async () => {
   expect(await later).toEqual([expect.stringContaining('interaction.user-rejected')]);
 });
 
+test.each([
+  [undefined, 'Do not try another way'],
+  ['Use the copy', 'They say: Use the copy'],
+])('a refusal with the words %j tells the agent what to do', async (message, advice) => {
+  const agent = await createGuardedAgent();
+  const read = { name: 'Read', input: { file_path: path.join(agent.directory, 'a') } };
+  const { results } = agent.call([read]);
+  await agent.answer({ approved: false, message });
+  expect(await results).toEqual([expect.stringContaining(advice)]);
+});
+
 test('a task-wide approval of the user serves no guest and no other agent', async () => {
   const agent = await createGuardedAgent();
   const own = agent.call([write('invoice.md')]);

@@ -1,5 +1,9 @@
 import type { SdkPermissionResult } from '#platform/agent-sdk/options.ts';
-import { explainRefusal, type ToolDenial } from '#shared/chat-session/tool-denial.ts';
+import {
+  explainRefusal,
+  plainRefusal,
+  type ToolDenial,
+} from '#shared/chat-session/tool-denial.ts';
 import {
   createRuntimeInteractionDenial,
   type SettledInteraction,
@@ -22,12 +26,13 @@ const sdkDenialKinds = {
 export function readInteractionDenial(resolution: SettledInteraction): ToolDenial | undefined {
   const { approved, denial, interrupt, reasonCode, settlementReason, message } = resolution;
   if (approved) return undefined;
-  if (denial) return denial;
+  // The user's answer alone does not tell the agent what it means for the call.
+  if (denial && denial.kind !== 'user-rejected') return denial;
   return createRuntimeInteractionDenial({
     settlementReason,
     reasonCode,
     interrupt,
-    userMessage: explainRefusal(message),
+    userMessage: explainRefusal(message === plainRefusal ? '' : message),
     unresolvedMessage:
       unresolvedMessages[settlementReason] ??
       'Nobody has answered before the turn ended, so the call was not made.',
