@@ -38,7 +38,7 @@ export function shellTools(options: ShellTools): Tool[] {
   const bash = defineTool({
     name: 'Bash',
     description:
-      'Runs a bash command and returns its output. It starts in the working directory, or in the folder of it ' +
+      'Runs a bash command and returns its output. It starts in the working directory, or in the subfolder ' +
       'to which the last command has gone with cd. Quote paths with spaces. ' +
       'To read, write, edit or search files, use the tools made for it. Start servers and long jobs ' +
       'with run_in_background; you are told when they end.',
