@@ -1,8 +1,6 @@
 import { EventEmitter } from 'node:events';
 
 interface TaskEvents {
-  /** `truncatedAfterSequence` is -1 if no message remains. */
-  'chat:history-truncated': [{ chatId: string; subChatId: string; truncatedAfterSequence: number }];
   'task:completed': [{ subChatId: string }];
   'task:failed': [{ subChatId: string; error: string }];
   'task:cancelled': [{ subChatId: string }];
@@ -15,5 +13,5 @@ interface TaskEvents {
   'task:needs-confirmation': [{ subChatId: string }];
 }
 
-/** Announces the ends of turns and changes of a task's history to other services of the main process. */
+/** Announces to other services of the main process that turns have ended or wait for the user. */
 export const taskEventBus = new EventEmitter<TaskEvents>();

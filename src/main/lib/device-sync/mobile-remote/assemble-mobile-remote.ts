@@ -2,7 +2,6 @@ import type { ServiceClientOptions } from '#main/auth/api/service-client.ts';
 import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { ChatSessions } from '#main/lib/chat-sessions/create-chat-sessions.ts';
 import type { ChatCreation } from '#main/lib/chat-sessions/lifecycle/chat-creation.ts';
-import { taskEventBus } from '#main/lib/chat-sessions/task-event-bus.ts';
 import type { AgentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
 import { onConversationChanged } from '#main/lib/data/chats/core/conversation-changes.ts';
 import { conversationBranchCreations } from '#main/lib/data/chats/session-changes.ts';
@@ -215,9 +214,6 @@ export function assembleMobileRemote(deps: MobileRemoteDeps): MobileRemote {
       if (event.type === 'user.message' && sessionId !== undefined) publishQueue(sessionId);
     }),
   );
-  const onTruncated = inScope(({ chatId }: { chatId: string }) => logs.replace(chatId, 'truncate'));
-  taskEventBus.on('chat:history-truncated', onTruncated);
-  ending.add(() => void taskEventBus.off('chat:history-truncated', onTruncated));
   ending.add(
     conversationBranchCreations.on(
       inScope(({ chatId }) => {

@@ -174,16 +174,15 @@ export class SessionLogs {
     }
   }
 
-  /** Starts the log of a session anew, because its messages have changed or the log misses some. */
-  replace(sessionId: string, reason: 'truncate' | 'new-conversation' | 'gap'): void {
+  /** Starts the log of a session anew, because the task has a new conversation or the log misses something. */
+  replace(sessionId: string, reason: 'new-conversation' | 'gap'): void {
     const rotation = rotateEventStream(sessionId, reason);
     if (rotation.status === 'stream_not_found') {
       this.#deps.log.debug('No event stream to rotate', { sessionId });
       return;
     }
     const { eventStreamId, previousEventStreamId } = rotation;
-    const cause = reason === 'truncate' ? ' after history truncation' : '';
-    this.#deps.log.info(`Rotated event stream${cause}`, {
+    this.#deps.log.info('Rotated event stream', {
       sessionId,
       reason,
       eventStreamId,
