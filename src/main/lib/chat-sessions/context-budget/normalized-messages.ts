@@ -3,8 +3,6 @@ import type { HistoryMessage } from './micro-compaction.ts';
 /** The parts of a turn's input that cannot be left out. */
 export interface RequiredInput {
   systemPrompt?: string;
-  turnContext?: string;
-  toolSchemaText?: string;
   attachments?: readonly {
     id: string;
     description: string;
@@ -16,13 +14,7 @@ export interface RequiredInput {
 
 interface NormalizedMessage extends HistoryMessage {
   id: string;
-  kind:
-    | 'system-prompt'
-    | 'turn-context'
-    | 'tool-schema'
-    | 'history'
-    | 'attachment'
-    | 'current-user';
+  kind: 'system-prompt' | 'history' | 'attachment' | 'current-user';
   required: boolean;
   originalIndex?: number;
   attachmentTokens?: number;
@@ -63,8 +55,6 @@ export function buildNormalizedMessages(
   );
   return [
     ...requiredEntry('system-prompt', 'system', input.systemPrompt),
-    ...requiredEntry('turn-context', 'system', input.turnContext),
-    ...requiredEntry('tool-schema', 'system', input.toolSchemaText),
     ...pastMessages,
     ...attachments,
     ...requiredEntry('current-user', 'user', input.currentUserMessage),

@@ -28,8 +28,6 @@ interface SystemPromptRequest extends FileDeletionRequest {
   systemPromptAppend?: string;
   /** True if the session has long-term memory. */
   isAwarenessMode?: boolean;
-  /** Tells the model how to report what it does in the browser. Absent if it has no browser tools. */
-  browserProgressInstructions?: string;
 }
 
 const directoryAccessRules: Partial<Record<NodeJS.Platform, string>> = {
@@ -81,7 +79,6 @@ export function buildMainSessionSystemPrompt(request: SystemPromptRequest): stri
     buildResponseLanguageSection(request.language),
     knowledgeBoundary,
     buildWebSearchResponseRulesSection(request.searchToolName),
-    request.browserProgressInstructions,
     applyPlatformDirectoryAccessProtocol(renderTemplate(template, context), request),
     buildRuntimeEnvironmentSection(request),
     commandApproval,
