@@ -1,18 +1,18 @@
 import { readdir } from 'node:fs/promises';
 import path from 'node:path';
-import {
-  type BusinessMigrationContext,
-  planBrandMigration,
-  planDashboardMigration,
-  planReferenceKitMigration,
-  type ResourceCopyItem,
-} from '#main/lib/dashboards/migration/migration-plans.ts';
 import { PathManager } from '#main/lib/data/paths/path-manager.ts';
 import { profileIdentityResourceDirectories } from '#main/lib/data/paths/profile-resources.ts';
 import { readIdentityStartupRoots } from '#main/lib/data/paths/startup-roots.ts';
 import { errorCode } from '#shared/errors.ts';
 import type { IdentityClaim, OpenClaimComponent } from '../component.ts';
 import { exists, type FolderPlace, openOptionalFolders } from '../folders/claimed-folder.ts';
+import {
+  type BusinessMigrationContext,
+  planBrandMigration,
+  planDashboardMigration,
+  planReferenceKitMigration,
+  type ResourceCopyItem,
+} from './migration-plans.ts';
 
 /** Copies the brand memory, reference kits, slide templates and the dashboards that the user has assigned. */
 export const openProfileData: OpenClaimComponent = async (claim) => {

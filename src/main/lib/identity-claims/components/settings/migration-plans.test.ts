@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { writeDashboardSource } from '../storage/snapshots.ts';
+import { writeDashboardSource } from '#main/lib/dashboards/storage/snapshots.ts';
 import {
   listDashboardMigrationItems,
   planBrandMigration,

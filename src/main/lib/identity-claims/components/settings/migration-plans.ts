@@ -3,9 +3,9 @@ import path from 'node:path';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { errorCode } from '#shared/errors.ts';
 import { BUSINESS_DASHBOARD_ID } from '#shared/dashboards/dashboard-id.ts';
-import { DASHBOARD_REGISTRY_DIRECTORY } from '../storage/layout.ts';
-import { LocalDashboardRepository } from '../storage/repository.ts';
-import type { DashboardItem } from '../storage/types.ts';
+import { DASHBOARD_REGISTRY_DIRECTORY } from '#main/lib/dashboards/storage/layout.ts';
+import { LocalDashboardRepository } from '#main/lib/dashboards/storage/repository.ts';
+import type { DashboardItem } from '#main/lib/dashboards/storage/types.ts';
 import { ECOMMERCE_SESSION_NAMESPACE } from '#main/lib/industry-editions/ecommerce.ts';
 
 /** The data that all accounts shared, from which one identity takes what is its own. */
