@@ -27,7 +27,7 @@ export const GATEWAY_CLOSE_CODE = {
 } as const;
 
 export const discoverySchema = z.object({
-  /** A `DiscoveryPayload` as JSON in base64. */
+  /** JSON of `discoveryPayloadSchema` in base64. */
   payload: z.base64(),
   /** The Ed25519 signature over the payload's bytes. */
   signature: z.base64(),

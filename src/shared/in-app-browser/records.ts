@@ -25,7 +25,7 @@ export interface InAppBrowserTabSnapshot {
   canGoBack: boolean;
   canGoForward: boolean;
   createdAt: number;
-  /** Identifies the mounted guest view. It is null until the tab is mounted with `mountGuest`. */
+  /** Identifies the mounted guest view. It is null until the tab is mounted. */
   webContentsId: number | null;
   /** Increases each time the guest view is lost. Reports about a guest name its generation. */
   guestGeneration: number;

@@ -1,4 +1,4 @@
-// The entry point of the worker thread that answers one request of `TurnReplayTranscripts`.
+// The entry point of the worker thread that answers one request of `turnReplayTranscripts`.
 
 import { parentPort, workerData } from 'node:worker_threads';
 import { transcriptReader } from './transcript-reader.ts';
