@@ -99,7 +99,10 @@ async function managedImageInput(
     }),
   );
   const paths = JSON.stringify(resourceLinks.map(({ uri }) => uri));
-  const reminder = `<system-reminder>以下图片仅提供当前会话的受管文件引用，主模型未直接收到这些图片的像素。需要理解这些图片时，先调用 nuvikwork_media_read 或相应 Skill，files 使用以下绝对路径：${paths}。不要用普通文件读取工具读取图片，也不要根据文件名或旧引用猜测内容；若读图工具失败，明确告知用户无法读取。</system-reminder>`;
+  const reminder = asReminder(
+    `You cannot see the pictures of this message. To learn what they show, call nuvikwork_media_read with these files: ${paths}. ` +
+      'Do not read them with another tool or guess what they show. If the call fails, tell the user that you cannot see them.',
+  );
   const text = promptText.replaceAll(/<user-pasted-image\s+file="[^"]*"\s*\/>/g, '');
   return { promptText: `${text}\n\n${reminder}`, images: [], resourceLinks };
 }
