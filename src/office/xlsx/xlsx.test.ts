@@ -502,7 +502,7 @@ test('a new sheet can look like its neighbour, and a chart stays on one printed 
 });
 
 test('a chart names its columns as the cells show dates', async (context) => {
-  const { run, show } = setUp(context);
+  const { run, show, readParts } = setUp(context);
   const rows = [
     ['Month', 'Sales'],
     ['2026-01-01', 41],
@@ -516,6 +516,9 @@ test('a chart names its columns as the cells show dates', async (context) => {
     run('edit a.xlsx', [{ op: 'chart', ...chart, categories: 'A1:A3', values: [values] }]);
   await expect(edit('B1:B3')).rejects.toThrow('begins with the header');
   await expect(edit('B2:B3')).rejects.toThrow('same number of cells');
+  await run('edit a.xlsx', [{ op: 'chart', ...chart, title: 'Corrected' }]);
+  const charts = Object.entries(readParts('a.xlsx')).filter(([part]) => /charts\/chart/.test(part));
+  expect(charts).toEqual([[expect.any(String), expect.stringContaining('Corrected')]]);
 });
 
 test('numbers that a model has put into quotes are understood, or reported', async (context) => {
