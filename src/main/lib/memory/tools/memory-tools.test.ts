@@ -230,7 +230,9 @@ test('a reflection writes under the identity that started it', async () => {
     const tool = createAwarenessMemoryUtilityTool(options);
     const input = { action: 'add', target: 'memory', content: 'Tidied' };
     await runWithTestIdentity(async () => {
-      await expect(tool.execute(input, { toolCallId: '1' })).rejects.toThrow('IDENTITY_SCOPE_STALE');
+      await expect(tool.execute(input, { toolCallId: '1' })).rejects.toThrow(
+        'IDENTITY_SCOPE_STALE',
+      );
     }, 'other');
     await tool.execute(input, { toolCallId: '1' });
     expect(getNudgeLogs().logs).toMatchObject([{ title: '[add] Tidied', reviewId: 'review' }]);

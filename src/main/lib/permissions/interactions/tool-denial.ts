@@ -1,9 +1,5 @@
 import type { SdkPermissionResult } from '#platform/agent-sdk/options.ts';
-import {
-  explainRefusal,
-  plainRefusal,
-  type ToolDenial,
-} from '#shared/chat-session/tool-denial.ts';
+import { explainRefusal, plainRefusal, type ToolDenial } from '#shared/chat-session/tool-denial.ts';
 import {
   createRuntimeInteractionDenial,
   type SettledInteraction,
