@@ -1,7 +1,6 @@
 import * as z from 'zod';
 import { getSubChatRecord } from '#main/lib/data/chats/page-records.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import type { ChatWorkspace } from '#shared/apps/descriptors/host-records.ts';
 import type { AppScope } from '#shared/apps/installed-apps.ts';
 import type { AppToolCatalog } from '#shared/apps/tool-catalog.ts';
 import type { AppViewConversation, AppViewDisplayResult, ViewOrigin } from '#shared/apps/views.ts';
@@ -67,12 +66,6 @@ export interface AppViewHost {
   /** Throws while the identity may not use applications. */
   assertAdmitted: () => void;
   readonly authorizationCodes?: AuthorizationCodes;
-  readonly chatWorkspaceSource?: {
-    read: (
-      session: { readonly id: string; readonly revision: number },
-      assertCurrent: () => void,
-    ) => Promise<ChatWorkspace>;
-  };
   /** The sessions of applications' own agents. Without them, views work only beside the user's tasks. */
   readonly agentSessions?: AgentSessionViews & {
     findBinding: (sessionId: string, mustBeActive: boolean) => SessionHostBinding | undefined;
@@ -334,9 +327,7 @@ export class AppViews {
           if (findConversation(id)) return;
           throw capabilityError('CAPABILITY_REVOKED', 'The conversation beside the View has gone');
         },
-        release: () => undefined,
       },
-      chatWorkspaceSource: applications.chatWorkspaceSource,
     });
     this.#bridges.set(key, bridge);
     return bridge;

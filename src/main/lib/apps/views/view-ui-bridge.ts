@@ -1,6 +1,5 @@
 import type { InvokeOptions } from '../runtime/app-runtime.ts';
 import { AppRuntimeError, type HostErrorCode, toFailureEnvelope } from '#shared/apps/errors.ts';
-import type { ChatWorkspace } from '#shared/apps/descriptors/host-records.ts';
 import { isBoundedIdentifier } from '#shared/apps/descriptors/identifiers.ts';
 import type { AppScope } from '#shared/apps/installed-apps.ts';
 import type { AppContract } from '#shared/apps/tool-catalog.ts';
@@ -14,7 +13,7 @@ import type {
   ViewOrigin,
 } from '#shared/apps/views.ts';
 import { untilAborted } from '#shared/async/abort.ts';
-import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { errorName, hasErrorCode } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
@@ -54,8 +53,6 @@ export interface UiRoute extends ViewHandshake {
   connected: boolean;
   attachedMainInstanceId?: string;
   detachCause?: { readonly type: 'connection-replaced' };
-  /** The owner of the view has closed it. */
-  ownerClosed: boolean;
   /** Aborts everything that the document has asked for. */
   readonly bindingAbort: AbortController;
   closeRequest?: ViewCloseRequest;
@@ -67,11 +64,6 @@ export interface UiRoute extends ViewHandshake {
   closeResult?: AppViewCloseResult;
   /** Ends the presentation of the view, with the promise that it settles with. */
   releasePresentation?: (settled: Promise<unknown>) => void;
-  releaseSelection?: Dispose;
-  releaseConversation?: Dispose;
-  releaseEvents?: Dispose;
-  releaseOwner?: Dispose;
-  releaseFloatingSurfaceBinding?: Dispose;
 }
 
 export const unknownEvent = (event: string): AppRuntimeError =>
@@ -84,8 +76,6 @@ export interface ViewCommand {
   readonly input: unknown;
   readonly timeoutMs?: number;
 }
-
-type RouteHook = (webContentsId: number, routeId: string) => void;
 
 export interface ViewUiBridgeOptions {
   readonly scope: AppScope;
@@ -115,16 +105,8 @@ export interface ViewUiBridgeOptions {
   };
   readonly mainSessions?: {
     assertCurrent: (viewInstanceId: string, session: MainSession) => void;
-    release: (viewInstanceId: string, revision: number | undefined) => void;
   };
-  readonly readViewChatContext?: (route: UiRoute) => Promise<ChatWorkspace | null>;
-  readonly chatWorkspaceSource?: {
-    read: (session: MainSession, assertCurrent: () => void) => Promise<ChatWorkspace>;
-  };
-  readonly releaseViewFeedback?: RouteHook;
-  readonly releaseSettingsOwner?: RouteHook;
-  readonly releaseGrayBinding?: (route: UiRoute) => void;
-  readonly releaseViewCapabilities?: RouteHook;
+  readonly releaseViewFeedback?: (webContentsId: number, routeId: string) => void;
 }
 
 /** Which document asks the host for something. */
@@ -190,7 +172,7 @@ export class ViewUiBridge {
   async connect(
     handshake: ViewHandshake,
     requestId: string,
-    options: { signal?: AbortSignal; hooks?: Partial<UiRoute> } = {},
+    options: { signal?: AbortSignal } = {},
   ): Promise<UiRoute> {
     const { routingSessionId, routeId, bindingRevision, bindingId } = handshake;
     assertIds(routingSessionId, routeId);
@@ -200,9 +182,7 @@ export class ViewUiBridge {
     if (existing) this.replaceBoundRoute(existing, bindingRevision, bindingId);
     const route: UiRoute = {
       ...handshake,
-      ...options.hooks,
       connected: false,
-      ownerClosed: false,
       bindingAbort: new AbortController(),
       closeInFlight: 0,
     };
@@ -220,7 +200,7 @@ export class ViewUiBridge {
   requireRoute(routingSessionId: string, routeId: string): UiRoute {
     assertIds(routingSessionId, routeId);
     const route = this.#routes.get(toRouteKey(routingSessionId, routeId));
-    if (!route || route.ownerClosed) {
+    if (!route) {
       throw fail('ROUTE_FORBIDDEN', 'NKAPP UI route is not handshaken or has closed');
     }
     const { viewOrigin, caller } = route;
@@ -433,8 +413,6 @@ export class ViewUiBridge {
     this.#abortInvocationsOf(route, restarting);
     route.connected = false;
     route.attachedMainInstanceId = undefined;
-    route.releaseEvents?.();
-    route.releaseEvents = undefined;
   }
 
   /** Sends an event of the application to its open views. */
@@ -491,8 +469,7 @@ export class ViewUiBridge {
     this.#routes.delete(toRouteKey(route.routingSessionId, route.routeId));
     route.connected = false;
     this.abortRouteInvocations(route, rejection);
-    this.#releaseFloatingSurface(route);
-    this.releaseMainSessionBinding(route);
+    if (route.viewOrigin) this.#options.viewMounts.release(route.viewOrigin);
   }
 
   /** Makes room for a newer connection of the same view. */
@@ -643,30 +620,6 @@ export class ViewUiBridge {
       this.#activeInvocations.delete(key);
       controller.abort(rejection ?? ('ui-view-detached' satisfies AbortCause));
     }
-  }
-
-  /** Releases what a route holds elsewhere. Calling it again does nothing more. */
-  releaseMainSessionBinding(route: UiRoute): void {
-    const { viewOrigin, webContentsId, routeId, caller } = route;
-    const { viewMounts, mainSessions, ...hooks } = this.#options;
-    disposeAll([
-      () => route.releaseSelection?.(),
-      () => route.releaseConversation?.(),
-      () => viewOrigin && viewMounts.release(viewOrigin),
-      () => route.releaseEvents?.(),
-      () => route.releaseOwner?.(),
-      () => hooks.releaseSettingsOwner?.(webContentsId, routeId),
-      () => hooks.releaseGrayBinding?.(route),
-      () => hooks.releaseViewCapabilities?.(webContentsId, routeId),
-      () => mainSessions?.release(routeId, caller.mainSession?.revision),
-    ]);
-    route.releaseSelection = route.releaseConversation = undefined;
-    route.releaseEvents = route.releaseOwner = undefined;
-  }
-
-  #releaseFloatingSurface(route: UiRoute): void {
-    route.releaseFloatingSurfaceBinding?.();
-    route.releaseFloatingSurfaceBinding = undefined;
   }
 
   /** Returns the fields that every log about a connection carries. */
