@@ -158,7 +158,7 @@ it('admits applications as the service says, and remembers it for the next start
   expect(admission.read().state).toBe('undecided');
 });
 
-it('trusts only the addresses of the product', () => {
+it('describes how the office component was opened, in known words only', () => {
   expect(nkofficeOpenContext({ source: 'file_card', session_kind: 'x' })).toEqual({
     source: 'file_card',
     session_kind: 'unknown',

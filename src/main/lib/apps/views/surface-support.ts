@@ -1,9 +1,6 @@
 import { createRequire } from 'node:module';
 import type { FileDragState } from '#main/lib/desktop/floating-surfaces/surface-placement.ts';
-import { getShell } from '#main/lib/desktop/shell.ts';
-import { getSystemClipboard } from '#main/lib/files/applications/system-clipboard.ts';
-import type { Clipboard, WindowOptions } from '#platform/shell/api.ts';
-import type { FileReferenceResult } from '#shared/desktop-api/system-requests.ts';
+import type { WindowOptions } from '#platform/shell/api.ts';
 
 /** Returns the options of the window for a floating surface. It is shown once its page is ready. */
 export function createFloatingPanelWindowOptions<Options extends WindowOptions>(
@@ -23,22 +20,15 @@ const nativeModules: Partial<Record<NodeJS.Platform, string>> = {
 interface Environment {
   platform: NodeJS.Platform;
   load: (name: string) => unknown;
-  clipboard: () => Clipboard;
-  readFileReferences: () => Promise<FileReferenceResult>;
 }
 
 const system: Environment = {
   platform: process.platform,
   load: createRequire(import.meta.url),
-  clipboard: () => getShell().clipboard,
-  readFileReferences: () => getSystemClipboard().readFileReferences(),
 };
 
 /** Returns a module without functions where there is none. */
-function loadNativeModule({
-  platform,
-  load,
-}: Pick<Environment, 'platform' | 'load'>): NativeModule {
+function loadNativeModule({ platform, load }: Environment): NativeModule {
   const name = nativeModules[platform];
   if (!name) return {};
   try {
@@ -60,9 +50,7 @@ const unsupported: Readonly<FileDragState> = Object.freeze({
 });
 
 /** Returns the reader that tells whether the user is dragging files anywhere on the desktop. */
-export function createFileDragProvider(
-  environment: Pick<Environment, 'platform' | 'load'> = system,
-): FileDragProvider {
+export function createFileDragProvider(environment: Environment = system): FileDragProvider {
   const { getFileDragState: read, stopFileDragMonitor } = loadNativeModule(environment);
   if (!read) return { read: () => unsupported, stop: () => undefined };
   // On macOS, reading leaves nothing running.

@@ -4,6 +4,7 @@ import { CREATE_SCHEMA_SQL, QUEUE_PAUSES_SCHEMA_SQL, RESPONSE_FORKS_SCHEMA_SQL }
 import { isSqliteOpenSchemaCompatible, type SchemaObject } from './schema-objects.ts';
 
 const busyTimeoutMs = 5000;
+
 /** Reports that this version of the application cannot use a database. */
 export class AppDatabaseSchemaMismatchError extends AgentCapabilityError {
   constructor(message: string) {

@@ -22,7 +22,7 @@ import {
   selectAgentHostSkills,
 } from './agent-profile.ts';
 
-/** The conversation that an application has opened beside a task of the user's. */
+/** A task that an application has opened for the user. */
 interface TaskSession extends AgentSessionIdentity {
   /** Unset if the host's own agent answers. */
   readonly spec?: AgentSpec;

@@ -1,7 +1,7 @@
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 
-/** The sessions that an application creates: with its own agent, or for the user beside a task. */
+/** The sessions that an application creates: with its own agent, or in a task for the user. */
 export type CreatedSessionKind = 'agentDock' | 'desk';
 
 interface CreationContext<Session> {

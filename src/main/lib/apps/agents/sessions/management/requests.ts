@@ -4,6 +4,7 @@ import { invalidRequest, readRequest } from '../../capability-requests.ts';
 
 const maxCursorLength = 8192;
 const maxDraftSessions = 10_000;
+
 export const managementViews = ['recent', 'attention', 'pinned', 'archived', 'all'] as const;
 export type ManagementView = (typeof managementViews)[number];
 

@@ -137,12 +137,8 @@ export class NativeDeskSessionRepository {
     return record && { ...record, creator };
   }
 
-  /** Lets the application use a session whose task exists. `onAccepted` runs in the same transaction. */
-  accept(
-    creator: AppScope,
-    sessionId: string,
-    onAccepted?: (session: TaskSession) => void,
-  ): TaskSessionRecord {
+  /** Lets the application use a session whose task exists. */
+  accept(creator: AppScope, sessionId: string): TaskSessionRecord {
     const { appId } = creator;
     const database = this.#deps.databases.forApp(appId);
     let isNew = false;
@@ -159,7 +155,6 @@ export class NativeDeskSessionRepository {
       database
         .prepare('UPDATE agent_session_creation_requests SET result_json = ? WHERE session_id = ?')
         .run(canonicalJson(record.session), sessionId);
-      onAccepted?.(record.session);
       return record;
     });
     const record = accept.immediate();
