@@ -7,6 +7,7 @@ import {
   type Transport,
 } from '@modelcontextprotocol/client';
 import { StdioClientTransport } from '@modelcontextprotocol/client/stdio';
+import { longestTimerMs } from '#shared/async/deadline.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { QueryOptions } from '../options.ts';
 import { escapeReminderTagsIn } from '../reminder.ts';
@@ -19,7 +20,7 @@ export type McpEnvironment = Pick<
 
 const connectTimeoutMs = 15_000;
 /** Tool calls have no practical time-out, because a tool may wait for the user. Ending the turn aborts them. */
-const callTimeoutMs = 2 ** 31 - 1;
+const callTimeoutMs = longestTimerMs;
 
 /** Connects to one MCP server, and reconnects on demand after the connection is lost. */
 export class McpConnection {

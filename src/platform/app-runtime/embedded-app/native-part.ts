@@ -3,6 +3,7 @@ import { createRequire } from 'node:module';
 import { Socket } from 'node:net';
 import { pathToFileURL } from 'node:url';
 import vm from 'node:vm';
+import { longestTimerMs } from '#shared/async/deadline.ts';
 import { isRecord } from '#shared/json.ts';
 import { FramePeer } from '../../confined-worker/frames.ts';
 import type { NativeActivation, NativeCall, NativePermission } from './protocol.ts';
@@ -83,7 +84,7 @@ function createApi({ permissions, isTrusted }: NativeActivation): object {
     }),
     // The main process keeps the deadline.
     ...(has('http.fetch') && {
-      fetch: (request: unknown) => host.call('fetch', request, 2 ** 31 - 1),
+      fetch: (request: unknown) => host.call('fetch', request, longestTimerMs),
     }),
     ...(isTrusted && {
       require: createRequire(modulePath),

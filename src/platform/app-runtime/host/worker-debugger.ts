@@ -1,10 +1,8 @@
 import type { WebSocket } from 'ws';
+import { longestTimerMs } from '#shared/async/deadline.ts';
 import type { ConfinedWorker } from '../../confined-worker/confined-worker.ts';
 import { FramePeer } from '../../confined-worker/frames.ts';
 import { serveDevTools } from '../../dev-tools/dev-tools-server.ts';
-
-/** At a breakpoint, a command may wait for as long as the user does. */
-const commandTimeoutMs = 2 ** 31 - 1;
 
 /**
  * Lets developer tools debug a worker until `use` is aborted, which happens when they close. Returns the URL that opens
@@ -23,7 +21,8 @@ export async function serveWorkerDebugger(
     signal: use.signal,
     connect(socket) {
       tools = socket;
-      return ({ method, params }) => worker.call(method, params, commandTimeoutMs);
+      // At a breakpoint, a command may wait for as long as the user does.
+      return ({ method, params }) => worker.call(method, params, longestTimerMs);
     },
     onLeft: () => use.abort(),
   });

@@ -1,4 +1,5 @@
 import { Socket } from 'node:net';
+import { longestTimerMs } from '#shared/async/deadline.ts';
 import { errorCode } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import { FramePeer } from '../../confined-worker/frames.ts';
@@ -79,7 +80,7 @@ const peer = new FramePeer(new Socket({ fd: 3 }), {
 const bridge: HostBridge = {
   notify: (method, params) => peer.notify(method, params),
   // The main process keeps the deadline. The user may take long to answer.
-  request: (method, params) => peer.call(method, params, 2 ** 31 - 1),
+  request: (method, params) => peer.call(method, params, longestTimerMs),
 };
 
 /** What `ensureRuntime` of a package gets. `docs/workbenches.md` describes it for authors. */

@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { Socket } from 'node:net';
 import { AppRuntimeError, serializeAppRuntimeError } from '#shared/apps/errors.ts';
+import { longestTimerMs } from '#shared/async/deadline.ts';
 import { isRecord } from '#shared/json.ts';
 import { FramePeer } from '../../confined-worker/frames.ts';
 import type { InvocationTarget, Reply } from '../protocol.ts';
@@ -60,7 +61,7 @@ async function callCapability(
     'capability',
     { capability, operation, payload, invocationId },
     // The App Host keeps the deadline.
-    2 ** 31 - 1,
+    longestTimerMs,
   )) as Reply;
   if (reply.ok) return reply.value;
   const { code, message, ...options } = reply.error;

@@ -3,11 +3,11 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import * as z from 'zod/mini';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { ownStoredAtom } from '#renderer/platform/storage/page-storage.ts';
+import { longestTimerMs } from '#shared/async/deadline.ts';
 import type { CampaignBar } from '#shared/home/campaign-bar.ts';
 
 const hourMs = 60 * 60_000;
 const defaultCooldownHours = 24;
-const longestTimerMs = 2 ** 31 - 1;
 const maxRemembered = 50;
 
 const visitSchema = z.object({

@@ -21,7 +21,7 @@ import {
   serializeAppRuntimeError,
   toHostRuntimeError,
 } from '#shared/apps/errors.ts';
-import { waitAtMost } from '#shared/async/deadline.ts';
+import { longestTimerMs, waitAtMost } from '#shared/async/deadline.ts';
 import { errorCode } from '#shared/errors.ts';
 import { AppRuntime, type AppRuntimeOptions, type InvokeOptions } from './app-runtime.ts';
 import { terminateProcessTree, type TreeDiagnostic } from './terminate-process-tree.ts';
@@ -232,7 +232,7 @@ export class AppHostProcess {
     const cancel = (): void => this.#cancel(command, 'controller-aborted');
     signal.addEventListener('abort', cancel, { once: true });
     try {
-      await this.request(command, 2 ** 31 - 1, (url) => onServed(String(url)));
+      await this.request(command, longestTimerMs, (url) => onServed(String(url)));
     } finally {
       signal.removeEventListener('abort', cancel);
     }

@@ -1,5 +1,6 @@
 import type { SiteBinding } from '#main/lib/remote-config/client-config/adapters/web-sign-on.ts';
 import type { GuestCookie, GuestSession } from '#platform/shell/guests/api.ts';
+import { longestTimerMs } from '#shared/async/deadline.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
@@ -54,7 +55,6 @@ interface CachedCredential {
 }
 
 const cookieName = 'token';
-const longestTimerMs = 2 ** 31 - 1;
 const retryDelayMs = 30_000;
 /** A site that was not requested for this long gets its next credential with its next request. */
 const useLastsMs = 10 * 60_000;

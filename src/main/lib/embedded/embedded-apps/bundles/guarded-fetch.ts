@@ -5,6 +5,7 @@ import {
   toPublicFetch,
 } from '#main/lib/network/request-options.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
+import { longestTimerMs } from '#shared/async/deadline.ts';
 import { CodedError } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 
@@ -35,7 +36,7 @@ export function buildGuardedFetch(fetchImpl: NetworkFetch) {
     const controller = new AbortController();
     const timer = setTimeout(
       () => controller.abort(new DOMException('The request timed out', 'TimeoutError')),
-      limit ? Math.min(timeoutMs, 2 ** 31 - 1) : SANDBOX_FETCH_TIMEOUT_MS,
+      limit ? Math.min(timeoutMs, longestTimerMs) : SANDBOX_FETCH_TIMEOUT_MS,
     );
     try {
       const response = await follow(fetchImpl, url, {

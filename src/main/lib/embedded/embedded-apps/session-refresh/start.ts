@@ -9,6 +9,7 @@ import { windowManager } from '#main/lib/desktop/window-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
 import { getDynamicEmbeddedAppState } from '#main/lib/remote-config/client-config/adapters/embedded-apps.ts';
+import { longestTimerMs } from '#shared/async/deadline.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { getEmbeddedApps } from '../start.ts';
@@ -83,7 +84,7 @@ function createSessionRefreshHost(): RefreshHost {
       updateSetting(lastSuccessSetting, (times) => ({ ...times, [keyOf(url)]: time })),
     now: Date.now,
     // Timers of more than 24 days would fire at once.
-    setTimeout: (callback, ms) => setTimeout(callback, Math.min(ms, 2 ** 31 - 1)).unref(),
+    setTimeout: (callback, ms) => setTimeout(callback, Math.min(ms, longestTimerMs)).unref(),
     clearTimeout: (timer) => clearTimeout(timer as NodeJS.Timeout | undefined),
   };
 }
