@@ -7,8 +7,6 @@ import {
   type AgentInputItem,
   agentInputItemSchema,
   assertAgentInputContext,
-  decodeAgentResponseListCursor,
-  encodeAgentResponseListCursor,
 } from '../response-model.ts';
 
 export const sessionInputSchema = z.strictObject({
@@ -44,14 +42,6 @@ export interface SessionInputRequest {
   readonly context?: unknown;
 }
 
-export interface SessionInputPage {
-  readonly data: readonly SessionInput[];
-  readonly hasMore: boolean;
-  readonly nextCursor?: string;
-}
-
-const maxListed = 100;
-
 /** Returns the inputs that match. A damaged one is left out, so that the others stay usable. */
 export function readStoredInputs(
   database: Database.Database,
@@ -63,40 +53,6 @@ export function readStoredInputs(
     .pluck()
     .all(...values)
     .flatMap((json) => storedInputSchema.safeParse(parseJson(json)).data ?? []);
-}
-
-/** Returns the inputs of a session that are not removed after the given one, the oldest first. */
-export function readInputPage(
-  database: Database.Database,
-  appSessionId: string,
-  { limit = 50, startingAfter }: { limit?: number; startingAfter?: string } = {},
-): SessionInputPage {
-  if (!Number.isSafeInteger(limit) || limit < 1 || limit > maxListed) {
-    throw new AgentCapabilityError('INVALID_REQUEST', 'limit must be between 1 and 100');
-  }
-  const after = startingAfter === undefined ? { createdAt: '', id: '' } : decode(startingAfter);
-  const inputs = readStoredInputs(
-    database,
-    `scope_key = ? AND status != 'removed' AND (created_at, input_id) > (?, ?)
-     ORDER BY created_at, input_id LIMIT ?`,
-    appSessionId,
-    after.createdAt,
-    after.id,
-    limit + 1,
-  );
-  const data = inputs.slice(0, limit).map(({ value }) => value);
-  const last = data.at(-1);
-  if (inputs.length <= limit || !last) return { data, hasMore: false };
-  const nextCursor = encodeAgentResponseListCursor({ ...last, id: last.inputId });
-  return { data, hasMore: true, nextCursor };
-}
-
-function decode(cursor: string): { createdAt: string; id: string } {
-  try {
-    return decodeAgentResponseListCursor(cursor);
-  } catch {
-    throw new AgentCapabilityError('INVALID_REQUEST', 'Invalid Session input cursor');
-  }
 }
 
 export function digestOf({ mode, input, context }: SessionInputRequest): string {

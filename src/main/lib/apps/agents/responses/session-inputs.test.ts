@@ -165,7 +165,8 @@ test('an input that fails can be sent again, and each change names the revision 
   const removal = { inputId: other.inputId, expectedRevision: 1 };
   service.waiting.remove(session, removal);
   service.waiting.remove(session, removal);
-  expect(service.inputs.list(session).data.map((input) => input.inputId)).toEqual([inputId]);
+  const readStatus = (id: string) => service.inputs.get(session, id).status;
+  expect([inputId, other.inputId].map(readStatus)).toEqual(['submitted', 'removed']);
   expect(service.inputs.hasPendingInput(session)).toBe(false);
   owner.latest.answer('Done');
   await vi.waitFor(() => expect(service.listAppSession(context).data[0]!.status).toBe('cancelled'));

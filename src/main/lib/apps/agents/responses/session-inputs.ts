@@ -14,9 +14,7 @@ import {
   assertPending,
   assertRevision,
   digestOf,
-  readInputPage,
   readStoredInputs,
-  type SessionInputPage,
   type SessionInput,
   type SessionInputRequest,
   sessionInputSchema,
@@ -126,7 +124,7 @@ export class SessionInputService {
   }
 
   /** Marks an input as failed, if it still waits. */
-  fail(session: AgentSessionKey, inputId: string, error: unknown): void {
+  #fail(session: AgentSessionKey, inputId: string, error: unknown): void {
     this.#change(session, inputId, (record) => {
       if (record.value.status !== 'pending') return record;
       const code: AgentCapabilityErrorCode =
@@ -151,13 +149,13 @@ export class SessionInputService {
     return value;
   }
 
-  /** Removes an input, and returns the response that waited to answer it. Removing it again returns the same. */
+  /** Removes an input. Removing it again does nothing. */
   remove(
     session: AgentSessionKey,
     { inputId, expectedRevision }: { inputId: string; expectedRevision: number },
-  ): string | undefined {
+  ): void {
     assertRevision(expectedRevision);
-    const { value } = this.#change(session, inputId, (record) => {
+    this.#change(session, inputId, (record) => {
       if (record.value.status === 'removed' && record.value.revision === expectedRevision) {
         return record;
       }
@@ -166,7 +164,6 @@ export class SessionInputService {
       return { ...record, value: { ...record.value, status: 'removed' } };
     });
     this.#handover.cancel(inputId);
-    return value.responseId;
   }
 
   /** Makes a waiting input guidance for the running response, in place of a request of its own. */
@@ -229,13 +226,6 @@ export class SessionInputService {
       return { ...record, isUnread: false, value: { ...rest, revision, status: 'pending' } };
     });
     return isRestored;
-  }
-
-  list(
-    { appId, appSessionId }: AgentSessionKey,
-    request?: { limit?: number; startingAfter?: string },
-  ): SessionInputPage {
-    return readInputPage(this.#deps.forApp(appId), appSessionId, request);
   }
 
   /** Marks the inputs as failed that a response did not answer before it ended. */
@@ -303,7 +293,7 @@ export class SessionInputService {
         await this.#deps.dispatch(scope, input, signal);
       } catch (error) {
         // The caller that aborted the dispatch has already set the input's status.
-        if (!signal.aborted) this.fail(scope, inputId, error);
+        if (!signal.aborted) this.#fail(scope, inputId, error);
       }
     });
   }
