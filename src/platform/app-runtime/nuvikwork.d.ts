@@ -191,7 +191,7 @@ declare namespace NuvikWork {
     };
     /**
      * Has the agent work at set times, each time in a new conversation. Needs the permission "scheduledTasks.manage". The
-     * user is asked before the first task, and can pause and delete every one.
+     * user has to agree to the instructions and times of each task, also when they change, and can pause and delete it.
      */
     readonly schedules: {
       create(task: { name: string; schedule: Schedule; input: string }): Promise<ScheduledTask>;
