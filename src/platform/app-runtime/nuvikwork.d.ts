@@ -441,7 +441,7 @@ declare namespace NuvikWork {
     /**
      * Opens a view beside the conversation for which the code is called, by a tool or by another view. With `sessionId`, it
      * opens beside that session of the application. Fails if the user does not have the conversation open. A view with the same
-     * `key` is only shown again.
+     * `key` is only shown again. Without a `key`, it loads again if the input is another one.
      */
     open(request: {
       viewId: string;
