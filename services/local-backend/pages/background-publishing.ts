@@ -1,12 +1,9 @@
-import { readFile, stat } from 'node:fs/promises';
+import { lstat } from 'node:fs/promises';
 import path from 'node:path';
 import { createMcpHandler, McpServer } from '@modelcontextprotocol/server';
 import * as z from 'zod';
-import {
-  type JudgedPath,
-  resolveJudgedPath,
-  withPinnedPath,
-} from '#platform/system/judged-path.ts';
+import { type JudgedPath, openJudgedPath, resolveJudgedPath } from '#platform/system/judged-path.ts';
+import { isPathInside } from '#platform/system/path-inside.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { PUBLISH_PAGE_TOOL, type PublishRequest } from '#shared/pages/publish-request.ts';
 import { MAX_PAGE_BYTES, MAX_PAGE_FILES } from '#shared/pages/records.ts';
@@ -71,24 +68,34 @@ async function readPage(workFolder: string, source: string): Promise<PageUpload[
   const root = await resolveJudgedPath(workFolder);
   // The agent may name the path as it sees it, below "/workspace/<task>/work".
   const relative = source.replace(/^\/workspace\/[^/]+\/work(?=\/|$)/, '.');
-  const target = await resolveJudgedPath(path.resolve(root, relative));
-  if (target !== root && !target.startsWith(root + path.sep))
+  const target = await resolveJudgedPath(path.resolve(root, relative)).catch(() => undefined);
+  // The same words in both cases, so that they do not tell what exists elsewhere.
+  if (target === undefined || !isPathInside(root, target))
     throw new Error('The page must lie in your working folder');
-  const isFolder = await withPinnedPath(target, async (pinned) =>
-    (await stat(pinned)).isDirectory(),
-  );
+  const isFolder = (await lstat(target)).isDirectory();
   const names = isFolder ? await listFiles(target, '') : [''];
   if (isFolder && !names.includes(entrypoint)) throw new Error(`The folder has no "${entrypoint}"`);
   if (names.length > MAX_PAGE_FILES) throw new Error('The page has too many files');
   const files: PageUpload['files'] = [];
-  let size = 0;
+  let room = MAX_PAGE_BYTES;
   for (const name of names) {
-    const content = await withPinnedPath(path.join(target, name) as JudgedPath, async (pinned) => {
-      size += (await stat(pinned)).size;
-      if (size > MAX_PAGE_BYTES) throw new Error('The page is too large');
-      return readFile(pinned);
-    });
+    const content = await readPageFile(path.join(target, name) as JudgedPath, room);
+    room -= content.length;
     files.push({ path: name || entrypoint, base64: content.toString('base64') });
   }
   return files;
+}
+
+/** Reads what a file holds now, although the agent may be writing to it. */
+async function readPageFile(file: JudgedPath, maxBytes: number): Promise<Buffer> {
+  const handle = await openJudgedPath(file);
+  try {
+    const stats = await handle.stat();
+    if (!stats.isFile()) throw new Error('The page must be a file or a folder');
+    if (stats.size > maxBytes) throw new Error('The page is too large');
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(stats.size), 0, stats.size, 0);
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await handle.close();
+  }
 }

@@ -385,7 +385,7 @@ function renderPage(language: string): Reply {
       send: t('phonePage.feedback.send'),
       save: t('feedback.save'),
       preparing: t('phonePage.feedback.preparing'),
-      uploading: t('feedback.sending'),
+      uploading: t('feedback.saved'),
       completed: t('feedback.notice.completed'),
       local: t('phonePage.feedback.local'),
       failed: t('phonePage.failed'),

@@ -1,6 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import path from 'node:path';
-import { buffer } from 'node:stream/consumers';
 import {
   type BackgroundModel,
   backgroundModelSchema,
@@ -13,6 +12,7 @@ import { PUBLISH_PAGE_TOOL } from '#shared/pages/publish-request.ts';
 import { featureOrigins } from '#shared/profile/origins.ts';
 import type { ConnectorMarket } from '../connector-market/connector-market.ts';
 import { json, type Route } from '../core/call.ts';
+import { readBody } from '../core/router.ts';
 import type { ExtensionMarket } from '../extension-market/extension-market.ts';
 import { FileCatalogue } from '../file-store/file-catalogue.ts';
 import { describeModel } from '../models/model-catalogue.ts';
@@ -59,6 +59,8 @@ const pagesConnector = {
   name: 'pages',
   url: `${proxyOrigin}/background-tasks/pages`,
 } satisfies TaskConnector;
+/** A call names a page, and the files stay where they are. */
+const maxCallBytes = 1024 * 1024;
 const connectedMode = 'connected';
 const thinkingLevels = ['low', 'medium', 'high'];
 const connectorHeaders = [
@@ -261,7 +263,7 @@ export class BackgroundTaskService {
       const texts = Object.entries(headers).flatMap(([name, value]): [string, string][] =>
         typeof value === 'string' ? [[name, value]] : [],
       );
-      const body = method === 'POST' ? new Uint8Array(await buffer(request)) : undefined;
+      const body = method === 'POST' ? new Uint8Array(await readBody(request, maxCallBytes)) : undefined;
       const answer = await answerPublishingRequest(
         new Request(pagesConnector.url, { method, headers: texts, body }),
         {

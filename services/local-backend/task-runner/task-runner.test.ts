@@ -512,9 +512,10 @@ describe.skipIf(obstacle)('in a sandbox', () => {
     });
     models.arrange([
       command(
-        'mkdir site && echo "<h1>Tulips</h1>" > site/index.html && ln -s /etc/hostname site/x',
+        'mkfifo pipe; mkdir site && echo "<h1>Tulips</h1>" > site/index.html && ln -s /etc/hostname site/x',
       ),
       publish({ path: '/etc', access: 'anyone' }),
+      publish({ path: 'pipe' }),
       publish({ path: 'site', access: 'anyone' }),
       publish({ path: 'site', access: 'anyone' }),
       { text: 'Done' },
@@ -537,7 +538,7 @@ describe.skipIf(obstacle)('in a sandbox', () => {
 
     task.answer(await task.asked(), { optionId: 'allow' });
     expect(await task.ended()).toMatchObject({ result: { stopReason: 'end_turn' } });
-    for (const found of ['must lie in your working folder', 'The user refused'])
+    for (const found of ['must lie in', 'must be a file or a folder', 'The user refused'])
       expect(task.output()).toContain(found);
     const [page] = await listPages();
     expect(task.output()).toContain(page?.url);
