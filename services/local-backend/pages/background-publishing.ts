@@ -2,7 +2,11 @@ import { lstat } from 'node:fs/promises';
 import path from 'node:path';
 import { createMcpHandler, McpServer } from '@modelcontextprotocol/server';
 import * as z from 'zod';
-import { type JudgedPath, openJudgedPath, resolveJudgedPath } from '#platform/system/judged-path.ts';
+import {
+  type JudgedPath,
+  openJudgedPath,
+  resolveJudgedPath,
+} from '#platform/system/judged-path.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { PUBLISH_PAGE_TOOL, type PublishRequest } from '#shared/pages/publish-request.ts';

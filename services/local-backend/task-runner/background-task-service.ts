@@ -263,7 +263,8 @@ export class BackgroundTaskService {
       const texts = Object.entries(headers).flatMap(([name, value]): [string, string][] =>
         typeof value === 'string' ? [[name, value]] : [],
       );
-      const body = method === 'POST' ? new Uint8Array(await readBody(request, maxCallBytes)) : undefined;
+      const body =
+        method === 'POST' ? new Uint8Array(await readBody(request, maxCallBytes)) : undefined;
       const answer = await answerPublishingRequest(
         new Request(pagesConnector.url, { method, headers: texts, body }),
         {

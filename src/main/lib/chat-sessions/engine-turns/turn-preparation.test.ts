@@ -38,7 +38,7 @@ test('images go inline under their real type, or all as files if one cannot', as
     const input = await prepareEngineModeTurnInput(prompt, images, { ...options, supportsImages });
     expect(input.images).toEqual([]);
     expect(input.imageLocations).toEqual(images.map(() => ({ filePath: '/uploads/a.png' })));
-    expect(input.promptText).toMatch(/^See \n\n<system-reminder>.*"\/uploads\/a.png"/);
+    expect(input.promptText).toMatch(/^See \n\n<system-reminder>[^]*"\/uploads\/a.png"/);
   }
 });
 

@@ -264,9 +264,13 @@ it.each([
     renameSync(from, to);
   });
   const published = vi.fn<() => void>();
-  const publish = () => publishClaimFileSync(temporary, target, published, { platform, rename });
-  if (succeeds) publish();
-  else expect(publish).toThrow(code);
+  let failure: unknown;
+  try {
+    publishClaimFileSync(temporary, target, published, { platform, rename });
+  } catch (error) {
+    failure = (error as NodeJS.ErrnoException).code;
+  }
+  expect(failure).toBe(succeeds ? undefined : code);
   expect(rename).toHaveBeenCalledTimes(attempts);
   expect(published).toHaveBeenCalledTimes(succeeds ? 1 : 0);
   expect(readdirSync(directory)).toEqual([succeeds ? 'target' : 'new']);
