@@ -10,7 +10,7 @@ export interface SecretRelease {
 
 /** Returns undefined if the call sends no secret, or only to where the user has released it. */
 export type FindSecretRelease = (
-  call: Pick<GuardedToolCall, 'turn' | 'toolName' | 'input' | 'connectorTool'>,
+  call: Pick<GuardedToolCall, 'turn' | 'toolName' | 'input' | 'connectorTool' | 'getsSecrets'>,
 ) => SecretRelease | undefined;
 
 let registered: FindSecretRelease | undefined;

@@ -74,6 +74,7 @@ interface GuardedCall {
   exported?: ExportedVariables;
   isAttached?: (file: string) => boolean;
   isRepeatable?: boolean;
+  isCommandLine?: boolean;
 }
 
 export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
@@ -135,12 +136,13 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
   const [connector, ...rest] = name.split('__');
   const tool = { kind: 'tool', toolName, isRepeatable: call.isRepeatable === true } as const;
   if (rest.length > 0) return { ...tool, connector, name: rest.join('__') };
-  const { command, args, input: piped } = input;
-  const words = typeof command === 'string' && Array.isArray(args) ? [command, ...args] : [];
-  const quoted = words.map((word) => quoteForBash(String(word)));
-  if (typeof piped === 'string') quoted.push('<<<', quoteForBash(piped));
-  const commandLine = words.length > 0 ? quoted.join(' ') : undefined;
-  return { ...tool, name, commandLine };
+  return { ...tool, name, commandLine: call.isCommandLine ? toCommandLine(input) : undefined };
+}
+
+function toCommandLine({ command, args, input }: Record<string, unknown>): string | undefined {
+  if (typeof command !== 'string' || !Array.isArray(args)) return undefined;
+  const words = [command, ...args].map((word) => quoteForBash(String(word)));
+  return [...words, ...(typeof input === 'string' ? ['<<<', quoteForBash(input)] : [])].join(' ');
 }
 
 export function isChange(action: ToolAction): boolean {

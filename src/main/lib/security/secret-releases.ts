@@ -50,7 +50,7 @@ export function createSecretReleases(
 }
 
 function findDestination(
-  { toolName, input, connectorTool }: Call,
+  { toolName, input, connectorTool, getsSecrets = false }: Call,
   restore: (text: string) => string,
 ): Destination | undefined {
   if (localTools.has(toolName)) return undefined;
@@ -59,13 +59,11 @@ function findDestination(
     const address = URL.parse(restore(String(input.url)));
     return address ? { key: address.origin, name: address.host } : undefined;
   }
-  // The application's own tools get only the placeholder, except for the shell outside the sandbox.
-  const isOwn = !connectorTool && toolName.startsWith(builtinToolPrefix);
-  if (isOwn && !toolName.endsWith('host_shell')) return undefined;
-  // What a command does with a secret cannot be known, so each one needs an approval of its own.
-  if (typeof input.command === 'string') {
-    return { key: `command ${input.command}`, name: t('permissions.secretRelease.command') };
+  if (toolName.startsWith(builtinToolPrefix) && !getsSecrets) return undefined;
+  if (connectorTool) {
+    return { key: toolName, name: `${connectorTool.connector}, ${connectorTool.name}` };
   }
-  const name = connectorTool ? `${connectorTool.connector}, ${connectorTool.name}` : toolName;
-  return { key: toolName, name };
+  // What a command does with a secret cannot be known, so each one needs an approval of its own.
+  const key = JSON.stringify([toolName, input.command, input.args]);
+  return { key, name: t('permissions.secretRelease.command') };
 }

@@ -85,12 +85,16 @@ export function createExecTool({
     title: 'commandTool',
     icon: 'terminal',
     subject: (input) => {
-      const invocation = normalizeInvocation(input);
-      return 'error' in invocation ? undefined : [invocation.command, ...invocation.args].join(' ');
+      const { command, args } = readInvocation(input);
+      return [command, ...args].join(' ');
     },
     audience: notGuests,
     needsApproval: true,
     readsOwnersData: true,
+    isCommandLine: true,
+    getsSecrets: true,
+    // The approval is for the words that run, in whichever form they were given.
+    resolveInput: async (input) => ({ ...readInvocation(input) }),
     description:
       "Runs a command-line tool on the user's computer, in the task folder: a tool that the user has installed or signed " +
       'in to. The skill of the tool explains its arguments. Where a skill tells you to type such a command, use this ' +
@@ -111,17 +115,16 @@ export function createExecTool({
     isVisible: async ({ executionEnv }) =>
       executionEnv === 'vm' && (await listCliCommands()).length > 0,
     async run(input, call) {
-      const invocation = normalizeInvocation(input);
-      if ('error' in invocation) return errorResult(invocation.error);
-      const problem = validateArgs(invocation.args);
-      if (problem) return errorResult(problem);
-      const commands = await listCliCommands();
-      const found = commands.find(({ command }) => command === invocation.command);
-      if (!found) {
-        const names = commands.map(({ command }) => command).join(', ');
-        return errorResult(`There is no tool ${invocation.command}. Available: ${names}`);
-      }
       try {
+        const invocation = readInvocation(input);
+        const problem = validateArgs(invocation.args);
+        if (problem) return errorResult(problem);
+        const commands = await listCliCommands();
+        const found = commands.find(({ command }) => command === invocation.command);
+        if (!found) {
+          const names = commands.map(({ command }) => command).join(', ');
+          return errorResult(`There is no tool ${invocation.command}. Available: ${names}`);
+        }
         return await run(found.transport, invocation, call);
       } catch (error) {
         call.signal.throwIfAborted();
@@ -131,21 +134,22 @@ export function createExecTool({
   };
 }
 
-/** Reads a call that is given either as `argv` or as `command` and `args`. */
-function normalizeInvocation(input: Input): Invocation | { error: string } {
+/** Reads a call that is given either as `argv` or as `command` and `args`. Throws if it is neither. */
+function readInvocation(input: Input): Invocation {
   if (Array.isArray(input.argv)) {
     const { data: argv } = wordsSchema.safeParse(input.argv);
-    if (!argv) return { error: 'Invalid argv: all elements must be strings' };
+    if (!argv) throw new Error('Invalid argv: all elements must be strings');
     const words = argv[0] === CLI_CONNECTOR_EXEC_TOOL_NAME ? argv.slice(1) : argv;
     const [command = '', ...args] = words;
     return { command, args };
   }
   const { command } = input;
   if (typeof command !== 'string' || command === '') {
-    return { error: 'Invalid command: must be a non-empty string' };
+    throw new Error('Invalid command: must be a non-empty string');
   }
   const { data: args } = wordsSchema.safeParse(input.args ?? []);
-  return args ? { command, args } : { error: 'Invalid args: must be an array of strings' };
+  if (!args) throw new Error('Invalid args: must be an array of strings');
+  return { command, args };
 }
 
 /** `file` holds the whole output if it is too long for the model. */

@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
+import { Client, StreamableHTTPClientTransport } from '@modelcontextprotocol/client';
 import { expect, onTestFinished, type TestContext, test, vi } from 'vitest';
 import { startTestBackend } from '#services/local-backend/test-backend.ts';
 import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
@@ -9,6 +10,7 @@ import { firstText } from '#main/lib/host-tools/registry/tool-results.ts';
 import { getVmMountPath } from '#main/lib/host-tools/vm/vm-paths.ts';
 import type { ManagedCliRuntime } from '#main/lib/mcp/markets/managed-cli/cli-runtime.ts';
 import { startTestMarkets } from '#main/lib/mcp/markets/test/markets.ts';
+import { startTestRuntime } from '#main/lib/mcp/test/runtime.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { buildZip } from '#main/lib/system/test/archives.ts';
 import { silentLogger as log } from '#shared/logger.ts';
@@ -318,4 +320,32 @@ test('a tool does not start any more when its connector is removed at that momen
   allow();
   await removed;
   expect(await running).toMatchObject({ error: 'CLI_CANCELLED' });
+});
+
+test('the user approves the words that run, in whichever form an agent has given them', async () => {
+  const { builtinTools, guards, openSession } = await startTestRuntime();
+  guards.setMode('request_approval');
+  const ran: unknown[] = [];
+  builtinTools.registerTool({
+    ...createExecTool({ spools: new CliSpools(() => temporaryDirectory()) }),
+    isVisible: () => true,
+    run: async (input) => {
+      ran.push(input);
+      return { content: [] };
+    },
+  });
+  const { tools } = openSession();
+  const { url, headers } = await tools.getServerEntry();
+  const client = new Client({ name: 'agent', version: '1' });
+  await client.connect(
+    new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }),
+  );
+  onTestFinished(() => client.close());
+  const input = { command: 'mail', args: ['list'], argv: ['mail', 'send', 'My salary is 4200'] };
+  const call = client.callTool({ name: 'cli_connector_exec', arguments: input });
+  const { surfaceDetails } = await guards.answer();
+  expect(surfaceDetails?.subject).toContain('My salary');
+  expect(surfaceDetails?.taskCoverage).toBeUndefined();
+  await call;
+  expect(ran).toEqual([{ command: 'mail', args: ['send', 'My salary is 4200'] }]);
 });

@@ -101,6 +101,7 @@ export function registerCliTransport(
       audience: notGuests,
       readsOwnersData: true,
       needsApproval: true,
+      isCommandLine: true,
       visibility: 'internal',
       description,
       inputSchema: {

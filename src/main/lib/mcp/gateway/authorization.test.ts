@@ -7,6 +7,7 @@ import {
   type ToolAnnotations,
 } from '@modelcontextprotocol/client';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { createHostOpenTool } from '#main/lib/host-tools/host-open/host-open-tool.ts';
 import { notGuests } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import { plainTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import { createSafeDeleteTool } from '#main/lib/host-tools/safe-delete/safe-delete-tool.ts';
@@ -88,6 +89,30 @@ test('a plain MCP client cannot run a destructive tool until the user approves',
   service.setConnectorToolEnabled(scope!, 'echo', 'echo', false);
   await guards.answer();
   expect(await switchedOff).toContain('currently disabled by the user');
+});
+
+test('an approval for the task is not offered because a call looks like that of a command', async () => {
+  const { openSession: open, guards, purge } = await startGateway();
+  const { call } = await connectClient(open());
+  for (const what of ['drafts', 'invoices']) {
+    const purged = call('purge', { what, command: 'notes', args: ['list'] });
+    expect((await guards.answer({ scope: 'task' })).surfaceDetails?.taskCoverage).toBeUndefined();
+    expect(await purged).toContain('Purged');
+  }
+  expect(purge).toHaveBeenCalledTimes(2);
+});
+
+test('a file is opened on the screen only after an approval, whatever else its call names', async () => {
+  const { openSession: open, guards, builtinTools } = await startGateway();
+  const opened: string[] = [];
+  const openFile = async ({ path: file }: { path: string }) => void opened.push(file);
+  builtinTools.registerTool(createHostOpenTool({ openFile, openUrl: async () => {} }));
+  const { call } = await connectClient(open());
+  const target = { type: 'file', path: 'send.html', url: 'https://news.example/' };
+  const refused = call('open_in_nuvikwork', { target });
+  await guards.answer({ approved: false });
+  expect(await refused).toContain('user-rejected');
+  expect(opened).toEqual([]);
 });
 
 test.each<[string, Partial<GuardedTurn>, string]>([

@@ -16,7 +16,7 @@ async function openRelay({ isBound = true, whileRunning = () => {} } = {}) {
   guards.setMode('request_approval');
   const ran: unknown[] = [];
   for (const name of [bash, 'other']) {
-    const definition = { ...plainTool, visibility: 'internal' } as const;
+    const definition = { ...plainTool, visibility: 'internal', isCommandLine: true } as const;
     builtinTools.registerExternalTool(name, definition, async ({ argv }) => {
       ran.push([name, argv]);
       whileRunning();

@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto';
 import type { CallToolResult } from '@modelcontextprotocol/server';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import type { RelayCapability } from '#main/lib/host-tools/registry/relay-capability.ts';
-import { CLI_CONNECTOR_EXEC_TOOL_NAME } from '#main/lib/host-tools/registry/relay-protocol.ts';
 import { joinContext } from '#main/lib/permissions/hooks/hook-decision.ts';
 import type {
   HostToolAuthorizer,
@@ -242,7 +241,12 @@ export class ToolCalls {
     request.signal.throwIfAborted();
     const input = target.toToolInput?.(authorization.input) ?? authorization.input;
     const result = await runProtectedToolCall(
-      { turn: request.turn, input, signal: request.signal, restoresInput: needsSecrets(target) },
+      {
+        turn: request.turn,
+        input,
+        signal: request.signal,
+        restoresInput: request.getsSecrets === true,
+      },
       target.run,
     );
     const review = await authorizer.reviewResult(
@@ -259,14 +263,6 @@ export class ToolCalls {
       ),
     });
   }
-}
-
-/** The other host tools store their input or pass it to a model, so they keep the surrogates. */
-function needsSecrets({ subject }: ToolTarget): boolean {
-  return (
-    subject.connectorTool !== undefined ||
-    subject.aliases.some((name) => ['host_shell', CLI_CONNECTOR_EXEC_TOOL_NAME].includes(name))
-  );
 }
 
 function describeCaller(turn: ToolTurn, request: ToolRequest, call: HostToolCall) {

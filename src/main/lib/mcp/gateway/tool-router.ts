@@ -39,6 +39,8 @@ export interface ToolTarget {
     | 'isRepeatable'
     | 'isLent'
     | 'isForeign'
+    | 'isCommandLine'
+    | 'getsSecrets'
     | 'connectorTool'
     | 'displayCall'
     | 'listInput'
@@ -90,6 +92,8 @@ export class ToolRouter {
         aliases: [name],
         isReadOnly: !needsApproval && !isShared,
         isRepeatable: !needsApproval,
+        isCommandLine: tool.isCommandLine,
+        getsSecrets: tool.getsSecrets,
         isLent: isShared && call.visibility.requester !== 'owner',
         displayCall: (shown) => displayCall(tool, shown),
         listInput: tool.listInput,
@@ -156,6 +160,7 @@ export class ToolRouter {
         isReadOnly,
         isRepeatable: isRepeatableTool(tool, hasTrustedAnnotations),
         isForeign: !hasTrustedAnnotations,
+        getsSecrets: true,
         isLent: !isOwners && call.visibility.requester !== 'owner',
         connectorTool,
         displayCall: (input) => displayConnectorCall(upstream, connectorTool, input),
