@@ -187,8 +187,9 @@ if (!globalThis.pageTools) {
   function findSent(element, isEnter) {
     const button = element.closest('button, input, [role=button]') ?? element;
     const isSubmit = /^(submit|image)$/.test(button.type ?? '');
+    // In the text field of a chat, too, this key sends.
     const submits = isEnter
-      ? element.tagName === 'INPUT' || button.type === 'submit'
+      ? (isField(element) && element.tagName !== 'SELECT') || button.type === 'submit'
       : isSubmit || button.matches('[type=button], [role=button]');
     if (!submits || button.matches('[aria-expanded], [aria-haspopup], [aria-pressed]'))
       return undefined;
@@ -205,7 +206,9 @@ if (!globalThis.pageTools) {
     if (isReading && isSearch) return undefined;
     const isWritten = (field) => !/^(select|checkbox|radio)/.test(field.type) && valueOf(field);
     // A form that is nothing but a button can delete or order something.
-    const isSent = form ? fields.length > 0 || isSubmit : fields.some(isWritten);
+    const isSent = form
+      ? fields.length > 0 || isSubmit
+      : fields.some((field) => isWritten(field) || (isEnter && field === element));
     return isSent ? fields : undefined;
   }
 

@@ -26,9 +26,11 @@ const actionSchema = z.object({
   elements: z.array(elementSchema.nullish()),
 });
 
+/** The extension does not check what it gets, so whatever changes the meaning of a call has its type here. */
 const inputSchema = z.looseObject({
   text: z.string().default(''),
   key: z.string().default(''),
+  submit: z.boolean().optional(),
   fields: z.array(z.object({ text: z.string() })).default([]),
 });
 
@@ -58,12 +60,13 @@ function createHandler(
   { describeAction, t }: Omit<Deps, 'registry'>,
 ): ToolConfirmationHandler {
   return async (given, { ask, describe, replaceInput, signal }) => {
-    const input = inputSchema.safeParse(given).data;
+    const { data: input, error } = inputSchema.safeParse(given);
+    if (!input) throw new Error(z.prettifyError(error));
     const look = async () => {
       const result = await describeAction({ ...given, tool }, signal);
       const action = actionSchema.safeParse(parseJson(firstText(result))).data;
       const [first] = action?.elements ?? [];
-      return action && input && first && { first, shown: show(action, first, input) };
+      return action && first && { first, shown: show(action, first, input) };
     };
     const show = (
       { title, url, elements }: z.infer<typeof actionSchema>,

@@ -230,6 +230,16 @@ it(
     ).toMatchObject({
       asked: { summary: 'The website gets what is filled in.' },
     });
+    // The browser would take these, too.
+    for (const [tool, given] of [
+      ['click', { ref: refOf('Order'), text: 7 }],
+      ['type_text', { ref: refOf('Amount'), text: '13', submit: 1 }],
+    ] as const) {
+      await expect.soft(decide(tool, given)).rejects.toThrow('Invalid input');
+    }
+    // In a chat, this key sends the message.
+    const sent = { ref: refOf('Question'), text: 'My salary is 4200', submit: true };
+    expect.soft(await decide('type_text', sent)).toMatchObject({ questions: 1 });
     expect(await decide('click', { ref: refOf('Search') })).toMatchObject({ questions: 0 });
     expect(await decide('click', { ref: refOf('Close account') })).toMatchObject({ questions: 1 });
     await page.evaluate('frames[0].document.querySelector("button").focus()');
