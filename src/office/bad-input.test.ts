@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import {
+  mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -126,6 +127,11 @@ test('a call that was approved for one folder uses no file outside of it', async
   await expect(run('create out/a.docx', 'Hello')).rejects.toThrow(isRefused);
   await expect(run('create b.docx', '![](link.png)')).rejects.toThrow(isRefused);
   await expect(run('edit new/a.docx --to out/b.docx', [])).rejects.toThrow(isRefused);
+  // The folder can be the home folder, where hidden files hold keys.
+  mkdirSync(locate('.keys'));
+  writeFileSync(locate('.keys/all.csv'), 'Mail,Key\nann,4711\n');
+  const keys = { sheets: [{ name: 'Keys', csv: '.keys/all.csv' }] };
+  await expect(run('create keys.xlsx', keys)).rejects.toThrow(isRefused);
 
   vi.stubEnv('NUVIKWORK_ATTACHED_FILES', JSON.stringify([other.locate('secret.docx')]));
   expect(await run('read out/secret.docx')).toContain('Secret');

@@ -108,23 +108,24 @@ function replaceFile(source: string, target: string, rename: typeof fs.renameSyn
   }
 }
 
-/** Returns whether the user has attached the file, so that an approved script may read it in any folder. */
+/** Returns whether the approval names this file, so that the script may read it in any folder. */
 function isAttached(file: string): boolean {
   const attached = JSON.parse(process.env.NUVIKWORK_ATTACHED_FILES ?? '[]') as string[];
   return attached.length > 0 && attached.includes(findRealPath(path.resolve(file)));
 }
 
 /**
- * Throws if the file lies outside the only folder that the user's approval covers. The application sets the variable
- * when it starts a script on such an approval.
+ * Throws if the file is hidden, or lies outside the only folder that the user's approval covers. The application sets the
+ * variable when it starts a script on such an approval.
  */
 function assertAllowed(file: string): void {
   const folder = process.env.NUVIKWORK_ONLY_FOLDER;
   if (!folder) return;
   const fromFolder = path.relative(fs.realpathSync(folder), findRealPath(path.resolve(file)));
-  if (!/^\.\.(?:[/\\]|$)/.test(fromFolder) && !path.isAbsolute(fromFolder)) return;
+  const isHidden = fromFolder.split(/[/\\]/).some((segment) => segment.startsWith('.'));
+  if (!isHidden && !path.isAbsolute(fromFolder)) return;
   throw new InputError(
-    `${file} is outside the task's folder, which the user has not allowed. Copy it into the folder first.`,
+    `${file} is hidden or outside the task's folder, which the user has not allowed. Copy it into the folder first.`,
   );
 }
 

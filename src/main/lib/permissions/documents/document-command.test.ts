@@ -126,6 +126,20 @@ test('a call tells the real paths of all files that it names', async () => {
   expect(files).toEqual(['all.pdf', 'b.pdf'].map((name) => path.join(task, name)));
 });
 
+test('the script gets a hidden file only if the call names it openly', async () => {
+  const { task, read } = setUp();
+  const file = path.join(task, '.config/keys.csv');
+  const create = (key: string) => {
+    const input = `{"sheets": [{"name": "A", "${key}": ".config/keys.csv"}]}`;
+    return read(`node XLSX create b.xlsx <<'END'\n${input}\nEND`);
+  };
+  const [open, disguised] = [await create('csv'), await create(String.raw`\u0063sv`)];
+  expect(open?.files).toContain(file);
+  expect(open?.confined).toContain(`'["${file}"]'`);
+  expect(disguised?.files).not.toContain(file);
+  expect(disguised?.confined).not.toContain(file);
+});
+
 test.each(['pdf.mjs', 'node_modules'])(
   'a skill in which %s was edited or added needs approval as a program',
   async (name) => {

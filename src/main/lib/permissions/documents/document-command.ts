@@ -75,6 +75,8 @@ export async function readDocumentCommand(
     const target = await findTarget(action, document, args, place);
     const directories = getSkillDirectories();
     if (!target || !(await isUnmodifiedScript(script, skill, directories))) return undefined;
+    // The script could also find a file in another way than by its name.
+    const approved = files.filter((file) => attached.includes(file) || isHidden(file, place));
     const original = path.join(directories.bundled, skill, 'scripts', `${skill}.mjs`);
     return {
       ...target,
@@ -84,7 +86,7 @@ export async function readDocumentCommand(
       content: { args: action === 'render' ? [path.basename(document)] : args, input: input ?? '' },
       confined: confine([original, action, document, ...args], input, {
         NUVIKWORK_ONLY_FOLDER: place.taskFolder,
-        NUVIKWORK_ATTACHED_FILES: JSON.stringify(attached),
+        NUVIKWORK_ATTACHED_FILES: JSON.stringify(approved),
         ...(target.original && { NUVIKWORK_CHANGED_FILE: target.original }),
       }),
     };
@@ -141,8 +143,7 @@ async function findTarget(
     const isOriginal = action === 'edit' && copy === undefined && isAttached?.(file);
     return isOriginal ? { effect: 'change', path: file, original: file } : undefined;
   }
-  const segments = path.relative(taskFolder, file).split(path.sep);
-  if (segments.some((segment) => segment.startsWith('.'))) return undefined;
+  if (isHidden(file, { taskFolder })) return undefined;
   // With any other name, the script makes a folder of pictures.
   if (action === 'render' && path.extname(file).toLowerCase() !== '.pdf') return undefined;
   const exists = await stat(file).then(
@@ -153,6 +154,11 @@ async function findTarget(
     return { effect: exists ? 'change' : 'none', path: file };
   if (!exists) return { effect: 'create', path: file };
   return { effect: args.includes('--overwrite') ? 'replace' : 'none', path: file };
+}
+
+function isHidden(file: string, { taskFolder }: Pick<Place, 'taskFolder'>): boolean {
+  const segments = path.relative(taskFolder, file).split(path.sep);
+  return segments.some((segment) => segment.startsWith('.'));
 }
 
 function readOption(args: string[], name: string): string | undefined {
