@@ -208,12 +208,13 @@ test('the router names what a call makes, and lets the agent look up the models 
   expect(describe(speech)).toEqual(shown);
   // The last one counts.
   expect(describe([...speech, '--prompt=Bye'])).toEqual({ ...shown, subject: 'Bye' });
-  const listed = router.listInput!({ argv: [...speech, '--extra', 'voice=Ann'] });
+  const listed = router.listInput!({ argv: [...speech, '--extra', 'prompt=Bye'] });
   expect(listed).toEqual({
     prompt: 'Hello',
     model: 'nuvikwork/speech-model-a',
     speed: '1',
-    voice: 'Ann',
+    // It takes the place of nothing that the call sends.
+    extra: { prompt: 'Bye' },
   });
 });
 

@@ -32,7 +32,9 @@ export function describeRouterCall({ argv }: Record<string, unknown>): RouterCal
 /** Returns the values that a command line of the router sets, by name, or the command line if it makes nothing. */
 export function listRouterValues({ argv }: Record<string, unknown>): Record<string, unknown> {
   const { prompt, endpoint, flags, extra } = readRun(argv) ?? {};
-  return endpoint ? { prompt, model: endpoint.modelId, ...flags, ...extra } : { argv };
+  if (!endpoint) return { argv };
+  const isPlain = Object.keys(extra ?? {}).length === 0;
+  return { prompt, model: endpoint.modelId, ...flags, ...(!isPlain && { extra }) };
 }
 
 /** Returns undefined for a command that makes nothing, or that the router will refuse. */
