@@ -1,8 +1,13 @@
 import { expect, test } from 'vitest';
+import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
+import { firstText } from '#main/lib/host-tools/registry/tool-results.ts';
+import { taskMessageToolName } from '#main/lib/permissions/task-message.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { captureIdentityMcpTaskCaller, findIdentityMcpTask } from './task-caller.ts';
+import { McpTaskManager } from './task-manager.ts';
+import { createTaskTools } from './task-tools.ts';
 
 test("a guest's agent reaches only its own task and those that it has started", () =>
   runWithTestIdentity(async () => {
@@ -27,4 +32,18 @@ test("a guest's agent reaches only its own task and those that it has started", 
     };
     expect(listReachable('owner')).toEqual(Object.keys(tasks));
     expect(listReachable('guest')).toEqual(['own', 'started']);
+  }));
+
+test('a message goes only to the task that its approval can name', () =>
+  runWithTestIdentity(async () => {
+    openTestDatabase();
+    const [own, other] = [createTestConversation(), createTestConversation()];
+    const sessions = { getRunningTurn: () => undefined };
+    const tools = createTaskTools(new McpTaskManager({ sessions } as never));
+    const send = tools.find(({ name }) => name === taskMessageToolName)!;
+    const { signal } = new AbortController();
+    const visibility = { requester: 'owner', chatType: null, boundToIm: false, executionEnv: null };
+    const call = { ...own, signal, visibility } as HostToolCall;
+    const input = { chatId: `${other.chatId} `, message: 'Stop the payment' };
+    expect(firstText(await send.run(input, call))).toContain('Task not found');
   }));

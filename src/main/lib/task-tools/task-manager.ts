@@ -100,7 +100,7 @@ export class McpTaskManager {
       throw new Error('Too many tasks are running. Wait until one of them has finished');
     }
     const [cwd, ...others] = (await authorizeWorkDirectories(caller, folders)).directories;
-    const name = shorten(prompt.replaceAll(/\s+/g, ' '), maxNameLength);
+    const name = shorten(prompt.replaceAll(/\s+/g, ' ').trim(), maxNameLength);
     const { mode } = turn;
     // The same model, so that a conversation on the user's own server does not leak to another one.
     const modelLevel = getSubChatById(caller.subChatId)?.modelLevel ?? undefined;

@@ -15,9 +15,10 @@ import { respondActions } from './task-responses.ts';
 type Input = Record<string, unknown>;
 type Handler = (input: Input, caller: TaskCaller) => TaskOutcome | Promise<TaskOutcome>;
 
+/** The value stays as it is, because the approval names the task by it. */
 function required(name: string) {
   const error = `Missing required parameter: ${name}`;
-  return z.string(error).trim().min(1, error);
+  return z.string(error).refine((text) => text.trim() !== '', error);
 }
 
 const optionalNumber = z.number().optional().catch(undefined);
