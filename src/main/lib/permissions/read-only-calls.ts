@@ -37,6 +37,13 @@ const readers = new Map([
   ['stat', /^-[a-zA-Z]$/],
   ['file', /^-[bi]+$/],
   ['du', /^-[acdhkms\d]+$/],
+  ['cmp', /^-[bls]$/],
+  ['column', /^-(?:t|t?s.?)$/],
+  ['comm', /^-[123]+$/],
+  ['fold', /^-(?:s|s?w\d*)$/],
+  ['nl', /^-ba$/],
+  ['paste', /^-(?:s|s?d.?)$/],
+  ['tac', /^(?!)/],
   ['md5sum', /^-b$/],
   ['sha256sum', /^-b$/],
   ['find', /^-(?:i?name|type|(?:max|min)depth|size|mtime|o|not|print|ls|\d+)$/],
@@ -134,14 +141,17 @@ export async function listReadFiles(
   const read = new Set<string>();
   const isOpen = (target: string) => isPathInside(taskFolder, target) || isAttached(target);
   for (const call of script.commands) {
-    const operands = readOperands(call);
-    if (!operands) return undefined;
+    const inputs = call.redirections.filter(({ operator }) => operator === '<');
+    const redirections = call.redirections.filter((each) => !inputs.includes(each));
+    const operands = readOperands({ ...call, redirections });
+    const sources = readLiteralWords(inputs.map(({ target }) => target));
+    if (!operands || !sources || sources.some(hasParentSegment)) return undefined;
     const isMove = call.words[0]!.value === 'cd';
     const patterns = call.words.filter(({ dynamic }) => dynamic === 'pattern');
     const matches = await Promise.all(
       patterns.flatMap((pattern) => Array.from(folders, (place) => findMatches(pattern, place))),
     );
-    const named = operands.flatMap((name) =>
+    const named = [...operands, ...sources].flatMap((name) =>
       Array.from(folders, (place) => path.resolve(place, name)),
     );
     // Without a file, "grep -r" searches the folder that it runs in.
