@@ -10,8 +10,16 @@ export interface SecretRelease {
 
 /** Returns undefined if the call sends no secret, or only to where the user has released it. */
 export type FindSecretRelease = (
-  call: Pick<GuardedToolCall, 'turn' | 'toolName' | 'input' | 'connectorTool' | 'getsSecrets'>,
+  call: Pick<GuardedToolCall, 'turn' | 'toolName' | 'input' | 'connectorTool' | 'needsSecrets'>,
 ) => SecretRelease | undefined;
+
+/** Returns whether a tool of the gateway gets the real values of protected secrets, and not only their placeholders. */
+export function getsSecrets({
+  connectorTool,
+  needsSecrets = false,
+}: Pick<GuardedToolCall, 'connectorTool' | 'needsSecrets'>): boolean {
+  return connectorTool !== undefined || needsSecrets;
+}
 
 let registered: FindSecretRelease | undefined;
 

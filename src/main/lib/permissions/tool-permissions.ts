@@ -95,8 +95,8 @@ export interface GuardedToolCall {
   isRepeatable?: boolean;
   /** True if the input is that of a command-line tool: a `command` with its `args` and what is piped to it. */
   isCommandLine?: boolean;
-  /** True for a tool of the gateway that gets the real values of protected secrets. */
-  getsSecrets?: boolean;
+  /** True for a tool of the application that gets the real values of protected secrets, as connectors' tools do. */
+  needsSecrets?: boolean;
   /** The connector and tool names that the user knows, which `toolName` may abbreviate. */
   connectorTool?: { connector: string; name: string };
   /** Reads what a tool says about this very call, such as the names behind its ids. */

@@ -1,5 +1,5 @@
 import { t } from '#main/lib/desktop/language.ts';
-import type { FindSecretRelease } from '#main/lib/permissions/secret-release.ts';
+import { type FindSecretRelease, getsSecrets } from '#main/lib/permissions/secret-release.ts';
 import { grantedTurnOf } from '#main/lib/permissions/session-auto-allow.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { surrogatePattern } from '#shared/security/sensitive-checks.ts';
@@ -49,17 +49,15 @@ export function createSecretReleases(
   };
 }
 
-function findDestination(
-  { toolName, input, connectorTool, getsSecrets = false }: Call,
-  restore: (text: string) => string,
-): Destination | undefined {
+function findDestination(call: Call, restore: (text: string) => string): Destination | undefined {
+  const { toolName, input, connectorTool } = call;
   if (localTools.has(toolName)) return undefined;
   if (toolName === 'WebFetch') {
     // The secret itself can change the host, as "other.com/" does before "@known.com".
     const address = URL.parse(restore(String(input.url)));
     return address ? { key: address.origin, name: address.host } : undefined;
   }
-  if (toolName.startsWith(builtinToolPrefix) && !getsSecrets) return undefined;
+  if (toolName.startsWith(builtinToolPrefix) && !getsSecrets(call)) return undefined;
   if (connectorTool) {
     return { key: toolName, name: `${connectorTool.connector}, ${connectorTool.name}` };
   }

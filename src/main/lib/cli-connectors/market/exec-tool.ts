@@ -92,7 +92,7 @@ export function createExecTool({
     needsApproval: true,
     readsOwnersData: true,
     isCommandLine: true,
-    getsSecrets: true,
+    needsSecrets: true,
     // The approval is for the words that run, in whichever form they were given.
     resolveInput: async (input) => ({ ...readInvocation(input) }),
     description:

@@ -51,7 +51,7 @@ export interface BuiltinTool extends ToolDescription, Pick<Tool, 'inputSchema'> 
   /** True if the input is a command line: a `command` with its `args`. One approval can then cover similar ones that only read. */
   isCommandLine?: boolean;
   /** True if the tool needs the real values of protected secrets. All others get only the placeholders. */
-  getsSecrets?: boolean;
+  needsSecrets?: boolean;
   /** Without a predicate, every task sees the tool. */
   isVisible?: (context: ToolVisibilityContext) => boolean | Promise<boolean>;
   /** "internal": only the host's relay shims may call the tool, and agents do not see it. */

@@ -8,6 +8,7 @@ import type {
   HostToolRequest,
 } from '#main/lib/permissions/host-tool-authorizer.ts';
 import { formatToolDenial } from '#main/lib/permissions/interactions/tool-denial.ts';
+import { getsSecrets } from '#main/lib/permissions/secret-release.ts';
 import type { ToolConfirmationRegistry } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
 import { runProtectedToolCall } from '#main/lib/security/sensitive-data.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
@@ -245,7 +246,7 @@ export class ToolCalls {
         turn: request.turn,
         input,
         signal: request.signal,
-        restoresInput: request.getsSecrets === true,
+        restoresInput: getsSecrets(request),
       },
       target.run,
     );

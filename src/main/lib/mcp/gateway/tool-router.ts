@@ -40,7 +40,7 @@ export interface ToolTarget {
     | 'isLent'
     | 'isForeign'
     | 'isCommandLine'
-    | 'getsSecrets'
+    | 'needsSecrets'
     | 'connectorTool'
     | 'displayCall'
     | 'listInput'
@@ -93,7 +93,7 @@ export class ToolRouter {
         isReadOnly: !needsApproval && !isShared,
         isRepeatable: !needsApproval,
         isCommandLine: tool.isCommandLine,
-        getsSecrets: tool.getsSecrets,
+        needsSecrets: tool.needsSecrets,
         isLent: isShared && call.visibility.requester !== 'owner',
         displayCall: (shown) => displayCall(tool, shown),
         listInput: tool.listInput,
@@ -160,7 +160,6 @@ export class ToolRouter {
         isReadOnly,
         isRepeatable: isRepeatableTool(tool, hasTrustedAnnotations),
         isForeign: !hasTrustedAnnotations,
-        getsSecrets: true,
         isLent: !isOwners && call.visibility.requester !== 'owner',
         connectorTool,
         displayCall: (input) => displayConnectorCall(upstream, connectorTool, input),

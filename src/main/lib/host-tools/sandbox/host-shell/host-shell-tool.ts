@@ -68,7 +68,7 @@ export function createHostShellTool(deps: Deps): BuiltinTool {
     subject: ({ command }) => command,
     audience: everybody,
     needsApproval: true,
-    getsSecrets: true,
+    needsSecrets: true,
     description:
       "Runs one bash command outside the sandbox, in the task's folder, after the user has approved it. " +
       "It is the last resort, for programs that need the user's desktop session. Never use it to get around a refusal.",
