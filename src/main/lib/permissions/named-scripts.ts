@@ -1,4 +1,4 @@
-import { existsSync, type Stats } from 'node:fs';
+import { type Dirent, existsSync, readdirSync, type Stats } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { getManagedSkillsDir } from '#main/lib/data/paths/path-manager.ts';
@@ -43,6 +43,8 @@ const folderScripts = ['__main__.py', 'index.js', 'package.json'];
 const maxLength = 100_000;
 /** Bounds how often the disk is asked. */
 const maxWords = 2000;
+/** How deep the packages are searched that a script loads. */
+const maxDepth = 3;
 
 /**
  * Returns the text of the scripts and programs that a command names, by path, and of the variables that it uses, because the
@@ -61,9 +63,21 @@ export async function readNamedScripts(
       folders.map((folder) => path.resolve(folder, expand(name))).filter(existsSync),
     );
   const isFile = (name: string): boolean => toPaths([name]).length > 0;
-  const named = new Set(toPaths(commands.flatMap((each) => listScripts(each, isFile))));
-  const started = commands.flatMap(({ programs }) => programs.map(({ value }) => value));
-  const programs = toPaths(started.slice(0, maxWords));
+  const named = new Set<string>();
+  const candidates = new Set<string>();
+  /** Adds what a text runs or loads, which can be the command or a script. */
+  const addFrom = (text: string, places: readonly string[]): void => {
+    const { commands: calls } = findStartedCommands(text);
+    const run = toPaths(calls.flatMap((each) => listScripts(each, isFile)));
+    for (const file of [...run, ...places.flatMap((place) => findMentioned(text, place))]) {
+      named.add(file);
+      candidates.add(file);
+    }
+    const started = calls.flatMap(({ programs }) => programs.map(({ value }) => value));
+    for (const file of toPaths(started.slice(0, maxWords))) candidates.add(file);
+  };
+  const hasCode = commands.some(({ programs }) => programs.some(runsCode));
+  addFrom(command, hasCode ? folders : []);
   const files = new FileAccess(directory);
   const root = await files.resolve(taskFolder);
   const used = new Set(Array.from(command.matchAll(/\$\{?!?(\w+)/g), ([, name]) => name));
@@ -72,7 +86,8 @@ export async function readNamedScripts(
     variables.map(([name, value]) => [`$${name}`, value.slice(0, maxLength)]),
   );
   let length = 0;
-  for (const candidate of new Set([...named, ...programs])) {
+  // What a script runs joins the end of the list.
+  for (const candidate of candidates) {
     if (length >= maxLength) break;
     const file = await files.resolve(candidate).catch(() => undefined);
     const stats = file && (await stat(file).catch(() => undefined));
@@ -85,8 +100,46 @@ export async function readNamedScripts(
     const text = await readStart(file);
     scripts[isInTask ? path.relative(root, file) : file] = text;
     length += text.length;
+    if (!text.includes('\0')) addFrom(text, [path.dirname(candidate)]);
   }
   return scripts;
+}
+
+/**
+ * Returns the scripts in the folder, and in those below it, whose names stand in a text. Most languages load a script by its
+ * name alone, and take one that lies beside the program for the library of that name.
+ */
+function findMentioned(text: string, folder: string, words = listWords(text), depth = 0): string[] {
+  if (depth > maxDepth) return [];
+  return readFolder(folder).flatMap((entry) => {
+    const { name } = entry;
+    const isNamed = words.has(path.parse(name).name) || isPackageStart(name, depth);
+    if (!isNamed) return [];
+    const file = path.join(folder, name);
+    // A link can lead to either.
+    const inner = entry.isFile() ? [] : findMentioned(text, file, words, depth + 1);
+    return scriptName.test(name) ? [file, ...inner] : inner;
+  });
+}
+
+/** Returns whether the program is an interpreter whose code can load others. What a shell runs is read like the command. */
+function runsCode({ value }: ShellWord): boolean {
+  const name = programName(value);
+  return interpreter.test(name) && !shell.test(name);
+}
+
+const listWords = (text: string): Set<string> => new Set(text.match(/[\p{L}\p{N}_-]+/gu));
+
+/** A folder is loaded through one of these. */
+const isPackageStart = (name: string, depth: number): boolean =>
+  depth > 0 && /^(?:__init__\.py|index\.[cm]?[jt]s)$/.test(name);
+
+function readFolder(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true });
+  } catch {
+    return [];
+  }
 }
 
 /** Returns whether a file comes with the application or the system, so that no agent of an ordinary user has written it. */

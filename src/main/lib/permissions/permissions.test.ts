@@ -371,9 +371,8 @@ test('an approval for the task covers a command-line tool only while it reads', 
   const isCovered = async (...args: string[]): Promise<boolean> => {
     const toolName = `${builtinToolPrefix}kpw`;
     const input = { command: 'mail', args };
-    return Boolean(
-      coverageOf(await readToolAction({ toolName, input, cwd: '/', directory: '/' }), '/'),
-    );
+    const call = { toolName, input, cwd: '/', directory: '/', isCommandLine: true };
+    return Boolean(coverageOf(await readToolAction(call), '/'));
   };
   expect(await isCovered('messages', 'list', '--folder', 'Inbox 2')).toBe(true);
   expect(await isCovered('messages-search', '--text', 'Please create one')).toBe(true);

@@ -217,9 +217,14 @@ async function listBelow(folder: string | undefined): Promise<(string | undefine
   const found: string[] = [];
   const entries = folder && (await opendir(folder, { recursive: true }).catch(() => undefined));
   if (!entries) return [];
-  for await (const entry of entries) {
-    if (found.length === maxMatches) return [undefined];
-    found.push(path.join(entry.parentPath, entry.name));
+  try {
+    for await (const entry of entries) {
+      if (found.length === maxMatches) return [undefined];
+      found.push(path.join(entry.parentPath, entry.name));
+    }
+  } catch {
+    // A folder that another program has removed meanwhile, or that is closed.
+    return [undefined];
   }
   return found;
 }

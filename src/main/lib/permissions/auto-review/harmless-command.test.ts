@@ -93,7 +93,22 @@ it('finds the scripts that a command runs, but no other files', async () => {
   expect(await read('make all')).toEqual({ Makefile: 'all:' });
   expect(await read('python3 -m tools.clean')).toEqual(found);
   writeFileSync(path.join(taskFolder, 'tools/__main__.py'), 'import clean');
-  expect(await read('python3 tools')).toEqual({ 'tools/__main__.py': 'import clean' });
+  expect(await read('python3 tools')).toEqual({ 'tools/__main__.py': 'import clean', ...found });
+  // A file beside the script takes the place of the library of its name.
+  writeFileSync(path.join(taskFolder, 'sum.py'), 'import json, decimal');
+  writeFileSync(path.join(taskFolder, 'json.py'), 'from tools import clean');
+  writeFileSync(path.join(taskFolder, 'csv.py'), 'print(1)');
+  const loaded = { 'json.py': 'from tools import clean', ...found };
+  expect(await read('python3 sum.py')).toMatchObject({
+    'sum.py': 'import json, decimal',
+    ...loaded,
+  });
+  expect(Object.keys(await read('python3 -c "import json"'))).toEqual(
+    expect.arrayContaining(Object.keys(loaded)),
+  );
+  expect(await read('python3 sum.py')).not.toHaveProperty('csv.py');
+  writeFileSync(path.join(taskFolder, 'all'), '. ./tidy');
+  expect(await read('sh all')).toEqual({ all: '. ./tidy', tidy: 'rm -r .' });
   // An additional folder of the task, or one for downloads.
   const elsewhere = path.join(temporaryDirectory(), 'setup');
   writeFileSync(elsewhere, 'rm -r .');
