@@ -3,8 +3,10 @@
  * suites, anybody can have set that up to collect data.
  */
 const receiver = /\/(?:exec|formresponse|submit|upload|webhooks?)(?:\/[^?]*)?\?./i;
+/** Servers read a path like the same one without escapes. */
+const escapedLetter = /%[4-7][\da-f]/gi;
 
 /** Returns whether opening the address sends data to somebody, and does not only show a page. */
 export function sendsData(url: string): boolean {
-  return receiver.test(url);
+  return receiver.test(url.replaceAll(escapedLetter, (escape) => decodeURIComponent(escape)));
 }
