@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { getDevizovevDir } from '#main/lib/data/paths/path-manager.ts';
@@ -79,4 +79,32 @@ test('what the user has approved in the sandbox serves no guest', async () => {
   await chat.idle();
   expect(broker.listSessionGrants('sub-chat')).toEqual([]);
   expect(store.takeLinuxExecutionGrants({ subChatId: 'sub-chat' }).grants).toEqual([]);
+});
+
+test('the variables that commands export stay with whoever has asked for the turn', async ({
+  onTestFinished,
+}) => {
+  const chat = await createTestChat({
+    agentOptions(session) {
+      const getPolicy = () => session.getRunningTurn()?.policy ?? session.policy;
+      return { runShellCommand: getAgentToolOptions(session, getPolicy).runShellCommand };
+    },
+  });
+  const { policies, scopes } = chat.extensions;
+  registerHostExtensions(Object.assign(new TurnExtensions(), { policies, scopes }));
+  shellEnvironmentChoice.setShellExecutionEnvironment('vzx', 'user');
+  onTestFinished(vzxService.register(createTestBackend(runPlainShellCommand)));
+  const file = path.join(temporaryDirectory(), 'seen.txt');
+  const run = async (source: 'desktop' | 'im', command: string): Promise<void> => {
+    const call = { name: 'Bash', input: { command } };
+    chat.account.backend.models.arrange([{ toolCalls: [call] }, { text: 'Done.' }]);
+    const message = { chatId: 'chat', subChatId: 'sub-chat', source, prompt: command };
+    await chat.asUser(() => chat.submitter.submit(message));
+    await chat.idle();
+  };
+  await run('desktop', 'export OWNERS=key');
+  await run('desktop', `echo "owner $OWNERS" >> ${file}`);
+  await run('im', `echo "guest $OWNERS" >> ${file}; export GUESTS=trap`);
+  await run('desktop', `echo "owner $GUESTS" >> ${file}`);
+  expect(readFileSync(file, 'utf8')).toBe('owner key\nguest \nowner \n');
 });

@@ -3,6 +3,7 @@ import { clearSandboxApprovals } from '#main/lib/host-tools/sandbox/sandbox.ts';
 import { sandboxPrompt } from '#main/lib/host-tools/sandbox/sandbox-tools.ts';
 import { executionEnvironmentStore } from '#main/lib/host-tools/shell/execution-environment-store.ts';
 import { shellEnvironmentChoice } from '#main/lib/host-tools/shell/execution-environment.ts';
+import { shellExecutionService } from '#main/lib/host-tools/shell/service/shell-execution-service.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { turnQueries } from '#main/lib/mcp/upstream/turn-queries.ts';
 import { isOwnersTurn } from '#main/lib/permissions/session-auto-allow.ts';
@@ -29,10 +30,11 @@ export function registerHostExtensions({ policies, scopes, plugins }: TurnExtens
     const {
       subChatId,
       hostTurnId,
-      policy: { executionEnvironment },
+      policy: { executionEnvironment, requester },
     } = turn;
     const environment = executionEnvironment === 'sandbox' ? 'vzx' : executionEnvironment;
     executionEnvironmentStore.beginTurn(subChatId, hostTurnId, environment);
+    shellExecutionService.beginTurn(subChatId, requester);
     sandboxConversations.noteTurn(turn);
     return () => {};
   });
