@@ -30,12 +30,12 @@ export function registerHostExtensions({ policies, scopes, plugins }: TurnExtens
     const {
       subChatId,
       hostTurnId,
-      policy: { executionEnvironment, requester },
+      policy: { executionEnvironment },
     } = turn;
     const environment = executionEnvironment === 'sandbox' ? 'vzx' : executionEnvironment;
     executionEnvironmentStore.beginTurn(subChatId, hostTurnId, environment);
-    shellExecutionService.beginTurn(subChatId, requester);
-    sandboxConversations.noteTurn(turn);
+    // Variables can hold secrets, and some have every program run other code.
+    if (sandboxConversations.noteTurn(turn)) shellExecutionService.forgetShells(subChatId);
     return () => {};
   });
   scopes.register((turn) => {

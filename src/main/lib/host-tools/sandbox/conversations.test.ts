@@ -71,6 +71,24 @@ test("guests and applications do not see the owner's documents in the sandbox", 
     expect(getAccess({ application })).toBe('none');
   }));
 
+test("a guest's commands do not see what a connector has written for the owner", () =>
+  runWithTestIdentity(() => {
+    openTestDatabase();
+    const folder = temporaryDirectory();
+    const file = path.join(folder, 'pay.csv');
+    writeFileSync(file, '');
+    const turn = createTestTurn();
+    const { subChatId, policy } = turn;
+    const getAccess = (requester: TurnPolicy['requester']): string => {
+      sandboxConversations.noteTurn({ ...turn, policy: { ...policy, requester } });
+      return getPathAccess(getSandbox().getPolicy(subChatId, temporaryDirectory()), file);
+    };
+    onTestFinished(() => sandboxConversations.clear(subChatId));
+    getAccess('owner');
+    sandboxConversations.noteConnectorFile(subChatId, file);
+    expect([getAccess('owner'), getAccess('guest')]).toEqual(['readonly', 'none']);
+  }));
+
 test('the sandbox shows the attached files of temporary folders, and not what links lead to', () =>
   runWithTestIdentity(() => {
     openTestDatabase();

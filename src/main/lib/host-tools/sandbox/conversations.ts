@@ -39,8 +39,15 @@ export class SandboxConversations {
   readonly #storedResults = new Map<string, string>();
   readonly #connectorFiles = new Map<string, Set<string>>();
 
-  noteTurn({ chatId, subChatId, identityScope, policy }: Turn): void {
+  /**
+   * Returns whether somebody else has asked for the conversation's last turn. What was written for them is then out of
+   * sight.
+   */
+  noteTurn({ chatId, subChatId, identityScope, policy }: Turn): boolean {
+    const isForOther = this.#turns.get(subChatId)?.policy.requester !== policy.requester;
+    if (isForOther) this.clear(subChatId);
     this.#turns.set(subChatId, { chatId, subChatId, identityScope, policy });
+    return isForOther;
   }
 
   noteEngineSession(subChatId: string, sessionId: string): void {

@@ -6,7 +6,6 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { waitUntimed } from '#platform/agent-sdk/tools/shell-command.ts';
 import { linkedAbort } from '#shared/async/abort.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
-import type { TurnRequester } from '#shared/chat-session/turn-policy.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { AgentShell, type AgentShellDeps } from '../agent-shell.ts';
 import { launchVzxBash } from './launch-bash.ts';
@@ -41,8 +40,6 @@ export interface CommandRun {
 }
 
 interface ShellSession {
-  /** Who has asked for the latest turn. */
-  requester?: TurnRequester;
   /** Each agent has its own shell, keyed by the tool call that started it. */
   shells: Map<string | null, AgentShell>;
   running: Set<(reason: unknown) => void>;
@@ -95,14 +92,9 @@ export class ShellExecutionService {
     return () => (this.#attribute = undefined);
   }
 
-  /**
-   * Starts new shells if somebody else asks for this turn than for the last one. The variables of the old ones can hold
-   * secrets, and some have every program run other code.
-   */
-  beginTurn(subChatId: string, requester: TurnRequester): void {
-    const session = this.#sessionOf(subChatId);
-    if (session.requester !== requester) session.shells.clear();
-    session.requester = requester;
+  /** Has the conversation's next commands start without the directories and variables of the earlier ones. */
+  forgetShells(subChatId: string): void {
+    this.#sessions.get(subChatId)?.shells.clear();
   }
 
   /** Runs a command in the conversation's shell. `cancelSession` stops it. */
