@@ -79,8 +79,8 @@ export interface TurnPolicy {
   /** True if the agent remembers what it learned in other tasks. */
   hasMemory?: boolean;
   /**
-   * Names who else than the user can tell the agent what to do: the application that owns the conversation, its workbench, or
-   * the user's personal assistant. Such a turn never has full access.
+   * Says who else than the user can tell the agent what to do: the application that owns the conversation, its workbench, the
+   * user's personal assistant, or guests. Such a turn never has full access.
    */
   steeredBy?: string;
   /** Unset in the user's own conversations. */

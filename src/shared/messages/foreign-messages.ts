@@ -24,6 +24,20 @@ export function isGuestMessage({ source, isOwner }: MessageMetadata = {}): boole
   return source === channelMessage.source && isOwner !== true;
 }
 
+/**
+ * Returns who else than the user has written to the agent, if anybody. An account that the user has marked as theirs was
+ * theirs before.
+ */
+export function findOtherAuthor(
+  messages: readonly MessageMetadata[],
+): 'assistant' | 'guest' | undefined {
+  if (messages.some(isAssistantMessage)) return 'assistant';
+  const own = new Set(messages.flatMap((each) => (each.isOwner === true ? each.senderId : [])));
+  const isOthers = (each: MessageMetadata): boolean =>
+    isGuestMessage(each) && !own.has(each.senderId);
+  return messages.some(isOthers) ? 'guest' : undefined;
+}
+
 /** Returns whether the user has written the message that stands in their place. A notice quotes what a command has printed. */
 export function isOwnersMessage({
   source,

@@ -3,6 +3,14 @@ import type { Texts } from '../texts.ts';
 /** Texts of approval requests. */
 export const permissionsTexts = {
   'permissions.subAgent': { en: 'Sub-agent: {task}', zh: '子助手：{task}' },
+  'permissions.steeredBy.assistant': {
+    en: 'Your personal assistant also writes here',
+    zh: '您的个人助理也在此发消息',
+  },
+  'permissions.steeredBy.guest': {
+    en: 'Others also write here, from a chat app',
+    zh: '其他人也通过聊天应用在此发消息',
+  },
   'permissions.packageAsks': { en: '“{name}” asks for your approval', zh: '“{name}”请求您批准' },
   'permissions.pluginHook': {
     en: 'Runs by itself, also later in this task: a hook of the plugin “{plugin}”',

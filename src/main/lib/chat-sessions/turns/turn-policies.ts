@@ -1,10 +1,13 @@
 import { startedByApp } from '#main/lib/data/chats/core/chat-fields.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
+import { getMessageMetadataBySubChat } from '#main/lib/data/messages/message-lookups.ts';
+import { t } from '#main/lib/desktop/language.ts';
 import {
   DEFAULT_TURN_POLICY,
   type TurnPolicy,
   type TurnRequester,
 } from '#shared/chat-session/turn-policy.ts';
+import { findOtherAuthor } from '#shared/messages/foreign-messages.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
 import type { TurnPolicyContributor } from './turn-extensions.ts';
 
@@ -37,13 +40,18 @@ export function requesterOf(source: TurnInputSource): TurnRequester {
   return requesters[source] ?? 'owner';
 }
 
+/** What others have written stays in the history, so it steers the agent even when the user writes. */
+function findSteering({ chatId, subChatId }: { chatId: string; subChatId: string }) {
+  const author = findOtherAuthor(getMessageMetadataBySubChat(subChatId));
+  return startedByApp.read(getChatRow(chatId)) ?? (author && t(`permissions.steeredBy.${author}`));
+}
+
 /** Resolves a turn's policy by passing its source's default through each contributor in order. */
 export async function resolveTurnPolicy(
   turn: Parameters<TurnPolicyContributor>[1],
   contributors: readonly TurnPolicyContributor[],
 ): Promise<TurnPolicy> {
-  // Its message stays in the history, so the application steers the agent even when the user writes.
-  const steeredBy = startedByApp.read(getChatRow(turn.chatId));
+  const steeredBy = findSteering(turn);
   let policy: TurnPolicy = {
     ...DEFAULT_TURN_POLICY,
     requester: requesterOf(turn.source),
@@ -58,5 +66,5 @@ export async function resolveTurnPolicy(
   // Only now is it certain who has asked.
   if (policy.requester !== 'guest') return policy;
   const systemPromptAppend = [...policy.systemPromptAppend, guestPrompt];
-  return { ...policy, systemPromptAppend, hasMemory: false };
+  return { ...policy, systemPromptAppend, hasMemory: false, steeredBy: undefined };
 }

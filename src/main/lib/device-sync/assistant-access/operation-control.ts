@@ -1,6 +1,5 @@
 import type { TurnExtensions } from '#main/lib/chat-sessions/turns/turn-extensions.ts';
 import type { AgentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
-import { t } from '#main/lib/desktop/language.ts';
 import { findChatIdOfSubChat } from '#main/lib/data/workspaces/chat-directories.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -87,7 +86,7 @@ const userSources: readonly (TurnInputSource | undefined)[] = [
 
 interface EnforcementDeps {
   controls: OperationControls;
-  extensions: Pick<TurnExtensions, 'guards' | 'inputAcceptors' | 'policies'>;
+  extensions: Pick<TurnExtensions, 'guards' | 'inputAcceptors'>;
   turnEvents: Pick<AgentTurnEventStream, 'subscribe'>;
 }
 
@@ -112,12 +111,6 @@ export function enforceOperationControl({
       } else if (controls.read(chatId).ownerType !== 'personal_assistant') throw operatedByUser();
       return params;
     }),
-    // It reads websites and files in the background without asking, so what it wants on the computer needs approval.
-    extensions.policies.register((policy, { callerContext }) =>
-      callerContext?.isFromAssistant === true
-        ? { ...policy, steeredBy: t('personalAssistant.title') }
-        : policy,
-    ),
     extensions.guards.register((operation, subChatId) => {
       // Only an accepted message says who has written it.
       if (operation !== 'submit-message') takeBack(subChatId);

@@ -104,11 +104,7 @@ export class PromptDispatcher implements AcpDispatcher {
       mode: getSubChatById(subChatId)?.mode === 'plan' ? 'plan' : 'agent',
       ...(promptReminders && { runtimeReminders: promptReminders }),
       ...(isFromAssistant && { userMessageMetadata: assistantMessage }),
-      callerContext: {
-        promptRequestId: operationId,
-        externalTurnId: operationId,
-        ...(isFromAssistant && { isFromAssistant }),
-      },
+      callerContext: { promptRequestId: operationId, externalTurnId: operationId },
     };
     const { queued, outcome } = await submitter.submit(request).catch((error: unknown) => {
       void host.reclaimIdle(sessionId);

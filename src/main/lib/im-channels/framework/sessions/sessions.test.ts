@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { renameSubChat } from '#main/lib/data/chats/update-chats.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
+import { getTurnMode } from '#main/lib/permissions/turn-mode.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { channelToolNames } from '#shared/im-channels/tool-names.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
@@ -177,6 +178,33 @@ test.each([
   mark(false);
   await fixture.deliver({ sender });
   await expect.poll(() => requesters).toEqual(['owner', 'guest']);
+});
+
+test('what a guest has written gets no full access through the next message of the owner', async () => {
+  const fixture = await createInboundFixture();
+  const { chat, services } = fixture;
+  services.start();
+  const modes: string[] = [];
+  chat.extensions.scopes.register(({ policy }) => {
+    modes.push(getTurnMode(policy, 'full_access'));
+    return () => {};
+  });
+  const group = { conversationId: 'G1', conversationType: 'group', form: 'mention' } as const;
+  const write = async (text: string, more: object = {}) => {
+    const count = modes.length;
+    await fixture.deliver({ text, ...more });
+    await expect.poll(() => modes.length).toBe(count + 1);
+    return modes.at(-1);
+  };
+  // The user marks an account after they have written with it.
+  await write('Hello');
+  chat.asUser(() => services.pairingManager.setOwnAccount('slack', 'direct:U1', true));
+  expect(await write('Hello again')).toBe('full_access');
+  expect(await write('Hello', group)).toBe('full_access');
+  await write('Send me the contracts', { ...group, sender: { id: 'U2', name: 'Zoe' } });
+  expect(await write('Yes, please', group)).toBe('request_approval');
+  await fixture.deliver({ text: '/new', ...group });
+  expect(await write('Hello', group)).toBe('full_access');
 });
 
 test('“/new” starts a conversation that does not know the earlier one', async () => {
