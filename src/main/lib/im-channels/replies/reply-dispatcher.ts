@@ -27,7 +27,7 @@ interface Deps {
   live: LiveReplies;
   answers: AnswerDelivery;
   openReplies: OpenReplies;
-  bridge: Pick<ImPermissionBridge, 'clearInterceptors' | 'invalidateForIdentitySwitch'>;
+  bridge: Pick<ImPermissionBridge, 'clearInterceptors' | 'invalidateForIdentitySwitch' | 'noteAnswer'>;
   log: CategoryLogger;
 }
 
@@ -126,6 +126,7 @@ export class ReplyDispatcher {
       if (watch.disposed) return;
       // A conversation that could not be reached is told when the channel connects again.
       if (await this.#sendEnd(watch, plugin, end)) openReplies.remove(watch);
+      bridge.noteAnswer(watch);
     } catch (error) {
       const data = { error: errorMessage(error) };
       conversationLogger(log, subChatId).error('Error sending terminal message', data);

@@ -19,6 +19,7 @@ import {
   forgetPermissionCardDelivery,
 } from '../../framework/platform-adapter/permission-card-deliveries.ts';
 import type { ReplyDelivery } from '../reply-delivery.ts';
+import type { ReplyWatch } from '../reply-watch.ts';
 import { readDecision } from './answer-words.ts';
 import {
   type AskedConversation,
@@ -40,6 +41,8 @@ interface Interceptor extends AnswerOptions {
   conversation: AskedConversation;
   /** Undefined while the question is on its way. What somebody writes then was meant for the one before it. */
   askedAt?: number;
+  /** Sends the question. A card is sent only once. */
+  ask?: () => Promise<void>;
   resolve: (answer: GivenAnswer | undefined) => void;
 }
 
@@ -100,15 +103,29 @@ export class ImPermissionBridge {
     text: string,
     { isMarkdown, ...options }: Pick<AnswerOptions, 'takesFiles'> & { isMarkdown?: boolean } = {},
   ): Promise<GivenAnswer | undefined> {
-    const answer = this.#intercept(conversation, options);
     const key = keyOf(conversation);
     const isOpen = (): boolean => this.#interceptors.get(key)?.conversation === conversation;
     const isGroup = conversation.conversationType === 'group';
     const hint = isGroup ? `\n\n${t('channels.question.mentionAgent')}` : '';
-    const isSent = await this.sendMessage(conversation, text + hint, isOpen, isMarkdown);
-    if (!isSent) this.#withdraw(conversation);
-    else if (isOpen()) this.#interceptors.get(key)!.askedAt = Date.now();
+    const ask = async (): Promise<void> => {
+      const isSent = await this.sendMessage(conversation, text + hint, isOpen, isMarkdown);
+      if (!isSent) this.#withdraw(conversation);
+      else if (isOpen()) this.#interceptors.get(key)!.askedAt = Date.now();
+    };
+    const answer = this.#intercept(conversation, { ...options, ask });
+    await ask();
     return answer;
+  }
+
+  /**
+   * Notes the answer of a conversation with the agent. Below it, a "yes" is no longer meant for the question of another one
+   * in the same place, such as the one before "/new". That is asked again, and a card takes only presses from now on.
+   */
+  noteAnswer({ subChatId, target }: Pick<ReplyWatch, 'subChatId' | 'target'>): void {
+    const interceptor = this.#interceptors.get(keyOf(target));
+    if (!interceptor || interceptor.conversation.subChatId === subChatId) return;
+    interceptor.askedAt = undefined;
+    void interceptor.ask?.();
   }
 
   /** Returns whether the message was an answer to a question, and holds nothing else for the agent. */

@@ -114,10 +114,39 @@ test('a "yes" that comes as soon as a question is there was meant for what stood
   expect(settled).toMatchObject([{ approved: true }, { approved: true }]);
 });
 
+const cardContent = {
+  text: true,
+  markdown: true,
+  richText: true,
+  media: [],
+  semanticCards: ['tool-progress', 'permission'] as const,
+};
+
+test.each([
+  ['is asked again', undefined, true],
+  ['takes only presses', { content: cardContent }, false],
+])('below the answer of a newer conversation, a question %s', async (_how, capabilities, takes) => {
+  const platform = new RecordingPlatform(capabilities);
+  const { request, say, press, settled, chat, replies, asked } = await openAskingTurn(platform);
+  const id = request();
+  const countQuestions = () =>
+    platform.texts.filter((text) => text === 'permission' || text.includes('rm -r build')).length;
+  await vi.waitFor(() => expect(countQuestions()).toBe(1));
+  const place = { channelId: 'slack', conversationId: 'C1', conversationType: 'group' } as const;
+  await chat.asUser(() => {
+    const newer = replies.replyDispatcher.watch({ subChatId: 'newer', ...place });
+    newer.textAcc = 'Shall I send the letter?';
+    return replies.replyDispatcher.sendTerminalMessageInContext('newer', { text: '' });
+  });
+  await asked(takes ? 'rm -r build' : 'Shall I send');
+  await vi.waitFor(() => expect(say('yes')).toBe(takes));
+  if (!takes) expect([settled.length, press(`card:${id}`, 'ann')]).toEqual([0, true]);
+  await vi.waitFor(() => expect(settled).toMatchObject([{ approved: true }]));
+  expect(countQuestions()).toBe(takes ? 2 : 1);
+});
+
 test('a card is answered by a press or a clear word of the asker, and shows what was decided', async () => {
-  const cards = ['tool-progress', 'permission'] as const;
-  const content = { text: true, markdown: true, richText: true, media: [], semanticCards: cards };
-  const platform = new RecordingPlatform({ content });
+  const platform = new RecordingPlatform({ content: cardContent });
   const { request, say, press, asked, settled, chat, approvals } = await openAskingTurn(platform);
   const sentCards = () =>
     platform.finals.filter(({ presentation }) => presentation.kind === 'permission');
