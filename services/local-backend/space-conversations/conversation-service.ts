@@ -138,7 +138,9 @@ export class ConversationService {
     const spaceId = spaceOf(identityId);
     if (spaceId === undefined) return undefined;
     const { spaces } = this.#options;
-    const [owner] = spaces.listMembers(spaceId);
+    const members = spaces.listMembers(spaceId);
+    const memberIds = members.map(({ identityId: id }) => id);
+    const [owner] = members;
     const space = owner && spaces.find(owner.identityId, spaceId);
     const assistant = spaces.findAssistant(spaceId);
     if (!space || !assistant) throw new Error('The space has been deleted');
@@ -149,10 +151,10 @@ export class ConversationService {
       assistant,
     };
     if (space.kind === 'team')
-      return { systemPrompt: createTeamPrompt(setting, space), connectors: [] };
+      return { systemPrompt: createTeamPrompt(setting, space), connectors: [], memberIds };
     const userTitle = this.#assistants.findUserTitle(spaceId) ?? '';
     const systemPrompt = createAssistantPrompt(setting, userTitle);
-    return { systemPrompt, connectors: [this.#assistants.connector] };
+    return { systemPrompt, connectors: [this.#assistants.connector], memberIds };
   }
 
   close(): void {

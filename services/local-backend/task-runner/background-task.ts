@@ -98,6 +98,8 @@ const optionsFor = (allowed: 'allow_once' | 'allow_always'): AnswerOption[] => [
 export class BackgroundTask {
   readonly #options: Options;
   readonly #approvedHosts = new Set<string>();
+  /** Who could approve them. */
+  #memberIds: readonly string[] = [];
   /** What the user has said about hosts in the running turn. */
   readonly #hostVerdicts = new Map<string, Promise<HostVerdict>>();
   /** What they have written about the hosts that they have declined. */
@@ -272,6 +274,10 @@ export class BackgroundTask {
     this.#model = model;
     const mentions = collectMentions(path.join(folders.root, 'mentions.json'), text, findResources);
     const space = prepareSpace(session, folders);
+    const { memberIds = [] } = space ?? {};
+    // Whoever has left must not go on getting the work of the others.
+    if (this.#memberIds.some((id) => !memberIds.includes(id))) this.#approvedHosts.clear();
+    this.#memberIds = memberIds;
     const found = findResources(mentions);
     const resources = {
       ...found,

@@ -20,6 +20,8 @@ import { foldersOf, type TaskFolders } from './task-sandbox.ts';
 export interface SpaceSetup {
   systemPrompt: string;
   connectors: readonly TaskConnector[];
+  /** The people who answer the agent's questions. */
+  memberIds: readonly string[];
 }
 
 export interface TaskRunnerOptions {
