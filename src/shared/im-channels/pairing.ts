@@ -34,7 +34,10 @@ export interface PairingEntry {
   /** Stands for the sender or the group. */
   bindingKey: string;
   conversationType: ConversationType;
+  /** On most platforms, people choose it themselves. */
   subjectName: string;
+  /** The beginning of what the person has written last, by which users recognise their own account. */
+  latestWords?: string;
   createdAt: Date;
   /** False for somebody who may write only because the channel answers everybody. */
   isPaired: boolean;

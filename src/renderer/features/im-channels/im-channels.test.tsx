@@ -145,7 +145,7 @@ it('lists somebody who pairs with a code while the page is open', async () => {
 
 it('marks an account as the user’s own only after a question', async () => {
   const people: PairingEntry[] = [
-    { ...person, isPaired: false },
+    { ...person, isPaired: false, latestWords: 'Hello\u200b\nthere' },
     { ...person, id: 'p2', conversationType: 'group', subjectName: 'Sales' },
   ];
   const { user, calls, record } = await openPage(
@@ -161,6 +161,7 @@ it('marks an account as the user’s own only after a question', async () => {
   await screen.findByText(/treats you as a guest/);
   await user.click(await screen.findByRole('button', { name: 'This is me: Ann' }));
   const question = await screen.findByRole('alertdialog');
+  within(question).getByText(/last wrote: “Hello\\u{200b} there”/);
   expect(calls).toEqual([]);
   await user.click(within(question).getByRole('button', { name: 'This is me' }));
   await screen.findByText('You, in Slack');

@@ -162,6 +162,10 @@ export const channelTexts = {
     en: 'Whoever writes from it will have all of your rights: they can read and continue your tasks, and use what the agent remembers about you.',
     zh: '使用该账号发消息的人将拥有您的全部权限：可以查看和继续您的任务，并使用助手对您的记忆。',
   },
+  'channels.pairedSessions.markOwn.words': {
+    en: 'Others can use the same name. This account last wrote: “{words}”',
+    zh: '其他人也可以使用相同的名字。该账号最近发送的消息：“{words}”',
+  },
   'channels.pairedSessions.unmarkOwn': { en: 'Not me', zh: '不是我' },
   'channels.pairedSessions.unmarkOwnName': { en: 'Not me: {name}', zh: '不是我：{name}' },
   'channels.pairedSessions.person': { en: 'Person in {channel}', zh: '{channel} 联系人' },

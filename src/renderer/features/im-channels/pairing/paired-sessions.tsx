@@ -9,6 +9,7 @@ import { usePageSession, useRpc } from '#renderer/platform/identity/page-context
 import { channelMarkOf } from '#renderer/platform/im-channels/channel-marks.ts';
 import { channelNameOf } from '#renderer/platform/im-channels/channel-names.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { showLine } from '#shared/chat-session/show-approval.ts';
 import type { PairingEntry } from '#shared/im-channels/pairing.ts';
 import { IM_CHANNEL_EVENTS } from '#shared/tracking-events/im-channels.ts';
 import { channelFailures } from '../channel-failures.ts';
@@ -115,7 +116,7 @@ function PairingRow({ pairing }: { pairing: PairingEntry }) {
 
 /** Marks the account as the user's own, after a question, because its messages then have all of the user's rights. */
 function OwnAccountButton({ person }: { person: PairingEntry }) {
-  const { channelId, bindingKey, subjectName: name, isOwnAccount } = person;
+  const { channelId, bindingKey, subjectName: name, latestWords, isOwnAccount } = person;
   const { channelPairing } = useRpc();
   const queryClient = useQueryClient();
   const change = useMutation({
@@ -123,11 +124,13 @@ function OwnAccountButton({ person }: { person: PairingEntry }) {
     onSuccess: () => queryClient.invalidateQueries(channelPairing.listPairings.queryFilter()),
   });
   const toggle = async (): Promise<void> => {
+    const words =
+      latestWords && t('channels.pairedSessions.markOwn.words', { words: showLine(latestWords) });
     const isAgreed =
       isOwnAccount ||
       (await confirm({
-        title: t('channels.pairedSessions.markOwn.title', { name }),
-        text: t('channels.pairedSessions.markOwn.text'),
+        title: t('channels.pairedSessions.markOwn.title', { name: showLine(name) }),
+        text: [words, t('channels.pairedSessions.markOwn.text')].filter(Boolean).join('\n\n'),
         action: t('channels.pairedSessions.markOwn'),
       }));
     if (isAgreed) change.mutate({ channelId, bindingKey, isOwn: !isOwnAccount });

@@ -204,6 +204,38 @@ test('removing a person ends what the agent does for them, and what waits', asyn
   expect(waiting).toEqual([{ subChatId: chat.sessions.getRunningTaskIds()[0], count: 1 }]);
 });
 
+test.each(['open', 'pairing'] as const)(
+  'people of the same name differ by what they have written: %s',
+  async (accessPolicy) => {
+    const fixture = await createInboundFixture();
+    const { chat, services } = fixture;
+    fixture.settings.accessPolicy = accessPolicy;
+    const people = [
+      { sender: { id: 'U1', name: 'Ann' }, conversationId: 'D1', text: 'Where is my report?' },
+      { sender: { id: 'U2', name: 'Ann' }, conversationId: 'D2', text: 'Hello' },
+    ];
+    for (const person of people) {
+      const { id, name } = person.sender;
+      if (accessPolicy === 'pairing')
+        chat.asUser(() =>
+          services.pairingManager.addPairing('slack', 'bot', `direct:${id}`, 'direct', name, id),
+        );
+      await fixture.deliver(person);
+      await fixture.deliver({ ...person, text: '/new' });
+    }
+    const listed = () =>
+      chat
+        .asUser(() => services.listPeople())
+        .map(({ bindingKey, subjectName, latestWords }) => [bindingKey, subjectName, latestWords]);
+    await expect
+      .poll(listed)
+      .toEqual([
+        ['direct:U2', 'Ann', 'Hello'],
+        ['direct:U1', 'Ann', 'Where is my report?'],
+      ]);
+  },
+);
+
 test('taking back "This is me" ends what runs with the rights of the owner', async () => {
   const fixture = await createInboundFixture();
   const { chat, services } = fixture;
