@@ -52,7 +52,8 @@ test('a phone runs a task in the background', async () => {
   await page.getByText(/^This phone is not connected/).waitFor();
   // The link opens in the same tab.
   await page.goto(link);
-  await page.getByText('Allow this phone on your computer.').waitFor();
+  const { digits } = await call<PhonePairing>('GET', `/phone/v1/pairings/${id}`);
+  await page.getByText(`which has to show ${digits}.`).waitFor();
   await show('waiting');
   await call('POST', `/phone/v1/pairings/${id}/decision`, { isAllowed: true });
 

@@ -34,6 +34,7 @@ export interface PageTexts {
   /** By the name of the tool. */
   steps: Record<string, StepTexts>;
   pair: string;
+  /** "{digits}" stands for the digits that the computer shows, too. */
   allowOnComputer: string;
   codeExpired: string;
   reconnecting: string;
@@ -58,6 +59,8 @@ export interface PageTexts {
 /** What a phone learns about its access. */
 export interface AccessAnswer {
   state: 'allowed' | 'waiting' | 'none';
+  /** Set while the user decides about the phone, which can have access already. */
+  digits?: string;
   title?: string;
   /** Whether the task runs on a computer that delivers feedback. */
   takesFeedback?: boolean;
@@ -287,7 +290,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
       return;
     }
     if (opened !== task) return;
-    if (access.state === 'waiting') return tryAgain(texts.allowOnComputer);
+    if (access.digits) return tryAgain(texts.allowOnComputer.replace('{digits}', access.digits));
     if (access.state === 'none') {
       for (const part of [find('composer'), feedback]) part.hidden = true;
       computers = [];

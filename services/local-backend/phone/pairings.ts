@@ -66,10 +66,12 @@ export class Pairings {
     return pairing.phone;
   }
 
-  isWaiting(tokenDigest: string): boolean {
-    return this.#current().some(
+  /** Returns the digits that a phone shows while the user decides about it. */
+  findDigits(tokenDigest: string): string | undefined {
+    const isWaiting = this.#current().some(
       ({ state, phone }) => state === 'asking' && phone?.tokenDigest === tokenDigest,
     );
+    return isWaiting ? digitsOf(tokenDigest) : undefined;
   }
 
   cancel(identityId: string, id: string | undefined): void {
@@ -81,4 +83,10 @@ export class Pairings {
       ({ identityId, id }) => this.find(identityId, id) ?? [],
     );
   }
+}
+
+/** Returns four digits by which the user recognises their phone. Nobody can choose its token. */
+export function digitsOf(tokenDigest: string): string {
+  const number = Buffer.from(tokenDigest, 'base64url').readUInt32BE();
+  return String(number % 10_000).padStart(4, '0');
 }

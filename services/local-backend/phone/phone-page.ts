@@ -41,7 +41,8 @@ interface Deps {
   findPairingAddress: (code: string) => string | undefined;
   /** Returns the phone that the user has allowed under this token. */
   findPhone: (token: string) => Phone | undefined;
-  isWaiting: (token: string) => boolean;
+  /** Returns what the phone and the computer show while the user decides about the phone. */
+  findDigits: (token: string) => string | undefined;
   /** Exchanges a code for the token of a phone that the user has yet to allow. A phone keeps the token that it has. */
   claim: (
     code: string,
@@ -120,13 +121,14 @@ export class PhonePage {
       page('GET', '/api/access', (call) => {
         const token = tokenOf(call);
         const phone = this.#deps.findPhone(token);
-        const state = this.#deps.isWaiting(token) ? 'waiting' : 'none';
-        if (!phone) return json({ state } satisfies AccessAnswer);
+        const digits = this.#deps.findDigits(token);
+        const state = digits === undefined ? 'none' : 'waiting';
+        if (!phone) return json({ state, digits } satisfies AccessAnswer);
         const id = call.url.searchParams.get('task') ?? '';
         const { title, takesFeedback } = tasks.find(phone.identityId, id) ?? {};
         const keepsFeedback = takesFeedback && this.#deps.feedback.isLocalOnly;
         const task = { title, takesFeedback, keepsFeedback };
-        return json({ state: 'allowed', ...task } satisfies AccessAnswer);
+        return json({ state: 'allowed', digits, ...task } satisfies AccessAnswer);
       }),
       page('POST', '/api/pair', (call) => this.#pair(call)),
       page('GET', '/api/tasks', async (call) => {
@@ -362,7 +364,7 @@ function renderPage(language: string): Reply {
       ]),
     ),
     pair: t('phonePage.pair'),
-    allowOnComputer: t('phonePage.allowOnComputer'),
+    allowOnComputer: t('phonePage.allowOnComputer', { digits: '{digits}' }),
     codeExpired: t('phonePage.codeExpired'),
     reconnecting: t('phonePage.reconnecting'),
     unreachable: t('phonePage.unreachable'),

@@ -26,7 +26,7 @@ import type { Inbox, newMessageSchema } from '../notification-center/inbox.ts';
 import type { SessionService } from '../sessions/session-service.ts';
 import type { Accounts } from '../sign-in/accounts.ts';
 import { checkPhoneAddress } from './address-check.ts';
-import { Pairings, type WaitingPhone } from './pairings.ts';
+import { digitsOf, Pairings, type WaitingPhone } from './pairings.ts';
 import { type Phone, PhonePage } from './phone-page.ts';
 import { PhoneTasks } from './phone-tasks.ts';
 
@@ -93,7 +93,7 @@ export class PhoneService {
       feedback,
       findPairingAddress: (code) => this.#addressOf(this.#pairings.findIdentity(code)),
       findPhone: (token) => this.#findPhone(token),
-      isWaiting: (token) => this.#pairings.isWaiting(digestOf(token)),
+      findDigits: (token) => this.#pairings.findDigits(digestOf(token)),
       claim: (code, phone, knownToken) => this.#claim(code, phone, knownToken),
     });
     this.#router = new Router(this.#page.routes);
@@ -136,7 +136,8 @@ export class PhoneService {
         if (!pairing) return refuse(404, 'PAIRING_NOT_FOUND');
         const { id, code, state, phone } = pairing;
         const link = `${this.#addressOf(identityId)}/#${code}`;
-        return json({ id, link, state, phoneName: phone?.name } satisfies PhonePairing);
+        const asking = phone && { phoneName: phone.name, digits: digitsOf(phone.tokenDigest) };
+        return json({ id, link, state, ...asking } satisfies PhonePairing);
       }),
       route('POST', '/pairings/:id/decision', (identityId, call) => {
         const { isAllowed } = readBody(call, z.object({ isAllowed: z.boolean() }));

@@ -68,6 +68,10 @@ test('only a phone that the user has allowed gets in, and only with the code of 
   expect(await phone.post('/api/pair', { code })).toBe(200);
   expect(await thief.post('/api/pair', { code })).toBe(410);
   expect([await phone.state(), await thief.state()]).toEqual(['waiting', 'none']);
+  // A thief may be first, and the user must see that it is not their phone that asks.
+  const { digits } = await call<PhonePairing>('GET', `/phone/v1/pairings/${id}`);
+  expect(digits).toMatch(/^\d{4}$/);
+  expect(await (await phone.ask('/api/access')).json()).toEqual({ state: 'waiting', digits });
   expect((await phone.ask('/api/tasks')).status).toBe(401);
   await call('POST', `/phone/v1/pairings/${id}/decision`, { isAllowed: true });
   expect([await phone.state(), await thief.state()]).toEqual(['allowed', 'none']);

@@ -55,6 +55,8 @@ export const phonePairingSchema = z.object({
    */
   state: z.enum(['waiting', 'asking', 'allowed', 'refused', 'expired']),
   phoneName: z.string().optional(),
+  /** The phone shows the same. Somebody else may have opened the link first. */
+  digits: z.string().optional(),
 });
 export type PhonePairing = z.infer<typeof phonePairingSchema>;
 

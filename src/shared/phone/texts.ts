@@ -72,8 +72,8 @@ export const pageTexts = {
   'phone.pair.copy': { en: 'Copy the link', zh: '复制链接' },
   'phone.pair.ask': { en: 'Allow this phone?', zh: '允许这部手机吗？' },
   'phone.pair.ask.text': {
-    en: '{name} has scanned the code. It will be able to read your tasks, and to send and approve in your name.',
-    zh: '{name} 已扫描二维码。允许后，它可以查看您的任务，并以您的名义发送消息和批准操作。',
+    en: '{name} has scanned the code. Only allow it if your phone shows {digits}. It will be able to read your tasks, and to send and approve in your name.',
+    zh: '{name} 已扫描二维码。仅当您的手机显示 {digits} 时才允许。允许后，它可以查看您的任务，并以您的名义发送消息和批准操作。',
   },
   'phone.pair.allow': { en: 'Allow', zh: '允许' },
   'phone.pair.refuse': { en: 'Don’t allow', zh: '不允许' },
@@ -171,8 +171,8 @@ export const mainTexts = {
     zh: '这部手机尚未连接。请在电脑上打开“设置 → 手机”，并扫描其中的二维码。',
   },
   'phonePage.allowOnComputer': {
-    en: 'Allow this phone on your computer.',
-    zh: '请在电脑上允许这部手机。',
+    en: 'Allow this phone on your computer, which has to show {digits}.',
+    zh: '请在电脑上允许这部手机。电脑上应显示 {digits}。',
   },
   'phonePage.codeExpired': {
     en: 'This code has expired or was used before. Ask your computer for a new one.',

@@ -47,7 +47,10 @@ export function PairingDialog({ onClose }: { onClose: () => void }) {
       <Dialog
         isOpen
         title={t('phone.pair.ask')}
-        description={t('phone.pair.ask.text', { name: pairing.phoneName ?? '' })}
+        description={t('phone.pair.ask.text', {
+          name: pairing.phoneName ?? '',
+          digits: pairing.digits ?? '',
+        })}
         onClose={close}
         footer={
           <>

@@ -89,8 +89,8 @@ it('connects a phone after a question, and a code that nobody sees any more stop
 
   await user.click(await screen.findByRole('button', { name: 'Connect a phone' }));
   await screen.findByRole('img', { name: 'QR code for your phone' });
-  pairing = { ...pairing!, state: 'asking', phoneName: 'iPhone' };
-  await screen.findByText(/^iPhone has scanned the code/, {}, { timeout: 5000 });
+  pairing = { ...pairing!, state: 'asking', phoneName: 'iPhone', digits: '0421' };
+  await screen.findByText(/^iPhone has scanned the code.*shows 0421\./, {}, { timeout: 5000 });
   await user.click(screen.getByRole('button', { name: 'Allow' }));
   await waitFor(() => expect(calls).toEqual(['pairing-0', true]));
 
