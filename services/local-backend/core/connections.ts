@@ -1,4 +1,12 @@
+import { lookup } from 'node:dns';
 import { type Dispatcher, EnvHttpProxyAgent } from 'undici';
+import {
+  assertPublicHost,
+  isPublicWebAddress,
+  publicLookup,
+  refuseAddress,
+} from '#platform/sandbox-network/public-address.ts';
+import { followRedirects } from '#platform/system/follow-redirects.ts';
 import { applicationProxyHeader } from '#shared/address-map.ts';
 import type { Call } from './call.ts';
 
@@ -12,13 +20,14 @@ const maxResponseBytes = 32 * 1024 ** 2;
  * local network.
  */
 export class Connections {
-  /** Holds one dispatcher for each proxy that the application has used. */
+  /** Hold one dispatcher for each proxy that the application has used. */
   readonly #dispatchers = new Map<string | undefined, Dispatcher>();
+  readonly #publicDispatchers = new Map<string | undefined, Dispatcher>();
 
   /** Returns the dispatcher for a request to `url`, which `call` has asked for. */
   by({ headers }: Pick<Call, 'headers'>, url: string | URL): Dispatcher {
     const isLocal = localNetwork.test(new URL(url).hostname);
-    return this.#through(isLocal ? '' : headers[applicationProxyHeader]?.toString());
+    return this.#through(isLocal ? '' : proxyOf(headers));
   }
 
   /** Returns a `fetch` that connects in the same way. Reading a response fails after `maxBytes`. */
@@ -30,10 +39,25 @@ export class Connections {
     };
   }
 
-  #through(proxy: string | undefined): Dispatcher {
-    const known = this.#dispatchers.get(proxy);
+  /** Requests a page that others may have named. It and each address that it redirects to must be public. */
+  async fetchPublic(call: Pick<Call, 'headers'>, page: string, init: RequestInit) {
+    const dispatcher = this.#through(proxyOf(call.headers), true);
+    const options = { ...init, redirect: 'manual', dispatcher } as RequestInit;
+    return followRedirects(page, async (address) => {
+      const { host, hostname } = new URL(address);
+      if (!isPublicWebAddress(address)) throw refuseAddress(host);
+      await assertPublicHost(hostname, lookup);
+      return limitBody(await fetch(address, options), maxResponseBytes);
+    });
+  }
+
+  #through(proxy: string | undefined, isPublicOnly = false): Dispatcher {
+    const dispatchers = isPublicOnly ? this.#publicDispatchers : this.#dispatchers;
+    const known = dispatchers.get(proxy);
     if (known) return known;
     const dispatcher = new EnvHttpProxyAgent({
+      // A second lookup could give other addresses than the one that was checked.
+      connect: isPublicOnly ? { lookup: publicLookup(lookup) } : undefined,
       httpProxy: proxy,
       httpsProxy: proxy,
       // A server on this computer is never behind the proxy.
@@ -42,9 +66,13 @@ export class Connections {
       headersTimeout: 0,
       bodyTimeout: 0,
     });
-    this.#dispatchers.set(proxy, dispatcher);
+    dispatchers.set(proxy, dispatcher);
     return dispatcher;
   }
+}
+
+function proxyOf(headers: Call['headers']): string | undefined {
+  return headers[applicationProxyHeader]?.toString();
 }
 
 /** Counts the unpacked bytes. A few kilobytes can unpack to more than the memory holds. */

@@ -1,12 +1,11 @@
-import { once } from 'node:events';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { RequestListener } from 'node:http';
 import { PDFDocument } from '@cantoo/pdf-lib';
 import { Document, HeadingLevel, Packer, Paragraph } from 'docx';
 import ExcelJS from 'exceljs';
 import { unzipSync, zipSync } from 'fflate';
 import PptxGenJS from 'pptxgenjs';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { applicationProxyHeader } from '#shared/address-map.ts';
 import {
   type Notebook,
   type NotebookCard,
@@ -18,6 +17,7 @@ import {
 } from '#shared/knowledge-bases/records.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { hostilePage } from '#test/hostile-files.ts';
+import { startProxy, startServer } from '#test/http-servers.ts';
 import { startTestBackend } from '../test-backend.ts';
 
 async function createPdf(pages: string[], userPassword?: string): Promise<Uint8Array> {
@@ -63,7 +63,15 @@ async function createHugeDocument(): Promise<Uint8Array> {
   return zipSync(files);
 }
 
-async function openBackend() {
+/** Starts a website that a proxy makes look like one on the internet. */
+async function openSite(answer: RequestListener) {
+  const port = await startServer(answer);
+  const host = '93.184.215.14';
+  const { url: proxy } = await startProxy({ [host]: port });
+  return { proxy, host, url: `http://${host}`, local: `http://127.0.0.1:${port}` };
+}
+
+async function openBackend(proxy = '') {
   const backend = await startTestBackend();
   onTestFinished(() => backend.close());
   const signIn = (identity = backend.accounts.identities[0]) => {
@@ -71,7 +79,7 @@ async function openBackend() {
     return async <Answer>(method: string, path: string, body?: object | FormData) => {
       const response = await backend.fetch(`${serviceOrigins.api}${notebookServicePath}${path}`, {
         method,
-        headers: { authorization: `Bearer ${accessToken}` },
+        headers: { authorization: `Bearer ${accessToken}`, [applicationProxyHeader]: proxy },
         body: body instanceof FormData ? body : body && JSON.stringify(body),
       });
       return { status: response.status, data: (await response.json()) as Answer };
@@ -178,17 +186,14 @@ test('goes on while a crafted file keeps its reader busy', async () => {
 
 test('reads a source again when the user asks for it', async () => {
   let isUp = false;
-  const site = createServer((_request, response) => {
+  const site = await openSite((_request, response) => {
     response.statusCode = isUp ? 200 : 503;
     response.setHeader('content-type', 'text/html').end('<p>Soup on Friday</p>');
-  }).listen(0, '127.0.0.1');
-  onTestFinished(() => void site.close());
-  await once(site, 'listening');
-  const { signIn } = await openBackend();
+  });
+  const { signIn } = await openBackend(site.proxy);
   const call = signIn();
   const notebook = await createNotebook(call);
-  const { port } = site.address() as AddressInfo;
-  await call('POST', `${notebook.path}/links`, { url: `http://127.0.0.1:${port}/menu` });
+  await call('POST', `${notebook.path}/links`, { url: `${site.url}/menu` });
   const [source] = await notebook.readSources();
   expect(source).toMatchObject({ status: 'failed', errorMessage: 'unreachable' });
   isUp = true;
@@ -232,27 +237,29 @@ test('finds a note by its new text after it was edited', async () => {
   expect((await call('PATCH', `${cards}/${plan!.id}`, change)).status).toBe(404);
 });
 
-test('fetches a link once, when it is added', async () => {
+test('fetches a link once, when it is added, and never from the local network', async () => {
   const requests: (string | undefined)[] = [];
-  const site = createServer((request, response) => {
+  const site = await openSite((request, response) => {
     requests.push(request.url);
+    const isAway = request.url === '/away';
+    if (isAway) return response.writeHead(302, { location: `${site.local}/private` }).end();
     response.setHeader('content-type', 'text/html').end('<h2>Menu</h2><p>Soup on Friday</p>');
-  }).listen(0, '127.0.0.1');
-  onTestFinished(() => void site.close());
-  await vi.waitFor(() => expect(site.listening).toBe(true));
-  const { port } = site.address() as AddressInfo;
-  const { signIn } = await openBackend();
+  });
+  const { signIn } = await openBackend(site.proxy);
   const call = signIn();
   const notebook = await createNotebook(call);
-  await call('POST', `${notebook.path}/links`, { url: `http://127.0.0.1:${port}/menu` });
+  const link = (url: string) => call('POST', `${notebook.path}/links`, { url });
+  await link(`${site.url}/menu`);
   await notebook.readSources();
   expect(await notebook.ask('soup')).toMatchObject({ heading: 'Menu' });
   expect(requests).toEqual(['/menu']);
-  const chinese = { url: `http://127.0.0.1:${port}/菜单` };
-  const { data } = await call('POST', `${notebook.path}/links`, chinese);
-  expect(data).toMatchObject({ title: `127.0.0.1:${port}/菜单` });
-  const refused = await call('POST', `${notebook.path}/links`, { url: 'file:///etc/passwd' });
-  expect(refused.status).toBe(400);
+  expect((await link(`${site.url}/菜单`)).data).toMatchObject({ title: `${site.host}/菜单` });
+  await link(`${site.url}/away`);
+  await link(`${site.local}/private`);
+  const failed = { status: 'failed', errorMessage: 'unreachable' };
+  expect((await notebook.readSources()).slice(2)).toMatchObject([failed, failed]);
+  expect(requests).not.toContain('/private');
+  expect((await link('file:///etc/passwd')).status).toBe(400);
 });
 
 test('shows a notebook to nobody but its members', async () => {

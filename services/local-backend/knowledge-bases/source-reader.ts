@@ -17,7 +17,7 @@ const extensionsByType: Partial<Record<string, string>> = {
   'application/pdf': '.pdf',
 };
 
-type Fetch = typeof globalThis.fetch;
+type Caller = Pick<Call, 'headers'>;
 
 interface Deps {
   store: NotebookStore;
@@ -36,31 +36,30 @@ export class SourceReader {
   }
 
   /** Reads the source after the earlier ones. A linked page is fetched through the proxy that `call` names. */
-  enqueue(source: StoredSource, call: Pick<Call, 'headers'> = { headers: {} }): void {
-    const fetch = this.#connections.fetchBy(call);
+  enqueue(source: StoredSource, call: Caller = { headers: {} }): void {
     this.#last = this.#last
-      .then(() => this.#readUnlessDeleted(source, fetch))
+      .then(() => this.#readUnlessDeleted(source, call))
       .catch((error: unknown) => {
         console.error('Local services: a source was not stored.', errorMessage(error));
       });
   }
 
-  async #readUnlessDeleted(source: StoredSource, fetch: Fetch): Promise<void> {
+  async #readUnlessDeleted(source: StoredSource, call: Caller): Promise<void> {
     const { store, files } = this.#deps;
     const isDeleted = (): boolean => !store.findSource(source.notebookId, source.id);
     if (isDeleted()) return;
-    await this.#read(source, fetch);
+    await this.#read(source, call);
     // A linked page may have been saved after its source was deleted.
     if (isDeleted()) await files.delete([source.id]);
   }
 
-  async #read(source: StoredSource, fetch: Fetch): Promise<void> {
+  async #read(source: StoredSource, call: Caller): Promise<void> {
     const { store, files } = this.#deps;
     try {
       const extension =
         source.url === null
           ? path.extname(source.name).toLowerCase()
-          : await this.#download(source, fetch);
+          : await this.#download(source, call);
       // A source is read when it is new, and again only if the user asks for it.
       const sections = await getReaderPool().read(
         'sections',
@@ -79,10 +78,10 @@ export class SourceReader {
   }
 
   /** Saves a linked page as the source's file. Returns the extension that its type stands for. */
-  async #download({ id, url }: StoredSource, fetch: Fetch): Promise<string> {
-    const response = await fetch(url ?? '', {
-      signal: AbortSignal.timeout(downloadTimeoutMs),
-    }).catch(() => undefined);
+  async #download({ id, url }: StoredSource, call: Caller): Promise<string> {
+    const response = await this.#connections
+      .fetchPublic(call, url ?? '', { signal: AbortSignal.timeout(downloadTimeoutMs) })
+      .catch(() => undefined);
     if (!response?.ok || !response.body) throw new UnreadableSource('unreachable');
     const type = response.headers.get('content-type')?.split(';')[0]?.trim().toLowerCase() ?? '';
     const extension = extensionsByType[type];

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { buildNoProxySummary, isProxyBypassed } from './bypass-list.ts';
-import { isAddressPrivate, isHostPrivate } from './private-address.ts';
+import { isAddressPrivate, isHostPrivate } from '#platform/sandbox-network/private-address.ts';
 
 it.each([
   ['http://localhost:3000', undefined, true],

@@ -2,6 +2,6 @@ export {};
 
 declare module '#shared/errors.ts' {
   interface ErrorCodesByArea {
-    network: 'PROXY_URL_INVALID' | 'ADDRESS_NOT_PUBLIC';
+    network: 'PROXY_URL_INVALID';
   }
 }

@@ -26,7 +26,7 @@ import { type NetworkEvent, NetworkEvents } from './observation/network-events.t
 import { getProxyDiagnostics } from './proxy/proxy-diagnostics.ts';
 import { getCurrentProxySnapshot } from './proxy/proxy-snapshot.ts';
 import { getSystemProxyResolver } from './proxy/system-proxy-resolver.ts';
-import { isPublicWebAddress, refuseAddress } from './public-address.ts';
+import { isPublicWebAddress, refuseAddress } from '#platform/sandbox-network/public-address.ts';
 import { NETWORK_RUNTIME_PUBLIC_ONLY, type NetworkFetch, requestUrl } from './request-options.ts';
 import { RequestSender } from './request-sender.ts';
 import { getContextTrustingAlso, getTrustedContext } from './tls-trust.ts';

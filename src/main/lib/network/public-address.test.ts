@@ -2,7 +2,7 @@ import type { NetworkInterfaceInfo } from 'node:os';
 import { expect, it, onTestFinished } from 'vitest';
 import { startProxy, startSecureServer, startServer } from '#test/http-servers.ts';
 import { createTestNetworkRuntime, lookupOf } from '#test/network.ts';
-import { isPublicAddress, isPublicWebAddress } from './public-address.ts';
+import { isPublicAddress, isPublicWebAddress } from '#platform/sandbox-network/public-address.ts';
 import { toPublicFetch } from './request-options.ts';
 
 const publicAddress = '93.184.215.14';

@@ -4,7 +4,7 @@ import type { AttemptLog } from './observation/attempt-log.ts';
 import { guardPhaseObserver } from './observation/phase-observers.ts';
 import { wrapResponseBody } from './observation/response-body.ts';
 import { createSystemDnsObservation } from './observation/system-dns.ts';
-import { isHostPrivate } from './private-address.ts';
+import { isHostPrivate } from '#platform/sandbox-network/private-address.ts';
 import {
   NETWORK_DIAGNOSTICS_OPERATION,
   NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER,

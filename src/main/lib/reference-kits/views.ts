@@ -10,7 +10,7 @@ import type {
 } from '#shared/reference-kits/records.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { assetPath } from './asset-paths.ts';
-import { isPublicWebAddress } from '#main/lib/network/public-address.ts';
+import { isPublicWebAddress } from '#platform/sandbox-network/public-address.ts';
 import { markdownEmbeddedAssets } from './downloads/markdown-assets.ts';
 import { ReferenceKitDataError } from './errors.ts';
 import {

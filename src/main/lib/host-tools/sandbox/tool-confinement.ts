@@ -1,4 +1,4 @@
-import { isPublicWebAddress, refuseAddress } from '#main/lib/network/public-address.ts';
+import { isPublicWebAddress, refuseAddress } from '#platform/sandbox-network/public-address.ts';
 import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
 import type { SandboxVerdict, ToolSandbox } from '#main/lib/permissions/permission-sandbox.ts';
 import type { ToolAction } from '#main/lib/permissions/tool-action.ts';

@@ -1,4 +1,4 @@
-import { isAddressPrivate } from '#main/lib/network/private-address.ts';
+import { isAddressPrivate } from '#platform/sandbox-network/private-address.ts';
 import { isRecord } from '#shared/json.ts';
 import { isLoopbackHost } from '#shared/loopback-host.ts';
 

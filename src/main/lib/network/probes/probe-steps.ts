@@ -2,7 +2,7 @@ import { lookup } from 'node:dns/promises';
 import { sanitizeLogUrl } from '#main/lib/logging/log-redaction.ts';
 import type { ProbeStep, ProbeTarget } from '#shared/network-probe.ts';
 import type { NetworkRuntime } from '../network-runtime.ts';
-import { isPublicIPv4 } from '../private-address.ts';
+import { isPublicIPv4 } from '#platform/sandbox-network/private-address.ts';
 import { NETWORK_DIAGNOSTICS_OPERATION } from '../request-options.ts';
 import { readSecurityGatewayBlockMessage } from '../security-gateway.ts';
 import {

@@ -1,15 +1,13 @@
 import { createRequire } from 'node:module';
 import type { LookupFunction } from 'node:net';
 import type { SecureContext } from 'node:tls';
-import { promisify } from 'node:util';
 import type * as Undici from 'undici';
 import Agent from 'undici/lib/dispatcher/agent.js';
+import { assertPublicHost, publicLookup } from '#platform/sandbox-network/public-address.ts';
 import type { AddressMap } from '#shared/address-map.ts';
-import { hasErrorCode } from '#shared/errors.ts';
 import { isProxyBypassed } from '../bypass-list.ts';
 import { markProxyUnavailable } from '../network-error.ts';
 import { observedLookup } from '../observation/system-dns.ts';
-import { publicLookup } from '../public-address.ts';
 import { connectTimeout, createConnector } from './connector.ts';
 import { proxyCredentials } from './proxy-address.ts';
 
@@ -50,20 +48,16 @@ export class ConnectionFactory {
 
   /** Creates a pool that connects directly, and only to public addresses. */
   directToPublic(): Connections {
-    return this.direct({ lookup: this.#lookupPublic });
+    return this.direct({ lookup: publicLookup(this.#lookup) });
   }
 
-  get #lookupPublic(): LookupFunction {
-    return publicLookup(this.#options.lookup ?? observedLookup);
+  get #lookup(): LookupFunction {
+    return this.#options.lookup ?? observedLookup;
   }
 
   /** Throws "ADDRESS_NOT_PUBLIC" if the host has an address that is not public. */
   async assertPublic(hostname: string): Promise<void> {
-    if (this.isMapped(hostname)) return;
-    await promisify(this.#lookupPublic)(hostname, { all: true }).catch((error: unknown) => {
-      // Behind a proxy, this computer may be unable to resolve public names at all.
-      if (hasErrorCode(error, 'ADDRESS_NOT_PUBLIC')) throw error;
-    });
+    if (!this.isMapped(hostname)) await assertPublicHost(hostname, this.#lookup);
   }
 
   /** Returns whether requests to the origin leave directly even while a proxy is set. */

@@ -5,7 +5,7 @@ import { CodedError } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { isProxyUnavailableFailure } from '../network-error.ts';
 import { observedLookup } from '../observation/system-dns.ts';
-import { refuseAddress } from '../public-address.ts';
+import { refuseAddress } from '#platform/sandbox-network/public-address.ts';
 import {
   NETWORK_DIAGNOSTICS_OPERATION,
   NETWORK_RUNTIME_ACTUAL_ROUTE_OBSERVER,

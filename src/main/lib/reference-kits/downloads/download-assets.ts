@@ -3,7 +3,7 @@ import { copyFile, constants, mkdir, open, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { detectImageFormat } from '#main/lib/files/images/image-attachment.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
-import { isPublicWebAddress } from '#main/lib/network/public-address.ts';
+import { isPublicWebAddress } from '#platform/sandbox-network/public-address.ts';
 import { type NetworkFetch, toPublicFetch } from '#main/lib/network/request-options.ts';
 import { downloadToFile } from '#main/lib/system/bounded-body.ts';
 import { followRedirects } from '#platform/system/follow-redirects.ts';

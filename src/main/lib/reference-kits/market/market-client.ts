@@ -1,5 +1,5 @@
 import type * as z from 'zod';
-import { isPublicWebAddress } from '#main/lib/network/public-address.ts';
+import { isPublicWebAddress } from '#platform/sandbox-network/public-address.ts';
 import { log, ReferenceKitDataError, type ReferenceKitErrorCode } from '../errors.ts';
 import type { ReferenceKitMarketDetail } from '../views.ts';
 import { cutText } from '#shared/cut-text.ts';

@@ -1,5 +1,5 @@
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
-import { isPublicWebAddress } from '#main/lib/network/public-address.ts';
+import { isPublicWebAddress } from '#platform/sandbox-network/public-address.ts';
 import { readPicture } from '#platform/reader-process/read-picture.ts';
 import { fetchWithSafeRedirects } from '../downloads/download-assets.ts';
 import { ReferenceKitDataError } from '../errors.ts';

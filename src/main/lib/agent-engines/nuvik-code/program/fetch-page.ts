@@ -5,7 +5,7 @@ import {
   isPublicWebAddress,
   publicLookup,
   refuseAddress,
-} from '#main/lib/network/public-address.ts';
+} from '#platform/sandbox-network/public-address.ts';
 import { type NetworkFetch, requestUrl, toPublicFetch } from '#main/lib/network/request-options.ts';
 
 /** Returns the `fetch` for web pages, which reaches public servers only. In a sandbox, its proxy sees to that. */

@@ -1,4 +1,4 @@
-import { isPublicWebAddress } from '#main/lib/network/public-address.ts';
+import { isPublicWebAddress } from '#platform/sandbox-network/public-address.ts';
 import {
   type NetworkFetch,
   NETWORK_RUNTIME_NO_REPLAY,

@@ -1,6 +1,6 @@
 import * as z from 'zod';
 import { getNuvikWorkClientHeaders } from '#main/lib/config/product-api/api-config.ts';
-import { isPublicWebAddress } from '#main/lib/network/public-address.ts';
+import { isPublicWebAddress } from '#platform/sandbox-network/public-address.ts';
 import {
   type NetworkFetch,
   NETWORK_RUNTIME_NO_REPLAY,

@@ -1,10 +1,11 @@
 import type { LookupAddress } from 'node:dns';
 import { isIP, type LookupFunction } from 'node:net';
 import { networkInterfaces } from 'node:os';
+import { promisify } from 'node:util';
 import ipaddr from 'ipaddr.js';
-import { isLocalHost } from '#platform/sandbox-network/local-addresses.ts';
-import { CodedError } from '#shared/errors.ts';
+import { CodedError, hasErrorCode } from '#shared/errors.ts';
 import { isLoopbackHost } from '#shared/loopback-host.ts';
+import { isLocalHost } from './local-addresses.ts';
 import { isAddressPrivate } from './private-address.ts';
 
 /** Proxy programs that take over all traffic let every name lead to an address of this range. */
@@ -50,6 +51,14 @@ export function publicLookup(lookup: LookupFunction): LookupFunction {
       else callback(null, first.address, first.family);
     });
   };
+}
+
+/** Throws "ADDRESS_NOT_PUBLIC" if `lookup` finds an address of the host that is not public. */
+export async function assertPublicHost(hostname: string, lookup: LookupFunction): Promise<void> {
+  await promisify(publicLookup(lookup))(hostname, { all: true }).catch((error: unknown) => {
+    // Behind a proxy, this computer may be unable to resolve public names at all.
+    if (hasErrorCode(error, 'ADDRESS_NOT_PUBLIC')) throw error;
+  });
 }
 
 /** The message tells an agent how to read a page of the intranet. Commands have questions of their own. */
