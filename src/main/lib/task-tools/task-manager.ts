@@ -3,7 +3,11 @@ import type { ChatCreation } from '#main/lib/chat-sessions/lifecycle/chat-creati
 import type { ChatSessionService } from '#main/lib/chat-sessions/turns/chat-session-service.ts';
 import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
 import type { TurnSubmitter } from '#main/lib/chat-sessions/queue/turn-submitter.ts';
-import { startedByChatId, startedForGuest } from '#main/lib/data/chats/core/chat-fields.ts';
+import {
+  startedByApp,
+  startedByChatId,
+  startedForGuest,
+} from '#main/lib/data/chats/core/chat-fields.ts';
 import { ChatFields } from '#main/lib/data/chats/core/define-chat-field.ts';
 import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
@@ -104,7 +108,9 @@ export class McpTaskManager {
     const { mode } = turn;
     // The same model, so that a conversation on the user's own server does not leak to another one.
     const modelLevel = getSubChatById(caller.subChatId)?.modelLevel ?? undefined;
-    const fields = new ChatFields().set(startedByChatId, sourceChatId);
+    const fields = new ChatFields()
+      .set(startedByChatId, sourceChatId)
+      .set(startedByApp, turn.policy.steeredBy);
     if (turn.policy.requester === 'guest') fields.set(startedForGuest, true);
     const { chatId, subChatId } = await this.#deps.creation.createChat(
       { name, prompt, mode, modelLevel, cwd, sourceChatId, fields },

@@ -9,6 +9,7 @@ import {
   writeCopiedMetadata,
 } from '#main/lib/data/chats/copy-conversation.ts';
 import { createChatAggregate } from '#main/lib/data/chats/create-chat.ts';
+import { startedByApp } from '#main/lib/data/chats/core/chat-fields.ts';
 import { ChatFields, defineSubChatField } from '#main/lib/data/chats/core/define-chat-field.ts';
 import { forkLineage } from '#main/lib/data/chats/fork-lineage.ts';
 import { asIncomplete, completeChat } from '#main/lib/data/chats/incomplete-chats.ts';
@@ -131,8 +132,11 @@ export class ChatForks {
       const binding = desk.getChatDeskComponentBinding(target.chatId);
       if (!binding) continue;
       const runtimeIdentity = this.#captureRuntimeIdentity(target.subChatId);
-      return desk.fork({ ...target, appId: binding.appId }, (deskOptions) =>
-        this.#forkNative(target, { ...options, ...deskOptions, runtimeIdentity }),
+      const { appId } = binding;
+      // What the application has written stays in the history, also of an ordinary task.
+      const ordinary = { fields: new ChatFields().set(startedByApp, appId) };
+      return desk.fork({ ...target, appId }, (deskOptions) =>
+        this.#forkNative(target, { ...options, ...ordinary, ...deskOptions, runtimeIdentity }),
       );
     }
     return this.#forkNative(target, options);
@@ -222,7 +226,7 @@ function createIncompleteFork(
     cwd,
     checkpoint,
     ids = { chatId: createRecordId(), subChatId: createRecordId() },
-    fields = new ChatFields(),
+    fields = new ChatFields().set(startedByApp, startedByApp.read(source.chat)),
   }: Pick<ForkOptions, 'checkpoint' | 'ids' | 'fields'> & { cwd: string },
 ): ForkIds {
   const { chat, subChat } = source;

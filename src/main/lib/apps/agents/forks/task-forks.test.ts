@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { getChatRecord } from '#main/lib/data/chats/page-records.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
+import { getTurnMode } from '#main/lib/permissions/turn-mode.ts';
+import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 import { eventually } from '#test/eventually.ts';
 import { appId, openTask } from '../sessions/tasks/test/open-task.ts';
 import { AppTaskForks } from './task-forks.ts';
@@ -62,6 +64,12 @@ test('a copy that the user makes belongs to the application too, unless that is 
   const { chat, databases, chatForks, sessions, caller, target } = await openAnsweredTask(
     () => isInstalled,
   );
+  const modes: PermissionMode[] = [];
+  chat.extensions.policies.register((policy) => {
+    modes.push(getTurnMode(policy, 'full_access'));
+    return policy;
+  });
+  chat.account.backend.models.arrange([{ text: 'One.' }, { text: 'Two.' }]);
   const { chatId, subChatId } = target;
   const [, answer] = chat.asUser(() => getAllMessagesBySubChat(subChatId));
   const fork = () =>
@@ -75,6 +83,13 @@ test('a copy that the user makes belongs to the application too, unless that is 
     const plain = await fork();
     expect(findSession(plain.subChats[0]!.id)).toBeUndefined();
     expect(chat.asUser(() => getChatRecord(plain.id))?.deletedAt).toBeNull();
+    // What the application has written is still there.
+    const conversation = { chatId: plain.id, subChatId: plain.subChats[0]!.id };
+    const { outcome } = await chat.asUser(() =>
+      chat.submitter.submit({ ...conversation, source: 'desktop', prompt: 'Go on' }),
+    );
+    await outcome;
+    expect(modes.splice(0)).toEqual(['request_approval']);
   };
   // The user may have kept its data.
   isInstalled = false;

@@ -51,7 +51,10 @@ export const startedForGuest = defineChatField({
   sync: false,
 });
 
-/** The name of the application whose code has given the agent the task. It never has full access there. */
+/**
+ * The name of the application whose code has written to the agent in the task, or its id if it was removed. The agent never
+ * has full access there.
+ */
 export const startedByApp = defineChatField({
   name: 'startedByApp',
   schema: z.string(),
