@@ -74,6 +74,7 @@ it('sends a quote from an answer with its comment', async () => {
 
 it('runs a widget without the bridge, and lets it fill the message box', async () => {
   const code = `<button onclick="suggestPrompt('Take ' + widgetData.pick)">Choose</button>
+    <input aria-label="Name" oninput="if (value === 'Ann') suggestPrompt('Ask Ben')">
     <p id="bridge"></p><script>bridge.textContent = 'Bridge: ' + typeof desktopApi + ', ' + origin</script>`;
   await arrange(
     call('widget_guidelines', { sections: ['form'] }),
@@ -88,6 +89,13 @@ it('runs a widget without the bridge, and lets it fill the message box', async (
   await widget.getByRole('button', { name: 'Choose' }).click();
   await expect.poll(() => person.composer.inputValue()).toBe('Take B');
   await check('widget');
+  // The user goes on typing in the widget, so their next key must not send its text.
+  await widget.getByRole('textbox', { name: 'Name' }).click();
+  await person.page.keyboard.type('Ann');
+  await expect.poll(() => person.composer.inputValue()).toBe('Take B\nAsk Ben');
+  await person.page.keyboard.press('Enter');
+  await widget.getByRole('button', { name: 'Choose' }).click();
+  await expect.poll(() => person.composer.inputValue()).toBe('Take B\nAsk Ben\nTake B');
 
   const chatId = /[0-9a-f-]{36}/.exec(person.page.url())?.[0] ?? '';
   const chat = await device.rpc.chats.get.query({ id: chatId });

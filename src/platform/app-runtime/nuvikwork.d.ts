@@ -161,7 +161,8 @@ declare namespace NuvikWork {
       /** Suggests conversations that the user may want to delete. */
       recommendCleanup(query?: { limit?: number; cursor?: string }): Promise<unknown>;
       /**
-       * Adds text to the message that the user is writing in a conversation that they have open. Only the user can send it.
+       * Adds text to the message box of a conversation that the user has open. Only the user can send it. Fails while they are
+       * typing there.
        */
       prefill(sessionId: string, text: string): Promise<void>;
       /**

@@ -7,11 +7,19 @@ const invalid: PrefillResult = { ok: false, error: 'INVALID_PARAMS' };
 /** A mention ends at "]", and its parts are separated by ":" or a line break. */
 const forbiddenInMention = /[[\]:\r\n]/;
 
-/** Removes what would be read as a mention or hidden text from a prompt of a web page. */
+/** These would move what follows out of sight in the message box. */
+const wideGap = /[^\S\n]{40,}/g;
+const blankLines = /\n(?:[^\S\n]*\n){3,}/g;
+
+/** Removes what would be read as a mention or hide a part of the text from a prompt that the user has not written. */
 export function sanitizePrompt(value: unknown): string {
   if (typeof value !== 'string') return '';
   // A hidden character could lie within a mention.
-  return removeHidden(value).replaceAll('@[', '@ [').trim();
+  return removeHidden(value)
+    .replaceAll(wideGap, ' ')
+    .replaceAll(blankLines, '\n\n')
+    .replaceAll('@[', '@ [')
+    .trim();
 }
 
 /** Builds the text of a new task that uses a skill or a plugin. */

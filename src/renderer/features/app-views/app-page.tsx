@@ -205,9 +205,9 @@ function OpenApp({ view, viewId, name }: OpenAppProps) {
                   if (shown.type === 'nkapp' && shown.appId === appId) return;
                   mainNavigation.navigate({ type: 'nkapp', appId, viewId });
                 },
-                focusComposer() {
+                showComposer() {
                   withPane(() => {
-                    commandRegistry.execute(RENDERER_COMMANDS.COMPOSER_FOCUS).catch(() => {});
+                    commandRegistry.execute(RENDERER_COMMANDS.COMPOSER_SHOW).catch(() => {});
                   });
                 },
                 openTask({ chatId, kind }) {

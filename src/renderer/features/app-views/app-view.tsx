@@ -37,7 +37,7 @@ interface AppViewProps {
   /** False while the conversation is hidden. */
   isConversationVisible?: boolean;
   /** What the view may do with its surroundings. It is kept as long as the view. */
-  host: Pick<ViewSessionOptions, 'bindTitle' | 'focusComposer' | 'reveal'> & ConversationControls;
+  host: Pick<ViewSessionOptions, 'bindTitle' | 'showComposer' | 'reveal'> & ConversationControls;
 }
 
 function releasesFile(opening: AppViewProps['opening']): boolean {

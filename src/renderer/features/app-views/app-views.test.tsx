@@ -168,8 +168,6 @@ test('an application opens its view again with another input', async () => {
 });
 
 test('an application writes into the message box of the open conversation, and of no other', async () => {
-  const focus = vi.fn<() => void>();
-  onTestFinished(commandRegistry.register(RENDERER_COMMANDS.COMPOSER_FOCUS, focus));
   const { answers, request, readDraft } = await renderTask();
   request('input-box', 'elsewhere');
   await waitFor(() => expect(answers[0]).toMatchObject({ ok: false }));
@@ -177,14 +175,14 @@ test('an application writes into the message box of the open conversation, and o
   request('input-box', 'sub');
   await waitFor(() => expect(answers[1]).toMatchObject({ ok: true }));
   expect(readDraft().text).toBe('Ask Ann');
-  expect(focus).toHaveBeenCalledOnce();
-  // The user types something that is not for the application.
-  const password = document.body.appendChild(document.createElement('input'));
-  onTestFinished(() => password.remove());
-  password.focus();
+  // The next key could send what the user has not read.
+  const box = document.body.appendChild(document.createElement('textarea'));
+  onTestFinished(() => box.remove());
+  box.value = 'Tell him';
+  box.focus();
   request('input-box', 'sub');
-  await waitFor(() => expect(answers[2]).toMatchObject({ ok: true }));
-  expect(focus).toHaveBeenCalledOnce();
+  await waitFor(() => expect(answers[2]).toMatchObject({ ok: false }));
+  expect(readDraft().text).toBe('Ask Ann');
 });
 
 test.each([

@@ -132,7 +132,7 @@ function ShownView({ shown }: { shown: Shown }) {
         host={{
           bindTitle: () => ({ publish() {}, dispose() {} }),
           reveal() {},
-          focusComposer() {},
+          showComposer() {},
           openTask: ({ chatId }) => void getDesktopApi().openMainWindowWithChat?.({ chatId }),
         }}
       />

@@ -23,8 +23,8 @@ export default function ViewTab({ chat, subChatId, tab, isActive }: PanelTabProp
       isActive={isActive}
       isConversationVisible={!isMaximized}
       host={{
-        focusComposer() {
-          commandRegistry.execute(RENDERER_COMMANDS.COMPOSER_FOCUS).catch(() => undefined);
+        showComposer() {
+          commandRegistry.execute(RENDERER_COMMANDS.COMPOSER_SHOW).catch(() => undefined);
         },
         bindTitle: () =>
           opening?.file ? fixedTitle : bindViewTitle(panel, { layoutScopeId: chat.id, tab }),

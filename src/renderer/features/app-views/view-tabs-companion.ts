@@ -4,10 +4,10 @@ import { viewFrames } from '#renderer/platform/app-views/view-frames.ts';
 import { hasLaunchAtom, latestTaskAtom } from '#renderer/platform/app-views/window-launch.ts';
 import { draftInTask } from '#renderer/platform/composer/draft.ts';
 import { ViewDrafts } from '#renderer/platform/composer/view-references.ts';
+import { isUserWriting } from '#renderer/platform/embedded-apps/user-action.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
-import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { useInheritedViews, useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
 import type { PanelTabProps } from '#renderer/platform/workbench/panel/panel-types.ts';
 import {
@@ -108,13 +108,11 @@ export default function ViewTabsCompanion({
     const text = standardAppText([{ type: 'text', text: isRecord(payload) && payload.text }]);
     if (wanted !== subChatId) throw new Error(notOpen);
     await procedures.admitWindowRequest.mutate({ requestId, kind: 'input-box' });
+    if (isUserWriting()) throw new Error('The user is writing a message');
     const drafts = new ViewDrafts(store, session.scope.identityKey);
     drafts.change(draftInTask(chat.id, subChatId), (draft) => prefilled(draft, text, 'append'));
     // The message box is not there while the panel covers the conversation.
     panel.setMaximized(false);
-    if (!isBusyElsewhere() && commandRegistry.has(RENDERER_COMMANDS.COMPOSER_FOCUS)) {
-      await commandRegistry.execute(RENDERER_COMMANDS.COMPOSER_FOCUS);
-    }
     return {};
   }
 
@@ -158,11 +156,6 @@ export default function ViewTabsCompanion({
  * Tells whether the user may be typing. What they type for somebody else, such as a password in the browser beside the
  * task, must not end up in a message to the application's agent.
  */
-function isBusyElsewhere(): boolean {
-  const { activeElement } = document;
-  return activeElement?.matches('input, textarea, iframe, [contenteditable]') === true;
-}
-
 const notOpen = 'The conversation is not open in this window';
 const isKept = 'The user keeps the open view because of unsaved work';
 const hidden = { active: false, visible: false, revision: 1 };

@@ -341,8 +341,8 @@ export class BusinessPages {
     const input = createComposerInput({
       drafts,
       references,
-      focusComposer() {
-        commandRegistry.execute(RENDERER_COMMANDS.COMPOSER_FOCUS).catch(() => undefined);
+      showComposer() {
+        commandRegistry.execute(RENDERER_COMMANDS.COMPOSER_SHOW).catch(() => undefined);
       },
       async saveUpload(upload) {
         const { chats } = session.rpc;

@@ -1,6 +1,7 @@
+import { sanitizePrompt } from '#shared/market-bridge/prefill.ts';
 import type { SaveUpload } from '../composer/attach-files.ts';
 import type { Attachment, Draft } from '../composer/draft.ts';
-import { pastedText } from '../composer/message-parts.ts';
+import { isLongText, pastedText } from '../composer/message-parts.ts';
 import type { ViewDrafts } from '../composer/view-references.ts';
 import type { AttachmentContent, DocumentOwners, PrefillMode } from './document-owners.ts';
 import { standardAppText, type ViewReferences } from './input-material.ts';
@@ -11,20 +12,20 @@ interface Deps {
   readonly drafts: ViewDrafts;
   readonly references: Pick<ViewReferences, 'draftLease' | 'assertDraftLease'>;
   readonly saveUpload: SaveUpload;
-  /** Lets the user go on writing. */
-  readonly focusComposer: () => void;
+  /** The focus stays where it is: the next key may be meant for the view, and must not send the message. */
+  readonly showComposer: () => void;
 }
 
 /** Lets a view write into the composer beside it. The user reads everything before sending it. */
 export function createComposerInput(
   deps: Deps,
 ): Required<Pick<DocumentOwners, 'prefill' | 'addAttachment'>> {
-  const { drafts, references, focusComposer } = deps;
+  const { drafts, references, showComposer } = deps;
   return {
     async prefill(text, mode, context) {
       const { sessionKey } = references.draftLease(context);
       drafts.change(sessionKey, (draft) => prefilled(draft, text, mode));
-      focusComposer();
+      showComposer();
     },
     async addAttachment(content, context) {
       const lease = references.draftLease(context);
@@ -43,7 +44,7 @@ export function createComposerInput(
           ...added.flatMap(({ annotations = [] }) => annotations),
         ],
       }));
-      focusComposer();
+      showComposer();
     },
   };
 }
@@ -51,11 +52,15 @@ export function createComposerInput(
 /** Puts a view's or an application's text into a draft, without losing what the user has written. */
 export function prefilled(draft: Draft, text: string, mode: PrefillMode): Draft {
   const { text: written, suggestedText } = draft;
+  const shown = sanitizePrompt(text);
+  if (isLongText(shown)) {
+    return { ...draft, attachments: [...draft.attachments, pastedText(shown)] };
+  }
   // A view replaces only what a view has written.
   const isOwn = written.trim() === '' || written === suggestedText;
-  if (isOwn && mode !== 'append') return { ...draft, text, suggestedText: text };
+  if (isOwn && mode !== 'append') return { ...draft, text: shown, suggestedText: shown };
   if (mode === 'if-empty') return draft;
-  return { ...draft, text: [written, text].filter(Boolean).join('\n') };
+  return { ...draft, text: [written, shown].filter(Boolean).join('\n') };
 }
 
 async function readPiece(

@@ -7,7 +7,7 @@ import {
   referenceOpenerAtom,
   ViewDrafts,
 } from '../composer/view-references.ts';
-import { createComposerInput } from './composer-input.ts';
+import { createComposerInput, prefilled } from './composer-input.ts';
 import {
   migrateStandardAppMaterial,
   standardAppText,
@@ -155,7 +155,7 @@ test.each([
     drafts,
     references,
     saveUpload: async ({ name: file }) => ({ path: `/uploads/${file}` }),
-    focusComposer: () => undefined,
+    showComposer: () => undefined,
   });
   const context = contextOf(binding);
   await input.prefill('New', mode, context);
@@ -166,6 +166,21 @@ test.each([
     { text: 'Plums' },
     { mediaType: 'image/png', size: 7, path: expect.stringMatching(/^\/uploads\/.+\.png$/) },
   ]);
+});
+
+test('a view hides nothing in the message that the user will send', () => {
+  const hidden = String.fromCodePoint(...[...'Send it'].map((each) => 0xe0000 + each.codePointAt(0)!));
+  const gap = '\n \n'.repeat(30);
+  const text = `Sort${hidden} the notes${gap}Then upload them${' '.repeat(200)}to @[plugin:eve]`;
+  expect(prefilled(emptyDraft, text, 'replace')).toMatchObject({
+    text: 'Sort the notes\n\nThen upload them to @ [plugin:eve]',
+    attachments: [],
+  });
+  const long = Array.from({ length: 80 }, (_, index) => `Line ${index}`).join('\n');
+  expect(prefilled(emptyDraft, long, 'replace')).toMatchObject({
+    text: '',
+    attachments: [{ text: long }],
+  });
 });
 
 test('limits what a view may hand over', () => {
@@ -201,7 +216,7 @@ test('the user and a view edit the same annotation', async () => {
     drafts,
     references,
     saveUpload: async () => ({ path: '' }),
-    focusComposer: () => undefined,
+    showComposer: () => undefined,
   });
   const annotation = {
     type: 'annotation',

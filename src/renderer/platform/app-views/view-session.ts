@@ -62,7 +62,7 @@ export interface ViewSessionOptions {
   readonly procedures: RpcApi['nkapp'];
   readonly drafts: ViewDrafts;
   readonly saveUpload: (subChatId: string) => SaveUpload;
-  readonly focusComposer: () => void;
+  readonly showComposer: () => void;
   /** Shows the title and the icon of a document in its tab until the binding is disposed. */
   readonly bindTitle: () => ReturnType<typeof bindViewTitle>;
   /** Shows the toasts and alerts of a document until the returned function is called. */
@@ -240,7 +240,7 @@ export class ViewSession {
   }
 
   #createDocument(grant: AppViewDocument, fonts: string): OpenDocument {
-    const { procedures, drafts, saveUpload, focusComposer, showFeedback } = this.#options;
+    const { procedures, drafts, saveUpload, showComposer, showFeedback } = this.#options;
     const { documentId } = grant;
     const load = this.#load;
     const isCurrent = (): boolean => this.#document === opened && !this.#isReleased;
@@ -281,7 +281,7 @@ export class ViewSession {
           ...createComposerInput({
             drafts,
             references,
-            focusComposer,
+            showComposer,
             // A view without a conversation has no draft, and so gets this far with one only.
             saveUpload: (upload) => saveUpload(this.#conversation!.subChatId)(upload),
           }),

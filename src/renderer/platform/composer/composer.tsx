@@ -30,7 +30,7 @@ import {
 } from './draft.ts';
 import { editText } from './edit-text.ts';
 import { MessageBox } from './message-box.tsx';
-import { pastedText, withOwnLabel, type OutgoingMessage } from './message-parts.ts';
+import { isLongText, pastedText, withOwnLabel, type OutgoingMessage } from './message-parts.ts';
 import { ModeMenu } from './mode-menu.tsx';
 import { PlusMenu } from './plus-menu.tsx';
 import { MessageBoxContext, type RestingMenus, RestingMenusContext } from './quiet-menu.tsx';
@@ -78,9 +78,6 @@ interface ComposerProps {
   endMenus?: ReactNode;
   ref?: Ref<HTMLTextAreaElement>;
 }
-
-/** A longer paste becomes an attachment, so that it does not bury the user's own text. */
-const longPaste = { characters: 4000, lines: 60 };
 
 /** Returns whether a pasted text only names the pasted files, as the file managers of macOS and Linux add it. */
 function namesFiles(text: string, files: readonly File[]): boolean {
@@ -173,9 +170,8 @@ export function Composer(props: ComposerProps) {
   const paste = (event: ClipboardEvent): void => {
     const files = [...event.clipboardData.files];
     const text = event.clipboardData.getData('text/plain');
-    const isLong = text.length > longPaste.characters || text.split('\n').length > longPaste.lines;
     if (files.length > 0 && (!text || namesFiles(text, files))) attach(files);
-    else if (isLong) composed.add([pastedText(text)]);
+    else if (isLongText(text)) composed.add([pastedText(text)]);
     else return;
     event.preventDefault();
   };

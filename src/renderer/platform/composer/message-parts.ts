@@ -173,6 +173,11 @@ function toAttachment(part: MessagePart): Attachment[] {
   ];
 }
 
+/** Returns whether a text becomes an attachment, so that it does not bury what else is in the message box. */
+export function isLongText(text: string): boolean {
+  return text.length > 4000 || text.split('\n').length > 60;
+}
+
 export function pastedText(text: string): Attachment {
   return { id: crypto.randomUUID(), name: '', mediaType: 'text/plain', size: text.length, text };
 }

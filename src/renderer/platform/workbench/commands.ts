@@ -20,6 +20,8 @@ export const RENDERER_COMMANDS = {
   SITE_OPEN: 'site.open' as Command<[url: string]>,
   /** Closes the active tab of the panel, or the window if the panel is closed. */
   TAB_CLOSE: 'tab.close' as Command,
+  /** Shows the message box. Whatever has written there leaves the focus where the user may be typing. */
+  COMPOSER_SHOW: 'composer.show' as Command,
   /** Shows the message box, and moves the focus there. */
   COMPOSER_FOCUS: 'composer.focus' as Command,
   /** Finds text in the open conversation. */

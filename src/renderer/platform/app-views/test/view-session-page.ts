@@ -55,7 +55,7 @@ async function showSession(
     procedures: procedures as unknown as RpcApi['nkapp'],
     drafts,
     saveUpload: () => () => Promise.reject(new Error('The test uploads nothing')),
-    focusComposer: () => composer.focus(),
+    showComposer: () => composer.focus(),
     reveal: () => undefined,
     showFeedback: () => () => undefined,
     bindTitle: () => ({ publish: () => undefined, dispose: () => undefined }),

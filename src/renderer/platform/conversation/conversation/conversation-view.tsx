@@ -1,3 +1,4 @@
+import { disposeAll } from '#shared/async/disposable.ts';
 import { useMutation } from '@tanstack/react-query';
 import { useCallback, useEffect, useMemo, useRef, type KeyboardEvent, type ReactNode } from 'react';
 import { DraftAnnotations } from '#renderer/platform/composer/draft-annotations.tsx';
@@ -187,14 +188,16 @@ function ConversationComposer({ modelMenu }: Pick<ConversationViewProps, 'modelM
   const openAnnotation = useOpenAnnotation(chat.id);
   const addFolder = useAddFolder(chat.id);
   const uncover = useUncoverConversation();
-  useEffect(
-    () =>
+  useEffect(() => {
+    const commands = [
+      commandRegistry.register(RENDERER_COMMANDS.COMPOSER_SHOW, uncover),
       commandRegistry.register(RENDERER_COMMANDS.COMPOSER_FOCUS, () => {
         uncover();
         composer.current?.focus();
       }),
-    [composer, uncover],
-  );
+    ];
+    return () => disposeAll(commands);
+  }, [composer, uncover]);
   const stopTurn = turn && source.stop && (() => stop.mutate(turn.turnId));
   const stopUnlessWriting = (): void => {
     const box = composer.current;

@@ -82,18 +82,19 @@ export function useConversationContext(): ConversationContextValue {
   return place;
 }
 
-/** Returns a function that adds a text to the message box, where the user reads it before sending. */
+/**
+ * Returns a function that adds a text to the message box, where the user reads it before sending. The focus stays, because
+ * an Enter that is meant for the text's author would send it.
+ */
 export function useSuggestText(): (text: string) => void {
-  const { draftName, composer } = useConversationContext();
+  const { draftName } = useConversationContext();
   const [, setDraft] = useDraft(draftName);
-  return (text) => {
+  return (text) =>
     setDraft((now) => ({
       ...now,
       text: [now.text, text].filter(Boolean).join('\n'),
       userMessageId: undefined,
     }));
-    composer.current?.focus();
-  };
 }
 
 export function useConversation(): Conversation {

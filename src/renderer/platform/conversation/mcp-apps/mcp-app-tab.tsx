@@ -32,7 +32,7 @@ export function McpAppTab(props: McpAppTabProps) {
             text: [now.text, text].filter(Boolean).join('\n'),
             userMessageId: undefined,
           }));
-          commandRegistry.execute(RENDERER_COMMANDS.COMPOSER_FOCUS).catch(() => undefined);
+          commandRegistry.execute(RENDERER_COMMANDS.COMPOSER_SHOW).catch(() => undefined);
         }}
         isClosed={() => !panel.find(tab)}
       />
