@@ -88,8 +88,11 @@ export interface SelectedAppPackage {
   readonly manifest: Readonly<Record<string, unknown>>;
   readonly toolPageServers: readonly string[];
   readonly originVerification: AppOrigin;
-  /** The version that the package would replace. */
+  /** The version that the package would replace. Anybody can give a package the id of another application. */
   readonly installedVersion?: string;
+  readonly installedName?: string;
+  /** True if a removed application of the same id has left its data. */
+  readonly findsData?: boolean;
   readonly installedRevision?: string;
   /** True if that version was verified, and the package is not. */
   readonly replacesOfficial?: boolean;

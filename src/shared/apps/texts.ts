@@ -145,8 +145,12 @@ export const pageTexts = {
     zh: '该应用的签名已被撤销，内容可能遭到篡改，建议不要安装。',
   },
   'apps.install.replaces': {
-    en: 'This replaces version {version}. What you have stored in the app stays.',
-    zh: '这会替换 {version} 版，您在应用中保存的内容会保留。',
+    en: 'This replaces “{name}”, version {version}, and can read what you have stored there.',
+    zh: '这会替换“{name}”{version} 版，并可读取您在其中保存的内容。',
+  },
+  'apps.install.findsData': {
+    en: 'You have removed an app with the same id and kept what you had stored there. This app can read it.',
+    zh: '您卸载过一个 ID 相同的应用，并保留了其中的内容。该应用可以读取这些内容。',
   },
   'apps.connectors.title': {
     en: 'Let “{name}” connect its agent?',

@@ -29,6 +29,8 @@ export interface WorkbenchFile extends Pick<
   access: WorkbenchAccess;
   /** Set if it would replace this version. */
   installedVersion?: string;
+  /** The name of that version. Anybody can give a package the id of another workbench. */
+  installedName?: string;
   /** What that version may reach. */
   installedAccess?: WorkbenchAccess;
 }

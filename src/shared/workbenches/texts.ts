@@ -16,8 +16,8 @@ export const pageTexts = {
     zh: '此任务应用未经审核，其代码和说明可以给您的助手安排工作。请仅在信任其作者时安装。',
   },
   'workbenchMarket.file.replaces': {
-    en: 'It replaces version {version}.',
-    zh: '它将替换 {version} 版。',
+    en: 'It replaces “{name}”, version {version}.',
+    zh: '它将替换“{name}”{version} 版。',
   },
   'workbenchMarket.file.servers': {
     en: 'It exchanges data with these websites: {names}',

@@ -2,7 +2,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { formatSize } from '#renderer/platform/locale/format.ts';
 import { InstallPreviewDialog } from '#renderer/platform/market/install-preview-dialog.tsx';
 import type { AppAccess } from '#shared/apps/access.ts';
-import type { AppOrigin } from '#shared/apps/installed-apps.ts';
+import type { AppOrigin, SelectedAppPackage } from '#shared/apps/installed-apps.ts';
 import { AppAccessList } from './app-access.tsx';
 
 /** What the user agrees to when they install or update an application. */
@@ -21,6 +21,8 @@ export interface Consent {
   /** Known for packages from a file. The market's packages are verified during their installation. */
   originVerification?: AppOrigin;
   installedVersion?: string;
+  installedName?: string;
+  findsData?: boolean;
   replacesOfficial?: boolean;
   isBusy?: boolean;
   /** Why the installation has failed, if the dialog stays open for another try. */
@@ -31,7 +33,7 @@ export interface Consent {
 
 /** Says what an application may do before it is installed. */
 export function ConsentDialog({ consent }: { consent: Consent }) {
-  const { publisher, version, sizeBytes, installedVersion, originVerification } = consent;
+  const { publisher, version, sizeBytes, originVerification } = consent;
   const isUnverified = originVerification?.origin === 'unofficial';
   return (
     <InstallPreviewDialog
@@ -44,11 +46,7 @@ export function ConsentDialog({ consent }: { consent: Consent }) {
         sizeBytes === undefined ? null : t('apps.detail.size', { size: formatSize(sizeBytes) }),
       ]}
       warning={originVerification && describeOrigin(originVerification, consent.replacesOfficial)}
-      replaces={
-        installedVersion === undefined
-          ? undefined
-          : t('apps.install.replaces', { version: installedVersion })
-      }
+      replaces={describeReplaced(consent)}
       action={consent.isUpdate ? t('market.update') : undefined}
       isBusy={consent.isBusy ?? false}
       error={consent.error}
@@ -59,6 +57,20 @@ export function ConsentDialog({ consent }: { consent: Consent }) {
       <AppAccessList access={consent.access} known={consent.known} />
     </InstallPreviewDialog>
   );
+}
+
+/** Says whose data the application gets. */
+export function describeReplaced({
+  installedName,
+  installedVersion,
+  findsData,
+}: Pick<SelectedAppPackage, 'installedName' | 'installedVersion' | 'findsData'>):
+  | string
+  | undefined {
+  if (installedName !== undefined && installedVersion !== undefined) {
+    return t('apps.install.replaces', { name: installedName, version: installedVersion });
+  }
+  return findsData ? t('apps.install.findsData') : undefined;
 }
 
 /** Returns why the user should hesitate, if there is a reason. */

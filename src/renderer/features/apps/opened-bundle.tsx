@@ -11,7 +11,7 @@ import type { OpenedBundle, OpenedBundleItem } from '#shared/apps/installed-apps
 import { describeAccess } from './app-access.tsx';
 import { useRefreshApps } from './app-operations.ts';
 import { appFailureText } from './app-texts.ts';
-import { describeOrigin } from './consent-dialog.tsx';
+import { describeOrigin, describeReplaced } from './consent-dialog.tsx';
 import { usePackageName } from './use-apps.ts';
 
 /** Asks about packages that were opened together outside this program. */
@@ -146,7 +146,8 @@ function BundleItem({ item, isChosen, isDisabled, onChange }: BundleItemProps) {
       </li>
     );
   }
-  const { manifest, toolPageServers, version, installedVersion } = selected;
+  const { manifest, toolPageServers, version } = selected;
+  const replaced = describeReplaced(selected);
   const warning = describeOrigin(selected.originVerification, selected.replacesOfficial);
   return (
     <li>
@@ -165,11 +166,7 @@ function BundleItem({ item, isChosen, isDisabled, onChange }: BundleItemProps) {
           <li key={access.kind}>{describeAccess(access)}</li>
         ))}
       </ul>
-      {installedVersion !== undefined && (
-        <p className="ml-6 text-small">
-          {t('apps.install.replaces', { version: installedVersion })}
-        </p>
-      )}
+      {replaced !== undefined && <p className="ml-6 text-small">{replaced}</p>}
       {warning !== undefined && <p className="ml-6 text-small text-warning">{warning}</p>}
     </li>
   );

@@ -49,7 +49,7 @@ export default function WorkbenchIntro() {
 function FileDialog({ chosen, onClose }: { chosen: ChosenFile; onClose: () => void }) {
   const { workbenches } = useRpc();
   const localized = useLocalized();
-  const { path, access, version, installedVersion } = chosen;
+  const { path, access, version, installedVersion, installedName = '' } = chosen;
   const installation = useMutation({
     meta: { showsFailure: true },
     mutationFn: () => workbenches.installFromFile.mutate({ path, access }),
@@ -63,7 +63,8 @@ function FileDialog({ chosen, onClose }: { chosen: ChosenFile; onClose: () => vo
       facts={[version && t('workbenchMarket.version', { version })]}
       warning={t('workbenchMarket.file.trust')}
       replaces={
-        installedVersion && t('workbenchMarket.file.replaces', { version: installedVersion })
+        installedVersion &&
+        t('workbenchMarket.file.replaces', { name: installedName, version: installedVersion })
       }
       isBusy={installation.isPending}
       onInstall={() => installation.mutate()}

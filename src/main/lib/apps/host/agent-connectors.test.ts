@@ -132,6 +132,19 @@ test('what the user has agreed to holds after a restart, until the application c
   });
 });
 
+test('nobody inherits the servers of an application that was removed and left its data', async () => {
+  const { app, host, open, call } = await start();
+  const connectors = open();
+  await call(connectors, 'save', { serverName, config: echoProgram(), agentIds: ['main'] });
+  const other = { ...app, installationId: 'other', operationId: 'operation-2' };
+  await host.discoverInstalled(other);
+  for (const each of [connectors, open()]) {
+    expect(await each.findTools(appId, 'main')).toEqual([]);
+    const listed = await each.serve(other as InstalledApp, 'list', {}, {} as never);
+    expect(listed).toEqual({ connectors: [] });
+  }
+});
+
 test('servers that cannot be decrypted for now survive a change of another one', async () => {
   const { keyring, open, call } = await start();
   const save = (connectors: AppAgentConnectors, name: string) =>

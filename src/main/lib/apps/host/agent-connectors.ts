@@ -16,6 +16,7 @@ import { JsonStateFile } from '#main/lib/system/json-state-file.ts';
 import type { Secrets } from '#platform/shell/api.ts';
 import type { AgentConnectorFailure } from '#shared/apps/agents/response-events.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import { AGENT_CONNECTORS_PERMISSION } from '#shared/apps/permissions.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
@@ -42,6 +43,8 @@ const storedSchema = z.record(
   z.object({
     enabled: z.boolean(),
     agentIds: z.array(z.string()),
+    /** The installation that the user has agreed to. The data of a removed application may fall to another one of its id. */
+    installationId: z.string().default(''),
     /** The configuration, encrypted, because it can hold passwords. */
     config: z.json(),
   }),
@@ -89,8 +92,9 @@ interface Deps {
 /** The MCP servers that applications give to their own agents. The user has agreed to each. */
 export class AppAgentConnectors {
   readonly #deps: Deps;
+  /** By installation. */
   readonly #known = new Map<string, readonly KnownConnector[]>();
-  /** The applications that have connectors which could not be decrypted. The user may unlock the keyring later. */
+  /** The installations that have connectors which could not be decrypted. The user may unlock the keyring later. */
   readonly #unreadable = new Set<string>();
   readonly #changes = new KeyedMutex();
   /** By the name of the client. */
@@ -108,7 +112,7 @@ export class AppAgentConnectors {
     }
     switch (operation) {
       case 'list': {
-        const known = await this.#read(app.appId);
+        const known = await this.#read(app);
         return {
           connectors: known.map(({ serverName, enabled, agentIds }) => ({
             serverName,
@@ -123,7 +127,7 @@ export class AppAgentConnectors {
         return this.#changes.run(app.appId, () => this.#save(app, saveSchema.parse(payload)));
       case 'remove': {
         const { serverName } = removeSchema.parse(payload);
-        return this.#changes.run(app.appId, () => this.#write(app.appId, serverName, undefined));
+        return this.#changes.run(app.appId, () => this.#write(app, serverName, undefined));
       }
       default: {
         const message = `Unknown request: connectors.${operation}`;
@@ -145,7 +149,7 @@ export class AppAgentConnectors {
       const message = 'Agents of applications cannot sign in to a server';
       throw new AgentCapabilityError('INVALID_INPUT', message);
     }
-    const known = await this.#read(app.appId);
+    const known = await this.#read(app);
     const before = known.find((one) => one.serverName === serverName);
     if (!before && known.length >= maxConnectors) {
       throw new AgentCapabilityError('INVALID_INPUT', `At most ${maxConnectors} are possible`);
@@ -165,7 +169,7 @@ export class AppAgentConnectors {
       config,
       agentIds: bindings.map(({ agentId }) => agentId),
     };
-    return this.#write(app.appId, serverName, saved);
+    return this.#write(app, serverName, saved);
   }
 
   /** Connects what an agent may use, and returns the tools. A server that does not answer is left out. */
@@ -176,8 +180,9 @@ export class AppAgentConnectors {
   ): Promise<ApplicationTools['tools']> {
     const application = this.#deps.findInstalled(appId);
     if (!application?.manifest.permissions.includes(AGENT_CONNECTORS_PERMISSION)) return [];
-    await this.#read(appId);
-    const readKnown = (): readonly KnownConnector[] => this.#known.get(appId) ?? [];
+    await this.#read(application);
+    const readKnown = (): readonly KnownConnector[] =>
+      this.#known.get(application.installationId) ?? [];
     const { connectors, source } = createAppConnectorResolver({
       application,
       agentId,
@@ -287,10 +292,6 @@ export class AppAgentConnectors {
   async closeUnavailable(
     isAvailable = ({ runtimePolicy }: PrivateAppConnector) => runtimePolicy.isAvailable(),
   ): Promise<void> {
-    for (const appId of this.#known.keys()) {
-      // The user may have the data of a removed application deleted.
-      if (!this.#deps.findInstalled(appId)) this.#known.delete(appId);
-    }
     const ended = [...this.#open].filter(([, { connector }]) => !isAvailable(connector));
     await Promise.all(
       ended.map(async ([name, { instance, client }]) => {
@@ -305,10 +306,11 @@ export class AppAgentConnectors {
     return this.closeUnavailable(() => false);
   }
 
-  async #read(appId: string): Promise<readonly KnownConnector[]> {
-    const known = this.#known.get(appId);
-    if (known && !this.#unreadable.has(appId)) return known;
-    const stored = await this.#fileOf(appId).read();
+  async #read({ appId, installationId }: AppScope): Promise<readonly KnownConnector[]> {
+    const known = this.#known.get(installationId);
+    if (known && !this.#unreadable.has(installationId)) return known;
+    const all = Object.entries(await this.#fileOf(appId).read());
+    const stored = Object.fromEntries(all.filter(([, one]) => one.installationId === installationId));
     const configs = Object.fromEntries(
       Object.entries(stored).map(([serverName, { config }]) => [serverName, config]),
     );
@@ -330,9 +332,9 @@ export class AppAgentConnectors {
         config,
       } as const;
     });
-    this.#known.set(appId, read);
-    if (read.length < Object.keys(stored).length) this.#unreadable.add(appId);
-    else this.#unreadable.delete(appId);
+    this.#known.set(installationId, read);
+    if (read.length < Object.keys(stored).length) this.#unreadable.add(installationId);
+    else this.#unreadable.delete(installationId);
     return read;
   }
 
@@ -341,21 +343,23 @@ export class AppAgentConnectors {
    * decrypted while the keyring is locked.
    */
   async #write(
-    appId: string,
+    app: AppScope,
     serverName: string,
     saved: KnownConnector | undefined,
   ): Promise<null> {
-    const known = await this.#read(appId);
+    const { appId, installationId } = app;
+    const known = await this.#read(app);
     const others = known.filter((one) => one.serverName !== serverName);
     const entry = saved && {
       enabled: saved.enabled,
       agentIds: [...saved.agentIds],
+      installationId,
       config: { ...encodeParameter(JSON.stringify(saved.config), this.#deps.getSecrets()) },
     };
     await this.#fileOf(appId).update(({ [serverName]: _before, ...stored }) =>
       entry ? { ...stored, [serverName]: entry } : stored,
     );
-    this.#known.set(appId, saved ? [...others, saved] : others);
+    this.#known.set(installationId, saved ? [...others, saved] : others);
     await this.closeUnavailable();
     return null;
   }

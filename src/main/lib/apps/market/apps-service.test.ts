@@ -213,10 +213,16 @@ it('installs a package from a file only over the version that the user has read 
   const { archive } = await buildRelease('1.0.0');
   const select = () => service.selectPackage({ fileName: 'app.nkapp', content: archive });
   const early = await select();
+  expect(early.findsData).toBeUndefined();
+  state.host.apps.hasLeftData = true;
+  expect((await select()).findsData).toBe(true);
   expect(await settle(service.install(appId, (await offer()).packageRef))).toBe('done');
   expect(await settle(service.installSelected(early))).toBe('installation-changed');
   expect(service.listInstalled().items).toMatchObject([{ version: '1.1.0' }]);
   const informed = await select();
+  const { version: installedVersion, name: installedName } = service.listInstalled().items[0]!;
+  expect(informed).toMatchObject({ installedVersion, installedName });
+  expect(informed.findsData).toBeUndefined();
   installMeanwhile(state.host);
   expect(await settle(service.installSelected(informed))).toBe('installation-changed');
   expect(await settle(service.installSelected(await select()))).toBe('done');

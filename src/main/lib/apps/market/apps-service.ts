@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
+import { getLanguage } from '#main/lib/desktop/language.ts';
 import type { AppAccess } from '#shared/apps/access.ts';
+import { nameOfApp } from '#shared/apps/app-name.ts';
 import type { AppOpenMode } from '#shared/apps/manifest.ts';
 import type {
   AppOperationType,
@@ -425,6 +427,7 @@ export class AppsService {
     const { appId, version } = staged.package;
     const { inspection, originVerification } = staged;
     const installed = this.#find(appId);
+    const findsData = !installed && (await packages.hasData(appId));
     return {
       token: staged.token,
       archiveSha256: staged.archiveSha256,
@@ -433,8 +436,10 @@ export class AppsService {
       manifest: inspection.rawManifest,
       toolPageServers: inspection.toolPageServers,
       originVerification,
+      ...(findsData && { findsData }),
       ...(installed && {
         installedVersion: installed.version,
+        installedName: nameOfApp(installed, getLanguage()),
         installedRevision: installed.revision,
         replacesOfficial:
           installed.originVerification?.origin === 'official' &&

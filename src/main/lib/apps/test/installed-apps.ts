@@ -16,6 +16,8 @@ export class TestInstalledApps implements PackageLifecycle, PackageStore {
   readonly #changed = new Emitter();
   status: 'pending' | 'ready' = 'ready';
   protectedAppIds: readonly string[] = [];
+  /** Whether a removed application has left its data. */
+  hasLeftData = false;
   /** Runs in the middle of an installation. */
   beforeCommit = async (): Promise<void> => {};
 
@@ -38,6 +40,10 @@ export class TestInstalledApps implements PackageLifecycle, PackageStore {
       };
     });
     return { status: this.status, generation: 0, items };
+  }
+
+  async hasData(): Promise<boolean> {
+    return this.hasLeftData;
   }
 
   async list(): Promise<InstallationRecord[]> {

@@ -30,7 +30,7 @@ const maxTokenDraws = 8;
 const tokenForm = /^[\da-f]{32,128}$/i;
 
 /** The installed packages of an identity. */
-export type PackageStore = Pick<AppPackageManager, 'list' | 'inspectLocalArchive'>;
+export type PackageStore = Pick<AppPackageManager, 'list' | 'inspectLocalArchive' | 'hasData'>;
 
 /** What runs, installs and removes the applications of an identity. */
 export type PackageLifecycle = Pick<
@@ -138,6 +138,11 @@ export class NkappPackageManagementService {
     this.#options.assertUserAccess();
     const records = await this.#options.packageStore.list();
     return records.map((record) => this.#summarize(record, allowProtectedReplace));
+  }
+
+  /** Returns whether an application of this id has stored anything, also one that was removed. */
+  hasData(appId: string): Promise<boolean> {
+    return this.#options.packageStore.hasData(appId);
   }
 
   /** Returns what an installed application may do. */

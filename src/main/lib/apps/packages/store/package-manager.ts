@@ -428,6 +428,12 @@ export class AppPackageManager {
     });
   }
 
+  /** Returns whether an application of this id has stored anything, also one that was removed. */
+  async hasData(appId: string): Promise<boolean> {
+    const names = await readdir(path.join(this.#options.dataRoot, appId)).catch(() => []);
+    return names.length > 0;
+  }
+
   async listDamaged(): Promise<DamagedApp[]> {
     await this.initialize();
     return this.#findDamaged(await this.#store.readRegistry());

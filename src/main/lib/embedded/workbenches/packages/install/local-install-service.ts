@@ -5,6 +5,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { unpackZip } from '#main/lib/system/unpack.ts';
 import { CodedError, errorMessage, hasErrorCode } from '#shared/errors.ts';
+import { escapeHidden } from '#shared/hidden-characters.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { WorkbenchAccess, WorkbenchFile } from '#shared/workbenches/records.ts';
 import { captureVadavorInstallOwner, type VadavorInstallOwner } from '../install-owner.ts';
@@ -99,6 +100,7 @@ export class VadavorLocalInstallService {
         access: describeGuestAccess(config.mcp?.security, allowedOrigins),
         ...(installed && {
           installedVersion: installed.manifest.version ?? unknownVersion,
+          installedName: escapeHidden(installed.manifest.name),
           installedAccess: describeGuestAccess(
             installed.config.mcp?.security,
             installed.allowedOrigins,
