@@ -70,8 +70,8 @@ export const pageTexts = {
     zh: '给助手安排工作。即使已允许完全访问，需要批准的操作仍会先征求您的同意。',
   },
   'apps.access.files': {
-    en: 'Open files that you choose: {names}',
-    zh: '打开您选择的文件：{names}',
+    en: 'Open and change files that you choose: {names}',
+    zh: '打开并更改您选择的文件：{names}',
   },
   'apps.access.network': {
     en: 'Exchange data with these websites: {names}',
