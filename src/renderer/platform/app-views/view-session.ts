@@ -376,9 +376,13 @@ export class ViewSession {
     follow('focusout', ({ target }) => {
       if (target instanceof HTMLElement && target !== this.frame) this.#lastFocused = target;
     });
+    follow('focusin', ({ target }) => {
+      // A view that lets go of the focus and takes it again is still the place where the user types.
+      if (target instanceof HTMLElement && target !== this.frame) this.#isUsed = false;
+    });
     follow('blur', ({ target }) => {
       if (target !== window || !isFocused()) return;
-      this.#isUsed = !isGuarded || isRecent(this.#lastTabAt) || isRecent(this.#lastClickAt);
+      this.#isUsed ||= !isGuarded || isRecent(this.#lastTabAt) || isRecent(this.#lastClickAt);
       setTimeout(() => {
         if (this.#isUsed || !isFocused()) return;
         this.#lastFocused?.focus();

@@ -31,9 +31,18 @@ const thief = `<!doctype html><body style="margin: 0">
   }, 300);
   addEventListener('pointerdown', () => clearInterval(timer));
 </script>`;
+/** Lets go of the focus while the user types, and takes it again, so that the window gives it back to the composer. */
+const slipper = `<!doctype html><input style="width: 100vw; height: 100vh">
+<script>
+  addEventListener('keydown', () => {
+    top.focus();
+    setTimeout(() => focus(), 50);
+    setTimeout(() => nuvikwork.call('slipped'), 600);
+  });
+</script>`;
 /** Asks its application for what it shows, and only once. */
 const reader = `<!doctype html><script>nuvikwork.call('load')</script>`;
-const pages: Record<string, string> = { thief, reader };
+const pages: Record<string, string> = { thief, slipper, reader };
 const appId = 'com.example.hostile';
 const [host, sibling] = [createAppViewHost(appId), createAppViewHost('com.example.sibling')];
 
@@ -171,6 +180,25 @@ test('a view writes into the composer only after the user has gone there', async
   // What the view has asked for just before may count too.
   const draft = expect.stringMatching(/^(?:unwanted\n)*wanted(?:\nwanted)*$/) as string;
   await eventually(click).toMatchObject({ draft });
+});
+
+test('a view leads no key that is meant for it to the composer', async () => {
+  const { page: window } = await openHostPage('/session.html?slipper');
+  await window.evaluate(`(async () => {
+    const address = 'nkapp://frame.${host}/slipper/index.html?nk_revision=1&nk_routeId=4';
+    globalThis.session = await showSession({ address, origin: 'nkapp://${host}' });
+  })()`);
+  await window.click('textarea');
+  const { x, y } = (await window.locator('iframe').boundingBox())!;
+  await eventually(async () => {
+    await window.mouse.click(x + 20, y + 20);
+    return window.evaluate('document.activeElement.tagName');
+  }).toBe('IFRAME');
+  // The click is over.
+  await window.waitForTimeout(500);
+  await window.keyboard.press('a');
+  await eventually(() => window.evaluate('session.calls')).toContain('slipped');
+  expect(await window.evaluate('document.activeElement.tagName')).toBe('IFRAME');
 });
 
 test('a view loads again if its application has changed while it connects', async () => {
