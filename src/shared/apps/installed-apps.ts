@@ -91,6 +91,8 @@ export interface SelectedAppPackage {
   /** The version that the package would replace. Anybody can give a package the id of another application. */
   readonly installedVersion?: string;
   readonly installedName?: string;
+  /** True if an application of another id has the same name. */
+  readonly hasNamesake?: boolean;
   /** True if a removed application of the same id has left its data. */
   readonly findsData?: boolean;
   readonly installedRevision?: string;

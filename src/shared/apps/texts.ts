@@ -148,6 +148,10 @@ export const pageTexts = {
     en: 'This replaces “{name}”, version {version}, and can read what you have stored there.',
     zh: '这会替换“{name}”{version} 版，并可读取您在其中保存的内容。',
   },
+  'apps.install.hasNamesake': {
+    en: 'You have another app with this name. This one does not replace it, and its questions will look the same.',
+    zh: '您已有一个同名应用。此应用不会替换它，而两者的询问看起来会相同。',
+  },
   'apps.install.findsData': {
     en: 'You have removed an app with the same id and kept what you had stored there. This app can read it.',
     zh: '您卸载过一个 ID 相同的应用，并保留了其中的内容。该应用可以读取这些内容。',

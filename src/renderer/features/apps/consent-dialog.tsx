@@ -23,6 +23,7 @@ export interface Consent {
   installedVersion?: string;
   installedName?: string;
   findsData?: boolean;
+  hasNamesake?: boolean;
   replacesOfficial?: boolean;
   isBusy?: boolean;
   /** Why the installation has failed, if the dialog stays open for another try. */
@@ -59,18 +60,24 @@ export function ConsentDialog({ consent }: { consent: Consent }) {
   );
 }
 
-/** Says whose data the application gets. */
+/** Says for which other application the user could take this one, or whose data it gets. */
 export function describeReplaced({
   installedName,
   installedVersion,
   findsData,
-}: Pick<SelectedAppPackage, 'installedName' | 'installedVersion' | 'findsData'>):
-  | string
-  | undefined {
-  if (installedName !== undefined && installedVersion !== undefined) {
-    return t('apps.install.replaces', { name: installedName, version: installedVersion });
-  }
-  return findsData ? t('apps.install.findsData') : undefined;
+  hasNamesake,
+}: Pick<
+  SelectedAppPackage,
+  'installedName' | 'installedVersion' | 'findsData' | 'hasNamesake'
+>): string | undefined {
+  const texts = [
+    hasNamesake && t('apps.install.hasNamesake'),
+    installedName !== undefined &&
+      installedVersion !== undefined &&
+      t('apps.install.replaces', { name: installedName, version: installedVersion }),
+    findsData && t('apps.install.findsData'),
+  ];
+  return texts.filter(Boolean).join(' ') || undefined;
 }
 
 /** Returns why the user should hesitate, if there is a reason. */

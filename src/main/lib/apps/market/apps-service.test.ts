@@ -223,6 +223,15 @@ it('installs a package from a file only over the version that the user has read 
   const { version: installedVersion, name: installedName } = service.listInstalled().items[0]!;
   expect(informed).toMatchObject({ installedVersion, installedName });
   expect(informed.findsData).toBeUndefined();
+  expect(informed.hasNamesake).toBeUndefined();
+  const sample = await readSamplePackage();
+  const renamed = Object.entries(sample).map(([name, content]) => [
+    name,
+    typeof content === 'string' ? content.replaceAll(appId, 'com.example.namesake') : content,
+  ]);
+  const namesake = readFileSync(await writePackage(Object.fromEntries(renamed) as PackageFiles));
+  const file = { fileName: 'app.nkapp', content: namesake };
+  expect(await service.selectPackage(file)).toMatchObject({ hasNamesake: true });
   installMeanwhile(state.host);
   expect(await settle(service.installSelected(informed))).toBe('installation-changed');
   expect(await settle(service.installSelected(await select()))).toBe('done');

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import type { AppAccess } from '#shared/apps/access.ts';
-import { nameOfApp } from '#shared/apps/app-name.ts';
+import { type NamedApp, nameOfApp } from '#shared/apps/app-name.ts';
 import type { AppOpenMode } from '#shared/apps/manifest.ts';
 import type {
   AppOperationType,
@@ -427,6 +427,9 @@ export class AppsService {
     const { appId, version } = staged.package;
     const { inspection, originVerification } = staged;
     const installed = this.#find(appId);
+    const name = readableName(inspection.manifest);
+    const items = this.#deps.readHost()?.lifecycle.managementSnapshot.items ?? [];
+    const hasNamesake = items.some((app) => app.appId !== appId && readableName(app) === name);
     const findsData = !installed && (await packages.hasData(appId));
     return {
       token: staged.token,
@@ -437,6 +440,7 @@ export class AppsService {
       toolPageServers: inspection.toolPageServers,
       originVerification,
       ...(findsData && { findsData }),
+      ...(hasNamesake && { hasNamesake }),
       ...(installed && {
         installedVersion: installed.version,
         installedName: nameOfApp(installed, getLanguage()),
@@ -568,6 +572,11 @@ function isInternal(appId: string, host: AppsHost | undefined): boolean {
 
 function isHidden(record: Pick<ManagementItem, 'presentation'> | undefined): boolean {
   return record?.presentation?.hidden === true;
+}
+
+/** Returns what users take for the same name. */
+function readableName(app: NamedApp): string {
+  return nameOfApp(app, getLanguage()).normalize('NFKC').toLowerCase().replaceAll(/\s+/g, ' ').trim();
 }
 
 /** Returns what pages learn about an installed application. */
