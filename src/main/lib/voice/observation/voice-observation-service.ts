@@ -10,6 +10,7 @@ import {
   voiceEntries,
   type VoiceEntry,
 } from '#shared/voice/observations.ts';
+import { AttemptNodes, type NodeKind, type VoiceNode } from './attempt-nodes.ts';
 import { projectVoiceFields, type VoiceFields } from './voice-fields.ts';
 
 interface Environment {
@@ -33,16 +34,6 @@ interface Deps {
   log: (record: Record<string, unknown>) => void;
 }
 
-type NodeKind = PageNodeKind | 'gateway_response';
-
-interface VoiceNode {
-  kind: NodeKind;
-  clock: 'renderer' | 'main';
-  observedAtMs: number;
-  seq: number;
-  [field: string]: unknown;
-}
-
 interface AttemptContext {
   attempt_started_at: number;
   app_version: string;
@@ -64,12 +55,11 @@ interface Attempt {
   owner: string;
   valid: () => boolean;
   context: AttemptContext;
-  nodes: VoiceNode[];
+  nodes: AttemptNodes;
   /** The highest `seq` that the page has sent. */
   seq: number;
   /** How many numbers the page has skipped. */
   gaps: number;
-  dropped: number;
   sealed: boolean;
   cancelSeal?: Dispose;
   summarized: boolean;
@@ -82,25 +72,12 @@ interface Batch {
   nodes: { seq: number; kind: PageNodeKind; fields: VoiceFields }[];
 }
 
-/** One node of these stands for all, and is not logged each time. */
-const aggregateKinds = new Set<NodeKind>(['meter', 'gateway_response']);
-/** Explain how an attempt went. Other nodes make room for them. */
-const criticalKinds = new Set<NodeKind>([
-  'media_prepare_failed',
-  'media_ready',
-  'media_failed',
-  'task_finished',
-  'cleanup',
-  'attempt_finished',
-]);
-
 const maxStartsPerWindow = 4;
 const maxBatchesPerWindow = 16;
 const rateWindowMs = 1000;
 const maxStarts = 32;
 const startLifetimeMs = 1_800_000;
 const maxAttempts = 32;
-const maxNodes = 64;
 const maxStateBytes = 261_120;
 const maxTombstones = 1024;
 const sealDelayMs = 250;
@@ -173,10 +150,9 @@ export class VoiceObservationService {
       id,
       lease,
       owner,
-      nodes: [],
+      nodes: new AttemptNodes(),
       seq: 0,
       gaps: 0,
-      dropped: 0,
       sealed: false,
       summarized: false,
       nativeSeq: 1,
@@ -197,7 +173,7 @@ export class VoiceObservationService {
       this.#rejected += 1;
       return false;
     }
-    attempt.dropped = Math.max(attempt.dropped, batch.dropped);
+    attempt.nodes.dropped = Math.max(attempt.nodes.dropped, batch.dropped);
     for (const { seq, kind, fields } of batch.nodes) {
       if (seq <= attempt.seq) continue;
       attempt.gaps += seq - attempt.seq - 1;
@@ -218,7 +194,7 @@ export class VoiceObservationService {
     if (!attempt) return;
     const fields = projectVoiceFields(input);
     const { responseBytes, statusCode } = fields;
-    const known = attempt.nodes.find(
+    const known = attempt.nodes.all.find(
       (node) => node.kind === kind && node.operation === fields.operation && node.clock === 'main',
     );
     const firstFailureStatus =
@@ -249,7 +225,7 @@ export class VoiceObservationService {
         ...describe(attempt),
         ...attempt.context,
         sealed: attempt.sealed,
-        nodes: attempt.nodes,
+        nodes: attempt.nodes.all,
       })),
     };
   }
@@ -290,7 +266,7 @@ export class VoiceObservationService {
     attempt.summarized = true;
     this.#remember(attempt.id);
     const durationMs = Math.max(0, this.#deps.monotonic() - attempt.startedMono);
-    const aggregates = attempt.nodes.filter(({ kind }) => aggregateKinds.has(kind));
+    const aggregates = attempt.nodes.aggregates;
     const summary = { ...describe(attempt), isAbandoned, durationMs, aggregates };
     this.#deps.log({ schemaVersion: 1, ...summary });
   }
@@ -311,30 +287,7 @@ export class VoiceObservationService {
   }
 
   #append(attempt: Attempt, node: VoiceNode): void {
-    const { nodes } = attempt;
-    const isAggregate = aggregateKinds.has(node.kind);
-    const isCritical = criticalKinds.has(node.kind);
-    const position = nodes.findIndex(
-      (each) =>
-        (isAggregate || isCritical) &&
-        each.kind === node.kind &&
-        (!isAggregate || each.operation === node.operation) &&
-        (node.kind !== 'gateway_response' || each.clock === node.clock),
-    );
-    if (position !== -1) {
-      // The first failure is the cause of the later ones.
-      if (node.kind === 'media_prepare_failed') return;
-      nodes[position] = isCritical ? node : { ...nodes[position], ...node };
-    } else {
-      if (nodes.length >= (isCritical ? maxNodes : maxNodes - criticalKinds.size)) {
-        attempt.dropped += 1;
-        const evicted = isCritical ? findEvictable(nodes) : -1;
-        if (evicted === -1) return;
-        nodes.splice(evicted, 1);
-      }
-      nodes.push(node);
-    }
-    if (isAggregate) return;
+    if (!attempt.nodes.add(node)) return;
     const receivedAt = new Date(this.#deps.now()).toISOString();
     this.#deps.log({ schemaVersion: 1, voiceAttemptId: attempt.id, receivedAt, ...node });
   }
@@ -347,10 +300,7 @@ export class VoiceObservationService {
         this.#attempts.delete(done.lease);
         continue;
       }
-      const largest = attempts.find(({ nodes }) => nodes.some(isOptional));
-      if (!largest) return;
-      largest.nodes.splice(largest.nodes.findIndex(isOptional), 1);
-      largest.dropped += 1;
+      if (!attempts.some(({ nodes }) => nodes.dropOptional())) return;
     }
   }
 
@@ -387,17 +337,7 @@ function isSeq(value: unknown): value is number {
   return Number.isSafeInteger(value) && Number(value) >= 0;
 }
 
-function isOptional({ kind }: VoiceNode): boolean {
-  return !criticalKinds.has(kind);
-}
-
-/** Returns the node that makes room for a critical one, or -1. */
-function findEvictable(nodes: readonly VoiceNode[]): number {
-  const optional = nodes.findIndex(isOptional);
-  if (optional !== -1) return optional;
-  return nodes.findIndex(({ kind }) => kind !== 'media_prepare_failed');
-}
-
-function describe({ id, nodes, gaps, dropped, summarized }: Attempt) {
-  return { voiceAttemptId: id, nodeCount: nodes.length, gaps, dropped, summarized };
+function describe({ id, nodes, gaps, summarized }: Attempt) {
+  const { all, dropped } = nodes;
+  return { voiceAttemptId: id, nodeCount: all.length, gaps, dropped, summarized };
 }
