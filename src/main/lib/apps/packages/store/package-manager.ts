@@ -31,7 +31,8 @@ import {
   type MaintenanceTask,
   markOldVersionDirectories,
 } from './maintenance.ts';
-import { AppPackageStore, type InstallationRegistry, storeError } from './package-store.ts';
+import { AppPackageStore, type InstallationRegistry } from './package-store.ts';
+import { storeError } from './store-files.ts';
 import { StoreWriteLock } from './write-lock.ts';
 
 const maxAllocationAttempts = 32;

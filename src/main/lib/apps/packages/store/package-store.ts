@@ -1,23 +1,32 @@
 import { lstat, mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
-import { createFileAtomic, writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import { createFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { isAppId } from '#shared/apps/structure.ts';
-import { errorCode, errorMessage } from '#shared/errors.ts';
+import { errorMessage } from '#shared/errors.ts';
 import { isPlainRecord } from '#shared/json.ts';
 import {
   createShortDirectoryName,
   packageStoreLayout,
   REGISTRY_SCHEMA_VERSION,
 } from '../../constants.ts';
-import { AppPackageError, type AppPackageErrorDetails, type AppPackagePhase } from '../errors.ts';
+import { AppPackageError } from '../errors.ts';
 import {
   type InstallationRecord,
   installationRecordSchema,
   operationIdSchema,
 } from './installation-record.ts';
 import { journalSchema, type OperationJournal } from './journal.ts';
+import {
+  assertMember,
+  corrupted,
+  exists,
+  ignoreMissing,
+  storeError,
+  toJson,
+  writeJsonAtomically,
+} from './store-files.ts';
 
 const shortName = /^[\da-f]{12}$/;
 const incomingPrefix = '.incoming-';
@@ -161,32 +170,7 @@ export class AppPackageStore {
       apps: Object.fromEntries<unknown>([...rejected, ...apps]),
       ...(builtinInstallSuppressions && { builtinInstallSuppressions }),
     };
-    await this.writeJsonAtomically(this.#registryFile, content, assertCurrent);
-  }
-
-  async writeJsonAtomically(
-    file: string,
-    value: unknown,
-    assertCurrent?: () => void,
-  ): Promise<void> {
-    let refusal: { readonly error: unknown } | undefined;
-    const beforePublish = (): void => {
-      try {
-        assertCurrent?.();
-      } catch (error) {
-        refusal = { error };
-        throw error;
-      }
-    };
-    try {
-      await writeFileAtomic(file, toJson(value), { beforePublish });
-    } catch (error) {
-      // The caller knows its own error better than a failed write.
-      if (refusal) throw refusal.error;
-      throw storeError('APP_PACKAGE_STORE_IO_FAILED', 'state', '无法原子写入包管理器状态。', {
-        cause: error,
-      });
-    }
+    await writeJsonAtomically(this.#registryFile, content, assertCurrent);
   }
 
   /** Returns where the record's files must lie. Throws if it names any other place. */
@@ -298,7 +282,7 @@ export class AppPackageStore {
   }
 
   async writeJournal(directory: string, journal: OperationJournal): Promise<void> {
-    await this.writeJsonAtomically(path.join(directory, journalFile), journal);
+    await writeJsonAtomically(path.join(directory, journalFile), journal);
   }
 
   /** Deletes the directory of an operation. Does nothing if it is gone. */
@@ -339,7 +323,7 @@ export class AppPackageStore {
   async backupDamagedRecord(appId: string, record: unknown, name: string): Promise<void> {
     const directory = await this.#createSetAsideDirectory();
     const file = path.join(directory, `record-${name}.json`);
-    await this.writeJsonAtomically(file, { appId, record });
+    await writeJsonAtomically(file, { appId, record });
   }
 
   async #createSetAsideDirectory(): Promise<string> {
@@ -385,44 +369,6 @@ export async function readPackageManifestIdentity(
   return { appId: id, version };
 }
 
-async function assertMember(
-  file: string,
-  kind: 'file' | 'directory',
-  label: string,
-): Promise<void> {
-  const stats = await lstat(file).catch(ignoreMissing);
-  if (kind === 'file' ? stats?.isFile() : stats?.isDirectory()) return;
-  const expected = kind === 'file' ? '普通文件' : '目录';
-  throw corrupted(`${label}不存在或不是${expected}。`);
-}
-
-async function exists(file: string): Promise<boolean> {
-  return (await lstat(file).catch(ignoreMissing)) !== undefined;
-}
-
-function ignoreMissing(error: unknown): undefined {
-  if (errorCode(error) !== 'ENOENT') throw error;
-}
-
-function toJson(value: unknown): string {
-  return `${JSON.stringify(value, null, 2)}\n`;
-}
-
 function invalidMarker(): AppPackageError {
   return storeError('APP_PACKAGE_ROOT_NOT_MANAGED', 'state', '包管理器根目录标记无效。');
-}
-
-function corrupted(message: string, details?: AppPackageErrorDetails): AppPackageError {
-  return storeError('APP_PACKAGE_STATE_CORRUPTED', 'state', message, {
-    ...(details && { details }),
-  });
-}
-
-export function storeError(
-  code: AppPackageError['code'],
-  phase: AppPackagePhase,
-  message: string,
-  options?: { details?: AppPackageErrorDetails; cause?: unknown },
-): AppPackageError {
-  return new AppPackageError(code, phase, message, options);
 }
