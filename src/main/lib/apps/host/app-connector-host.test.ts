@@ -4,7 +4,7 @@ import { describe, expect, test } from 'vitest';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
 import { eventually } from '#test/eventually.ts';
 import { createInstalledOwnerId } from '../constants.ts';
-import { AppServiceMcpTransport } from './app-connector-host.ts';
+import { AppServiceMcpTransport } from './app-service-transport.ts';
 import { sampleAppId, startTestHost, unpackSample } from './test/installed-sample.ts';
 
 const obstacle = await findConfinementObstacle();
