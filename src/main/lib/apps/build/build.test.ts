@@ -13,7 +13,7 @@ import { delay } from '#shared/async/abort.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { type CategoryLogger, silentLogger } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import type { AppLogEntry } from '../logs/app-log-store.ts';
+import type { AppLogEntry } from '../logs/app-log-query.ts';
 import type { AppBuildJob } from './build-jobs.ts';
 import { createAppBuildEnvironment, probeAppBuildSandbox } from './build-sandbox.ts';
 import {

@@ -1,7 +1,7 @@
 import type { AppScope } from '#shared/apps/installed-apps.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { AppLogEntry } from '../logs/app-log-store.ts';
+import type { AppLogEntry } from '../logs/app-log-query.ts';
 import { redactKnownSecrets } from '../runtime/worker-logs.ts';
 
 /** One view of an installed application. */

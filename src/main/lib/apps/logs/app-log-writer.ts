@@ -1,7 +1,8 @@
 import type { PageLogLine } from '#main/lib/mcp/servers/pool-client.ts';
 import type { WorkerIdentity, WorkerOutput } from '#platform/app-runtime/protocol.ts';
 import { redactRuntimeLogText, type WorkerLogRecord } from '../runtime/worker-logs.ts';
-import type { AppLogEntry, AppLogStore } from './app-log-store.ts';
+import type { AppLogEntry } from './app-log-query.ts';
+import type { AppLogStore } from './app-log-store.ts';
 
 const maxOutputLength = 2048;
 

@@ -3,7 +3,8 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import { errorCode } from '#shared/errors.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { type AppLogEntry, AppLogStore } from './app-log-store.ts';
+import type { AppLogEntry } from './app-log-query.ts';
+import { AppLogStore } from './app-log-store.ts';
 import { AppLogWriter } from './app-log-writer.ts';
 
 const march = Date.parse('2026-03-01T12:00:00Z');
