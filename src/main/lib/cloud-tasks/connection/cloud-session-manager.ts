@@ -7,6 +7,7 @@ import { errorMessage } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import { EventBus } from './event-bus.ts';
 import { JoinedSession } from './joined-session.ts';
+import { LatestOperation } from './latest-operation.ts';
 import { scopeSessionCache, type SessionCache } from './session-cache.ts';
 import { type CloudSessionEvent, normalizeEvent, StatusTracker } from './session-events.ts';
 import { maxPages, SessionLists, type SourceContext, type SourceOptions } from './session-lists.ts';
@@ -14,8 +15,9 @@ import {
   DesktopJoinError,
   type DesktopTarget,
   parseDesktopJoinAck,
+  resolveSessionRef,
   type SessionRef,
-  validateDesktopTarget,
+  withoutEventStream,
 } from './session-target.ts';
 import type { SessionBinding, SessionTransport, TransportEvent } from './session-transport.ts';
 import type { ConnectionState, Payload } from './ws-client.ts';
@@ -70,8 +72,7 @@ export class CloudSessionManager extends SessionLists<Options> {
   #isJoined = false;
   /** Whether the computer has replaced the session's history since it was read. */
   #isInvalidated = false;
-  #operation: { name: string; controller: AbortController } | undefined;
-  #lastOperation: Promise<unknown> = Promise.resolve();
+  readonly #operations = new LatestOperation();
 
   constructor(options: Options) {
     super(options);
@@ -115,18 +116,19 @@ export class CloudSessionManager extends SessionLists<Options> {
 
   /** Reads the history of a session and follows it from there, in place of the session that was joined before. */
   async loadSession(session: SessionRef | string, target?: DesktopTarget): Promise<void> {
-    const ref = this.#resolveRef(session, target);
-    await this.#run('loadSession', (signal) => this.#load(ref, signal));
+    const ref = resolveSessionRef(session, this.options.defaultSourceId, target);
+    this.getContext(ref.sourceId);
+    await this.#operations.run('loadSession', (signal) => this.#load(ref, signal));
   }
 
   async leaveSession(): Promise<void> {
-    await this.#run('leaveSession', () => this.#leave());
+    await this.#operations.run('leaveSession', () => this.#leave());
   }
 
   /** Ends all connections. The manager can be used again. */
   disconnect(): void {
     const error = new Error('WebSocket disconnected');
-    this.#operation?.controller.abort(error);
+    this.#operations.abort(error);
     this.abortLists(error);
     this.#endSession('disconnected');
     for (const { transports } of this.contexts.values()) transports.chat.disconnect();
@@ -160,49 +162,6 @@ export class CloudSessionManager extends SessionLists<Options> {
 
   answerQuestion(answer: Parameters<SessionTransport['answerQuestion']>[1]): Promise<void> {
     return this.#command((chat, sessionId) => chat.answerQuestion(sessionId, answer));
-  }
-
-  #resolveRef(session: SessionRef | string, target?: DesktopTarget): SessionRef {
-    const given: SessionRef =
-      typeof session === 'string'
-        ? { sourceId: this.options.defaultSourceId, sessionId: session }
-        : session;
-    const { sourceId, sessionId } = given;
-    if (sessionId.trim() === '') throw new Error('Session ID must not be empty');
-    this.getContext(sourceId);
-    const conflicts = (['deviceId', 'eventStreamId'] as const).some(
-      (key) =>
-        given[key] !== undefined && target?.[key] !== undefined && given[key] !== target[key],
-    );
-    if (conflicts) throw new Error('Conflicting session device targets');
-    const { deviceId, eventStreamId } = { ...given, ...target };
-    if (deviceId === undefined) {
-      if (eventStreamId !== undefined) throw new Error('eventStreamId requires deviceId');
-      return Object.freeze({ sourceId, sessionId });
-    }
-    const device = validateDesktopTarget({ deviceId, eventStreamId });
-    return Object.freeze({ sourceId, sessionId, ...device });
-  }
-
-  /** Runs an operation that changes the joined session. It stops the one before it and waits until that has ended. */
-  async #run<Result>(
-    name: string,
-    work: (signal: AbortSignal) => Promise<Result>,
-  ): Promise<Result> {
-    const overtaken = this.#operation;
-    overtaken?.controller.abort(new Error(`${overtaken.name} superseded`));
-    const operation = { name, controller: new AbortController() };
-    this.#operation = operation;
-    const { signal } = operation.controller;
-    const running = this.#lastOperation.then(() => {
-      signal.throwIfAborted();
-      return work(signal);
-    });
-    const finish = (): void => {
-      if (this.#operation === operation) this.#operation = undefined;
-    };
-    this.#lastOperation = running.then(finish, finish);
-    return running;
   }
 
   async #load(ref: SessionRef, signal: AbortSignal): Promise<void> {
@@ -367,10 +326,12 @@ export class CloudSessionManager extends SessionLists<Options> {
   async #rejoin(context: SourceContext, session: JoinedSession): Promise<void> {
     const { log } = this.options;
     try {
-      const binding = await this.#run('rejoin', (signal) => this.#join(context, session, signal));
+      const binding = await this.#operations.run('rejoin', (signal) =>
+        this.#join(context, session, signal),
+      );
       binding.start();
     } catch (error) {
-      if (this.#session !== session || this.#operation) return;
+      if (this.#session !== session || this.#operations.isRunning) return;
       log.warn('Failed to join a session again', { error: errorMessage(error) });
       const { chat } = context.transports;
       if (isSessionGone(error)) {
@@ -404,7 +365,7 @@ export class CloudSessionManager extends SessionLists<Options> {
     if (state === 'disconnected') this.#endSession('disconnected');
     else if (state !== 'connected') this.#phase = 'joining';
     // An operation that is running joins or leaves by itself.
-    else if (!this.#operation) void this.#rejoin(context, session);
+    else if (!this.#operations.isRunning) void this.#rejoin(context, session);
   }
 
   async #leave(): Promise<void> {
@@ -427,11 +388,6 @@ export class CloudSessionManager extends SessionLists<Options> {
     if (sessionId === null || !this.#context) throw new Error('No session is joined');
     return send(this.#context.transports.chat, sessionId);
   }
-}
-
-/** The computer keeps another history of the session by now. */
-function withoutEventStream({ eventStreamId: _outdated, ...ref }: SessionRef): SessionRef {
-  return Object.freeze(ref);
 }
 
 function isSessionGone(error: unknown): boolean {

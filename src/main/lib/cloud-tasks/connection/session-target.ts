@@ -67,3 +67,31 @@ export function parseDesktopJoinAck(
   if (!execution || !eventStreamId || !isExpected) throw new DesktopJoinError();
   return { target: { ...target, eventStreamId }, execution: { ...execution } };
 }
+
+/** Returns the session with its computer, if it runs on one. Throws if that is incomplete or contradictory. */
+export function resolveSessionRef(
+  session: SessionRef | string,
+  defaultSourceId: string,
+  target?: DesktopTarget,
+): SessionRef {
+  const given: SessionRef =
+    typeof session === 'string' ? { sourceId: defaultSourceId, sessionId: session } : session;
+  const { sourceId, sessionId } = given;
+  if (sessionId.trim() === '') throw new Error('Session ID must not be empty');
+  const conflicts = (['deviceId', 'eventStreamId'] as const).some(
+    (key) => given[key] !== undefined && target?.[key] !== undefined && given[key] !== target[key],
+  );
+  if (conflicts) throw new Error('Conflicting session device targets');
+  const { deviceId, eventStreamId } = { ...given, ...target };
+  if (deviceId === undefined) {
+    if (eventStreamId !== undefined) throw new Error('eventStreamId requires deviceId');
+    return Object.freeze({ sourceId, sessionId });
+  }
+  const device = validateDesktopTarget({ deviceId, eventStreamId });
+  return Object.freeze({ sourceId, sessionId, ...device });
+}
+
+/** The computer keeps another history of the session by now. */
+export function withoutEventStream({ eventStreamId: _outdated, ...ref }: SessionRef): SessionRef {
+  return Object.freeze(ref);
+}
