@@ -32,24 +32,24 @@ const schedulerProcedure = windowProcedure.use(({ ctx, next }) =>
 export const cloudScheduleProcedures = {
   cloudSchedules: schedulerProcedure
     .input(schedulerListInputSchema)
-    .query(({ ctx: { service, owner }, input }) => service.list(owner, input)),
+    .query(({ ctx: { service, owner }, input }) => service.directory.list(owner, input)),
   /** Reads a schedule for an editor. The baseline tells later whether it has changed meanwhile. */
   cloudSchedule: schedulerProcedure
     .input(schedulerGetInputSchema)
-    .query(({ ctx: { service, owner }, input }) => service.get(owner, input)),
+    .query(({ ctx: { service, owner }, input }) => service.directory.get(owner, input)),
   peekCloudSchedule: schedulerProcedure
     .input(schedulerPeekInputSchema)
-    .query(({ ctx: { service, owner }, input }) => service.peek(owner, input)),
+    .query(({ ctx: { service, owner }, input }) => service.directory.peek(owner, input)),
   cloudExecutions: schedulerProcedure
     .input(schedulerExecutionsInputSchema)
-    .query(({ ctx: { service, owner }, input }) => service.executions(owner, input)),
+    .query(({ ctx: { service, owner }, input }) => service.directory.executions(owner, input)),
   cloudExecution: schedulerProcedure
     .input(schedulerExecutionInputSchema)
-    .query(({ ctx: { service, owner }, input }) => service.execution(owner, input)),
+    .query(({ ctx: { service, owner }, input }) => service.directory.execution(owner, input)),
   /** Lists the background tasks that a schedule has started. */
   cloudTaskSessions: schedulerProcedure
     .input(schedulerSessionsInputSchema)
-    .query(({ ctx: { service, owner }, input }) => service.sessions(owner, input)),
+    .query(({ ctx: { service, owner }, input }) => service.directory.sessions(owner, input)),
 
   prepareCloudOperation: schedulerProcedure
     .input(schedulerPrepareInputSchema)

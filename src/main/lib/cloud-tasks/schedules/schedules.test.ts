@@ -69,7 +69,7 @@ async function setUp() {
     const { operationId } = service.prepare('1', { scope, kind: action, taskId });
     return service.manage('1', { scope, operationId, taskId, action, ...change });
   };
-  const list = async () => (await service.list('1', { scope, page: 1, size: 10 })).items;
+  const list = async () => (await service.directory.list('1', { scope, page: 1, size: 10 })).items;
   return { backend, service, network, requests, admitted, held, current, create, manage, list };
 }
 
@@ -80,26 +80,32 @@ test('the user creates, runs, edits, pauses and deletes a schedule', async () =>
   expect(await list()).toMatchObject([{ ...report, id: taskId, supported: true }]);
 
   expect(await manage('run-once', taskId)).toMatchObject({ delivery: 'confirmed' });
-  const readRuns = () => service.executions('2', { scope, taskId, limit: 10 });
+  const readRuns = () => service.directory.executions('2', { scope, taskId, limit: 10 });
   await eventually(async () => (await readRuns()).items).toMatchObject([{ status: 'completed' }]);
   const [run] = (await readRuns()).items;
   expect(admitted).toContain(run!.sessionId);
   const { id: executionId, scheduledAt } = run!;
-  expect(await service.execution('1', { scope, taskId, executionId, scheduledAt })).toEqual({
+  expect(
+    await service.directory.execution('1', { scope, taskId, executionId, scheduledAt }),
+  ).toEqual({
     kind: 'found',
     execution: run,
   });
-  expect(await service.sessions('1', { scope, taskId, offset: 0, limit: 10 })).toMatchObject({
+  expect(
+    await service.directory.sessions('1', { scope, taskId, offset: 0, limit: 10 }),
+  ).toMatchObject({
     items: [{ sessionId: run!.sessionId, executionCount: 1n }],
     totalCount: 1n,
   });
 
-  const { baselineId } = await service.get('1', { scope, taskId });
+  const { baselineId } = await service.directory.get('1', { scope, taskId });
   const trigger = { kind: 'every', intervalNs: hourNs, startFrom: '2027-05-05T00:00:00Z' } as const;
   const definition = { ...report, trigger };
   await manage('update', taskId, { change: { definition, baselineId } });
   expect(await list()).toMatchObject([{ trigger: { intervalNs: hourNs, startFrom } }]);
-  expect(await service.peek('1', { scope, taskId, baselineId })).toMatchObject({ changed: true });
+  expect(await service.directory.peek('1', { scope, taskId, baselineId })).toMatchObject({
+    changed: true,
+  });
   // Another editor must not overwrite this change.
   await expect(manage('update', taskId, { change: { definition, baselineId } })).rejects.toThrow(
     'CONFLICT',
@@ -109,7 +115,7 @@ test('the user creates, runs, edits, pauses and deletes a schedule', async () =>
   await expect(manage('run-once', taskId)).rejects.toThrow('CONFLICT');
   await manage('delete', taskId);
   const gone = { missing: true, changed: true };
-  expect(await service.peek('1', { scope, taskId, baselineId })).toEqual(gone);
+  expect(await service.directory.peek('1', { scope, taskId, baselineId })).toEqual(gone);
 });
 
 test('says why a model could not be checked, and saves nothing', async () => {
@@ -128,7 +134,7 @@ test('each run gets the files of its schedule', async () => {
   const { taskId = '' } = await created;
   expect(held).toEqual([]);
   await manage('run-once', taskId);
-  const { task } = await service.get('1', { scope, taskId });
+  const { task } = await service.directory.get('1', { scope, taskId });
   expect(task.fileNames).toEqual(['notes.txt']);
   const { log } = backend.sessions.require('local', task.latestExecution?.sessionId);
   const link = { type: 'resource_link', name: 'notes.txt', uri: '/in/notes' };
@@ -189,20 +195,20 @@ test('an answer never reaches a window that has reloaded, or another identity', 
 test('baselines expire unless an editor holds them, and their number is limited', async () => {
   const { service, current, create } = await setUp();
   const { taskId = '' } = await create();
-  const held = await service.get('1', { scope, taskId, retainBaseline: true });
-  const { baselineId } = await service.get('1', { scope, taskId });
+  const held = await service.directory.get('1', { scope, taskId, retainBaseline: true });
+  const { baselineId } = await service.directory.get('1', { scope, taskId });
   current.now += 300_000;
-  const peek = (id: string) => service.peek('1', { scope, taskId, baselineId: id });
+  const peek = (id: string) => service.directory.peek('1', { scope, taskId, baselineId: id });
   await expect(peek(baselineId)).rejects.toThrow('CONFLICT');
   expect(await peek(held.baselineId)).toMatchObject({ missing: false, changed: false });
-  for (let count = 1; count < 100; count++) await service.get('1', { scope, taskId });
-  await expect(service.get('1', { scope, taskId })).rejects.toThrow('CAPACITY_EXCEEDED');
+  for (let count = 1; count < 100; count++) await service.directory.get('1', { scope, taskId });
+  await expect(service.directory.get('1', { scope, taskId })).rejects.toThrow('CAPACITY_EXCEEDED');
 });
 
 test('refreshes share one request until something changes', async () => {
   const { service, requests, create } = await setUp();
   const refresh = (window: string) =>
-    service.list(window, { scope, page: 1, size: 10, background: true });
+    service.directory.list(window, { scope, page: 1, size: 10, background: true });
   await refresh('1');
   await refresh('2');
   expect(requests).toEqual(['GET /tasks?page=1&size=10']);
