@@ -1,68 +1,31 @@
-import * as z from 'zod';
-import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
+import type * as z from 'zod';
 import { backoffDelay } from '#shared/async/backoff.ts';
 import { waitAtMost } from '#shared/async/deadline.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
+import { createSessionSchema, type PromptReceipt } from '#shared/cloud-sessions/protocol.ts';
 import {
-  type CreateSession,
-  createSessionSchema,
-  type PromptReceipt,
-} from '#shared/cloud-sessions/protocol.ts';
-import {
-  type CloudCreateResult,
-  type CloudDelivery,
   cloudWindowCreateAttemptsInputSchema,
   dismissWindowCreateAttemptInputSchema,
 } from '#shared/cloud-tasks/attempts.ts';
-import {
-  type CloudScope,
-  cloudScopeSchema,
-  sameCloudScope,
-} from '#shared/cloud-tasks/cloud-scope.ts';
-import type { CloudWindowDraft } from '#shared/cloud-tasks/window-draft.ts';
+import { type CloudScope, sameCloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { canonicalJson, parseJson } from '#shared/json.ts';
+import { canonicalJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { isOwnedBy, listDrafts } from './attempt-drafts.ts';
 import type { AttemptStore } from './attempt-store.ts';
 import {
-  classifyCloudProviderError,
-  CloudProviderError,
-  type CloudProviderErrorCode,
-} from './provider-error.ts';
+  accepted,
+  type CloudAttempt,
+  failed,
+  hasNotLeft,
+  toWaitingMessage,
+  undecidedPatch,
+  type WaitingMessage,
+} from './cloud-attempt.ts';
+import { classifyCloudProviderError, CloudProviderError } from './provider-error.ts';
 import type { SessionWriter } from './session-writer.ts';
-
-/** The delivery of one message, which starts or continues a task. */
-export interface CloudAttempt {
-  /** Also the `Idempotency-Key` of the request. */
-  attemptId: string;
-  operation: CloudDelivery['operation'];
-  /** The task that is continued. Absent for a new task until the service has created it. */
-  taskId?: string;
-  registeredAt: number;
-  draftRevision: number;
-  request: CreateSession;
-  /** What the window can restore if the message has failed. */
-  draft?: CloudWindowDraft;
-  projectAssignment?: string;
-  /** The window that sent the message. Absent if it is gone; then every window can recover the draft. */
-  owner?: string;
-  sequence: number;
-  state: CloudDelivery['state'];
-  errorCode?: string;
-  /** The user has stopped the task before the message was sent. It waits for `resume`. */
-  isHeld?: boolean;
-  /** The service has the message. */
-  sent: boolean;
-  /** The service has refused the message. */
-  rejected: boolean;
-  started: boolean;
-  ended: boolean;
-  turnId?: string;
-  requestId?: string;
-  resourceState?: CloudCreateResult['resourceState'];
-}
 
 type Submission = Pick<
   CloudAttempt,
@@ -72,18 +35,6 @@ type Submission = Pick<
   /** When the user has sent the message. The default is now. */
   registeredAt?: number;
 };
-
-/** A message that the service does not have yet. */
-export interface WaitingMessage {
-  attemptId: string;
-  text: string;
-  fileCount: number;
-  registeredAt: number;
-  /** The message waits for `resume`. */
-  isHeld: boolean;
-  /** False while nobody can tell whether the message has arrived. */
-  canWithdraw: boolean;
-}
 
 interface TaskInScope {
   scope: CloudScope;
@@ -108,18 +59,6 @@ interface Options {
   writeMs?: number;
 }
 
-const maxCursorLength = 2048;
-const cursorSchema = z.object({ scope: cloudScopeSchema, owner: z.string(), before: z.int() });
-/** After these, the message may have arrived or may still be accepted. */
-const undecided: readonly CloudProviderErrorCode[] = [
-  'AUTH_REQUIRED',
-  'IDENTITY_NOT_READY',
-  'NETWORK_UNAVAILABLE',
-  'PROXY_UNAVAILABLE',
-  'RATE_LIMITED',
-  'STALE_CONTEXT',
-  'ABORTED',
-];
 /** Is stored in place of an error for a message that waits for `resume`. */
 const heldMark = 'HELD';
 
@@ -211,18 +150,7 @@ export class CloudAttemptService {
   waiting(taskId: string): WaitingMessage[] {
     return this.#open(taskId)
       .filter(({ state }) => state === 'unknown')
-      .map((attempt) => {
-        const { attemptId, request, registeredAt, isHeld = false, draft } = attempt;
-        const [first] = request.prompt;
-        return {
-          attemptId,
-          text: draft?.text ?? (first?.type === 'text' ? first.text : ''),
-          fileCount: request.prompt.filter(({ type }) => type === 'resource_link').length,
-          registeredAt,
-          isHeld,
-          canWithdraw: hasNotLeft(attempt),
-        };
-      });
+      .map(toWaitingMessage);
   }
 
   /** Keeps the waiting messages of a task back until `resume`, also across a restart. */
@@ -270,38 +198,6 @@ export class CloudAttemptService {
     return this.#changed.on(listener);
   }
 
-  delivery({
-    attemptId,
-    operation,
-    state,
-    errorCode,
-    taskId,
-    turnId,
-  }: CloudAttempt): CloudDelivery {
-    return {
-      attemptId,
-      operation,
-      state,
-      ...(errorCode !== undefined && { errorCode }),
-      ...(taskId !== undefined && { taskId }),
-      ...(turnId !== undefined && { turnId }),
-    };
-  }
-
-  /** Returns undefined as long as nothing is known about the new task. */
-  createResult(attempt: CloudAttempt): CloudCreateResult | undefined {
-    const { attemptId, operation, resourceState, state, taskId, projectAssignment } = attempt;
-    if (operation !== 'create' || !resourceState || state === 'sending') return undefined;
-    return {
-      scope: this.scope,
-      attemptId,
-      resourceState,
-      ...(resourceState === 'created' && { taskId }),
-      ...(resourceState === 'created' && projectAssignment !== undefined && { projectAssignment }),
-      delivery: this.delivery(attempt),
-    };
-  }
-
   /** Tells whether a message to the task is on its way or being answered. */
   occupancy(task: TaskInScope): CloudOccupancy {
     const active = this.all().filter(
@@ -320,23 +216,9 @@ export class CloudAttemptService {
 
   /** Returns the messages whose draft the window can restore, newest first. */
   list(owner: string, input: z.input<typeof cloudWindowCreateAttemptsInputSchema>) {
-    const { scope, cursor, limit } = cloudWindowCreateAttemptsInputSchema.parse(input);
+    const { scope, ...page } = cloudWindowCreateAttemptsInputSchema.parse(input);
     this.assertScope(scope);
-    const before = cursor ? this.#readCursor(owner, cursor) : Number.MAX_SAFE_INTEGER;
-    const found = this.all()
-      .filter((attempt) => attempt.draft && attempt.sequence < before && isOwnedBy(attempt, owner))
-      .toSorted((a, b) => b.sequence - a.sequence);
-    const items = found.slice(0, limit).map((attempt) => ({
-      attemptId: attempt.attemptId,
-      draft: structuredClone(attempt.draft!),
-      delivery: this.delivery(attempt),
-      ...(attempt.resourceState && { result: this.createResult(attempt) }),
-    }));
-    const last = found[limit - 1];
-    const next = { scope: this.scope, owner, before: last?.sequence };
-    const nextCursor =
-      found.length > limit ? Buffer.from(JSON.stringify(next)).toString('base64url') : null;
-    return { scope: { ...this.scope }, items, nextCursor };
+    return listDrafts(this.all(), { ...page, owner, scope: this.scope });
   }
 
   /** Forgets the draft of a new task that was created or refused. */
@@ -447,17 +329,11 @@ export class CloudAttemptService {
       : writer.prompt(taskId, request, { key, signal });
   }
 
-  #explain({ operation }: CloudAttempt, error: unknown): Partial<CloudAttempt> {
+  #explain(attempt: CloudAttempt, error: unknown): Partial<CloudAttempt> {
     const errorCode = classifyCloudProviderError(error);
-    if (errorCode === 'TASK_BUSY') return undecidedPatch(errorCode);
-    this.#options.log.warn('Failed to deliver a message to a cloud task', { code: errorCode });
-    if (undecided.includes(errorCode)) return undecidedPatch(errorCode);
-    const refused = { state: 'failed', rejected: true } as const;
-    if (operation === 'continue') return { ...refused, errorCode };
-    const taskId = readTaskOfRefusedPrompt(error);
-    return taskId === undefined
-      ? { ...refused, errorCode, resourceState: 'rejected' }
-      : { ...refused, errorCode: undefined, resourceState: 'created', taskId };
+    if (errorCode !== 'TASK_BUSY')
+      this.#options.log.warn('Failed to deliver a message to a cloud task', { code: errorCode });
+    return failed(attempt, errorCode, error);
   }
 
   #retryLater(): void {
@@ -499,54 +375,4 @@ export class CloudAttemptService {
       errorCode: (attempt.isHeld ? heldMark : attempt.errorCode) ?? null,
     });
   }
-
-  #readCursor(owner: string, cursor: string): number {
-    const text = cursor.length > maxCursorLength ? '' : Buffer.from(cursor, 'base64url').toString();
-    const { data } = cursorSchema.safeParse(parseJson(text));
-    if (data?.owner !== owner || !sameCloudScope(data.scope, this.scope))
-      throw new CloudProviderError('FORBIDDEN');
-    return data.before;
-  }
-}
-
-/** Tells whether a message is still here for certain. */
-function hasNotLeft({ state, errorCode }: CloudAttempt): boolean {
-  return state === 'unknown' && errorCode === 'TASK_BUSY';
-}
-
-function isOwnedBy({ owner }: CloudAttempt, window: string): boolean {
-  return owner === undefined || owner === window;
-}
-
-function undecidedPatch(errorCode: CloudProviderErrorCode): Partial<CloudAttempt> {
-  return {
-    state: 'unknown',
-    errorCode,
-    resourceState: 'unknown',
-    // One that may have arrived cannot be kept back.
-    ...(errorCode !== 'TASK_BUSY' && { isHeld: false }),
-  };
-}
-
-const refusedPromptSchema = z.object({ detail: z.object({ session_id: z.string().min(1) }) });
-
-/** Returns the new task whose first message was refused. */
-function readTaskOfRefusedPrompt(error: unknown): string | undefined {
-  if (!(error instanceof ApiHttpError) || error.status !== 409) return undefined;
-  return refusedPromptSchema.safeParse(error.payload).data?.detail.session_id;
-}
-
-function accepted(
-  { operation }: CloudAttempt,
-  { session_id: taskId, turn_id: turnId }: PromptReceipt,
-): Partial<CloudAttempt> {
-  return {
-    state: 'accepted',
-    errorCode: undefined,
-    isHeld: false,
-    sent: true,
-    taskId,
-    turnId,
-    ...(operation === 'create' && { resourceState: 'created' }),
-  };
 }

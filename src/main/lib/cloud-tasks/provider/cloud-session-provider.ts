@@ -9,25 +9,24 @@ import type { DesktopTarget } from '../connection/session-target.ts';
 import type { CloudEvent } from '../records/decode-records.ts';
 import type { OpenInteraction } from '../records/project-records.ts';
 import { AgentEventFeed, type AgentEventListener } from './agent-events.ts';
-import type { CloudOccupancy, WaitingMessage } from './cloud-attempts.ts';
+import type { WaitingMessage } from './cloud-attempt.ts';
+import type { CloudOccupancy } from './cloud-attempts.ts';
 import {
   classifyCloudProviderError,
   CloudProviderError,
   type CloudProviderErrorCode,
 } from './provider-error.ts';
 import {
+  type ConfirmationDecision,
+  type SessionAnswer,
+  toConfirmationAnswer,
+  toQuestionAnswer,
+} from './session-answers.ts';
+import {
   type CloudBinding,
   type CloudViewSnapshot,
   computeCloudViewSnapshot,
 } from './view-snapshot.ts';
-
-type SessionAnswer = {
-  permissionRequestId: string;
-  outcome: 'selected' | 'cancelled';
-  optionId?: string;
-  /** The answers to all questions of the request, in their order. */
-  answerTexts?: string[];
-};
 
 /** Follows one session. Its events come once and in the order of the log, also after a lost connection. */
 export interface FollowedSession {
@@ -78,8 +77,6 @@ export interface CloudSessionSnapshot {
   waiting: WaitingMessage[];
 }
 
-export type ConfirmationDecision = 'approve' | 'reject';
-
 const defaultLoadMs = 30_000;
 const defaultRetryDelays = [1000, 3000, 10_000, 30_000];
 /** Another attempt would fail in the same way. */
@@ -90,8 +87,6 @@ const finalErrors: readonly CloudProviderErrorCode[] = [
   'DESKTOP_UPGRADE_REQUIRED',
   'STALE_CONTEXT',
 ];
-/** The question tool reports a question without an answer in this way. */
-const noAnswer = '(no answer)';
 
 /** Keeps the view of one cloud task current and passes on what the user answers. */
 export class CloudSessionProvider {
@@ -175,23 +170,7 @@ export class CloudSessionProvider {
     questionKey: string,
     answers: z.infer<typeof cloudAnswersSchema>,
   ): Promise<void> {
-    const { question, requestId, answerOptionId } = this.#findInteraction(questionKey);
-    if (!question) throw new CloudProviderError('NOT_FOUND');
-    const texts = question.questions.map(({ question: text }) => {
-      const answer = Object.hasOwn(answers, text) ? [answers[text] ?? []].flat() : [];
-      return answer.join(', ').trim();
-    });
-    const isDeclined = texts.every((text) => text === '');
-    await this.#respond({
-      permissionRequestId: requestId,
-      ...(isDeclined
-        ? { outcome: 'cancelled' }
-        : {
-            outcome: 'selected',
-            optionId: answerOptionId,
-            answerTexts: texts.map((text) => text || noAnswer),
-          }),
-    });
+    await this.#respond(toQuestionAnswer(this.#findInteraction(questionKey), answers));
   }
 
   /** Approves or refuses what the agent has asked for. */
@@ -201,14 +180,7 @@ export class CloudSessionProvider {
     isCurrent: () => boolean = () => true,
   ): Promise<void> {
     if (!isCurrent()) throw new CloudProviderError('STALE_CONTEXT');
-    const { confirmation, requestId } = this.#findInteraction(confirmationKey);
-    if (!confirmation) throw new CloudProviderError('NOT_FOUND');
-    const { allowOptionId, denyOptionId } = confirmation;
-    await this.#respond({
-      permissionRequestId: requestId,
-      outcome: 'selected',
-      optionId: decision === 'approve' ? allowOptionId : denyOptionId,
-    });
+    await this.#respond(toConfirmationAnswer(this.#findInteraction(confirmationKey), decision));
   }
 
   /**

@@ -15,6 +15,7 @@ import { openTestDatabase } from '#test/database.ts';
 import { eventually } from '#test/eventually.ts';
 import { projectCloudAgentEvent } from './agent-events.ts';
 import { AttemptStore } from './attempt-store.ts';
+import { toCreateResult } from './cloud-attempt.ts';
 import { CloudAttemptService } from './cloud-attempts.ts';
 import {
   CloudSessionProvider,
@@ -230,11 +231,11 @@ test('a message whose answer is lost makes one task, also across a restart', asy
   const attempts = createAttempts(backend, { lose: () => lost-- > 0 });
   const attempt = await attempts.submit(create('k1', 'hello'));
   expect(attempt.state).toBe('unknown');
-  expect(attempts.createResult(attempt)).toMatchObject({ resourceState: 'unknown' });
+  expect(toCreateResult(scope, attempt)).toMatchObject({ resourceState: 'unknown' });
   const dismissal = { scope, attemptId: 'k1', draftRevision: 1 };
   expect(() => attempts.dismiss('main', dismissal)).toThrow('ATTEMPT_UNRESOLVED');
   await eventually(() => attempt.state).toBe('accepted');
-  expect(attempts.createResult(attempt)).toMatchObject({ resourceState: 'created' });
+  expect(toCreateResult(scope, attempt)).toMatchObject({ resourceState: 'created' });
 
   const first = createAttempts(backend, { lose: () => true, firstRetryMs: 60_000 });
   await first.submit(create('k2', 'again'));

@@ -3,7 +3,8 @@ import { Emitter } from '#shared/async/emitter.ts';
 import type { CloudDelivery } from '#shared/cloud-tasks/attempts.ts';
 import { type CloudScope, sameCloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import type { CloudScopeSnapshot } from '../connection/cloud-context.ts';
-import type { CloudAttempt, CloudAttemptService } from '../provider/cloud-attempts.ts';
+import { type CloudAttempt, toDelivery } from '../provider/cloud-attempt.ts';
+import type { CloudAttemptService } from '../provider/cloud-attempts.ts';
 import type { CloudSessionRegistry, CloudTaskChange } from '../provider/session-registry.ts';
 
 /** What runs for one scope. */
@@ -110,6 +111,6 @@ export class CurrentScope {
       created.add(taskId);
       this.taskCreated.emit({ scope, taskId, attempt });
     }
-    this.deliveryChanged.emit({ owner, delivery: attempts.delivery(attempt) });
+    this.deliveryChanged.emit({ owner, delivery: toDelivery(attempt) });
   }
 }

@@ -21,7 +21,8 @@ import { CLOUD_TASK_EVENTS } from '#shared/tracking-events/cloud-tasks.ts';
 import type { CloudContext } from '../connection/cloud-context.ts';
 import { CloudTaskError, type CloudTaskErrorCode } from '../connection/cloud-task-error.ts';
 import type { CloudTaskFileService, PreparedAttachment } from '../files/cloud-task-file-service.ts';
-import type { CloudAttempt, CloudAttemptService } from '../provider/cloud-attempts.ts';
+import { type CloudAttempt, toCreateResult, toDelivery } from '../provider/cloud-attempt.ts';
+import type { CloudAttemptService } from '../provider/cloud-attempts.ts';
 import { toCloudTaskError } from '../provider/provider-error.ts';
 import { buildCloudPrompt } from './prompt.ts';
 
@@ -90,7 +91,7 @@ export class CloudSubmissions {
         ...(draft.projectId !== undefined && { projectAssignment: draft.projectId }),
       },
     });
-    const result = attempts.createResult(attempt);
+    const result = toCreateResult(attempts.scope, attempt);
     if (!result) throw new CloudTaskError('STALE_CONTEXT');
     return result;
   }
@@ -111,7 +112,7 @@ export class CloudSubmissions {
         draft: { ...message, draftId: attemptId, draftRevision: 0 },
       },
     });
-    return attempts.delivery(attempt);
+    return toDelivery(attempt);
   }
 
   /** Ends the preparation of messages, of one window or of all. */
