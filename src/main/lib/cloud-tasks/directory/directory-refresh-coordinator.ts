@@ -10,19 +10,8 @@ import { hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { CloudTaskError, type CloudTaskErrorCode } from '../connection/cloud-task-error.ts';
 import { toCloudTaskError } from '../provider/provider-error.ts';
+import { type ActivityHint, DirectoryEntries } from './directory-entries.ts';
 import type { TaskPage } from './directory-provider.ts';
-
-/** What the application itself knows of a task before the service reports it. */
-type ActivityHint = 'active' | 'idle' | 'unknown';
-
-interface Activity {
-  hint: ActivityHint;
-  /** Whether a session is connected to the task. */
-  connected: boolean;
-  /** Since when no session is connected, or else when this became known. */
-  at: number;
-  sequence: number;
-}
 
 interface Options {
   /** Returns the computer whose tasks are listed, or undefined if they run in the cloud. */
@@ -44,7 +33,6 @@ const minWaitMs = 100;
 const cacheMs = 3000;
 const periodMs = 30_000;
 const retryBackoff = { firstMs: 1000, maxMs: 60_000 };
-const maxEntries = 100;
 const maxConsumers = 20;
 
 /** Another attempt would fail in the same way until the configuration or the identity changes. */
@@ -54,25 +42,16 @@ const finalErrors: readonly CloudTaskErrorCode[] = [
   'FORBIDDEN',
   'PROTOCOL_UNSUPPORTED',
 ];
-const activeStatuses: readonly CloudTaskItem['status'][] = ['starting', 'running'];
 
 /** Keeps one list of the newest tasks current for all windows that watch it, with as few requests as possible. */
 export class CloudDirectoryRefreshCoordinator {
   readonly #options: Options;
   /** The subscriptions of each window. */
   readonly #windows = new Map<string, Set<string>>();
-  readonly #activities = new Map<string, Activity>();
-  /** Tasks to ask for when they are not among the newest. */
-  readonly #tracked = new Set<string>();
-  readonly #updated = new Map<string, CloudTaskItem>();
-  readonly #removed = new Set<string>();
-  #page: TaskPage | undefined;
+  readonly #entries = new DirectoryEntries();
   #head: CloudDirectoryHead;
   #fingerprint = '';
   #fetchedAt = 0;
-  #sequence = 0;
-  /** The last activity that was known before the list was read. */
-  #readSequence = 0;
   #flight: { controller: AbortController; done: Promise<void> } | undefined;
   #timer: NodeJS.Timeout | undefined;
   /** When the timer fires. */
@@ -136,20 +115,9 @@ export class CloudDirectoryRefreshCoordinator {
 
   /** Takes what an open session says, which is known before the service reports it. */
   observe(taskId: string, hint: ActivityHint, connected: boolean): void {
-    const known = this.#activities.get(taskId);
-    const isStillGone = known?.connected === false && !connected;
-    const activity: Activity = {
-      hint: !connected && hint === 'unknown' ? (known?.hint ?? hint) : hint,
-      connected,
-      at: isStillGone ? known.at : Date.now(),
-      sequence: ++this.#sequence,
-    };
-    putLast(this.#activities, taskId, activity);
-    if (hint === 'active') {
-      this.#tracked.add(taskId);
-      this.#options.onActive(taskId);
-    }
-    if (known?.hint === activity.hint && known.connected === connected) return;
+    const hasChanged = this.#entries.observe(taskId, hint, connected);
+    if (hint === 'active') this.#options.onActive(taskId);
+    if (!hasChanged) return;
     this.publish();
     this.#nextPeriodicAt = Math.min(this.#nextPeriodicAt, Date.now() + periodMs);
     this.#pump();
@@ -157,25 +125,19 @@ export class CloudDirectoryRefreshCoordinator {
 
   /** Takes a task that was read on its own. */
   observeTask(task: CloudTaskItem): void {
-    const { id } = task.ref;
-    this.#removed.delete(id);
-    const items = this.#page?.items ?? [];
-    const index = items.findIndex(({ ref }) => ref.id === id);
-    if (index >= 0) items[index] = task;
-    else putLast(this.#updated, id, task);
+    this.#entries.put(task);
     this.publish();
   }
 
   /** Takes note that a task no longer exists. */
   remove(taskId: string): void {
-    this.#forget(taskId);
-    if (this.#page) this.#page.items = this.#page.items.filter(({ ref }) => ref.id !== taskId);
+    this.#entries.remove(taskId);
     this.publish();
   }
 
   /** Has the list read again, as soon as somebody looks at it. */
   invalidate(taskId?: string): void {
-    if (taskId !== undefined) this.#tracked.add(taskId);
+    if (taskId !== undefined) this.#entries.tracked.add(taskId);
     this.#isDirty = true;
     this.#pump();
   }
@@ -212,7 +174,7 @@ export class CloudDirectoryRefreshCoordinator {
     else if (mayStart) await this.#start();
     else {
       this.#pump();
-      if (!this.#page) throw new CloudTaskError('NETWORK_UNAVAILABLE');
+      if (!this.#entries.page) throw new CloudTaskError('NETWORK_UNAVAILABLE');
     }
     return this.#head;
   }
@@ -239,16 +201,12 @@ export class CloudDirectoryRefreshCoordinator {
   /** Publishes the list if it has changed. */
   publish(force = false): void {
     const { scope, publish } = this.#options;
-    trim(this.#updated);
-    trim(this.#removed);
     const content = {
       scope: scope(),
       directoryGeneration: this.#head.directoryGeneration,
-      items: (this.#page?.items ?? []).map((item) => this.#project(item)),
-      updated: [...this.#updated.values()].map((item) => this.#project(item)),
-      removedIds: [...this.#removed],
+      ...this.#entries.read(),
       ...(this.#options.deviceId() !== undefined &&
-        this.#page && { complete: !this.#page.hasMore }),
+        this.#entries.page && { complete: !this.#entries.page.hasMore }),
     };
     const fingerprint = JSON.stringify(content);
     if (!force && fingerprint === this.#fingerprint) return;
@@ -264,9 +222,7 @@ export class CloudDirectoryRefreshCoordinator {
     const { deviceId, log } = this.#options;
     this.#flight?.controller.abort();
     this.#flight = undefined;
-    for (const known of [this.#activities, this.#tracked, this.#updated, this.#removed])
-      known.clear();
-    this.#page = undefined;
+    this.#entries.clear();
     this.#fetchedAt = 0;
     this.#lastStartedAt = -Infinity;
     this.#nextPeriodicAt = 0;
@@ -298,7 +254,7 @@ export class CloudDirectoryRefreshCoordinator {
       suspended: this.#isSuspended,
       blocked: this.#isBlocked,
       windows: Array.from(this.#windows, ([owner, { size }]) => ({ owner, consumers: size })),
-      activities: Object.fromEntries(this.#activities),
+      activities: Object.fromEntries(this.#entries.activities),
     };
   }
 
@@ -347,32 +303,17 @@ export class CloudDirectoryRefreshCoordinator {
 
   async #refresh(signal: AbortSignal): Promise<void> {
     const { list, log } = this.#options;
-    const sequence = this.#sequence;
-    const tracked = [...this.#tracked];
+    const sequence = this.#entries.sequence;
+    const tracked = [...this.#entries.tracked];
     this.#lastStartedAt = Date.now();
     this.#isDirty = false;
-    this.#tracked.clear();
+    this.#entries.tracked.clear();
     try {
       const page = await list(signal);
-      const listed = new Set(page.items.map(({ ref }) => ref.id));
-      const earlier = this.#page?.items.map(({ ref }) => ref.id) ?? [];
-      // Without further pages, every task that is not listed is gone.
-      const known = [...earlier, ...tracked, ...(page.hasMore ? [] : this.#updated.keys())];
-      const missing = [...new Set(known)].filter((id) => !listed.has(id));
+      const missing = this.#entries.findMissing(page, tracked);
       const found = page.hasMore ? await this.#readEach(missing, signal) : [];
       signal.throwIfAborted();
-      for (const id of missing) this.#forget(id);
-      for (const id of listed) {
-        this.#updated.delete(id);
-        this.#removed.delete(id);
-      }
-      for (const task of found) {
-        putLast(this.#updated, task.ref.id, task);
-        this.#removed.delete(task.ref.id);
-        if (activeStatuses.includes(task.status)) this.#tracked.add(task.ref.id);
-      }
-      this.#page = page;
-      this.#readSequence = sequence;
+      this.#entries.replace(page, { missing, found, sequence });
       this.#fetchedAt = Date.now();
       this.#nextPeriodicAt = this.#fetchedAt + periodMs;
       this.#failures = 0;
@@ -380,7 +321,7 @@ export class CloudDirectoryRefreshCoordinator {
     } catch (reason) {
       const error = toCloudTaskError(signal.aborted ? new CloudTaskError('STALE_CONTEXT') : reason);
       if (signal.aborted) throw error;
-      for (const id of tracked) this.#tracked.add(id);
+      for (const id of tracked) this.#entries.tracked.add(id);
       this.#isDirty = true;
       this.#isBlocked = finalErrors.includes(error.code);
       this.#nextAllowedAt = Date.now() + backoffDelay(this.#failures++, retryBackoff);
@@ -400,36 +341,5 @@ export class CloudDirectoryRefreshCoordinator {
       }
     });
     return found.flat();
-  }
-
-  #forget(taskId: string): void {
-    this.#updated.delete(taskId);
-    this.#activities.delete(taskId);
-    this.#removed.delete(taskId);
-    this.#removed.add(taskId);
-  }
-
-  /** Shows a task as running from the moment in which the user has sent a message. */
-  #project(item: CloudTaskItem): CloudTaskItem {
-    const activity = this.#activities.get(item.ref.id);
-    const isNewer = activity !== undefined && activity.sequence > this.#readSequence;
-    const isWaiting = item.status === 'action_required' || activeStatuses.includes(item.status);
-    return isNewer && activity.hint === 'active' && !isWaiting
-      ? { ...item, status: 'running' }
-      : item;
-  }
-}
-
-function putLast<Key, Value>(entries: Map<Key, Value>, key: Key, value: Value): void {
-  entries.delete(key);
-  entries.set(key, value);
-  trim(entries);
-}
-
-/** Drops the oldest entries. */
-function trim(entries: Map<unknown, unknown> | Set<unknown>): void {
-  for (const key of entries.keys()) {
-    if (entries.size <= maxEntries) return;
-    entries.delete(key);
   }
 }
