@@ -1,6 +1,4 @@
-import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
-import type { ArtifactClient } from '#main/lib/artifact-space/cloud/artifact-client.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { linkedAbort } from '#shared/async/abort.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -14,20 +12,17 @@ import {
 import { type CloudScope, sameCloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import { canonicalJson } from '#shared/json.ts';
 import { CloudTaskError } from '../connection/cloud-task-error.ts';
+import { AttachmentSlot, type Owner, type PreparedAttachment } from './attachment-slot.ts';
 import {
   type AttachmentSource,
   cloudAttachmentSelectionError,
   createImageSource,
   openAttachmentFile,
 } from './attachment-sources.ts';
-import { cancelUpload, isStored, uploadAttachment, type UploadState } from './attachment-upload.ts';
 import { type CloudFileAccess, cloudFileErrorDetails } from './cloud-file-access.ts';
 
 const log = createCategoryLogger('CloudTaskFiles');
 const maxUploads = 20;
-
-/** Names a window. */
-type Owner = number;
 
 export interface ArtifactReference {
   resourceType: string;
@@ -38,12 +33,6 @@ export interface ArtifactReference {
 export type SelectionSource =
   | { files: string[] }
   | { images: { name: string; bytes: Uint8Array }[] };
-
-/** A file as a message names it: its name and its place in the store. */
-export interface PreparedAttachment {
-  fileName: string;
-  jupaId: string;
-}
 
 interface Deps {
   access: CloudFileAccess;
@@ -60,21 +49,6 @@ interface Deps {
   retryDelayMs?: number;
 }
 
-interface Slot {
-  value: CloudAttachment;
-  readonly owner: Owner;
-  readonly scope: CloudScope;
-  context: CloudAttachmentContext;
-  readonly upload: UploadState;
-  readonly source: AttachmentSource;
-  /** Is set while the file is being uploaded or waits for its turn. */
-  controller?: AbortController;
-  /** How many sends hold the slot. */
-  refs: number;
-  pendingRemove: boolean;
-  removed: boolean;
-}
-
 interface Selection {
   key: string;
   result: Promise<CloudAttachment[]>;
@@ -88,7 +62,7 @@ interface WindowState {
 /** Uploads what the user attaches to cloud tasks, and hands it to the messages that are sent. */
 export class CloudTaskFileService {
   readonly #deps: Deps;
-  readonly #slots = new Map<string, Slot>();
+  readonly #slots = new Map<string, AttachmentSlot>();
   readonly #windows = new Map<Owner, WindowState>();
   readonly #uploads = new Slots({ concurrency: maxUploads });
   readonly #changed = new Emitter<{ owner: Owner; attachment: CloudAttachment }>();
@@ -205,80 +179,22 @@ export class CloudTaskFileService {
     context: CloudAttachmentContext,
     source: AttachmentSource,
   ): CloudAttachment {
-    const id = randomUUID();
-    const { name, size } = source;
-    const slot: Slot = {
-      value: { id, name, status: 'selected', progress: 0 },
-      owner,
-      scope,
-      context,
-      upload: { path: `/Uploads/Desktop Session Files/${id}/${name}`, size, completing: false },
-      source,
-      refs: 0,
-      pendingRemove: false,
-      removed: false,
-    };
-    this.#slots.set(id, slot);
-    void this.#upload(slot);
+    const slot = new AttachmentSlot({ owner, scope, context }, source, {
+      access: this.#deps.access,
+      uploads: this.#uploads,
+      retryDelayMs: this.#deps.retryDelayMs ?? 1000,
+      onChanged: (change) => this.#changed.emit(change),
+    });
+    this.#slots.set(slot.value.id, slot);
+    void slot.upload();
     return { ...slot.value };
   }
 
   /** Uploads the rest of a file whose upload has failed. */
   retry(owner: Owner, scope: CloudScope, id: string): CloudAttachment {
     const slot = this.#require(owner, scope, id);
-    if (!slot.controller && slot.value.status !== 'ready') void this.#upload(slot);
+    void slot.upload();
     return { ...slot.value };
-  }
-
-  async #upload(slot: Slot): Promise<void> {
-    const controller = new AbortController();
-    const { signal } = controller;
-    const { upload, source } = slot;
-    slot.controller = controller;
-    this.#update(slot, { status: 'selected', errorCode: undefined });
-    try {
-      await this.#uploads.acquire(signal);
-      try {
-        await uploadAttachment({
-          state: upload,
-          source,
-          signal,
-          retryDelayMs: this.#deps.retryDelayMs ?? 1000,
-          call: (work) => this.#request(slot, signal, work),
-          onProgress: (progress) => this.#update(slot, { progress }),
-        });
-      } finally {
-        this.#uploads.release();
-      }
-      await this.#settle(slot);
-    } catch (error) {
-      if (slot.removed) return;
-      const { code } = cloudAttachmentSelectionError(error);
-      const isUnknown = upload.completing && code === 'NETWORK_UNAVAILABLE';
-      upload.completing = isUnknown;
-      log.warn('Cloud attachment upload failed', {
-        slotId: slot.value.id,
-        ...cloudFileErrorDetails(error),
-      });
-      this.#update(slot, { status: isUnknown ? 'unknown' : 'failed', errorCode: code });
-    } finally {
-      slot.controller = undefined;
-    }
-  }
-
-  /** The store has the file, so the local one may change now. */
-  async #settle(slot: Slot): Promise<void> {
-    this.#update(slot, { status: 'ready', progress: 100, errorCode: undefined });
-    await slot.source.close();
-  }
-
-  #request<Result>(
-    slot: Slot,
-    signal: AbortSignal | undefined,
-    work: (client: ArtifactClient) => Promise<Result>,
-  ): Promise<Result> {
-    const { scope } = slot;
-    return this.#deps.access.run({ scope, signal, isLive: () => !slot.removed }, work);
   }
 
   list(owner: Owner, scope: CloudScope, context: CloudAttachmentContext): CloudAttachment[] {
@@ -288,26 +204,15 @@ export class CloudTaskFileService {
   /** Asks the store what has become of an upload whose end is not known. */
   async reconcile(owner: Owner, scope: CloudScope, id: string): Promise<CloudAttachment> {
     const slot = this.#require(owner, scope, id);
-    const { upload, value } = slot;
-    if (value.status !== 'unknown' || slot.controller) return { ...value };
-    const isComplete = await this.#request(slot, undefined, (client) =>
-      isStored(client, upload),
-    ).catch(() => undefined);
-    // The user may have tried again meanwhile.
-    if (isComplete === undefined || slot.controller) return { ...value };
-    if (isComplete) await this.#settle(slot);
-    else {
-      upload.completing = false;
-      this.#update(slot, { status: 'failed' });
-    }
-    return { ...value };
+    await slot.reconcile();
+    return { ...slot.value };
   }
 
   /** Moves the attachments of a draft to the task that was created from it. */
   promote(owner: Owner, scope: CloudScope, draftId: string, taskId: string, ids: string[]): void {
     const target: CloudAttachmentContext = { kind: 'task', taskId };
     const slots = this.#requireSet(owner, scope, ids);
-    const isMovable = ({ context }: Slot): boolean =>
+    const isMovable = ({ context }: AttachmentSlot): boolean =>
       isDeepStrictEqual(context, target) || isDeepStrictEqual(context, { kind: 'create', draftId });
     if (!slots.every(isMovable)) throw new CloudTaskError('FORBIDDEN');
     for (const slot of slots) slot.context = target;
@@ -335,20 +240,18 @@ export class CloudTaskFileService {
     if (new Set(places).size !== places.length) throw new CloudTaskError('PROTOCOL_UNSUPPORTED');
     if (!slots.every(({ context }, index) => isDeepStrictEqual(context, items[index]?.context)))
       throw new CloudTaskError('FORBIDDEN');
-    if (!slots.every(isSendable)) throw new CloudTaskError('ATTEMPT_UNRESOLVED');
+    if (!slots.every(({ isSendable }) => isSendable))
+      throw new CloudTaskError('ATTEMPT_UNRESOLVED');
     for (const slot of slots) slot.refs += 1;
     let isHeld = true;
     return {
-      attachments: slots.map(({ value, upload }) => ({
-        fileName: value.name,
-        jupaId: upload.path,
-      })),
+      attachments: slots.map(({ prepared }) => prepared),
       release: () => {
         if (!isHeld) return;
         isHeld = false;
         for (const slot of slots) {
           slot.refs -= 1;
-          if (slot.refs === 0 && slot.pendingRemove) this.#discard(slot);
+          if (slot.refs === 0 && slot.isHidden) this.#discard(slot);
         }
       },
     };
@@ -383,29 +286,13 @@ export class CloudTaskFileService {
   /** Removes an attachment, and ends its upload. Messages that are being sent keep the file. */
   remove(owner: Owner, scope: CloudScope, id: string): void {
     const slot = this.#require(owner, scope, id);
-    if (slot.refs === 0) return this.#discard(slot);
-    if (slot.pendingRemove) return;
-    slot.pendingRemove = true;
-    this.#report(slot, 'removed');
+    if (slot.refs === 0) this.#discard(slot);
+    else slot.hide();
   }
 
-  #discard(slot: Slot): void {
-    const { value, upload, scope, pendingRemove } = slot;
-    if (slot.removed) return;
-    slot.removed = true;
-    slot.controller?.abort();
-    this.#slots.delete(value.id);
-    // A closed source may be closed again.
-    void slot.source.close();
-    if (!upload.completing && upload.uploadSessionId) {
-      // The store forgets what it cannot be told about after a day.
-      void this.#deps.access
-        .run({ scope }, (client) => cancelUpload(client, upload))
-        .catch((error: unknown) =>
-          log.info('Cloud attachment upload not cancelled', cloudFileErrorDetails(error)),
-        );
-    }
-    if (!pendingRemove) this.#report(slot, 'removed');
+  #discard(slot: AttachmentSlot): void {
+    this.#slots.delete(slot.value.id);
+    slot.discard();
   }
 
   closeWindow(owner: Owner): void {
@@ -417,8 +304,7 @@ export class CloudTaskFileService {
 
   /** Drops everything, because it belongs to another store by now. */
   configurationChanged(): void {
-    // The new store must not hear of the uploads. The old one forgets them after a day.
-    for (const { upload } of this.#slots.values()) upload.uploadSessionId = undefined;
+    for (const slot of this.#slots.values()) slot.forgetUpload();
     // Each window that has attachments is known since it selected them.
     for (const owner of this.#windows.keys()) this.closeWindow(owner);
   }
@@ -444,42 +330,28 @@ export class CloudTaskFileService {
       throw new CloudTaskError('FORBIDDEN');
   }
 
-  #live(owner: Owner, scope: CloudScope): Slot[] {
+  #live(owner: Owner, scope: CloudScope): AttachmentSlot[] {
     return [...this.#slots.values()].filter(
       (slot) => slot.owner === owner && sameCloudScope(slot.scope, scope),
     );
   }
 
-  #find(owner: Owner, scope: CloudScope, context: CloudAttachmentContext): Slot[] {
+  #find(owner: Owner, scope: CloudScope, context: CloudAttachmentContext): AttachmentSlot[] {
     return this.#live(owner, scope).filter(
-      (slot) => !slot.pendingRemove && isDeepStrictEqual(slot.context, context),
+      (slot) => !slot.isHidden && isDeepStrictEqual(slot.context, context),
     );
   }
 
-  #require(owner: Owner, scope: CloudScope, id: string): Slot {
+  #require(owner: Owner, scope: CloudScope, id: string): AttachmentSlot {
     this.#deps.access.assertScope(scope);
     const slot = this.#live(owner, scope).find(({ value }) => value.id === id);
     if (!slot) throw new CloudTaskError('FORBIDDEN');
     return slot;
   }
 
-  #requireSet(owner: Owner, scope: CloudScope, ids: string[]): Slot[] {
+  #requireSet(owner: Owner, scope: CloudScope, ids: string[]): AttachmentSlot[] {
     if (ids.length > CLOUD_ATTACHMENT_COUNT_LIMIT || new Set(ids).size !== ids.length)
       throw new CloudTaskError('PROTOCOL_UNSUPPORTED');
     return ids.map((id) => this.#require(owner, scope, id));
   }
-
-  #update(slot: Slot, change: Partial<CloudAttachment>): void {
-    if (slot.removed) return;
-    Object.assign(slot.value, change);
-    if (!slot.pendingRemove) this.#report(slot, slot.value.status);
-  }
-
-  #report({ owner, value }: Slot, status: CloudAttachment['status']): void {
-    this.#changed.emit({ owner, attachment: { ...value, status } });
-  }
-}
-
-function isSendable({ value, pendingRemove }: Slot): boolean {
-  return value.status === 'ready' && !pendingRemove;
 }

@@ -4,7 +4,7 @@ import { validateUserMessageParts } from '#shared/cloud-tasks/cloud-message.ts';
 import type { CloudMessageFields } from '#shared/cloud-tasks/window-draft.ts';
 import { wrapAgentContentText } from '#shared/messages/agent-content.ts';
 import { annotationPromptContext } from '#shared/messages/annotations/compile.ts';
-import type { PreparedAttachment } from '../files/cloud-task-file-service.ts';
+import type { PreparedAttachment } from '../files/attachment-slot.ts';
 
 /**
  * Returns a message in the form that the service takes. Annotations and the rule for published pages follow the text, as context

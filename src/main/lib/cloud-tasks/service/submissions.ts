@@ -20,7 +20,8 @@ import { blockStart as agentContentStart } from '#shared/messages/agent-content.
 import { CLOUD_TASK_EVENTS } from '#shared/tracking-events/cloud-tasks.ts';
 import type { CloudContext } from '../connection/cloud-context.ts';
 import { CloudTaskError, type CloudTaskErrorCode } from '../connection/cloud-task-error.ts';
-import type { CloudTaskFileService, PreparedAttachment } from '../files/cloud-task-file-service.ts';
+import type { PreparedAttachment } from '../files/attachment-slot.ts';
+import type { CloudTaskFileService } from '../files/cloud-task-file-service.ts';
 import { type CloudAttempt, toCreateResult, toDelivery } from '../provider/cloud-attempt.ts';
 import type { CloudAttemptService } from '../provider/cloud-attempts.ts';
 import { toCloudTaskError } from '../provider/provider-error.ts';
