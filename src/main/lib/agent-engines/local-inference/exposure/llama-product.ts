@@ -24,20 +24,14 @@ import {
   registerLocalInferenceProductModelBridge,
 } from '../../model-connections/local-inference.ts';
 import { installFolders } from '../artifacts/artifact-paths.ts';
-import { resolveDeviceArtifacts } from '../artifacts/device-artifacts.ts';
-import { selectVulkanVendorOptimization } from '../artifacts/device-manifest.ts';
 import { LocalInferenceArtifactInstaller } from '../artifacts/installer.ts';
 import { modelSourceSchema } from '../artifacts/model-manifest.ts';
 import { readModelSource } from '../artifacts/model-source.ts';
-import { type DeviceSnapshot, localBackends } from '../artifacts/types.ts';
+import { localBackends } from '../artifacts/types.ts';
 import { broadcastModelCatalogRefreshed } from '../../models/catalog-notice.ts';
 import { createWindowsDeviceProbe, type DeviceProbe } from '../host/device-probe.ts';
-import { createLocalModelRuntime, type LocalModelRuntimeOptions } from '../server/model-runtime.ts';
-import { LocalInferencePrerequisiteChecker } from '../server/preflight.ts';
 import type { RuntimeEndpoint } from '../server/types.ts';
 import { LocalInferenceStandaloneUiService } from '../setup/setup-service.ts';
-import type { EligibilityPolicy } from '../workflow/eligibility.ts';
-import { createHealthCheck } from '../workflow/server-health.ts';
 import type { LocalInferenceStateFile } from '../workflow/state-file.ts';
 import type {
   CurrentCheck,
@@ -45,7 +39,12 @@ import type {
   LocalInferenceWorkflowState,
   RuntimeSnapshot,
 } from '../workflow/types.ts';
-import { BUSY_PHASES, LocalInferenceWorkflow } from '../workflow/workflow.ts';
+import { BUSY_PHASES, type LocalInferenceWorkflow } from '../workflow/workflow.ts';
+import {
+  createLlamaWorkflow,
+  defaultContextSize,
+  type LlamaRuntimeOptions,
+} from './llama-workflow.ts';
 import { createStateFile } from './product-files.ts';
 import type { ProductStrategyResolver } from './product-strategies.ts';
 
@@ -54,8 +53,7 @@ export interface LlamaProductDeps {
   settings: LocalInferenceSettings;
   fetch?: NetworkFetch;
   deviceProbe?: DeviceProbe;
-  /** What the server needs of this system. */
-  runtime?: Pick<LocalModelRuntimeOptions, 'additionalArgs' | 'spawn' | 'system'>;
+  runtime?: LlamaRuntimeOptions;
   /** Runs when the model list has changed. */
   onModelChanged?: () => void;
   log?: CategoryLogger;
@@ -64,22 +62,7 @@ export interface LlamaProductDeps {
 const storedSourceSchema = z.object({ address: z.string(), source: modelSourceSchema });
 type StoredSource = z.output<typeof storedSourceSchema>;
 
-/** Any Windows computer that the server is built for. Whether the model fits is checked before its download. */
-const eligibilityPolicy: EligibilityPolicy = {
-  enabled: true,
-  version: '1',
-  profiles: [
-    { id: 'windows-x64', platform: 'win32', architecture: 'x64' },
-    { id: 'windows-arm64', platform: 'win32', architecture: 'arm64' },
-  ],
-};
-
-/** Enough for the instructions and tools of the agent. */
-const defaultContextSize = 32_768;
 const defaultOutputTokens = 8192;
-const memoryBesideModelBytes = 1024 ** 3;
-const networkProbeTimeoutMs = 10_000;
-const progressIntervalMs = 250;
 
 const downloadPhases: readonly LocalInferencePhase[] = [
   'preparing_artifacts',
@@ -306,7 +289,15 @@ export class LlamaProduct implements LocalInferenceProduct {
   #createService(): LocalInferenceStandaloneUiService<LocalInferenceWorkflow> {
     const service = new LocalInferenceStandaloneUiService({
       deviceProbe: this.#deps.deviceProbe,
-      createWorkflow: (device) => this.#createWorkflow(device),
+      createWorkflow: async (device) => {
+        if (!this.#source) throw new CodedError('LOCAL_MODEL_SOURCE_INVALID');
+        return createLlamaWorkflow(device, {
+          ...this.#deps,
+          source: this.#source.source,
+          stateFile: this.#stateFile,
+          installDirectory: this.#installDirectory,
+        });
+      },
       getModelName: () => this.#getModelName(),
       log: this.#deps.log,
     });
@@ -317,67 +308,6 @@ export class LlamaProduct implements LocalInferenceProduct {
       this.#changes.emit(this.getSetup());
     });
     return service;
-  }
-
-  async #createWorkflow(device: DeviceSnapshot): Promise<LocalInferenceWorkflow> {
-    if (!this.#source) throw new CodedError('LOCAL_MODEL_SOURCE_INVALID');
-    const { dataDirectory, settings, fetch, deviceProbe, runtime } = this.#deps;
-    const { backend, configuration, isAdaptive, manifest, findUpdate, acceptUpdate } =
-      await resolveDeviceArtifacts({
-        device: { snapshot: device, source: this.#source.source, adaptiveGpuPlanning: true },
-        settings,
-        dataDirectory,
-        fetch,
-      });
-    const installDirectory = this.#installDirectory;
-    const { runtime: program, model } = manifest;
-    const modelBytes = [model, ...(model.additionalFiles ?? [])].reduce(
-      (sum, { sizeBytes }) => sum + sizeBytes,
-      0,
-    );
-    // The service has just inspected the device.
-    let known: DeviceSnapshot | undefined = device;
-    const workflow = new LocalInferenceWorkflow({
-      stateStore: this.#stateFile,
-      deviceProbe: {
-        async inspect() {
-          const inspected = known ?? (await deviceProbe.inspect());
-          known = undefined;
-          return inspected;
-        },
-      },
-      prerequisites: new LocalInferencePrerequisiteChecker({ fetch }),
-      artifacts: new LocalInferenceArtifactInstaller({ fetch, progressIntervalMs }),
-      runtime: createLocalModelRuntime({
-        ...runtime,
-        device,
-        backend,
-        isAdaptive,
-        configuration: {
-          inference: { contextSize: defaultContextSize, ...configuration.inference },
-        },
-        intelMmvOptimization: selectVulkanVendorOptimization(device, backend) === 'intel',
-      }),
-      checkHealth: createHealthCheck({ fetch: globalThis.fetch }),
-      findUpdate,
-      acceptUpdate,
-      artifactManifest: manifest,
-      installDirectory,
-      eligibilityPolicy,
-      requirements: {
-        installDirectory,
-        // The program's archive and its files are there at the same time.
-        minimumFreeDiskBytes: modelBytes + 4 * program.sizeBytes,
-        manifest,
-        minimumTotalMemoryBytes: modelBytes + memoryBesideModelBytes,
-        networkProbeUrl: model.sourceUrl,
-        networkProbeTimeoutMs,
-        requireGpu: backend === 'vulkan' || backend === 'opencl-adreno',
-        requireDriverVersion: backend === 'vulkan',
-      },
-    });
-    await workflow.initialize();
-    return workflow;
   }
 
   #getModelName(): string {
