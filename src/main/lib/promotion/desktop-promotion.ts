@@ -19,6 +19,7 @@ import {
   announcePromotionChange,
   getDemoTasksLoader,
 } from '#main/lib/demo-tasks/promotion-link.ts';
+import { prefetchCases } from './prefetch-cases.ts';
 import {
   bindingSessionOf,
   capturePromotionContext,
@@ -32,9 +33,8 @@ import {
   readDesktopPromotionIntegrationConfig,
 } from './promotion-context.ts';
 import { DesktopPromotionRepository, promotionRecordKey } from './promotion-repository.ts';
-import { isOfferedCase, prefetchKeyOf, PromotionWorkflow } from './promotion-workflow.ts';
+import { PromotionWorkflow } from './promotion-workflow.ts';
 
-const maxPrefetchBytes = 50 * 1024 * 1024;
 const identityAttempts = 4;
 const identityRetryMs = 1000;
 const knownReasons: ReadonlySet<string> = new Set([
@@ -228,29 +228,7 @@ export class DesktopPromotion {
     if (this.#isDisabled) return;
     const context = await capturePromotionContext(this.#deps, undefined, {});
     if (!context || context.identity.target !== 'c') return;
-    const { assertCurrent, data, demoTasks, receiptKey, repository } = context;
-    const hasReceipt = (): boolean => demoTasks.readReceipt(receiptKey) !== undefined;
-    if (!repository.read().eligibility?.value.eligible || hasReceipt()) return;
-    const { roles, cases } = await data.queryPrefetchCatalog();
-    assertCurrent();
-    if (hasReceipt()) return;
-    // The last role collects what fits nobody else, so that few users choose it.
-    const caseIds = roles.slice(0, -1).find(({ id }) => id === roleId)?.caseIds ?? [];
-    await Promise.all(
-      caseIds.map(async (caseId) => {
-        assertCurrent();
-        const offered = cases.find(({ id }) => id === caseId);
-        if (!isOfferedCase(offered) || offered.material.size > maxPrefetchBytes) return;
-        const { caseUrl: url, size, sha256 } = offered.material;
-        const key = prefetchKeyOf(context, caseId);
-        await demoTasks.prefetchTaskPackage(
-          key,
-          { kind: 'url', url },
-          { size, sha256 },
-          assertCurrent,
-        );
-      }),
-    );
+    await prefetchCases(context, roleId);
   }
 
   /** Finds the personal identity of a member. `operationPermit` throws once the switch is no longer allowed. */
