@@ -1,6 +1,5 @@
 import type { LookupFunction } from 'node:net';
 import type { SecureContext } from 'node:tls';
-import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
 import { getDeviceDataPath } from '#main/lib/data/paths/path-manager.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
@@ -11,8 +10,6 @@ import { Emitter } from '#shared/async/emitter.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { isLoopbackHost } from '#shared/loopback-host.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
-import { serviceOrigins } from '#shared/profile/origins.ts';
-import { parseUrl } from '#shared/profile/urls.ts';
 import { NETWORK_EVENTS } from '#shared/tracking-events/network.ts';
 import { buildNoProxySummary, getNoProxyValueFromEnvironment } from './bypass-list.ts';
 import type { AppliedHttpdnsPolicy } from './httpdns/account-policy.ts';
@@ -23,13 +20,13 @@ import { type HttpdnsSdk, loadHttpdnsSdk } from './httpdns/httpdns-client.ts';
 import { describeHttpdnsUse, type FallbackIPs, HttpdnsRouting } from './httpdns/httpdns-routing.ts';
 import { AttemptLog, type AttemptRecord } from './observation/attempt-log.ts';
 import { type NetworkEvent, NetworkEvents } from './observation/network-events.ts';
+import { getTrustedContextOf, isManagedAddress } from './own-servers.ts';
 import { getProxyDiagnostics } from './proxy/proxy-diagnostics.ts';
 import { getCurrentProxySnapshot } from './proxy/proxy-snapshot.ts';
 import { getSystemProxyResolver } from './proxy/system-proxy-resolver.ts';
 import { isPublicWebAddress, refuseAddress } from '#platform/sandbox-network/public-address.ts';
 import { NETWORK_RUNTIME_PUBLIC_ONLY, type NetworkFetch, requestUrl } from './request-options.ts';
 import { RequestSender } from './request-sender.ts';
-import { getContextTrustingAlso, getTrustedContext } from './tls-trust.ts';
 import { readAddressMap } from './transport/address-map.ts';
 import { ConnectionFactory, type Connections } from './transport/connections.ts';
 import { describeProxy, type ProxySource } from './transport/proxy-address.ts';
@@ -178,18 +175,8 @@ export class NetworkRuntime {
   }
 
   /** Resolves a host through HTTP-DNS alone, for diagnostics. */
-  async resolveHttpdns(host: string, timeoutMs: number) {
-    const startedAt = performance.now();
-    const enabled = this.#mode === 'httpdns';
-    const answer = enabled ? await this.#routing.resolve(host, timeoutMs) : undefined;
-    return {
-      configured: this.#routing.hasAccount,
-      enabled,
-      addresses: answer?.addresses ?? [],
-      source: answer ? 'httpdns' : 'none',
-      resolveMs: Math.round(performance.now() - startedAt),
-      cacheEntries: await this.#routing.countCacheEntries(),
-    };
+  resolveHttpdns(host: string, timeoutMs: number) {
+    return this.#routing.diagnose(host, timeoutMs, { enabled: this.#mode === 'httpdns' });
   }
 
   onAttemptFailed(listener: (attempt: AttemptRecord) => void): Dispose {
@@ -383,30 +370,6 @@ export class NetworkRuntime {
 
   #log(line: string): void {
     this.#options.log.info(`[network-runtime] ${line}`);
-  }
-}
-
-function isManagedAddress(url: URL): boolean {
-  const hosts = AppProfile.effective?.network?.policy?.httpdnsHostnames;
-  if (hosts) return hosts.includes(url.hostname);
-  return Object.values<string>(serviceOrigins).includes(url.origin);
-}
-
-/** An organisation's own authority counts only for the servers that its models are reached through. */
-function getTrustedContextOf(hostname: string): SecureContext {
-  const { caCertPem } = AppProfile.agent.modelGateway() ?? {};
-  const isTrustedAlso =
-    caCertPem && listGatewayAddresses().some((url) => url?.hostname === hostname);
-  return isTrustedAlso ? getContextTrustingAlso(caCertPem) : getTrustedContext();
-}
-
-function listGatewayAddresses(): (URL | undefined)[] {
-  const organisation = parseUrl(AppProfile.bizSource('auth', 'premiumApiBaseUrl') ?? '');
-  try {
-    return [organisation, new URL(getServiceEndpoints().getModelCatalogEndpoint().origin)];
-  } catch {
-    // The requests to the gateway report its invalid address.
-    return [organisation];
   }
 }
 

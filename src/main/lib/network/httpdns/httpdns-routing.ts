@@ -141,6 +141,20 @@ export class HttpdnsRouting {
     );
   }
 
+  /** Resolves a host, unless that is not enabled, and returns what a diagnosis shows of it. */
+  async diagnose(host: string, timeoutMs: number, { enabled }: { enabled: boolean }) {
+    const startedAt = performance.now();
+    const answer = enabled ? await this.resolve(host, timeoutMs) : undefined;
+    return {
+      configured: this.hasAccount,
+      enabled,
+      addresses: answer?.addresses ?? [],
+      source: answer ? 'httpdns' : 'none',
+      resolveMs: Math.round(performance.now() - startedAt),
+      cacheEntries: await this.countCacheEntries(),
+    };
+  }
+
   /** Reports the policy unless it is the one that was reported last. */
   reportHttpdnsPolicy(policy: AppliedHttpdnsPolicy): void {
     this.#context.policy = policy;
