@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import type { SiteStorage } from '#platform/shell/api.ts';
-import type { GuestCookie } from '#platform/shell/guests/api.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { WORKBENCH_EVENTS } from '#shared/tracking-events/workbench.ts';
 import type { TrustedUrlPolicyService } from '../workbenches/packages/frame-declarations.ts';
+import { CookieLog } from './cookie-log.ts';
 import {
   clearWorkbenchCookieConflicts,
   hasRepairableConflict,
@@ -18,7 +18,6 @@ import {
 } from './session-cookies.ts';
 
 const WORKBENCH_SSO_REQUEST_TIMEOUT_MS = 20_000;
-const WORKBENCH_SSO_COOKIE_LOG_LIMIT = 50;
 
 export type SsoSessionResult =
   | { success: true; origin: string; sessionEstablished: true }
@@ -58,8 +57,6 @@ interface StoreState {
   successfulRevisions: Map<string, number>;
   /** By target URL, then by the name of the cookie. */
   requirements: Map<string, Map<string, RecoveryRequirement>>;
-  /** The cookies as last seen, for the log. Their values are not among them. */
-  seen: Map<string, string>;
 }
 
 interface Deps {
@@ -74,6 +71,7 @@ interface Deps {
 /** Signs the user in to the sites that workbenches show in frames. */
 export class WorkbenchSsoService {
   readonly #deps: Deps;
+  readonly #cookies: CookieLog;
   readonly #stores = new WeakMap<object, StoreState>();
   readonly #inFlight = new Map<string, { requestId: string; result: Promise<SsoSessionResult> }>();
   /** Runs the requests for one host of one storage in their order. */
@@ -81,6 +79,7 @@ export class WorkbenchSsoService {
 
   constructor(deps: Deps) {
     this.#deps = deps;
+    this.#cookies = new CookieLog(deps.log);
   }
 
   /** Signs in to the site of one address, and requires that it sets a cookie. */
@@ -175,51 +174,6 @@ export class WorkbenchSsoService {
     hostRevisions.set(host, (hostRevisions.get(host) ?? 0) + 1);
   }
 
-  /** Logs the cookies that a URL has, without their values, and what has changed since the last time. */
-  async readAndLogCookieSnapshot(
-    storage: SiteStorage,
-    url: string,
-    ids: { requestId: string; diagnosticId: string },
-  ): Promise<GuestCookie[]> {
-    const { origin } = new URL(url);
-    const { log } = this.#deps;
-    try {
-      const cookies = await storage.cookies(url);
-      const shown = cookies.slice(0, WORKBENCH_SSO_COOKIE_LOG_LIMIT).map(describeCookie);
-      log.debug('Workbench SSO cookie snapshot', {
-        ...ids,
-        origin,
-        count: cookies.length,
-        isCut: cookies.length > shown.length,
-        cookies: shown,
-      });
-      this.#logCookieChanges(this.#stateOf(storage), origin, cookies);
-      return cookies;
-    } catch (error) {
-      const name = error instanceof Error ? error.name : 'unknown';
-      log.warn('Workbench SSO cookie snapshot failed', { ...ids, origin, error: name });
-      return [];
-    }
-  }
-
-  #logCookieChanges({ seen }: StoreState, origin: string, cookies: readonly GuestCookie[]): void {
-    const present = new Map(
-      cookies.map((cookie) => [
-        JSON.stringify([origin, cookie.domain, cookie.name]),
-        JSON.stringify([cookie.path, cookie.expires ?? null]),
-      ]),
-    );
-    const known = Array.from(seen.keys()).filter((key) => key.startsWith(`["${origin}"`));
-    for (const key of new Set([...known, ...present.keys()])) {
-      const facts = present.get(key);
-      if (seen.get(key) === facts) continue;
-      const [, domain, name] = JSON.parse(key) as string[];
-      this.#deps.log.debug('Workbench SSO cookie changed', { domain, name, removed: !facts });
-      if (facts === undefined) seen.delete(key);
-      else seen.set(key, facts);
-    }
-  }
-
   #validate(urls: readonly string[]): (Target | { errorCode: string })[] {
     return urls.map((url) => {
       const result = this.#deps.policy.validate(url);
@@ -275,7 +229,7 @@ export class WorkbenchSsoService {
     const describe = (message: string) => (conflict: object) =>
       log.info(message, { requestId, diagnosticId, ...conflict });
     try {
-      await this.readAndLogCookieSnapshot(storage, targetUrl, { requestId, diagnosticId });
+      await this.#cookies.read(storage, targetUrl, { requestId, diagnosticId });
       await clearWorkbenchCookieConflicts(
         storage,
         targetUrl,
@@ -297,7 +251,7 @@ export class WorkbenchSsoService {
         return fail('SSO_SIGN_IN_REQUIRED', status);
       }
       const ids = { requestId, diagnosticId };
-      const cookies = await this.readAndLogCookieSnapshot(storage, targetUrl, ids);
+      const cookies = await this.#cookies.read(storage, targetUrl, ids);
       if (requireCookie && cookies.length === 0) {
         return fail('SSO_COOKIE_RECOVERY_INCOMPLETE', status);
       }
@@ -370,7 +324,6 @@ export class WorkbenchSsoService {
       hostRevisions: new Map(),
       successfulRevisions: new Map(),
       requirements: new Map(),
-      seen: new Map(),
     };
     this.#stores.set(storage, state);
     return state;
@@ -405,9 +358,4 @@ function toFailure(code = 'INVALID_URL'): SsoSessionResult {
 
 function hostKey({ id }: StoreState, host: string): string {
   return `${id}:${host}`;
-}
-
-function describeCookie({ name, domain, path, expires, sameSite }: GuestCookie): object {
-  const isPersistent = expires !== undefined;
-  return { name, domain, path, isPersistent, expires: expires ?? null, sameSite };
 }
