@@ -15,7 +15,7 @@ export const WORKBENCH_SDK_HOOK_EVENTS: readonly HookEventName[] = hookEvents.ma
 /** The process of a package limits its hooks. Here, the user must have time to answer their questions. */
 const longestQuestionSeconds = 24 * 60 * 60;
 
-interface HookCall {
+export interface HookCall {
   readonly subChatId: string;
   readonly toolUseId: string;
   readonly signal: AbortSignal;

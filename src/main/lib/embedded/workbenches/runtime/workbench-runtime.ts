@@ -21,14 +21,11 @@ import type {
   WorkbenchRegistry,
   WorkbenchRuntimeConfig,
 } from '../packages/types.ts';
+import { registerOfferedHooks } from './offered-hooks.ts';
 import { createPackageClient } from './package-client.ts';
 import { PackageProcess, type RuntimeServices } from './package-process.ts';
 import { classifyRuntimeError, McpAppRuntimeReadinessError } from './runtime-failures.ts';
-import {
-  compileHookMatcher,
-  type RovodizEdkHookRegistry,
-  WORKBENCH_SDK_HOOK_EVENTS,
-} from './sdk-hooks.ts';
+import type { RovodizEdkHookRegistry } from './sdk-hooks.ts';
 import type { ActiveWorkbench } from './types.ts';
 import { watchRebuilds } from './watch-rebuilds.ts';
 
@@ -192,7 +189,7 @@ export class IdentityWorkbenchRuntime {
   }
 
   async #activate(workbench: WorkbenchPackage, revision: string): Promise<ActiveWorkbench> {
-    const { scope, clients, readWorkspace } = this.#deps;
+    const { scope, clients, readWorkspace, hooks, log } = this.#deps;
     const { config, manifest } = workbench;
     if (!config.mcp && !config.staticUi) return this.#offerNothing(workbench, revision);
     const serverName = config.mcp?.serverName ?? `workbench.${manifest.id}`;
@@ -228,7 +225,7 @@ export class IdentityWorkbenchRuntime {
       const active = { workbench, revision, offer, client, process, reachesServers };
       clients.registerIdentityWorkbenchClient(scope, client);
       this.#active.set(manifest.id, active);
-      this.#registerHooks(active);
+      registerOfferedHooks(active, { hooks, find: (id) => this.find(id), log });
       return active;
     } catch (error) {
       if (process) await this.#endProcess(process);
@@ -302,40 +299,6 @@ export class IdentityWorkbenchRuntime {
     });
   }
 
-  /** A conversation keeps its hooks until its next turn. The package may be restarted, replaced or gone by then. */
-  #registerHooks({ workbench, revision, offer }: ActiveWorkbench): void {
-    const { hooks, log } = this.#deps;
-    const { id, name } = workbench.manifest;
-    hooks.unregisterAll(id);
-    const known: readonly string[] = WORKBENCH_SDK_HOOK_EVENTS;
-    const events = offer.hooks.map(({ event }) => event).filter((event) => !known.includes(event));
-    if (events.length > 0) {
-      const message = 'Skipped workbench hooks outside the legacy SDK contract';
-      log.info(message, { vadavorId: id, events: events.toSorted() });
-    }
-    for (const [hook, { event, callbackCount, matcher, timeout }] of offer.hooks.entries()) {
-      const callbacks = Array.from({ length: callbackCount }, (_none, callback) => {
-        return async (input: { tool_name?: string; tool_input?: unknown }, call: HookCall) => {
-          const active = this.#active.get(id);
-          if (active?.revision !== revision) return undefined;
-          const { toolUseId, subChatId } = call;
-          return active.process?.call(
-            'hooks.run',
-            { hook, callback, input, toolUseId, subChatId },
-            {
-              ...call,
-              requester: name,
-              toolName: input.tool_name ?? '',
-              input: (input.tool_input ?? {}) as Record<string, unknown>,
-              ...(timeout !== undefined && { timeoutMs: timeout * 1000 }),
-            },
-          );
-        };
-      });
-      hooks.register(id, event, { pattern: compileHookMatcher(matcher), callbacks });
-    }
-  }
-
   async #end(active: ActiveWorkbench): Promise<void> {
     this.#active.delete(active.workbench.manifest.id);
     this.#withdraw(active);
@@ -378,12 +341,6 @@ interface ProcessTarget {
   readonly id: string;
   readonly directory: string;
   readonly bundle: NonNullable<WorkbenchRuntimeConfig['mcp']>['bundle'];
-}
-
-interface HookCall {
-  readonly subChatId: string;
-  readonly toolUseId: string;
-  readonly signal: AbortSignal;
 }
 
 /** Authors change their files without a new version. */
