@@ -15,7 +15,8 @@ import { businessAdmission } from '#main/lib/system/lifecycle/business-admission
 import { temporaryDirectory } from '#test/temporary.ts';
 import { buildPersonalReferenceKitDocument, readReferenceKitDocument } from './document.ts';
 import { createReferenceKitMemorySource } from './memory-source.ts';
-import { ReferenceKitFolderRepository, STAGING_MAX_AGE_MS } from './repository.ts';
+import { ReferenceKitFolderRepository } from './repository.ts';
+import { STAGING_MAX_AGE_MS } from './staging.ts';
 import {
   REFERENCE_KIT_DETAIL_MAX_RESPONSE_BYTES,
   REFERENCE_KIT_DOCUMENT_FILENAME,

@@ -1,6 +1,5 @@
-import { randomUUID } from 'node:crypto';
-import { type Dirent } from 'node:fs';
-import { lstat, mkdir, readdir, realpath, rm } from 'node:fs/promises';
+import type { Dirent } from 'node:fs';
+import { lstat, readdir, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import { currentLanguage } from '#main/lib/desktop/current-language.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
@@ -26,6 +25,7 @@ import {
 import { downloadReferenceKitAssets } from './downloads/download-assets.ts';
 import { log, logFailure, ReferenceKitDataError, withFailureCode } from './errors.ts';
 import { inspectLocalDirectory, readLocalFileBytes } from './local-files.ts';
+import { allocateStaging, removeStaging, removeStaleStaging } from './staging.ts';
 import {
   type AllocateStaging,
   type DownloadReferenceKitAssets,
@@ -45,12 +45,8 @@ import {
   type ToDisplayUrl,
 } from './views.ts';
 
-export const STAGING_MAX_AGE_MS = 24 * 3_600_000;
-const stagingPrefix = 'profile-';
 const parallelReads = 64;
 
-/** The real paths of the staging folders in use, of all repositories. */
-const activeStaging = new Set<string>();
 /** The real paths of the roots whose interrupted edits have been looked for in this process. */
 const recoveredRoots = new Set<string>();
 /** Runs the changes of one root one at a time, even if an old repository of the root is still at work. */
@@ -278,7 +274,7 @@ export class ReferenceKitFolderRepository implements ReferenceKitRepository {
   async withEditStaging<Result>(step: (directory: string) => Promise<Result>): Promise<Result> {
     this.#assertWritable();
     await withFailureCode('prepare', 'saveFailed', () => this.#prepare());
-    const directory = await this.#allocateStaging();
+    const directory = await allocateStaging(this.root);
     try {
       return await step(directory);
     } finally {
@@ -304,7 +300,7 @@ export class ReferenceKitFolderRepository implements ReferenceKitRepository {
         if (isAllocated) throw new Error('staging already prepared');
         isAllocated = true;
         check();
-        staging = await this.#allocateStaging();
+        staging = await allocateStaging(this.root);
         return staging;
       };
       try {
@@ -324,36 +320,13 @@ export class ReferenceKitFolderRepository implements ReferenceKitRepository {
     return businessAdmission.run(admitted, 'profile.reference-kits');
   }
 
-  async #allocateStaging(): Promise<string> {
-    const parent = path.join(this.root, '.staging');
-    await mkdir(parent, { recursive: true, mode: 0o700 });
-    const directory = path.join(await inspectLocalDirectory(parent), stagingPrefix + randomUUID());
-    await mkdir(directory, { mode: 0o700 });
-    activeStaging.add(directory);
-    return directory;
-  }
-
   announceChange(): void {
     this.#options.onChanged?.();
   }
 
-  async cleanupStaleStaging(): Promise<void> {
-    const staging = path.join(this.root, '.staging');
-    const found = await unlessMissing(lstat(staging));
-    if (!found) return;
-    if (!found.isDirectory()) throw new Error('Reference kit staging is not a directory');
-    const realStaging = await realpath(staging);
-    for (const entry of await readdir(realStaging, { withFileTypes: true })) {
-      if (!entry.isDirectory() || !entry.name.startsWith(stagingPrefix)) continue;
-      const directory = path.join(realStaging, entry.name);
-      if (activeStaging.has(directory)) continue;
-      const stats = await unlessMissing(lstat(directory));
-      const age = Date.parse(this.#now()) - (stats?.mtimeMs ?? Infinity);
-      if (!stats?.isDirectory() || age <= STAGING_MAX_AGE_MS) continue;
-      this.assertActive();
-      if (businessAdmission.isTaskExecutionBlocked()) return;
-      await rm(directory, { recursive: true, force: true });
-    }
+  cleanupStaleStaging(): Promise<void> {
+    const now = Date.parse(this.#now());
+    return removeStaleStaging(this.root, { now, assertActive: this.assertActive });
   }
 
   async listMemoryDocuments(): Promise<ReferenceKitDocument[]> {
@@ -400,21 +373,4 @@ function assertName(name: string): void {
 /** Two names that differ only in case or width look the same to users. */
 function comparable(name: string): string {
   return name.normalize('NFKC').trim().toLowerCase();
-}
-
-/** What cannot be removed now is removed by a later clean-up. */
-async function removeStaging(directory: string): Promise<void> {
-  await rm(directory, { recursive: true, force: true }).catch((error: unknown) => {
-    logFailure(error, 'remove-staging', 'saveFailed');
-  });
-  activeStaging.delete(directory);
-}
-
-async function unlessMissing<Result>(operation: Promise<Result>): Promise<Result | undefined> {
-  try {
-    return await operation;
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
-  }
 }

@@ -1,6 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { buffer } from 'node:stream/consumers';
+import { unlessMissing } from '#main/lib/system/unless-missing.ts';
 import {
   type DebugEvent,
   debugEventSchema,
@@ -8,7 +9,6 @@ import {
   debugRunManifestSchema,
   storageIdSchema,
 } from '#shared/chat-session/agent-loop-debug.ts';
-import { errorCode } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 
 export const manifestFileName = 'manifest.json';
@@ -45,13 +45,4 @@ export async function zipRun(directory: string): Promise<Buffer> {
   zip.addBuffer(events ?? Buffer.alloc(0), eventsFileName);
   zip.end();
   return buffer(zip.outputStream);
-}
-
-async function unlessMissing<Result>(reading: Promise<Result>): Promise<Result | undefined> {
-  try {
-    return await reading;
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
-  }
 }
