@@ -30,11 +30,8 @@ import { getHostOperations } from './operations/host-operations.ts';
 import type { ViewCaller } from './operations/view-operations.ts';
 import { getNkappPresentationDiagnostic, safeError } from './view-diagnostics.ts';
 import { handleAppViewRequest, type AppViewResource } from './view-documents.ts';
-import {
-  type LaunchOptions,
-  NkappViewMountService,
-  type SessionViewPort,
-} from './view-mount-service.ts';
+import type { SessionViewPort } from './session-view-port.ts';
+import { type LaunchOptions, NkappViewMountService } from './view-mount-service.ts';
 import { capabilityError, NkappViewMountRegistry } from './view-mounts.ts';
 import { unknownEvent, ViewUiBridge } from './view-ui-bridge.ts';
 

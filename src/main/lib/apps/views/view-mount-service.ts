@@ -1,7 +1,5 @@
-import { isGeneratedJsonValue } from '#shared/apps/descriptors/schema-descriptors.ts';
 import { isSameSession, type SessionReference } from '#shared/apps/errors.ts';
 import type { AppScope } from '#shared/apps/installed-apps.ts';
-import { isDeclarationIdentifier, isDisplayText } from '#shared/apps/structure.ts';
 import {
   type AppViewContainer,
   type AppViewDisplayRequest,
@@ -15,8 +13,16 @@ import {
   type ViewOrigin,
 } from '#shared/apps/views.ts';
 import { hasErrorCode } from '#shared/errors.ts';
-import { isPlainRecord } from '#shared/json.ts';
+import { projectMount } from './project-mount.ts';
+import {
+  type Check,
+  invalid,
+  type Presentation,
+  readPresentation,
+  type SessionViewPort,
+} from './session-view-port.ts';
 import { registerNkappPresentationDiagnostic } from './view-diagnostics.ts';
+import { validateOpen } from './view-intent.ts';
 import {
   capabilityError,
   type NkappViewMountRegistry,
@@ -25,26 +31,6 @@ import {
   type ViewRequest,
   waitForPresentationRelease,
 } from './view-mounts.ts';
-
-type Check = () => void;
-
-/** The workbench, which shows views in its windows. */
-export interface SessionViewPort {
-  /** Asks the window to change or describe what it shows. `check` runs again after each wait. */
-  display: (
-    kind: AppViewDisplayRequest['kind'],
-    projection: AppViewProjection,
-    request: ViewRequest,
-    check: Check,
-    webContentsId: number,
-  ) => Promise<AppViewDisplayResult>;
-  /** Returns the page of a live window, by default that of the main one. */
-  resolveWindow: (webContentsId?: number) => number;
-  /** Throws if there is no such session. */
-  require: (sessionId: string) => { session: SessionReference; assertCurrent: Check };
-  /** Remembers what a file view has saved when it closes. */
-  captureCommittedClose?: (projection: AppViewProjection, check: Check) => unknown;
-}
 
 export interface LaunchOptions {
   readonly signal?: AbortSignal;
@@ -71,11 +57,8 @@ export interface CloseRequest {
   readonly closesCurrent?: boolean;
 }
 
-type Presentation = Pick<AppViewPresentation, 'active' | 'visible'>;
-
 const noCheck: Check = () => undefined;
 const revoked = (message: string) => capabilityError('CAPABILITY_REVOKED', message);
-const invalid = (message: string) => capabilityError('INVALID_REQUEST', message);
 
 /** Opens, shows and closes views in the workbench, and keeps the registry of mounts in step with it. */
 export class NkappViewMountService {
@@ -91,28 +74,9 @@ export class NkappViewMountService {
   }
 
   #project(record: ViewMountRecord): AppViewProjection {
-    const { scope, container, context, key, layoutId, contentOwner, developmentPreview } = record;
-    const { viewInstanceId, viewId, input, session } = context;
-    const entry = this.#findView(scope.appId, viewId);
+    const entry = this.#findView(record.scope.appId, record.context.viewId);
     if (!entry) throw capabilityError('VIEW_NOT_FOUND', 'The installed View is unavailable');
-    return Object.freeze({
-      appId: scope.appId,
-      ...(layoutId !== undefined && { layoutId }),
-      ...(session && { sessionId: session.sessionId }),
-      viewInstanceId,
-      viewId,
-      visible: false,
-      container,
-      entry,
-      intent: {
-        appId: scope.appId,
-        viewId,
-        ...(input !== undefined && { input }),
-        ...(key !== undefined && { key }),
-      },
-      ...(contentOwner && { contentOwner }),
-      ...(developmentPreview !== undefined && { developmentPreview }),
-    });
+    return projectMount(record, entry);
   }
 
   /** Runs a display request for a mount in its window. */
@@ -421,24 +385,4 @@ export class NkappViewMountService {
   #findView(appId: string, viewId: string): InstalledAppView | undefined {
     return this.#deps.findApp(appId)?.views.find((view) => view.viewId === viewId);
   }
-}
-
-function readPresentation(value: unknown, message: string): Presentation {
-  const { active, visible } = isPlainRecord(value) ? value : {};
-  if (typeof active !== 'boolean' || typeof visible !== 'boolean') throw invalid(message);
-  return Object.freeze({ active, visible });
-}
-
-const maxKeyLength = 256;
-
-/** Returns an intent that application code or a page has written. */
-export function validateOpen(value: unknown): AppViewIntent {
-  const { viewId, input, key, ...others } = isPlainRecord(value) ? value : {};
-  const isValid =
-    isDeclarationIdentifier(viewId) &&
-    (input === undefined || isGeneratedJsonValue(input)) &&
-    (key === undefined || isDisplayText(key, maxKeyLength)) &&
-    Reflect.ownKeys(others).length === 0;
-  if (!isValid) throw invalid('The View to open is described wrongly');
-  return { viewId, ...(input !== undefined && { input }), ...(key !== undefined && { key }) };
 }
