@@ -78,7 +78,7 @@ import {
   waitForNkappIdentity,
 } from './identity/host-identity.ts';
 import { AppLogStore } from './logs/app-log-store.ts';
-import type { PlannedAppTask } from './agents/schedules/scheduled-task-service.ts';
+import type { PlannedAppTask } from './agents/schedules/schedule-consent.ts';
 import { AppLogWriter } from './logs/app-log-writer.ts';
 import { endBundleInstall, onAppsNeeded } from './market/apps-platform.ts';
 import { startAppAutoUpdates } from './market/auto-updates/start-auto-updates.ts';

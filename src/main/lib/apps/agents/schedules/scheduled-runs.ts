@@ -15,7 +15,7 @@ import type { NewAgentConversations } from '../presentation/new-conversations.ts
 import type { AgentBinding } from '../response-model.ts';
 import type { AgentResponseContext } from '../responses/response-access.ts';
 import type { AgentResponseService } from '../responses/response-service.ts';
-import { createRunRequestId } from './scheduled-task-service.ts';
+import { createRunRequestId } from './run-history.ts';
 
 const runtimeInstanceId = 'scheduled-tasks';
 

@@ -1,10 +1,10 @@
-import { and, count, desc, eq, isNull, sql } from 'drizzle-orm';
+import { and, eq, isNull, sql } from 'drizzle-orm';
 import * as z from 'zod';
 import { guardCurrentIdentity, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getCurrentSessionNamespace } from '#main/lib/data/chats/core/session-namespace.ts';
 import { createRecordId } from '#main/lib/data/db/columns.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
-import { scheduledTasks, taskRunLogs } from '#main/lib/data/scheduled-tasks/schema.ts';
+import { scheduledTasks } from '#main/lib/data/scheduled-tasks/schema.ts';
 import type { CronService } from '#main/lib/scheduled-tasks/cron-service.ts';
 import type { CronScheduler } from '#main/lib/scheduled-tasks/engine/cron-scheduler.ts';
 import { type CronPayload, parseCronPayload } from '#main/lib/scheduled-tasks/payload.ts';
@@ -22,6 +22,8 @@ import type {
   TaskCaller,
 } from '../../capabilities/session-capabilities.ts';
 import type { AppAgentDatabaseManager } from '../database/database-manager.ts';
+import { type ConfirmSchedules, type PlannedAppTask, ScheduleConsent } from './schedule-consent.ts';
+import { RunHistory } from './run-history.ts';
 import { validateAppSchedule } from './validate-schedule.ts';
 
 const maxPageSize = 100;
@@ -47,13 +49,6 @@ const pageSchema = z.object({
 const runPageSchema = pageSchema.extend({ taskId: z.string() });
 const runSchema = z.object({ taskId: z.string(), runId: z.string() });
 
-export interface PlannedAppTask {
-  readonly name: string;
-  readonly schedule: Schedule;
-  /** What its agent is told. */
-  readonly input: string;
-}
-
 interface Deps {
   /** Its first use starts the scheduler. */
   readonly getScheduledTasks: () => {
@@ -64,11 +59,7 @@ interface Deps {
   readonly findInstalled: (
     appId: string,
   ) => { readonly manifest: Pick<AppManifest, 'name' | 'displayName' | 'permissions'> } | undefined;
-  /** Asks the user whether an application may do this at this time. */
-  readonly confirmSchedules: (
-    application: NonNullable<CronPayload['application']>,
-    task: PlannedAppTask,
-  ) => Promise<boolean>;
+  readonly confirmSchedules: ConfirmSchedules;
   readonly now?: () => number;
 }
 
@@ -88,12 +79,14 @@ interface TaskScope {
 export class AppScheduledTaskService implements ScheduledTaskService {
   readonly #deps: Deps;
   readonly #now: () => number;
-  /** What the user was last asked, by installation. An agreement is used up by the task that it was given for. */
-  readonly #questions = new Map<string, { work: string; answer: Promise<boolean> }>();
+  readonly #runs: RunHistory;
+  readonly #consent: ScheduleConsent;
 
   constructor(deps: Deps) {
     this.#deps = deps;
+    this.#consent = new ScheduleConsent(deps.confirmSchedules);
     this.#now = deps.now ?? Date.now;
+    this.#runs = new RunHistory(deps.databases);
   }
 
   scope({ appId, installationId, assertCurrent }: TaskCaller): TaskScope {
@@ -144,7 +137,7 @@ export class AppScheduledTaskService implements ScheduledTaskService {
       nextRunAt: computeNextRunAt(schedule, this.#now()),
       payload: toPayload(task.execution.input, application),
     });
-    this.#questions.delete(caller.installationId);
+    this.#consent.useUp(caller.installationId);
     return this.get(id, caller);
   }
 
@@ -180,7 +173,7 @@ export class AppScheduledTaskService implements ScheduledTaskService {
     };
     if (!doesSame(known, work)) {
       await this.#requireAgreement(this.#describe(caller), work, scope);
-      this.#questions.delete(caller.installationId);
+      this.#consent.useUp(caller.installationId);
       scope.check();
     }
     const now = this.#now();
@@ -251,28 +244,15 @@ export class AppScheduledTaskService implements ScheduledTaskService {
 
   /** Lists the runs of a task, newest first, with the occurrences that were missed. */
   runsList(request: unknown, caller: TaskCaller): { data: AppScheduledRun[]; total: number } {
-    const { taskId, limit, offset } = readInput(runPageSchema, request);
-    this.#require(taskId, this.scope(caller));
-    const isOfTask = eq(taskRunLogs.taskId, taskId);
-    const rows = getDatabase()
-      .select()
-      .from(taskRunLogs)
-      .where(isOfTask)
-      .orderBy(desc(taskRunLogs.runAt), desc(taskRunLogs.id))
-      .limit(limit)
-      .offset(offset)
-      .all();
-    const total = getDatabase().select({ total: count() }).from(taskRunLogs).where(isOfTask).get();
-    return { data: rows.map((run) => this.#toRun(run, caller.appId)), total: total?.total ?? 0 };
+    const page = readInput(runPageSchema, request);
+    this.#require(page.taskId, this.scope(caller));
+    return this.#runs.list(page, caller.appId);
   }
 
   runGet(request: unknown, caller: TaskCaller): AppScheduledRun {
-    const { taskId, runId } = readInput(runSchema, request);
-    this.#require(taskId, this.scope(caller));
-    const isRun = and(eq(taskRunLogs.id, runId), eq(taskRunLogs.taskId, taskId));
-    const run = getDatabase().select().from(taskRunLogs).where(isRun).get();
-    if (run) return this.#toRun(run, caller.appId);
-    throw new AgentCapabilityError('RUN_NOT_FOUND', 'Application task run was not found');
+    const wanted = readInput(runSchema, request);
+    this.#require(wanted.taskId, this.scope(caller));
+    return this.#runs.get(wanted, caller.appId);
   }
 
   /** Pauses the tasks of applications that were removed or switched off. The user can resume them afterwards. */
@@ -295,7 +275,7 @@ export class AppScheduledTaskService implements ScheduledTaskService {
     return { appId, installationId, name: manifest.name, ...(displayName && { displayName }) };
   }
 
-  /** An answer that comes too late for one request counts for the next one that is the same. */
+  /** Asks the user, unless another task of the application does the same at the same times. */
   async #requireAgreement(
     application: NonNullable<CronPayload['application']>,
     task: PlannedAppTask,
@@ -303,23 +283,7 @@ export class AppScheduledTaskService implements ScheduledTaskService {
   ): Promise<void> {
     const isAgreed = (known: TaskRow): boolean =>
       (known.enabled || isPausedByApplication(known)) && doesSame(known, task);
-    if (this.#listOwn(scope).some(isAgreed)) return;
-    const { installationId } = application;
-    const work = JSON.stringify([task.schedule, task.input]);
-    let question = this.#questions.get(installationId);
-    // One question at a time, and none after a refusal.
-    while (question && question.work !== work && (await question.answer)) {
-      if (this.#questions.get(installationId) === question) this.#questions.delete(installationId);
-      question = this.#questions.get(installationId);
-    }
-    if (!question) {
-      question = { work, answer: this.#deps.confirmSchedules(application, task) };
-      this.#questions.set(installationId, question);
-      question.answer.catch(() => this.#questions.delete(installationId));
-    }
-    if (await question.answer) return;
-    const message = 'The user does not want the application to work on a schedule';
-    throw new AgentCapabilityError('PERMISSION_DENIED', message);
+    if (!this.#listOwn(scope).some(isAgreed)) await this.#consent.require(application, task);
   }
 
   #listOwn({ owns }: TaskScope): TaskRow[] {
@@ -342,41 +306,6 @@ export class AppScheduledTaskService implements ScheduledTaskService {
     if (task.taskRevision === expectedRevision) return task;
     throw new AgentCapabilityError('REVISION_CONFLICT', 'The task has changed');
   }
-
-  /** The session and the response of a run are found by the requests that have created them. */
-  #toRun(run: typeof taskRunLogs.$inferSelect, appId: string): AppScheduledRun {
-    const { id, taskId, scheduledAt, runAt: startedAt, durationMs, status, error } = run;
-    const database = this.#deps.databases.forApp(appId);
-    const requestId = createRunRequestId(id);
-    const sessionId = database
-      .prepare<[string], string>(
-        'SELECT session_id FROM agent_session_creation_requests WHERE client_request_id = ?',
-      )
-      .pluck()
-      .get(requestId);
-    const responseId = database
-      .prepare<[string], string>(
-        'SELECT response_id FROM agent_session_admissions WHERE idempotency_key = ?',
-      )
-      .pluck()
-      .get(`${sessionId}\0${requestId}`);
-    return {
-      id,
-      taskId,
-      scheduledAt,
-      startedAt,
-      durationMs,
-      status,
-      error,
-      sessionId: sessionId ?? null,
-      responseId: responseId ?? null,
-    };
-  }
-}
-
-/** Returns the id of the requests that create the session and the response of a run. */
-export function createRunRequestId(runId: string): string {
-  return `scheduled-run:${runId}`;
 }
 
 /** Returns a text that changes with the signed-in identity and the app mode. Throws if nobody is signed in. */
