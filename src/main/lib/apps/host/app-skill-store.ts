@@ -1,26 +1,11 @@
-import { type Stats } from 'node:fs';
-import {
-  chmod,
-  lstat,
-  mkdir,
-  mkdtemp,
-  readdir,
-  readFile,
-  realpath,
-  rm,
-  rmdir,
-  writeFile,
-} from 'node:fs/promises';
+import { lstat, mkdir, readdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { parseSkillMd, skillDocumentName } from '#main/lib/extensions/skills/skill-document.ts';
-import { syncDirectory, writeFileAtomic } from '#main/lib/system/atomic-file.ts';
-import { openExamined } from '#main/lib/system/open-examined.ts';
-import { isPathInside } from '#platform/system/path-inside.ts';
-import { renameWithRetry } from '#platform/system/rename-retry.ts';
+import { unlessMissing } from '#main/lib/system/unless-missing.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { isAppId } from '#shared/apps/structure.ts';
 import { errorCode } from '#shared/errors.ts';
-import { isRecord, parseJson } from '#shared/json.ts';
+import { isRecord } from '#shared/json.ts';
 import { isNuvikWorkError, NuvikWorkError } from '#shared/nuvikwork-error.ts';
 import type { SkillHeader } from '#shared/skills/skill-records.ts';
 import {
@@ -28,11 +13,16 @@ import {
   parseSkillMarkdown,
   skillNameSchema,
 } from '../packages/skills/skill-markdown.ts';
+import { assertCopyDestination, copyTree, invalidInput, readResource } from './copy-skill-tree.ts';
+import {
+  commitPreparation,
+  createPreparation,
+  finishTransaction,
+  isCommitted,
+  type PackageIdentity,
+  receiptFile,
+} from './skill-package-transaction.ts';
 
-/** Names in `skills` the package operation whose skills are there, and in a transaction the one that it commits. */
-const receiptFile = '.skill-package.json';
-const transactionDirectory = '.skill-package-transaction';
-const preparePrefix = '.skill-package-prepare-';
 const maxDocumentBytes = 1024 * 1024;
 
 export interface SkillSource {
@@ -45,12 +35,6 @@ export interface ManagedSkills {
   readonly sources: readonly SkillSource[];
   /** Throws once the installation has changed. */
   readonly assertCurrent: () => void;
-}
-
-interface PackageIdentity {
-  readonly appId: string;
-  readonly installationId: string;
-  readonly packageOperationId: string;
 }
 
 interface SkillContext {
@@ -147,12 +131,8 @@ export class AppSkillPackageStore {
   }: PackageIdentity & { readonly sources: readonly SkillSource[] }): Promise<void> {
     const context = withoutDeadline(identity.appId);
     return this.#invoke(context, async ({ host, skills, assertInTime }) => {
-      if (isSameReceipt(await readReceipt(skills), identity)) return;
-      for (const name of await readdir(host)) {
-        // A crash has left these behind.
-        if (name.startsWith(preparePrefix)) await rm(path.join(host, name), { recursive: true });
-      }
-      const preparation = await mkdtemp(path.join(host, preparePrefix));
+      if (await isCommitted(skills, identity)) return;
+      const preparation = await createPreparation(host);
       try {
         const prepared = path.join(preparation, 'skills');
         await copyTree(skills, prepared, assertInTime);
@@ -166,13 +146,7 @@ export class AppSkillPackageStore {
           await copyTree(sourceDir, destination, assertInTime);
           await readSkill(destination, skillId);
         }
-        await writeReceipt(prepared, identity);
-        await writeReceipt(preparation, identity);
-        await syncDirectory(preparation);
-        // The transaction appears with all its parts.
-        await renameWithRetry(preparation, path.join(host, transactionDirectory));
-        await syncDirectory(host);
-        await finishTransaction(host);
+        await commitPreparation(host, preparation, identity);
       } finally {
         await rm(preparation, { recursive: true, force: true });
       }
@@ -218,7 +192,8 @@ export class AppSkillPackageStore {
     filter: (id: string) => boolean = () => true,
   ): Promise<PublicSkill[]> {
     // Most applications have none, and need no folder for them.
-    if (!(await statIfThere(path.join(this.#deps.dataDirectory, appId, 'host')))) return [];
+    if (!(await unlessMissing(lstat(path.join(this.#deps.dataDirectory, appId, 'host')))))
+      return [];
     return this.#invoke(withoutDeadline(appId), async ({ skills }) => {
       const found: PublicSkill[] = [];
       const { sources = [] } = (await this.#deps.readManagedSkills(appId)) ?? {};
@@ -265,131 +240,11 @@ export class AppSkillPackageStore {
   }
 }
 
-/** Completes a transaction from whichever step a crash has left it at. */
-async function finishTransaction(host: string): Promise<void> {
-  const transaction = path.join(host, transactionDirectory);
-  const entries = await readdir(transaction).catch((error: unknown) => {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
-  });
-  if (!entries) return;
-  if (entries.length === 0) return rmdir(transaction);
-  const receipt = await readReceipt(transaction);
-  if (!receipt) throw new Error('Skill package transaction receipt is missing');
-  const [live, prepared, previous] = [
-    path.join(host, 'skills'),
-    path.join(transaction, 'skills'),
-    path.join(transaction, 'previous'),
-  ];
-  if (entries.includes('skills')) {
-    if (!isSameReceipt(await readReceipt(prepared), receipt)) {
-      throw new Error('Prepared Skill package receipt does not match its transaction');
-    }
-    const isLive = (await statIfThere(live)) !== undefined;
-    if (entries.includes('previous') && isLive) {
-      throw new Error('Skill package transaction has conflicting directories');
-    }
-    if (isLive) await renameWithRetry(live, previous);
-    await renameWithRetry(prepared, live);
-    await syncDirectory(host);
-  } else if (!isSameReceipt(await readReceipt(live), receipt)) {
-    throw new Error('Committed Skill package receipt does not match its transaction');
-  }
-  await rm(previous, { recursive: true, force: true });
-  await rm(path.join(transaction, receiptFile));
-  await rmdir(transaction);
-}
-
-async function readReceipt(directory: string): Promise<PackageIdentity | undefined> {
-  const text = await readFile(path.join(directory, receiptFile), 'utf8').catch((error: unknown) => {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
-  });
-  const receipt = text === undefined ? undefined : parseJson(text);
-  return isRecord(receipt) && receipt.version === 1
-    ? (receipt as unknown as PackageIdentity)
-    : undefined;
-}
-
-function writeReceipt(directory: string, identity: PackageIdentity): Promise<void> {
-  const { appId, installationId, packageOperationId } = identity;
-  const receipt = { version: 1, appId, installationId, packageOperationId };
-  return writeFileAtomic(path.join(directory, receiptFile), JSON.stringify(receipt));
-}
-
-function isSameReceipt(a: PackageIdentity | undefined, b: PackageIdentity): boolean {
-  return (
-    a?.appId === b.appId &&
-    a.installationId === b.installationId &&
-    a.packageOperationId === b.packageOperationId
-  );
-}
-
-/** Copies a folder of plain files. The check runs before each entry. */
-export async function copyTree(
-  source: string,
-  destination: string,
-  check: () => void,
-): Promise<void> {
-  await assertCopyDestination(source, destination);
-  const copy = async (from: string, to: string): Promise<void> => {
-    await mkdir(to, { mode: 0o700 });
-    const entries = await readdir(from, { withFileTypes: true });
-    for (const entry of entries.toSorted((a, b) => (a.name < b.name ? -1 : 1))) {
-      check();
-      const [file, target] = [path.join(from, entry.name), path.join(to, entry.name)];
-      if (entry.isSymbolicLink()) throw invalidInput('Skill resources cannot be symbolic links');
-      if (entry.isDirectory()) {
-        await copy(file, target);
-        continue;
-      }
-      const { content, mode } = await readResource(file);
-      await writeFile(target, content, { flag: 'wx', mode, flush: true });
-      await chmod(target, mode);
-    }
-  };
-  await copy(source, destination);
-  check();
-}
-
-async function readResource(file: string): Promise<{ content: Buffer; mode: number }> {
-  const before = await lstat(file);
-  if (!before.isFile()) throw invalidInput('Skill resources must be regular files');
-  const handle = await openExamined(file, before);
-  if (!handle) throw invalidInput('Skill resource changed while reading');
-  try {
-    const { mode } = await handle.stat();
-    return { content: await handle.readFile(), mode: mode & 0o777 };
-  } finally {
-    await handle.close();
-  }
-}
-
-/** Throws if the copy would lie inside its own source, and so never end. */
-async function assertCopyDestination(source: string, destination: string): Promise<void> {
-  if (!(await lstat(source)).isDirectory()) {
-    throw invalidInput('Skill source must be a plain directory');
-  }
-  const target = await realpath(destination).catch(async () =>
-    path.join(await realpath(path.dirname(destination)), path.basename(destination)),
-  );
-  const root = await realpath(source);
-  if (target !== root && !isPathInside(root, target)) return;
-  throw invalidInput('Skill source cannot contain its copy destination');
-}
-
 async function ensureRealDirectory(directory: string): Promise<void> {
   await mkdir(directory, { mode: 0o700 }).catch((error: unknown) => {
     if (errorCode(error) !== 'EEXIST') throw error;
   });
   if (!(await lstat(directory)).isDirectory()) throw new Error(`Not a directory: ${directory}`);
-}
-
-async function statIfThere(file: string): Promise<Stats | undefined> {
-  return lstat(file).catch((error: unknown) => {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
-  });
 }
 
 async function listOwnSkills(skills: string): Promise<string[]> {
@@ -434,10 +289,6 @@ const withoutDeadline = (appId: string): SkillContext => ({
   appId,
   deadlineAt: Number.MAX_SAFE_INTEGER,
 });
-
-function invalidInput(message: string): NuvikWorkError {
-  return new NuvikWorkError('INVALID_INPUT', message);
-}
 
 function notFound(skillId: string): NuvikWorkError {
   return new NuvikWorkError('SKILL_NOT_FOUND', `The application has no Skill "${skillId}"`);
