@@ -19,7 +19,7 @@ export function listDrafts(
     scope,
     cursor,
     limit,
-  }: { owner: string; scope: CloudScope; cursor?: string; limit: number },
+  }: { owner: string; scope: CloudScope; cursor?: string | null; limit: number },
 ) {
   const before = cursor ? readCursor(owner, scope, cursor) : Number.MAX_SAFE_INTEGER;
   const found = attempts
