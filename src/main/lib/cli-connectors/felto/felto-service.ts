@@ -7,7 +7,7 @@ import { linkedAbort } from '#shared/async/abort.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import type { CliRun } from '../road/run-cli.ts';
-import type { RunTool, ToolService } from '../service-tools/service-tool.ts';
+import type { RunTool, ToolService } from '../service-tools/tool-service.ts';
 import type { SignInStep } from '../service-tools/sign-in.ts';
 import { hasFeltoAuthenticationOverride, isFeltoSignIn } from './felto-arguments.ts';
 import { createFeltoAuthorizationUrlReader } from './sign-in-page.ts';

@@ -1,5 +1,5 @@
 import { t } from '#main/lib/desktop/language.ts';
-import type { ToolService } from '../service-tools/service-tool.ts';
+import type { ToolService } from '../service-tools/tool-service.ts';
 import type { KpwAccountMode } from './account-mode.ts';
 import {
   getKpwAuthStatus,

@@ -4,7 +4,7 @@ import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
 import { deleteSetting, getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import type { CliRun } from '../road/run-cli.ts';
-import type { RunTool, ToolService } from '../service-tools/service-tool.ts';
+import type { RunTool, ToolService } from '../service-tools/tool-service.ts';
 import type { SignInStep } from '../service-tools/sign-in.ts';
 import { describeToolFailure, readLastObject } from '../service-tools/tool-output.ts';
 import { assertLarkIdentityCommand } from './lark-command.ts';

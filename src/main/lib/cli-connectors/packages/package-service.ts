@@ -8,7 +8,7 @@ import { removeClaimPhysicalDirectory } from '#main/lib/system/claim-files/remov
 import { pathExists } from '#main/lib/system/path-exists.ts';
 import { type CliRun, type CliRunOptions, runCli } from '../road/run-cli.ts';
 import type { InstalledProgram } from '../service-tools/pinned-program.ts';
-import type { RunTool, ToolService } from '../service-tools/service-tool.ts';
+import type { RunTool, ToolService } from '../service-tools/tool-service.ts';
 import type { SignInStep } from '../service-tools/sign-in.ts';
 import { describeToolFailure, redactToolText } from '../service-tools/tool-output.ts';
 

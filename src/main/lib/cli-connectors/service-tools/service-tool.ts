@@ -1,4 +1,4 @@
-import { mkdir, realpath } from 'node:fs/promises';
+import { realpath } from 'node:fs/promises';
 import * as z from 'zod';
 import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
@@ -14,57 +14,16 @@ import type {
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { type CliRun, type CliRunOptions, runCli } from '../road/run-cli.ts';
+import type { CliRun } from '../road/run-cli.ts';
 import type { CliInvocation } from '../road/transports.ts';
 import type { CommandLineToolOwner, ListOptions, ToolMention } from '../tool-owner.ts';
 import { AccountReader } from './account-reader.ts';
 import type { PinnedProgram } from './pinned-program.ts';
-import { SignIn, type SignInStep } from './sign-in.ts';
-import {
-  findWindowsTerminal,
-  type OpenTerminal,
-  runInTerminal,
-  wrapInTerminal,
-} from './terminal.ts';
+import { SignIn } from './sign-in.ts';
+import type { OpenTerminal } from './terminal.ts';
+import { ToolRuns } from './tool-runs.ts';
+import type { RunToolSignIn, ToolService } from './tool-service.ts';
 import type { ToolSkill } from './tool-skills.ts';
-
-/** Runs the tool with the data of one identity. Ends it when the identity leaves or switches the tool off. */
-export type RunTool = (
-  args: readonly string[],
-  options?: Partial<CliRunOptions> & { inTerminal?: boolean },
-) => Promise<CliRun>;
-
-/** `run` ends when the sign-in is cancelled. */
-export type RunToolSignIn = (
-  run: RunTool,
-  present: (step: SignInStep) => void,
-  signal: AbortSignal,
-) => Promise<void>;
-
-/** What differs between the tools. */
-export interface ToolService {
-  /** Begins the tool's own variables. Those of the user, which may name another account, do not reach it. */
-  variablePrefix: string;
-  /** Returns the variables that lead the tool to the identity's data. */
-  getVariables: (directory: string) => Record<string, string>;
-  /** Returns the signed-in account, or undefined. The account may have no name. */
-  readAccount: (run: RunTool) => Promise<{ name?: string } | undefined>;
-  /** Signs the user in, and presents each step. */
-  signIn: RunToolSignIn;
-  /** Forgets the account on this computer. Nothing of the tool runs at that time. */
-  signOut: (directory: string) => Promise<void>;
-  /** Deletes what the tool keeps of the account outside the directory. Called before the tool is removed. */
-  forgetAccount?: (run: RunTool) => Promise<void>;
-  /**
-   * Runs what the agent has typed. Throws an error for the agent if it may not run that. `startSignIn` goes on in the
-   * background, and returns what the user has to do.
-   */
-  execute: (
-    run: RunTool,
-    invocation: CliInvocation,
-    startSignIn: (signIn: RunToolSignIn) => Promise<SignInStep | undefined>,
-  ) => Promise<CliRun>;
-}
 
 export interface ServiceToolDeps {
   /** Begins with the owner's name and a colon. */
@@ -98,10 +57,7 @@ export interface ServiceToolDeps {
 
 /** What one identity is doing with the tool. */
 interface Session {
-  /** Ends the tool's running processes. */
-  runs: AbortController;
-  /** Each settles when a process has ended. */
-  running: Set<Promise<unknown>>;
+  runs: ToolRuns;
   account: AccountReader;
   signIn?: SignIn;
   /** True if the account works meanwhile, and the sign-in only adds a permission. */
@@ -162,7 +118,7 @@ export class ServiceTool implements CommandLineToolOwner {
     if (this.listCommands().length === 0) throw new Error(t('cliTools.notEnabled'));
     const { signal: ended } = this.#session(scope).runs;
     const invocation = { ...request, signal: AbortSignal.any([ended, request.signal]) };
-    const run = this.#bindRun(scope, { signal: invocation.signal, cwd, env, input });
+    const run = this.#session(scope).runs.bind({ signal: invocation.signal, cwd, env, input });
     return this.#deps.service.execute(run, invocation, async (runSignIn) => {
       const signIn = this.#startSignIn(scope, runSignIn, true);
       await signIn.presented;
@@ -322,7 +278,7 @@ export class ServiceTool implements CommandLineToolOwner {
       async (present, signal) => {
         await program.ensure();
         signal.throwIfAborted();
-        await runSignIn(this.#bindRun(scope, { signal }), present, signal);
+        await runSignIn(this.#session(scope).runs.bind({ signal }), present, signal);
         log.info('Signed in to a command-line tool', { id });
       },
       () => {
@@ -360,7 +316,7 @@ export class ServiceTool implements CommandLineToolOwner {
       if (action !== 'disable') await service.signOut(directory);
       if (action !== 'remove') return;
       if (await pathExists(directory)) {
-        await service.forgetAccount?.(this.#bindRun(scope));
+        await service.forgetAccount?.(this.#session(scope).runs.bind());
         // Some tools keep their downloads in folders that are read-only.
         await removeClaimPhysicalDirectory(await realpath(directory), true);
       }
@@ -374,56 +330,14 @@ export class ServiceTool implements CommandLineToolOwner {
     if (this.#state !== 'absent') this.#state = 'off';
   }
 
-  #bindRun(scope: LocalIdentityScope, common: Partial<CliRunOptions> = {}): RunTool {
-    const { program, service, command, createEnvironment } = this.#deps;
-    const { openTerminal = findWindowsTerminal() } = this.#deps;
-    const directory = this.#directory(scope);
-    const { runs, running } = this.#session(scope);
-    const { signal: ended } = runs;
-    const track = async (result: Promise<CliRun>): Promise<CliRun> => {
-      running.add(result);
-      return result.finally(() => running.delete(result));
-    };
-    return async (args, { inTerminal = false, ...options } = {}) => {
-      const { file } = await program.ensure();
-      // The directory may have been removed meanwhile.
-      if (!ended.aborted) await mkdir(directory, { recursive: true, mode: 0o700 });
-      const all = { ...common, ...options };
-      const env = Object.entries(all.env ?? (await createEnvironment())).filter(
-        ([name]) => !name.toUpperCase().startsWith(service.variablePrefix),
-      );
-      assertLocalIdentityScope(scope);
-      const signals = [ended, common.signal, options.signal].filter(
-        (signal) => signal !== undefined,
-      );
-      const variables = { ...Object.fromEntries(env), ...service.getVariables(directory) };
-      const own = { cwd: all.cwd ?? directory, signal: AbortSignal.any(signals) };
-      if (inTerminal) {
-        const terminalOptions = {
-          ...all,
-          ...own,
-          env: { ...variables, SHELL: '/bin/sh', TERM: 'xterm' },
-        };
-        return track(
-          openTerminal
-            ? runInTerminal(openTerminal, file, args, terminalOptions)
-            : runCli(...wrapInTerminal(file, args), terminalOptions),
-        );
-      }
-      // Its help calls the tool as it was called.
-      return track(runCli(file, args, { ...all, ...own, argv0: command, env: variables }));
-    };
-  }
-
   #session(scope: LocalIdentityScope): Session {
     const key = JSON.stringify(scope);
     let session = this.#sessions.get(key);
     if (!session) {
-      const account = new AccountReader(
-        () => this.#deps.service.readAccount(this.#bindRun(scope)),
-        this.#deps.onChanged,
-      );
-      session = { runs: new AbortController(), running: new Set(), account };
+      const { service, onChanged } = this.#deps;
+      const runs = new ToolRuns({ ...this.#deps, scope, directory: this.#directory(scope) });
+      const account = new AccountReader(() => service.readAccount(runs.bind()), onChanged);
+      session = { runs, account };
       this.#sessions.set(key, session);
     }
     return session;
@@ -453,8 +367,8 @@ export class ServiceTool implements CommandLineToolOwner {
 }
 
 /** Resolves when no process of the session can write any more. */
-async function endSession({ runs, running, signIn }: Session): Promise<void> {
+async function endSession({ runs, signIn }: Session): Promise<void> {
   runs.abort();
   await signIn?.cancel();
-  await Promise.all(running);
+  await runs.whenEnded();
 }

@@ -21,7 +21,7 @@ import { runWithTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createShippedSkill } from './create-service-tool.ts';
 import { PinnedProgram } from './pinned-program.ts';
-import type { ToolService } from './service-tool.ts';
+import type { ToolService } from './tool-service.ts';
 import { createTestServiceTool } from './test/test-service-tool.ts';
 import { describeToolFailure } from './tool-output.ts';
 

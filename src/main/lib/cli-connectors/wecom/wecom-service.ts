@@ -4,7 +4,7 @@ import { stripVTControlCharacters } from 'node:util';
 import { t } from '#main/lib/desktop/language.ts';
 import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { redactToolText, describeToolFailure } from '../service-tools/tool-output.ts';
-import type { RunToolSignIn, ToolService } from '../service-tools/service-tool.ts';
+import type { RunToolSignIn, ToolService } from '../service-tools/tool-service.ts';
 
 /** WeCom keeps a code for a few minutes. */
 const signInTimeoutMs = 5 * 60_000;

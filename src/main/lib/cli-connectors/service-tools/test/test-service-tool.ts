@@ -10,7 +10,8 @@ import { followTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import type { CliInvocation } from '../../road/transports.ts';
 import { PinnedProgram } from '../pinned-program.ts';
-import { ServiceTool, type ToolService } from '../service-tool.ts';
+import { ServiceTool } from '../service-tool.ts';
+import type { ToolService } from '../tool-service.ts';
 import type { OpenTerminal } from '../terminal.ts';
 
 /** Offers a program that lies on this computer as the tool of a service. */
