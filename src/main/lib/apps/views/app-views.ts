@@ -32,7 +32,8 @@ import { getNkappPresentationDiagnostic, safeError } from './view-diagnostics.ts
 import { handleAppViewRequest, type AppViewResource } from './view-documents.ts';
 import type { SessionViewPort } from './session-view-port.ts';
 import { type LaunchOptions, NkappViewMountService } from './view-mount-service.ts';
-import { capabilityError, NkappViewMountRegistry } from './view-mounts.ts';
+import { capabilityError } from './view-mount-records.ts';
+import { NkappViewMountRegistry } from './view-mounts.ts';
 import { unknownEvent, ViewUiBridge } from './view-ui-bridge.ts';
 
 /** The running applications, as far as their views need them. */

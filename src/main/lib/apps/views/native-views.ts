@@ -1,11 +1,8 @@
 import { isSameSession, type SessionReference } from '#shared/apps/errors.ts';
 import type { AppScope } from '#shared/apps/installed-apps.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
-import {
-  capabilityError,
-  type NkappViewMountRegistry,
-  type ViewMountRecord,
-} from './view-mounts.ts';
+import { capabilityError, type ViewMountRecord } from './view-mount-records.ts';
+import type { NkappViewMountRegistry } from './view-mounts.ts';
 
 type Check = () => void;
 

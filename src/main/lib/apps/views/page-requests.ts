@@ -15,7 +15,8 @@ import {
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { isPlainRecord } from '#shared/json.ts';
-import { capabilityError, type ViewRequest } from './view-mounts.ts';
+import type { ViewRequest } from './presentations.ts';
+import { capabilityError } from './view-mount-records.ts';
 
 type PageRequest = AppViewDisplayRequest | AppInputBoxRequest;
 type Unsent<Request> = Request extends PageRequest

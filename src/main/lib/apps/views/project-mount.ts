@@ -1,5 +1,5 @@
 import type { AppViewProjection, InstalledAppView } from '#shared/apps/views.ts';
-import type { ViewMountRecord } from './view-mounts.ts';
+import type { ViewMountRecord } from './view-mount-records.ts';
 
 /** Returns what the workbench needs to know about a mount of an installed view. */
 export function projectMount(

@@ -6,7 +6,8 @@ import type {
   AppViewProjection,
 } from '#shared/apps/views.ts';
 import { isPlainRecord } from '#shared/json.ts';
-import { capabilityError, type ViewRequest } from './view-mounts.ts';
+import type { ViewRequest } from './presentations.ts';
+import { capabilityError } from './view-mount-records.ts';
 
 export const invalid = (message: string) => capabilityError('INVALID_REQUEST', message);
 

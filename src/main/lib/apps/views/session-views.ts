@@ -8,7 +8,7 @@ import {
   type Platform,
 } from './app-catalogs.ts';
 import { inputBoxRequests, type SendOptions } from './page-requests.ts';
-import { capabilityError } from './view-mounts.ts';
+import { capabilityError } from './view-mount-records.ts';
 
 type Check = () => void;
 const noCheck: Check = () => undefined;

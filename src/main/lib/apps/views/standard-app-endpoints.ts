@@ -25,7 +25,8 @@ import { createAppViewHost } from '../constants.ts';
 import { startNkappConnectionStage } from './view-diagnostics.ts';
 import { signInViewFrames } from './view-sign-on.ts';
 import type { NkappViewMountService } from './view-mount-service.ts';
-import { capabilityError, type NkappViewMountRegistry } from './view-mounts.ts';
+import { capabilityError } from './view-mount-records.ts';
+import type { NkappViewMountRegistry } from './view-mounts.ts';
 import type { UiRoute, ViewUiBridge } from './view-ui-bridge.ts';
 
 /** The page that has registered a document. */

@@ -13,6 +13,7 @@ import {
   type ViewOrigin,
 } from '#shared/apps/views.ts';
 import { hasErrorCode } from '#shared/errors.ts';
+import { type ViewRequest, waitForPresentationRelease } from './presentations.ts';
 import { projectMount } from './project-mount.ts';
 import {
   type Check,
@@ -23,14 +24,8 @@ import {
 } from './session-view-port.ts';
 import { registerNkappPresentationDiagnostic } from './view-diagnostics.ts';
 import { validateOpen } from './view-intent.ts';
-import {
-  capabilityError,
-  type NkappViewMountRegistry,
-  type OpenRequest,
-  type ViewMountRecord,
-  type ViewRequest,
-  waitForPresentationRelease,
-} from './view-mounts.ts';
+import { capabilityError, type OpenRequest, type ViewMountRecord } from './view-mount-records.ts';
+import type { NkappViewMountRegistry } from './view-mounts.ts';
 
 export interface LaunchOptions {
   readonly signal?: AbortSignal;
@@ -104,7 +99,7 @@ export class NkappViewMountService {
       const options = { signal: request.signal, assertCurrent };
       await this.#deps.assertInstalledAppCanLaunch(scope.appId, options);
       assertCurrent();
-      for (const release of registry.listPendingReleases(scope, container)) {
+      for (const release of registry.presentations.listPending(scope, container)) {
         await waitForPresentationRelease(release, request);
       }
     }
@@ -146,7 +141,7 @@ export class NkappViewMountService {
     origin: ViewOrigin,
     request: ViewRequest = {},
   ): Promise<AppViewPresentation> {
-    return this.#deps.registry.withPresentation(scope, origin, async (record) => {
+    return this.#deps.registry.presentations.update(scope, origin, async (record) => {
       const { presentation } = await this.#display('presentation', record, request, noCheck);
       const message = 'Invalid View presentation snapshot';
       const { active, visible } = readPresentation(presentation, message);

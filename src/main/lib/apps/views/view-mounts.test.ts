@@ -7,12 +7,10 @@ import {
 } from '#shared/apps/views.ts';
 import { errorCode } from '#shared/errors.ts';
 import type { CapabilityContext } from '../runtime/app-runtime.ts';
+import { waitForPresentationRelease } from './presentations.ts';
+import type { ViewLifecycleEvent } from './view-mount-records.ts';
 import { NkappViewMountService } from './view-mount-service.ts';
-import {
-  NkappViewMountRegistry,
-  type ViewLifecycleEvent,
-  waitForPresentationRelease,
-} from './view-mounts.ts';
+import { NkappViewMountRegistry } from './view-mounts.ts';
 import { serveViewRequest } from './view-requests.ts';
 
 const scope = { appId: 'one', installationId: 'i' };
@@ -196,7 +194,7 @@ test('a document is told how it is presented', async () => {
   const { viewInstanceId } = await restore();
   const origin = attach(viewInstanceId, 'route');
   const present = vi.fn<() => void>();
-  const release = registry.observePresentation(scope, origin, present);
+  const release = registry.presentations.observe(scope, origin, present);
   expect(await service.withPresentation(scope, origin)).toEqual(presentation);
   await service.withPresentation(scope, origin);
   expect(present.mock.calls).toEqual([[presentation]]);
@@ -212,10 +210,10 @@ test('a document is told how it is presented', async () => {
   release(new Promise<void>((resolve) => (finish = () => resolve())));
   release(Promise.reject(new Error('Ignored')));
   const { container } = registry.get(scope, viewInstanceId);
-  const [pending] = registry.listPendingReleases(scope, container);
+  const [pending] = registry.presentations.listPending(scope, container);
   const wait = (deadlineAt?: number) => waitForPresentationRelease(pending!, { deadlineAt });
   await expect(wait(Date.now())).rejects.toThrow(withCode('DEADLINE_EXCEEDED'));
   finish();
   await wait();
-  expect(registry.listPendingReleases(scope, container)).toEqual([]);
+  expect(registry.presentations.listPending(scope, container)).toEqual([]);
 });

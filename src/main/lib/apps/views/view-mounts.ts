@@ -1,88 +1,19 @@
 import { randomUUID } from 'node:crypto';
-import {
-  AgentCapabilityError,
-  type AgentCapabilityErrorCode,
-  type SessionReference,
-} from '#shared/apps/errors.ts';
 import type { AppScope } from '#shared/apps/installed-apps.ts';
-import type {
-  AppViewContainer,
-  AppViewContentOwner,
-  AppViewIntent,
-  AppViewPresentation,
-  ViewOrigin,
-} from '#shared/apps/views.ts';
+import type { AppViewContainer, ViewOrigin } from '#shared/apps/views.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
-import { untilAborted } from '#shared/async/abort.ts';
 import { canonicalJson } from '#shared/json.ts';
-
-export interface ViewMountContext {
-  readonly viewInstanceId: string;
-  readonly viewId: string;
-  readonly input?: unknown;
-  /** The session that the view serves. */
-  readonly session?: SessionReference;
-}
-
-export interface OpenRequest extends AppViewIntent {
-  readonly scope: AppScope;
-  readonly container: AppViewContainer;
-  readonly installationRevision: string;
-  readonly runtimeRevision: string;
-  readonly session?: SessionReference;
-  readonly contentOwner?: AppViewContentOwner;
-  /** The view is the main content of its container. */
-  readonly root?: boolean;
-  readonly developmentPreview?: unknown;
-}
-
-type Presenter = (presentation: AppViewPresentation) => void;
-
-/** One showing of a view in the workbench. */
-export interface ViewMountRecord {
-  readonly scope: AppScope;
-  readonly container: AppViewContainer;
-  readonly context: ViewMountContext;
-  readonly key?: string;
-  readonly root: boolean;
-  readonly installationRevision: string;
-  readonly runtimeRevision: string;
-  readonly contentOwner?: AppViewContentOwner;
-  readonly developmentPreview?: unknown;
-  /** The tab or slot that shows the mount. */
-  layoutId?: string;
-  opened: boolean;
-  /** The page of the window that the mount belongs to. */
-  webContentsId?: number;
-  origin?: ViewOrigin;
-  /** The tab for which a restored mount waits for its document. */
-  restoration?: { readonly layoutId: string };
-  present?: Presenter;
-  presentation?: AppViewPresentation;
-  presentationSourceRevision?: number;
-  uiState?: unknown;
-}
-
-export type ViewLifecycleEvent =
-  | {
-      readonly kind: 'attached';
-      readonly scope: AppScope;
-      readonly mountId: string;
-      readonly origin: ViewOrigin;
-    }
-  | {
-      readonly kind: 'detached' | 'removed';
-      readonly scope: AppScope;
-      readonly mountId: string;
-    };
-
-interface PresentationRelease {
-  readonly scope: AppScope;
-  readonly container: AppViewContainer;
-  readonly done: Promise<void>;
-  readonly finish: () => void;
-}
+import { ViewPresentations } from './presentations.ts';
+import {
+  capabilityError,
+  isSameContainer,
+  isSameScope,
+  type OpenRequest,
+  type ViewLifecycleEvent,
+  type ViewMountContext,
+  type ViewMountRecord,
+} from './view-mount-records.ts';
 
 type ClosedMount = Pick<
   ViewMountRecord,
@@ -100,21 +31,6 @@ interface Hooks {
 /** Old entries only turn a late "already closed" into "not found". */
 const maxClosedMounts = 1000;
 
-export const capabilityError = (
-  code: AgentCapabilityErrorCode,
-  message: string,
-): AgentCapabilityError => new AgentCapabilityError(code, message);
-
-export function sessionViewContainerKey(container: AppViewContainer): string {
-  return canonicalJson(container);
-}
-
-const isSameScope = (a: AppScope, b: AppScope): boolean =>
-  a.appId === b.appId && a.installationId === b.installationId;
-
-const isSameContainer = (a: AppViewContainer, b: AppViewContainer): boolean =>
-  sessionViewContainerKey(a) === sessionViewContainerKey(b);
-
 /** Two absent inputs are equal too. */
 const canonicalViewJson = (input: unknown): string => canonicalJson([input]);
 
@@ -124,7 +40,7 @@ export class NkappViewMountRegistry {
   readonly #records = new Map<string, ViewMountRecord>();
   readonly #closed = new Map<string, ClosedMount>();
   readonly #windows = new Map<number, Dispose>();
-  readonly #releases = new Set<PresentationRelease>();
+  readonly presentations = new ViewPresentations(this);
   readonly #lifecycle = new Emitter<ViewLifecycleEvent>();
   readonly subscribeLifecycle = this.#lifecycle.on;
 
@@ -350,77 +266,6 @@ export class NkappViewMountRegistry {
     });
   }
 
-  /**
-   * Tells a document how it is presented. The returned function ends that. It takes the promise that the end settles
-   * with, which a later presentation in the same place waits for.
-   */
-  observePresentation(
-    scope: AppScope,
-    origin: ViewOrigin,
-    present: Presenter,
-  ): (settled?: Promise<unknown>) => void {
-    this.requireCurrent(scope, origin);
-    const record = this.get(scope, origin.mountId);
-    const clear = (): void => {
-      record.presentation = undefined;
-      record.presentationSourceRevision = undefined;
-    };
-    record.present = present;
-    clear();
-    let release: PresentationRelease | undefined;
-    let isSettling = false;
-    return (settled) => {
-      if (!release) {
-        if (record.present === present) {
-          record.present = undefined;
-          clear();
-        }
-        release = createRelease(record);
-        this.#releases.add(release);
-      }
-      if (!settled) return;
-      const ended = release;
-      const finish = (): void => {
-        this.#releases.delete(ended);
-        ended.finish();
-      };
-      // Only the first promise counts. The others must not surface as unhandled failures.
-      const end = isSettling ? () => undefined : finish;
-      settled.then(end, end);
-      isSettling = true;
-    };
-  }
-
-  /** Returns the ends of presentations that a new one in this place has to wait for. */
-  listPendingReleases(scope: AppScope, container: AppViewContainer): readonly Promise<void>[] {
-    return [...this.#releases]
-      .filter(
-        (release) =>
-          isSameScope(release.scope, scope) && isSameContainer(release.container, container),
-      )
-      .map(({ done }) => done);
-  }
-
-  /** Reads how a document is presented and tells it if that has changed. */
-  async withPresentation(
-    scope: AppScope,
-    origin: ViewOrigin,
-    read: (record: ViewMountRecord) => Promise<AppViewPresentation>,
-  ): Promise<AppViewPresentation> {
-    const { assertCurrent } = this.requireCurrent(scope, origin);
-    const record = this.get(scope, origin.mountId);
-    const presentation = await read(record);
-    assertCurrent();
-    // A later request may have been answered first.
-    if (record.presentation && presentation.revision <= record.presentationSourceRevision!) {
-      return record.presentation;
-    }
-    record.presentation = Object.freeze({ ...presentation });
-    record.presentationSourceRevision = presentation.revision;
-    record.present?.(record.presentation);
-    return record.presentation;
-  }
-
   #find(matches: (record: ViewMountRecord) => boolean): ViewMountRecord | undefined {
     return [...this.#records.values()].find(matches);
   }
@@ -432,40 +277,4 @@ function isSameIntent({ context, key }: ViewMountRecord, request: OpenRequest): 
     key === request.key &&
     canonicalViewJson(context.input) === canonicalViewJson(request.input)
   );
-}
-
-function createRelease({ scope, container }: ViewMountRecord): PresentationRelease {
-  let finish = (): void => {};
-  const done = new Promise<void>((resolve) => (finish = resolve));
-  return { scope, container, done, finish: () => finish() };
-}
-
-export interface ViewRequest {
-  readonly signal?: AbortSignal;
-  readonly deadlineAt?: number;
-}
-
-/** Waits until an earlier presentation has ended. */
-export async function waitForPresentationRelease(
-  release: Promise<unknown>,
-  { signal, deadlineAt }: ViewRequest,
-): Promise<void> {
-  const cancelled = capabilityError('INVOCATION_CANCELLED', 'View lifecycle wait was cancelled');
-  if (signal?.aborted) throw cancelled;
-  const stop = new AbortController();
-  const onAbort = (): void => stop.abort(cancelled);
-  signal?.addEventListener('abort', onAbort, { once: true });
-  const timer =
-    deadlineAt === undefined
-      ? undefined
-      : setTimeout(
-          () => stop.abort(capabilityError('DEADLINE_EXCEEDED', 'View lifecycle wait expired')),
-          Math.max(1, deadlineAt - Date.now()),
-        );
-  try {
-    await untilAborted(release, stop.signal);
-  } finally {
-    clearTimeout(timer);
-    signal?.removeEventListener('abort', onAbort);
-  }
 }

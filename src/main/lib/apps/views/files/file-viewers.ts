@@ -17,7 +17,8 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { OpenResult, OpenTarget } from '#shared/files/file-actions.ts';
 import type { AppViewerCandidate } from '#shared/files/file-viewers.ts';
-import type { NkappViewMountRegistry, ViewLifecycleEvent } from '../view-mounts.ts';
+import type { ViewLifecycleEvent } from '../view-mount-records.ts';
+import type { NkappViewMountRegistry } from '../view-mounts.ts';
 import {
   assertNkappFileSize,
   prepareTrackingFailure,
