@@ -28,12 +28,12 @@ import {
   type SessionScope,
   SessionIntelligenceService,
 } from './session-intelligence.ts';
-import {
-  type ManagedSessions,
-  type ManagementEntry,
-  type ManagementUpdateResult,
-  SessionManagementRepository,
-} from './session-management.ts';
+import type {
+  ManagedSessions,
+  ManagementEntry,
+  ManagementUpdateResult,
+} from './managed-sessions.ts';
+import { SessionManagementRepository } from './session-management.ts';
 import { AppSessionIndex } from './session-index.ts';
 
 interface Deps {

@@ -11,7 +11,7 @@ import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { AgentResponse } from '../../response-model.ts';
 import { type ManagementChange, readSessionUpdate } from './requests.ts';
-import type { ManagementEntry } from './session-management.ts';
+import type { ManagementEntry } from './managed-sessions.ts';
 import {
   assertSummarizes,
   describeActivity,

@@ -10,7 +10,7 @@ import { isTerminalStatus } from '../../response-model.ts';
 import type { SessionManagementModelClient } from './model-client.ts';
 import { invalidRequest } from '../../capability-requests.ts';
 import { decodeCursor, encodeCursor, type ManagementListQuery } from './requests.ts';
-import type { ManagedSessions, ManagementEntry } from './session-management.ts';
+import type { ManagedSessions, ManagementEntry } from './managed-sessions.ts';
 import type { SessionSummary, SummarySource } from './summaries.ts';
 
 const maxModelCalls = 2;

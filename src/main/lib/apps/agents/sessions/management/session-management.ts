@@ -4,13 +4,15 @@ import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import { toStorageError } from '../../database/agent-database.ts';
-import {
-  type AgentAcceptanceSnapshot,
-  type AgentResponseStatus,
-  isTerminalStatus,
-} from '../../response-model.ts';
+import { type AgentResponseStatus, isTerminalStatus } from '../../response-model.ts';
 import { readStoredAgentAcceptance } from '../../stored-rows.ts';
 import { invalidRequest } from '../../capability-requests.ts';
+import {
+  applyUpdates,
+  type ManagedSessions,
+  type ManagementEntry,
+  type ManagementUpdateResult,
+} from './managed-sessions.ts';
 import {
   decodeCursor,
   encodeCursor,
@@ -25,81 +27,10 @@ import {
   describeActivity,
   readSessionSummary,
   readStoredSummary,
-  type SessionActivity,
   type SessionSummary,
   summarizedResponses,
   type SummarySource,
 } from './summaries.ts';
-
-/** A session as lists of an application's conversations show it. */
-export interface ManagementEntry {
-  readonly id: string;
-  readonly kind: 'agentDock' | 'desk' | 'native';
-  readonly agent: AgentAcceptanceSnapshot;
-  readonly title: string | null;
-  readonly status: string;
-  readonly createdAt: string;
-  readonly lastActivityAt: string;
-  readonly lastResponseCompletedAt: string | null;
-  /** Changes whenever the title, the pin or the archive state does. An update names the one that it has seen. */
-  readonly managementRevision: number;
-  readonly pinned: boolean;
-  readonly pinnedAt: string | null;
-  readonly archivedAt: string | null;
-  readonly summary: SessionSummary | null;
-  /** True if the session has gone on since the summary was written. */
-  readonly summaryStale: boolean;
-  /** Null until the agent was asked something. */
-  readonly activity: SessionActivity | null;
-  readonly hasContent: boolean;
-}
-
-export interface ManagementUpdateResult {
-  readonly sessionId: string;
-  readonly entry: ManagementEntry | null;
-  readonly errorCode: 'SESSION_NOT_FOUND' | 'REVISION_CONFLICT' | null;
-}
-
-/** How the sessions of one application are listed, whatever their kind. */
-export interface ManagedSessions {
-  retrieve: (sessionId: string) => ManagementEntry | null;
-  /** Does nothing if the session has gone on since `activityVersion`. */
-  markRead: (sessionId: string, activityVersion: string) => ManagementEntry;
-  /** Returns null while the agent answers, and before it was asked anything. */
-  readSummarySource: (sessionId: string) => SummarySource | null;
-  /** Returns null, and stores nothing, if the session has gone on since the summary's source was read. */
-  saveSummary: (
-    sessionId: string,
-    sourceVersion: string,
-    summary: SessionSummary,
-  ) => ManagementEntry | null;
-}
-
-/**
- * Applies all updates whose session is still as the caller saw it. `apply` gets the revision that the session has by
- * then, because an earlier update of the batch may have moved its pin.
- */
-export function applyUpdates(
-  updates: readonly ManagementChange[],
-  retrieve: (sessionId: string) => ManagementEntry | null,
-  apply: (update: ManagementChange) => unknown,
-): readonly ManagementUpdateResult[] {
-  const checked = updates.map((update) => {
-    const entry = retrieve(update.sessionId);
-    if (!entry) return { update, errorCode: 'SESSION_NOT_FOUND' } as const;
-    const isCurrent = entry.managementRevision === update.expectedRevision;
-    return { update, errorCode: isCurrent ? null : 'REVISION_CONFLICT' } as const;
-  });
-  for (const { update, errorCode } of checked) {
-    if (errorCode) continue;
-    apply({ ...update, expectedRevision: retrieve(update.sessionId)!.managementRevision });
-  }
-  return checked.map(({ update: { sessionId }, errorCode }) => ({
-    sessionId,
-    entry: errorCode ? null : retrieve(sessionId),
-    errorCode,
-  }));
-}
 
 /** Returns the name that a session has got, or undefined. Its conversation may have another one by now. */
 export function readSessionTitle(

@@ -20,7 +20,7 @@ import {
   type ManagedSessions,
   type ManagementEntry,
   type ManagementUpdateResult,
-} from '../session-management.ts';
+} from '../managed-sessions.ts';
 
 const maxUpdates = 100;
 
