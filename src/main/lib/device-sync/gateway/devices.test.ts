@@ -21,7 +21,8 @@ import {
   resolveDeviceDisplayName,
 } from './device-name.ts';
 import { dispatchGatewayPush, onGatewaySyncEvent } from './push-dispatch.ts';
-import { RemoteConnections, type RemoteConnectionLease } from './remote-connections.ts';
+import { RemoteConnections } from './remote-connections.ts';
+import type { RemoteConnectionLease } from './remote-leases.ts';
 import { connectComputer, createGateway, setUpGateway } from './test/test-gateway.ts';
 
 const userId = 'user-local';

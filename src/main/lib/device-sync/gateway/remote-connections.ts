@@ -12,10 +12,16 @@ import {
 } from '#shared/device-sync/gateway-frames.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import { onRemoteTaskDeviceChanged, publishRemoteTaskDeviceChange } from './device-changes.ts';
-import type { DeviceGateway, GatewayConnectionLease } from './device-gateway.ts';
+import type { DeviceGateway } from './device-gateway.ts';
 import type { DeviceGatewayClient } from './device-gateway-client.ts';
 import type { DeviceManagement } from './device-management.ts';
 import { GatewayError } from './gateway-error.ts';
+import {
+  type RemoteConnectionLease,
+  RemoteLeases,
+  type RemotePolicy,
+  stale,
+} from './remote-leases.ts';
 
 const RECOVERY_BUDGET_MS = 15_000;
 const DEVICE_LIST_WINDOW_MS = 60_000;
@@ -23,26 +29,6 @@ const BACKGROUND_DEVICE_LIST_QPM = 20;
 const rehandshakeDelayMs = 30_000;
 
 const log = createCategoryLogger('RemoteDevices');
-
-/** Whether tasks may run elsewhere than on this computer. */
-export interface RemotePolicy {
-  /** False in an edition that works only locally. */
-  areNonLocalSessionsEnabled: () => boolean;
-  /** Undefined until the service has answered. */
-  getRollout: () => boolean | undefined;
-  onChanged: (listener: () => void) => Dispose;
-}
-
-/** The right to use the gateway for work with the user's other computers. */
-export interface RemoteConnectionLease {
-  owner: DeviceGatewayClient;
-  identity: string;
-  controllerDeviceId: string;
-  /** False as soon as the connection, the identity or the policy has changed, and while the gateway is not connected. */
-  isCurrent: () => boolean;
-  /** Like `isCurrent`, but a lost connection that may return does not count. */
-  isActive: () => boolean;
-}
 
 /** Whoever waits for an answer. `assertCurrent` throws once that is no longer wanted. */
 interface Caller {
@@ -92,9 +78,9 @@ export class RemoteConnections {
   /** Emits the device whose connection has changed. */
   readonly changed = new Emitter<string>();
   readonly #options: Options;
+  readonly #leases: RemoteLeases;
   readonly #stops: Dispose[];
   readonly #reads = new Map<string, { openedAt: number; count: number }>();
-  #policyRevision = 0;
   #state: ControllerState | undefined;
   #isRefreshing = false;
   #isRefreshWanted = false;
@@ -104,9 +90,10 @@ export class RemoteConnections {
   constructor(options: Options) {
     this.#options = options;
     const { gateway, policy } = options;
+    this.#leases = new RemoteLeases(gateway, policy);
     this.#stops = [
       policy.onChanged(() => {
-        this.#policyRevision += 1;
+        this.#leases.revokeAll();
         this.refreshRemoteConnections();
       }),
       gateway.onGatewayEvent((event) => {
@@ -114,7 +101,7 @@ export class RemoteConnections {
       }),
       onRemoteTaskDeviceChanged(({ change }) => {
         if (change.kind !== 'connection') return this.refreshRemoteConnections();
-        const lease = this.#findLease();
+        const lease = this.#leases.find();
         if (lease) this.observeConnection(lease, change.connection);
       }),
     ];
@@ -124,30 +111,18 @@ export class RemoteConnections {
   dispose(): void {
     disposeAll(this.#stops);
     clearTimeout(this.#retry);
-    this.#policyRevision += 1;
+    this.#leases.revokeAll();
     this.#state = undefined;
   }
 
   /** Returns the user's devices as they were last read. */
   get devices(): readonly DeviceView[] {
-    return this.#findLease() ? this.#devices : [];
+    return this.#leases.find() ? this.#devices : [];
   }
 
   /** Throws unless the gateway is connected and work on other computers is allowed. */
-  async acquireRemoteConnectionLease(): Promise<RemoteConnectionLease> {
-    const { gateway, policy } = this.#options;
-    if (!policy.areNonLocalSessionsEnabled())
-      throw new CodedError('CAPABILITY_UNAVAILABLE', {
-        message: 'Non-local sessions are disabled',
-      });
-    const revision = this.#policyRevision;
-    const client = await gateway.getGatewayClient();
-    if (revision !== this.#policyRevision || !policy.areNonLocalSessionsEnabled())
-      throw stale('Remote session policy changed');
-    const lease = gateway.getGatewayConnectionLease();
-    if (!client || client.unavailable || lease?.client !== client || client.getState() !== 'ready')
-      throw new CodedError('NETWORK_UNAVAILABLE', { message: 'Gateway connection is not ready' });
-    return this.#toRemoteLease(lease);
+  acquireRemoteConnectionLease(): Promise<RemoteConnectionLease> {
+    return this.#leases.acquire();
   }
 
   /** Takes over the list of devices, and connects to each computer that accepts it now and did not before. */
@@ -228,7 +203,7 @@ export class RemoteConnections {
 
   /** Returns the state of the connections for a diagnostic package, or null without a gateway identity. */
   readRemoteConnectionCoordination(): TargetDescription[] | null {
-    const lease = this.#findLease();
+    const lease = this.#leases.find();
     return lease ? this.describeTargets(lease) : null;
   }
 
@@ -286,7 +261,7 @@ export class RemoteConnections {
     this.#isRefreshing = true;
     while (this.#isRefreshWanted && this.#options.policy.areNonLocalSessionsEnabled()) {
       this.#isRefreshWanted = false;
-      const lease = this.#findLease();
+      const lease = this.#leases.find();
       // Without a connection, the next registration asks again.
       if (lease) await this.#readDevices(lease);
     }
@@ -366,29 +341,6 @@ export class RemoteConnections {
     this.changed.emit(deviceId);
   }
 
-  #findLease(): RemoteConnectionLease | undefined {
-    const lease = this.#options.gateway.getGatewayConnectionLease();
-    const remote = lease && this.#toRemoteLease(lease);
-    return remote?.isCurrent() ? remote : undefined;
-  }
-
-  #toRemoteLease({ client, identity, deviceId }: GatewayConnectionLease): RemoteConnectionLease {
-    const { gateway, policy } = this.#options;
-    const revision = this.#policyRevision;
-    const isSameOwner = (): boolean => {
-      if (revision !== this.#policyRevision || !policy.areNonLocalSessionsEnabled()) return false;
-      const current = gateway.getGatewayConnectionLease();
-      return current?.client === client && current.identity === identity;
-    };
-    return {
-      owner: client,
-      identity,
-      controllerDeviceId: deviceId,
-      isCurrent: () => isSameOwner() && client.getState() === 'ready',
-      isActive: () => isSameOwner() && !client.unavailable,
-    };
-  }
-
   #getState(lease: RemoteConnectionLease): ControllerState {
     if (!lease.isCurrent()) throw stale('Remote connection changed');
     const identityKey = identityKeyOf(lease);
@@ -421,10 +373,6 @@ function getTarget(targets: Map<string, Target>, id: string): Target {
   };
   targets.set(id, target);
   return target;
-}
-
-function stale(message: string): CodedError {
-  return new CodedError('REMOTE_CONNECTION_STALE', { message });
 }
 
 /** Returns a signal that limits a request in time. */

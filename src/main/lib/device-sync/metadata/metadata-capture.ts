@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import path from 'node:path';
 import {
   getDatabase,
   isDatabaseOpen,
@@ -32,8 +31,16 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import { CodedError, hasErrorCode } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import { toPublicProjectId } from '../mobile-remote/project-ids.ts';
+import { idsOf, readChatIds } from './changed-ids.ts';
 import type { MetadataSnapshot } from './metadata-reports.ts';
 import { type MetadataScope, metadataScopeKey } from './metadata-scope.ts';
+import {
+  type Chat,
+  type LocalProject,
+  mapPresences,
+  toChatSnapshot,
+  toProjectSnapshot,
+} from './metadata-snapshots.ts';
 import type { MetadataEntityType } from './schema.ts';
 
 export interface MetadataRepositoryOptions {
@@ -52,10 +59,6 @@ interface KnownEntry {
   /** JSON, or null if the entry has an id for other devices but was never recorded. */
   snapshot: string | null;
 }
-
-type Row<Result> = Result extends Map<string, Presence<infer Found>> ? Found : never;
-type Chat = Row<ReturnType<typeof readChatPresences>>;
-type LocalProject = Row<ReturnType<typeof readLocalProjectPresences>>;
 
 const sliceSize = 128;
 const issueRetryMs = 30_000;
@@ -380,83 +383,6 @@ function setCapture(isEnabled: boolean): void {
 /** The ids do not depend on the database, so that one restored from a backup does not share its entries twice. */
 function toPublicId(type: MetadataEntityType, localId: string): string {
   return type === 'session' ? localId : toPublicProjectId(localId);
-}
-
-function mapPresences<Found>(
-  presences: ReadonlyMap<string, Presence<Found>>,
-  toSnapshot: (row: Found) => MetadataSnapshot | undefined,
-): Map<string, MetadataSnapshot> {
-  const snapshots = new Map<string, MetadataSnapshot>();
-  for (const [id, presence] of presences) {
-    const snapshot = presence.kind === 'visible' ? toSnapshot(presence.row) : deletedSnapshot;
-    if (snapshot) snapshots.set(id, snapshot);
-  }
-  return snapshots;
-}
-
-/** Holds nothing of the entry, so that no title stays on other computers. */
-export const deletedSnapshot: MetadataSnapshot = {
-  action: 'delete',
-  reason: 'ownership',
-  title: '',
-  createdMs: 0,
-  projectLocalId: null,
-  metadata: {},
-};
-
-function toChatSnapshot(chat: Chat, pinned: boolean): MetadataSnapshot {
-  const { archivedAt, lastRoundStartedAt } = chat;
-  return {
-    action: 'upsert',
-    title: chat.name ?? '',
-    createdMs: +chat.createdAt,
-    projectLocalId: chat.localProjectId,
-    metadata: { activity_at: lastRoundStartedAt.toISOString() },
-    pinned,
-    archived: archivedAt !== null,
-    archivedMs: archivedAt && +archivedAt,
-  };
-}
-
-function toProjectSnapshot(project: LocalProject, pinned: boolean): MetadataSnapshot {
-  if (project.deletedAt) return deletedSnapshot;
-  const rootPaths = parseJson(project.rootPaths);
-  const isValid =
-    Array.isArray(rootPaths) &&
-    rootPaths.every((root) => typeof root === 'string' && path.isAbsolute(root));
-  if (!isValid) throw new CodedError('METADATA_INVALID_ROOT_PATHS');
-  const { icon, iconColor, lastActivityAt } = project;
-  return {
-    action: 'upsert',
-    title: project.name,
-    createdMs: +project.createdAt,
-    projectLocalId: null,
-    metadata: {
-      icon,
-      icon_color: iconColor,
-      root_paths: rootPaths,
-      ...(lastActivityAt && { activity_at: lastActivityAt.toISOString() }),
-    },
-    pinned,
-  };
-}
-
-function idsOf(rows: readonly Record<string, unknown>[], column: string): string[] {
-  const ids = rows.map((row) => row[column]).filter((id) => typeof id === 'string');
-  return [...new Set(ids)];
-}
-
-/** Returns the tasks of the changed conversations. Some writes return only the ids of the conversations. */
-function readChatIds(rows: readonly Record<string, unknown>[]): string[] {
-  const unnamed = idsOf(
-    rows.filter(({ chatId }) => chatId === undefined),
-    'id',
-  );
-  if (unnamed.length === 0) return idsOf(rows, 'chatId');
-  const found = prepared<{ id: string }>(
-    'SELECT DISTINCT chat_id AS id FROM sub_chats WHERE id IN (SELECT value FROM json_each($ids))',
-  ).all({ ids: JSON.stringify(unnamed) });
-  return [...new Set([...idsOf(rows, 'chatId'), ...found.map(idOf)])];
 }
 
 const idOf = ({ id }: { id: string }): string => id;

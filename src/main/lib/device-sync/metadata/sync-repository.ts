@@ -8,7 +8,8 @@ import {
   toMicroseconds,
 } from '#shared/device-sync/metadata-api.ts';
 import { CodedError } from '#shared/errors.ts';
-import { deletedSnapshot, isCaptureEnabled, MetadataCapture } from './metadata-capture.ts';
+import { isCaptureEnabled, MetadataCapture } from './metadata-capture.ts';
+import { deletedSnapshot } from './metadata-snapshots.ts';
 import {
   hasSameContent,
   type MetadataSnapshot,
