@@ -1,6 +1,5 @@
 import type { CallToolResult } from '@modelcontextprotocol/client';
 import type { FormOwner } from '#main/lib/apps/views/a2ui-owners.ts';
-import { callErrorCodeKey } from '#main/lib/mcp/connector-service/app-tools.ts';
 import type { McpAppPresentationFact } from '#main/lib/mcp/apps/presentation-fact.ts';
 import { type McpToolMeta, resolveMcpToolMeta } from '#main/lib/mcp/apps/tool-names.ts';
 import { toToolResult } from '#main/lib/mcp/apps/tool-result.ts';
@@ -11,9 +10,7 @@ import {
   type FormAction,
   type FormDraft,
   type FormJournal,
-  type FormMessage,
   type FormOperation,
-  type FormState,
   readFormUri,
   type ShownForm,
 } from '#shared/embedded-apps/forms.ts';
@@ -25,30 +22,20 @@ import {
   FORM_PROTOCOL_VERSION,
   isValidDraftPath,
   mergeDrafts,
-  type OwnedSurfaces,
-  parseA2uiPayload,
   readA2uiContent,
-  readFormResource,
-  toDataMessages,
-  withoutReplaced,
 } from './form-messages.ts';
+import {
+  applyResult,
+  assertSettled,
+  type Binding,
+  hasStatus,
+  withOperation,
+} from './form-operations.ts';
+import { FormResources, joinKey } from './form-resources.ts';
 import { emptyState, type FormKey, readStoredForm, writeStoredForm } from './form-store.ts';
 
-/** With these codes, the application may have carried out a call that has no answer. */
-const lostAnswerCodes = [
-  'WORKER_EXITED',
-  'TRANSPORT_CLOSED',
-  'HOST_SHUTTING_DOWN',
-  'INVOCATION_CANCELLED',
-  'INVOCATION_TIMEOUT',
-  'CONNECTION_CLOSED',
-  'REQUEST_TIMEOUT',
-];
 const schemaVersion = 1;
-const readTimeoutMs = 30_000;
 const maxDraftCharacters = 256_000;
-/** Older ones are forgotten. They only answer repeated requests. */
-const maxOperations = 20;
 
 /** A tool call whose result names a form. */
 interface ToolCall extends FormKey {
@@ -90,12 +77,6 @@ interface Deps {
   callTool: (call: FormToolCall) => Promise<CallToolResult>;
 }
 
-interface Binding {
-  readonly journal: FormJournal;
-  readonly state: FormState;
-  readonly surfaces: OwnedSurfaces;
-}
-
 interface Preparation extends FormKey {
   readonly identity: string;
   readonly serverName: string;
@@ -109,7 +90,7 @@ export class A2uiUpstreamService {
   readonly #bindings = new Map<string, Binding>();
   readonly #preparations = new Map<string, Preparation>();
   readonly #queue = new KeyedMutex();
-  readonly #resources = new Map<string, { serverName: string; messages: readonly FormMessage[] }>();
+  readonly #resources = new FormResources();
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -268,9 +249,7 @@ export class A2uiUpstreamService {
     for (const form of [...journals, ...this.#preparations.values()]) {
       if (form.serverName === serverName) this.dispose(form.subChatId, form.toolCallId);
     }
-    for (const [key, resource] of this.#resources) {
-      if (resource.serverName === serverName) this.#resources.delete(key);
-    }
+    this.#resources.forgetServer(serverName);
   }
 
   /** Throws unless the stored tool call is the given one and its application belongs to the conversation. */
@@ -317,7 +296,7 @@ export class A2uiUpstreamService {
       this.#bindings.set(keyOf(call), { journal, state: known.state, surfaces });
       return journal;
     }
-    const resource = await this.#readMessages(owner, serverName, resourceUri, signal);
+    const resource = await this.#resources.read(owner, serverName, resourceUri, signal);
     signal.throwIfAborted();
     owner.assertCurrent();
     const { content } = isToolPart(fact.part) ? toToolResult(fact.part) : { content: [] };
@@ -336,22 +315,6 @@ export class A2uiUpstreamService {
     };
     const surfaces = applyA2uiMessages(new Map(), presentationMessages);
     return this.#store({ journal, state: emptyState, surfaces }).journal;
-  }
-
-  async #readMessages(
-    { owner, identity }: FormOwner,
-    serverName: string,
-    uri: string,
-    signal: AbortSignal,
-  ): Promise<readonly FormMessage[]> {
-    const key = joinKey(serverName, uri, FORM_PROTOCOL_VERSION, JSON.stringify(identity));
-    const cached = this.#resources.get(key);
-    if (cached) return structuredClone(cached.messages);
-    const limit = AbortSignal.any([signal, AbortSignal.timeout(readTimeoutMs)]);
-    const messages = parseA2uiPayload(readFormResource(await owner.readResource(uri, limit), uri));
-    signal.throwIfAborted();
-    this.#resources.set(key, { serverName, messages: structuredClone(messages) });
-    return messages;
   }
 
   /** Prepares the form for a change by the user. */
@@ -391,11 +354,6 @@ export class A2uiUpstreamService {
   }
 }
 
-/** Joins texts so that different lists never give the same key. */
-function joinKey(...parts: readonly string[]): string {
-  return parts.map((part) => `${part.length}:${part}`).join('');
-}
-
 function keyOf({ subChatId, toolCallId }: FormKey): string {
   return joinKey(subChatId, toolCallId);
 }
@@ -409,53 +367,6 @@ function listNames({ type, ...part }: McpAppPresentationFact['part']): string[] 
     type.replace(/^tool-/, ''),
   ];
   return names.filter((name) => typeof name === 'string' && name !== '') as string[];
-}
-
-function hasStatus({ operations }: FormState, ...statuses: FormOperation['status'][]): boolean {
-  return operations.some(({ status }) => statuses.includes(status));
-}
-
-function assertSettled(state: FormState): void {
-  if (hasStatus(state, 'pending', 'unknown')) {
-    throw new Error('A2UI action result requires verification');
-  }
-}
-
-function withOperation(binding: Binding, operation: FormOperation): Binding {
-  const others = binding.state.operations.filter(
-    ({ requestId }) => requestId !== operation.requestId,
-  );
-  const operations = [...others, operation].slice(-maxOperations);
-  return { ...binding, state: { ...binding.state, operations } };
-}
-
-function applyResult(
-  binding: Binding,
-  { isError, content, _meta: meta }: CallToolResult,
-): Pick<FormOperation, 'status' | 'error'> & { next: Binding } {
-  if (isError) {
-    const texts = content.flatMap((block) => (block.type === 'text' ? [block.text] : []));
-    const isLost = lostAnswerCodes.some((code) => code === meta?.[callErrorCodeKey]);
-    const status = isLost ? 'unknown' : 'failed';
-    return { next: binding, status, error: texts.join('\n').replace(/^Error: /, '') };
-  }
-  try {
-    const messages = readA2uiContent(content);
-    if (messages.length === 0) return { next: binding, status: 'succeeded' };
-    const { journal, state } = binding;
-    const surfaces = applyA2uiMessages(binding.surfaces, messages);
-    const all = [...journal.presentationMessages, ...toDataMessages(state.drafts), ...messages];
-    const presentationMessages = parseA2uiPayload(JSON.stringify(withoutReplaced(all)));
-    const next = {
-      journal: { ...journal, presentationMessages },
-      state: { ...state, drafts: [] },
-      surfaces,
-    };
-    return { next, status: 'succeeded' };
-  } catch (error) {
-    // The application has done its work, but its answer cannot be shown.
-    return { next: binding, status: 'succeeded', error: errorMessage(error) };
-  }
 }
 
 function toText(text: string) {
