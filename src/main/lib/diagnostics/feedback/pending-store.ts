@@ -9,7 +9,7 @@ import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorCode } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { ensurePrivateFeedbackDirectory } from './task-files.ts';
+import { ensurePrivateFeedbackDirectory } from './attachment-files.ts';
 import { type StoredFeedback, storedFeedbackSchema } from './types.ts';
 
 const maxRemovedIds = 500;

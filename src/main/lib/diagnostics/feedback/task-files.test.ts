@@ -10,7 +10,8 @@ import {
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { assertFeedbackArchiveDestinationSync, FeedbackSubmissionFiles } from './task-files.ts';
+import { assertFeedbackArchiveDestinationSync } from './attachment-files.ts';
+import { FeedbackSubmissionFiles } from './task-files.ts';
 
 const binding = 'ab'.repeat(32);
 const active = (): void => {};
