@@ -1,44 +1,17 @@
 import path from 'node:path';
-import { getAuthManagerV2 } from '#main/auth/accounts.ts';
-import {
-  type IdentityStatusSource,
-  onIdentityChanged,
-} from '#main/auth/identity/follow-identity.ts';
+import { onIdentityChanged } from '#main/auth/identity/follow-identity.ts';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { toolConfirmationRegistry } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
-import { isMcpToolRegistryDedupEnabled } from '#main/lib/config/gates/catalogue.ts';
-import { MCP_ADAPTOR_PORT } from '#main/lib/config/release.ts';
-import { getSetting } from '#main/lib/data/settings/settings.ts';
-import { mcpLazyLoadSetting } from './mcp-settings.ts';
-import {
-  getDevizovevPath,
-  type PathManager,
-  pathManager,
-} from '#main/lib/data/paths/path-manager.ts';
-import { getLanguage } from '#main/lib/desktop/language.ts';
-import { getShell } from '#main/lib/desktop/shell.ts';
-import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { sandboxConversations } from '#main/lib/host-tools/sandbox/conversations.ts';
-import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
-import type { NetworkFetch } from '#main/lib/network/request-options.ts';
-import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import type { ClientApprovals } from '#main/lib/permissions/hooks/client-approvals.ts';
-import { getClientApprovals } from '#main/lib/permissions/hooks/hooks.ts';
-import { createHostToolAuthorizer } from '#main/lib/permissions/permissions.ts';
 import { businessAdmission } from '#main/lib/system/lifecycle/business-admission.ts';
 import { orphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
-import type { Secrets } from '#platform/shell/api.ts';
 import { type AsyncDispose, type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import { translate } from '#shared/locale/translate.ts';
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
-import { AppProfile } from '#shared/profile/app-profile.ts';
 import { ConnectorExecutionPolicy } from './access/execution-policy.ts';
-import { getConnectorManagementAccessPolicySnapshot } from './access/management-policy.ts';
 import { createIdentityEncryptionProvider } from './connectors/connector-encryption.ts';
-import { type InventoryItem, trackInventoryItem } from './connector-service/inventory.ts';
 import { McpService } from './connector-service/mcp-service.ts';
 import { IdentityConnectorSqliteRepository } from './connectors/connector-repository.ts';
 import { IdentityConnectorConfigStore } from './connectors/connector-store.ts';
@@ -47,13 +20,10 @@ import { ConnectorGenerations } from './connectors/files/connector-generations.t
 import { bindIdentityConnectorStorageLifecycle } from './connectors/storage-lifecycle.ts';
 import { stripGatewayDiagnosticsFromCustomMcp } from './connectors/strip-diagnostics.ts';
 import type { McpAdaptorStatus } from './gateway/adaptor-status.ts';
-import {
-  assembleIdentityConnectorRuntime,
-  type ToolRuntimeDeps,
-} from './gateway/assemble-runtime.ts';
+import { assembleIdentityConnectorRuntime } from './gateway/assemble-runtime.ts';
 import { DevizOvevMcpAdaptor } from './gateway/host-gateway.ts';
 import type { IdentityConnectorRuntimeService } from './gateway/identity-connector-runtime.ts';
-import { getDefaultSocketPath, type IpcOptions } from './gateway/ipc-endpoint.ts';
+import type { IpcOptions } from './gateway/ipc-endpoint.ts';
 import type { HostedApplication } from './gateway/model-texts.ts';
 import {
   type CapabilityContext,
@@ -66,29 +36,11 @@ import { ToolRegistry } from './gateway/tool-registry.ts';
 import type { PostVmInfo } from './gateway/vm-tool-call.ts';
 import {
   assembleAuthorizations,
-  type AuthorizationDeps,
   type AuthorizationServices,
 } from './oauth/assemble-authorizations.ts';
+import { createRuntimeDeps, type RuntimeDeps } from './runtime-deps.ts';
 import { McpClientPool } from './servers/client-pool.ts';
 import { type AgentTools, openAgentTools } from './turn-tools.ts';
-
-interface RuntimeDeps extends ToolRuntimeDeps, AuthorizationDeps {
-  secrets: () => Pick<Secrets, 'encrypt' | 'decrypt'>;
-  fetch: NetworkFetch;
-  identity: IdentityStatusSource;
-  /** Returns null while nobody is signed in or the server has not confirmed the identity. */
-  getPolicyIdentity: () => { organizationId: string | null } | null;
-  trackInventoryItem: (item: InventoryItem) => void;
-  paths: Pick<PathManager, 'getChatWorkspacePath' | 'getIdentityMcpConfigPaths'>;
-  /** The custom `mcp.json` of all accounts, or undefined if each identity has connectors of its own. */
-  sharedCustomFile: string | undefined;
-  onAccessPolicyChanged: (listener: () => void) => Dispose;
-  clientApprovals: Pick<ClientApprovals, 'approveConnector'>;
-  ipc: Omit<IpcOptions, 'createSharedServer'>;
-  gatewayPort: number;
-  /** Returns the path of the file through which local programs find the gateway. */
-  configFile: () => string;
-}
 
 /** Assembles the connector store, the client pool and the gateway, and follows the signed-in identity. */
 export class McpRuntime {
@@ -408,34 +360,7 @@ export class McpRuntime {
 let runtime: McpRuntime | undefined;
 
 export function getMcpRuntime(): McpRuntime {
-  runtime ??= new McpRuntime({
-    secrets: () => getShell().secrets,
-    fetch: getNetworkRuntime().getFetch(),
-    openSignInPage: (url, signal) => getShell().app.openSignInPage(url, signal),
-    language: getLanguage,
-    getUserId: () => getAuthManagerV2().getUser()?.id,
-    builtinTools: BuiltinToolRegistry.getInstance(),
-    identity: getAuthManagerV2(),
-    trackInventoryItem,
-    getPolicyIdentity: () => getAuthManagerV2().getConnectorPolicyIdentitySnapshot(),
-    paths: pathManager,
-    sharedCustomFile: pathManager.getSharedCustomMcpFile(),
-    accessPolicy: getConnectorManagementAccessPolicySnapshot,
-    onAccessPolicyChanged: AppProfile.onRuntimeChange,
-    authorizer: createHostToolAuthorizer(),
-    confirmations: toolConfirmationRegistry,
-    clientApprovals: getClientApprovals(),
-    ipc: {
-      socketPath: () => getDefaultSocketPath(getDevizovevPath(), process.platform),
-      platform: process.platform,
-    },
-    isLazyLoadEnabled: () => getSetting(mcpLazyLoadSetting),
-    isRegistryDedupEnabled: isMcpToolRegistryDedupEnabled,
-    gatewayPort: MCP_ADAPTOR_PORT,
-    configFile: () => getDevizovevPath('mcp-adaptor.config'),
-    log: createCategoryLogger('Mcp'),
-  });
-  return runtime;
+  return (runtime ??= new McpRuntime(createRuntimeDeps()));
 }
 
 /** The MCP server library is large, so it is loaded at first use. */
