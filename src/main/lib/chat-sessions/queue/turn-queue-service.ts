@@ -27,9 +27,7 @@ interface Deps {
     | 'getSnapshot'
     | 'getQueueCounts'
     | 'setFollowUpMode'
-    | 'beginEdit'
-    | 'cancelEdit'
-    | 'update'
+    | 'edits'
     | 'removeSessionInput'
     | 'reorder'
     | 'clear'
@@ -110,7 +108,7 @@ export class TurnQueueService {
 
   /** Holds the message, and everything behind it, until the edit is saved or cancelled. */
   beginQueuedMessageEdit(subChatId: string, id: string, pageId?: string): Promise<boolean> {
-    return this.#edit(subChatId, () => this.#deps.inputs.beginEdit(subChatId, id, pageId));
+    return this.#edit(subChatId, () => this.#deps.inputs.edits.begin(subChatId, id, pageId));
   }
 
   /** Returns null if the message can no longer be edited. */
@@ -123,7 +121,7 @@ export class TurnQueueService {
     return this.#edit(subChatId, async () => {
       const approved = await approveMessage(userMessageId, update, approvePrompt);
       guard?.();
-      const item = inputs.update(approved);
+      const item = inputs.edits.save(approved);
       if (item) this.#track(CHAT_INPUT_EVENTS.QUEUE_MESSAGE_EDITED, subChatId);
       return item ?? null;
     });
@@ -135,11 +133,11 @@ export class TurnQueueService {
     const { subChatId, id } = update;
     return this.#edit(subChatId, () => {
       guard();
-      if (!inputs.beginEdit(subChatId, id)) return false;
+      if (!inputs.edits.begin(subChatId, id)) return false;
       try {
-        return inputs.update(update) !== undefined;
+        return inputs.edits.save(update) !== undefined;
       } finally {
-        inputs.cancelEdit(subChatId, id);
+        inputs.edits.cancel(subChatId, id);
       }
     });
   }
@@ -147,7 +145,7 @@ export class TurnQueueService {
   cancelQueuedMessageEdit(subChatId: string, id: string, guard?: Guard): Promise<boolean> {
     return this.#edit(subChatId, () => {
       guard?.();
-      return this.#deps.inputs.cancelEdit(subChatId, id);
+      return this.#deps.inputs.edits.cancel(subChatId, id);
     });
   }
 

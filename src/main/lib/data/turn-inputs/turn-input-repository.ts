@@ -1,16 +1,14 @@
 import { getChatIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type {
   FollowUpMode,
-  QueuedMessageUpdate,
   TurnInputQueueItem,
   TurnInputQueueSnapshot,
 } from '#shared/chat-session/turn-queue.ts';
-import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { nameOfQueuedEdit } from '#shared/chats/kept-texts.ts';
 import { CodedError } from '#shared/errors.ts';
 import { isFromUser, type TurnInputSource, type TurnInputState } from '#shared/turn-inputs.ts';
 import { getDatabase, prepared } from '../db/database.ts';
-import { hasKeptText, removeKeptText } from '../drafts/kept-texts.ts';
+import { removeKeptText } from '../drafts/kept-texts.ts';
 import { assertSubChatIdentityAccess, identityTransaction } from '../ownership.ts';
 import {
   bumpQueueVersion,
@@ -21,6 +19,7 @@ import {
   readQueueRecord,
   updateQueueRecord,
 } from './queue-record.ts';
+import { QueuedEdits } from './queued-edits.ts';
 import { recoverInterruptedTransitions } from './recovery.ts';
 import { agentTurnInputs } from './schema.ts';
 import { resolveTurnInputReorderUpdates } from './reorder.ts';
@@ -38,7 +37,6 @@ import {
   EDITABLE_QUEUE_STATES,
   type PersistedTurnInput,
   readContent,
-  replaceEditablePrompt,
   toQueueItem,
   type TurnInputParams,
   type TurnInputRow,
@@ -59,20 +57,12 @@ export interface TurnInputSubmission {
 /** Returns whether a queued input may start now. It runs inside the claim's transaction. */
 export type StartGate = (params: TurnInputParams) => boolean;
 
-interface EditLock {
-  id: string;
-  /** The page that holds the lock. It is absent when the main process holds it. */
-  pageId: string | undefined;
-  /** The lock ends with this activation, because nobody can release it after a sign-out. */
-  activationId: string;
-}
-
 /**
  * The durable queue of each conversation. An accepted input survives crashes until it starts a turn or is
  * removed. A transition from the wrong state does nothing and returns false.
  */
 export class TurnInputRepository {
-  readonly #editLocks = new Map<string, EditLock>();
+  readonly edits = new QueuedEdits();
 
   /** Appends an input. Repeating the same request changes nothing. */
   submit(input: {
@@ -134,7 +124,7 @@ export class TurnInputRepository {
       followUpMode: record.followUpMode ?? 'queue',
       paused: record.queuePause !== undefined,
       pauseReason: record.queuePause?.reason,
-      items: listVisibleInputs(subChatId).map((row) => toQueueItem(row, this.#isHeld(row))),
+      items: listVisibleInputs(subChatId).map((row) => toQueueItem(row, this.edits.isHeld(row))),
     };
   }
 
@@ -161,7 +151,7 @@ export class TurnInputRepository {
       const head = isResuming
         ? waiting.find(({ state }) => EDITABLE_QUEUE_STATES.includes(state))
         : waiting.find(({ state, blockedByPause }) => state === 'queued' && !blockedByPause);
-      if (!head || this.#isHeld(head)) return null;
+      if (!head || this.edits.isHeld(head)) return null;
       if (canStart && !canStart(readContent(head).params)) return null;
       if (isResuming) this.#resumeWith(head);
       return this.#claim(head);
@@ -172,7 +162,7 @@ export class TurnInputRepository {
   claimSpecific(subChatId: string, inputId: string): TurnInputQueueItem | null {
     return identityTransaction(() => {
       const row = readTurnInput(inputId, subChatId);
-      if (!row || this.#isHeld(row) || !EDITABLE_QUEUE_STATES.includes(row.state)) return null;
+      if (!row || this.edits.isHeld(row) || !EDITABLE_QUEUE_STATES.includes(row.state)) return null;
       return this.#claim(row);
     });
   }
@@ -229,53 +219,9 @@ export class TurnInputRepository {
   steerUnlessEdited(inputId: string, targetTurnId: string): boolean {
     return identityTransaction(() => {
       const row = readTurnInput(inputId);
-      return row !== undefined && !this.#isHeld(row) && steerQueuedInput(inputId, targetTurnId);
-    });
-  }
-
-  /** Locks an input for one editor, which also holds back the inputs behind it. */
-  beginEdit(subChatId: string, inputId: string, pageId?: string): boolean {
-    return identityTransaction(() => {
-      const row = readTurnInput(inputId, subChatId);
-      const lock = this.#findEditLock(subChatId);
-      if (lock) return lock.id === inputId && lock.pageId === pageId;
-      if (!row || !EDITABLE_QUEUE_STATES.includes(row.state)) return false;
-      assertFirstTurnConfirmed(row);
-      bumpQueueVersion(subChatId);
-      const { activationId } = requireChatIdentityScope();
-      this.#editLocks.set(subChatId, { id: inputId, pageId, activationId });
-      return true;
-    });
-  }
-
-  cancelEdit(subChatId: string, inputId: string): boolean {
-    return identityTransaction(() => {
-      assertSubChatIdentityAccess(subChatId);
-      if (this.#findEditLock(subChatId)?.id !== inputId) return false;
-      bumpQueueVersion(subChatId);
-      return this.#editLocks.delete(subChatId);
-    });
-  }
-
-  /** Stores an input's edited text and parts, and releases its edit lock. */
-  update(edited: QueuedMessageUpdate): TurnInputQueueItem | undefined {
-    const { subChatId, id, prompt } = edited;
-    return identityTransaction(() => {
-      const row = readTurnInput(id, subChatId);
-      if (!row || !EDITABLE_QUEUE_STATES.includes(row.state)) return undefined;
-      const content = readContent(row);
-      const oldParts = content.params.userMessageParts;
-      const userMessageParts =
-        edited.userMessageParts ?? (oldParts && replaceEditablePrompt(oldParts, prompt));
-      const params: TurnInputParams = { ...content.params, prompt, userMessageParts };
-      const next = changeTurnInput(row, {
-        content: JSON.stringify({ ...content, params }),
-        ...describeParams(params),
-      });
-      bumpQueueVersion(subChatId);
-      removeKeptText(nameOfQueuedEdit(id));
-      if (this.#isLocked(row)) this.#editLocks.delete(subChatId);
-      return toQueueItem(next);
+      return (
+        row !== undefined && !this.edits.isHeld(row) && steerQueuedInput(inputId, targetTurnId)
+      );
     });
   }
 
@@ -286,7 +232,7 @@ export class TurnInputRepository {
   ): boolean {
     return identityTransaction(() => {
       const row = readTurnInput(inputId, subChatId);
-      if (!row || this.#isLocked(row)) return false;
+      if (!row || this.edits.isLocked(row)) return false;
       const { expectedVersion = row.version, ownerRunId, allowStarting } = options;
       const isRemovable =
         EDITABLE_QUEUE_STATES.includes(row.state) || (allowStarting && row.state === 'starting');
@@ -319,7 +265,7 @@ export class TurnInputRepository {
       }
       if (waiting.length > 0) bumpQueueVersion(subChatId);
       clearPauseIfQueueEmpty(subChatId);
-      this.#editLocks.delete(subChatId);
+      this.edits.end(subChatId);
       return waiting.length;
     });
   }
@@ -372,7 +318,7 @@ export class TurnInputRepository {
       ({ state, blockedByPause, source }) =>
         source === 'desktop' && state === 'queued' && !blockedByPause,
     );
-    if (!waits || inputs.some((row) => this.#isHeld(row))) return isRecovered;
+    if (!waits || inputs.some((row) => this.edits.isHeld(row))) return isRecovered;
     return this.pauseForFailedTurn(subChatId);
   }
 
@@ -397,20 +343,6 @@ export class TurnInputRepository {
     });
   }
 
-  #findEditLock(subChatId: string): EditLock | undefined {
-    const lock = this.#editLocks.get(subChatId);
-    return lock?.activationId === requireChatIdentityScope().activationId ? lock : undefined;
-  }
-
-  /** Returns whether the input waits for an edit, which may have been interrupted and not yet saved or cancelled. */
-  #isHeld(row: TurnInputRow): boolean {
-    return this.#isLocked(row) || hasKeptText(nameOfQueuedEdit(row.id));
-  }
-
-  #isLocked({ id, subChatId }: TurnInputRow): boolean {
-    return this.#findEditLock(subChatId)?.id === id;
-  }
-
   #claim(row: TurnInputRow): TurnInputQueueItem {
     const next = changeTurnInput(row, { state: 'starting' });
     bumpQueueVersion(row.subChatId);
@@ -430,15 +362,6 @@ export class TurnInputRepository {
       if (queuePause) queuePause.resumingMessageId = head.id;
     });
   }
-}
-
-/** Throws for a first message whose outcome is unknown, because resending it could repeat the agent's work. */
-function assertFirstTurnConfirmed({ errorCode }: TurnInputRow): void {
-  if (errorCode !== 'first_turn_stop_unconfirmed') return;
-  throw new AgentCapabilityError(
-    'CAPABILITY_UNAVAILABLE',
-    'First turn outcome is unconfirmed; check the conversation before sending again',
-  );
 }
 
 export const turnInputRepository = new TurnInputRepository();

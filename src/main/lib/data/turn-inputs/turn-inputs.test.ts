@@ -80,7 +80,7 @@ it('belongs to one identity', () => {
     () => queue.getParams('a'),
     () => queue.claimSpecific(subChatId, 'a'),
     () => queue.markConsumed('a'),
-    () => queue.beginEdit(subChatId, 'a'),
+    () => queue.edits.begin(subChatId, 'a'),
     () => queue.clear(subChatId),
   ];
   for (const attempt of attempts) {
@@ -146,18 +146,18 @@ describe('a pause', () => {
 it('waits for an edit, and for that of one page only', () => {
   runWithTestIdentity(() => {
     submit('a', 'b');
-    expect(queue.beginEdit(subChatId, 'a', 'page')).toBe(true);
-    expect(queue.beginEdit(subChatId, 'a', 'page')).toBe(true);
-    expect(queue.beginEdit(subChatId, 'a', 'other page')).toBe(false);
-    expect(queue.beginEdit(subChatId, 'b', 'page')).toBe(false);
+    expect(queue.edits.begin(subChatId, 'a', 'page')).toBe(true);
+    expect(queue.edits.begin(subChatId, 'a', 'page')).toBe(true);
+    expect(queue.edits.begin(subChatId, 'a', 'other page')).toBe(false);
+    expect(queue.edits.begin(subChatId, 'b', 'page')).toBe(false);
     expect(queue.removeSessionInput(subChatId, 'a')).toBe(false);
     expect(claim()).toBeUndefined();
-    expect(queue.update({ subChatId, id: 'a', prompt: 'changed' })).toMatchObject({
+    expect(queue.edits.save({ subChatId, id: 'a', prompt: 'changed' })).toMatchObject({
       prompt: 'changed',
       version: 2,
     });
     expect(claim()).toBe('a');
-    expect(queue.beginEdit(subChatId, 'a')).toBe(false);
+    expect(queue.edits.begin(subChatId, 'a')).toBe(false);
   });
 });
 
@@ -172,7 +172,7 @@ it('waits for an edit that was interrupted, until its text is saved or dropped',
     expect(claim()).toBeUndefined();
     expect(queue.claimSpecific(subChatId, 'a')).toBeNull();
     expect(queue.getSnapshot(subChatId).items[0]?.editing).toBe(true);
-    queue.update({ subChatId, id: 'a', prompt: 'Do not' });
+    queue.edits.save({ subChatId, id: 'a', prompt: 'Do not' });
     expect([claim(), texts.list()]).toEqual(['a', []]);
     queue.markConsumed('a');
     keep('b', '"Later"');
@@ -261,9 +261,9 @@ it('starts nothing again that a crash interrupted', () => {
 it('holds what waited for a turn that the end of the application has cut off', () => {
   runWithTestIdentity(() => {
     submit('a');
-    queue.beginEdit(subChatId, 'a', 'page');
+    queue.edits.begin(subChatId, 'a', 'page');
     expect(queue.recoverInterruptedTurnInputs(subChatId)).toBe(false);
-    queue.cancelEdit(subChatId, 'a');
+    queue.edits.cancel(subChatId, 'a');
     expect(queue.recoverInterruptedTurnInputs(subChatId)).toBe(true);
     expect([queue.getSnapshot(subChatId).paused, claim()]).toEqual([true, undefined]);
   });
@@ -272,9 +272,9 @@ it('holds what waited for a turn that the end of the application has cut off', (
 it('does not steer an input while it is being edited', () => {
   runWithTestIdentity(() => {
     submit('a');
-    queue.beginEdit(subChatId, 'a', 'page');
+    queue.edits.begin(subChatId, 'a', 'page');
     expect(queue.steerUnlessEdited('a', 'turn')).toBe(false);
-    expect(queue.update({ subChatId, id: 'a', prompt: 'edited' })?.prompt).toBe('edited');
+    expect(queue.edits.save({ subChatId, id: 'a', prompt: 'edited' })?.prompt).toBe('edited');
     expect(queue.steerUnlessEdited('a', 'turn')).toBe(true);
   });
 });
