@@ -1,15 +1,11 @@
 import type { CallToolResult } from '@modelcontextprotocol/server';
 import { addEngineSessionDirectories } from '#main/lib/agent-engines/events/session-directories.ts';
-import { createEngineContextUsageSnapshot } from '#main/lib/agent-engines/diagnostics/context-usage.ts';
 import type { EngineEvent, EngineEventScope } from '#main/lib/agent-engines/events/engine-event.ts';
 import type {
   EnginePromptInput,
   EngineRunResult,
 } from '#main/lib/agent-engines/events/engine-session.ts';
-import { createEngineFailure } from '#main/lib/agent-engines/failures/engine-failure.ts';
-import { decodeModelFailure } from '#main/lib/agent-engines/failures/sdk-failures.ts';
 import type { DefaultAgentRuntimeHost } from '#main/lib/agent-engines/runtime-host/runtime-host.ts';
-import { cutAnswerFailure } from '#platform/agent-sdk/model/model-failure.ts';
 import { rewriteUserText } from '#platform/agent-sdk/plugin-commands.ts';
 import { asReminder } from '#platform/agent-sdk/reminder.ts';
 import { AgentRuntimeExitedError } from '#main/lib/agent-engines/main-session/runtime-errors.ts';
@@ -30,8 +26,9 @@ import type {
 } from '../turns/turn-engine.ts';
 import { extractTaskMetricsUsage } from '../turns/turn-metrics.ts';
 import type { TurnKey } from '../sdk-events/mcp-tool-result-sidecar.ts';
-import type { EngineRuntime } from './engine-runtime.ts';
+import { type EngineRuntime, noteContextUsage } from './engine-runtime.ts';
 import type { EngineToolCall } from './tool-server.ts';
+import { auxiliaryEventTypes, createChannelFailure, cutAnswer } from './turn-failures.ts';
 import { splitUserMessage, toEnginePrompt } from './turn-input.ts';
 import { EngineTurnProjection, type ProjectionDeps } from './turn-projection.ts';
 import { SteeringInbox } from './turn-steering.ts';
@@ -41,13 +38,6 @@ const stopTimeoutMs = 5000;
 const maxStopHookRounds = 3;
 const resultDelayMs = 1000;
 const maxContinuations = 3;
-/** A failure to process one of these does not fail the turn. */
-const auxiliaryEventTypes = new Set([
-  'UsageUpdate',
-  'ContextUsage',
-  'AvailableCommandsUpdated',
-  'Custom',
-]);
 
 type RunEnd = Omit<EngineRunResult, 'runId'>;
 const cancelled: RunEnd = { stopReason: 'cancelled' };
@@ -346,7 +336,8 @@ export class EngineModeTurn implements EngineTurn {
 
   #onEvent(event: EngineEvent, scope: EngineEventScope): void {
     try {
-      if (event.type === 'UsageUpdate' && scope.kind === 'root') this.#noteUsage(event);
+      if (event.type === 'UsageUpdate' && scope.kind === 'root')
+        noteContextUsage(this.#runtime, event);
       // The turn decides about its end, because another prompt may follow this one.
       if (event.type === 'RunFinished' || event.type === 'RunError' || this.#isCompacting) return;
       if (event.type === 'TextStart') this.#lastText = '';
@@ -363,18 +354,6 @@ export class EngineModeTurn implements EngineTurn {
     }
   }
 
-  #noteUsage({ used, size, timestamp, ...report }: EngineEvent<'UsageUpdate'>): void {
-    const { route } = this.#runtime.model;
-    const snapshot = createEngineContextUsageSnapshot({
-      ...report,
-      usedTokens: used,
-      contextWindow: size,
-      model: route.modelId,
-      observedAt: timestamp,
-    });
-    if (snapshot) this.#runtime.contextUsage = { ...snapshot, version: 2, route };
-  }
-
   #onChannelFailure(eventType: string, error: unknown): void {
     const code = 'projection-failed';
     const fields = {
@@ -388,12 +367,7 @@ export class EngineModeTurn implements EngineTurn {
     } else if (!this.#channelFailure) {
       const message = 'Engine runtime event channel failed';
       this.#request.log.warn(message, fields);
-      this.#channelFailure = createEngineFailure({
-        observation: { phase: 'turn', protocol: 'host', cause: new Error(message) },
-        decoderId: 'host-failure-v1',
-        kind: 'protocol-error',
-        source: { namespace: 'engine-runtime-event-channel', code },
-      });
+      this.#channelFailure = createChannelFailure(message, code);
       this.#abort.abort();
     }
   }
@@ -412,9 +386,4 @@ export class EngineModeTurn implements EngineTurn {
   #push(output: EngineOutput | Promise<EngineOutput>): void {
     if (!this.#queue.isClosed) this.#queue.push(output);
   }
-}
-
-function cutAnswer(): EngineFailure {
-  const { kind, reason, source } = cutAnswerFailure(false);
-  return decodeModelFailure({ phase: 'turn', protocol: 'host' }, kind, reason, source);
 }

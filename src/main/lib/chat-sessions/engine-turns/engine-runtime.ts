@@ -1,6 +1,8 @@
 import type { CallToolResult } from '@modelcontextprotocol/server';
 import type { PreparedBinding } from '#main/lib/agent-engines/bindings/binding-service.ts';
 import type { FieldHashes } from '#main/lib/agent-engines/diagnostics/configuration-change.ts';
+import { createEngineContextUsageSnapshot } from '#main/lib/agent-engines/diagnostics/context-usage.ts';
+import type { EngineEvent } from '#main/lib/agent-engines/events/engine-event.ts';
 import type { EngineSession } from '#main/lib/agent-engines/events/engine-session.ts';
 import type { RuntimeLease } from '#main/lib/agent-engines/runtime-host/runtime-host.ts';
 import type { SessionRoute } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
@@ -41,4 +43,20 @@ export interface EngineRuntime {
   /** Returns false once the engine or its model connection has failed. */
   isUsable(): boolean;
   close(): Promise<void>;
+}
+
+/** Remembers how full the context is, for the time in which the engine does not say. */
+export function noteContextUsage(
+  runtime: EngineRuntime,
+  { used, size, timestamp, ...report }: EngineEvent<'UsageUpdate'>,
+): void {
+  const { route } = runtime.model;
+  const snapshot = createEngineContextUsageSnapshot({
+    ...report,
+    usedTokens: used,
+    contextWindow: size,
+    model: route.modelId,
+    observedAt: timestamp,
+  });
+  if (snapshot) runtime.contextUsage = { ...snapshot, version: 2, route };
 }

@@ -37,18 +37,19 @@ import {
   refreshContextUsageDetailsInBackground,
 } from './context-usage-refresh.ts';
 import type { EngineSessions } from './engine-sessions.ts';
-import type { ExecutionLease, TurnExecutionOptions } from '../turns/execution-options.ts';
+import type { TurnExecutionOptions } from '../turns/execution-options.ts';
 import { PersistedPromptBlockError } from '../turns/prompt-approval.ts';
 import { PromptSubmissionCoordinator } from './prompt-submission-coordinator.ts';
 import { readAnswer } from './read-answer.ts';
-import { buildSafeModelExecutionRouteLogContext } from './safe-log-contexts.ts';
 import type { TurnAnswer } from './turn-answer.ts';
-import type {
-  EngineTurn,
-  EngineTurnListener,
-  PassiveTurn,
-  TurnEngines,
-} from '../turns/turn-engine.ts';
+import type { EngineTurn, PassiveTurn, TurnEngines } from '../turns/turn-engine.ts';
+import {
+  type Execution,
+  holdLease,
+  listenerOf,
+  noteSession,
+  releaseResources,
+} from './turn-execution.ts';
 import { describeTurnFailure } from './turn-failure.ts';
 import type { TurnPrompts } from './turn-prompts.ts';
 import { type Question, storeQuestion, toStreamStartUserMessage } from './turn-question.ts';
@@ -78,15 +79,6 @@ interface Deps {
   tracking: Pick<TrackingService, 'track'>;
   windows: Pick<ChatWindowBroadcast, 'broadcastChatMessagesInvalidated' | 'broadcastToAllWindows'>;
   log: CategoryLogger;
-}
-
-/** One run of a turn. A control turn and a passive turn have no question. */
-interface Execution {
-  turn: RunningTurn;
-  answer: TurnAnswer;
-  question?: Question;
-  /** Released in reverse order when the turn ends. */
-  resources: DisposableStore;
 }
 
 /** Runs one turn, from storing the question to the end of the answer. */
@@ -185,29 +177,7 @@ export class UnifiedChatExecutor {
       });
     const opened = await repeatAfterPause(turn.identityScope, openSession, turn.signal);
     const { session, cwd, route } = opened;
-    answer.trace.harness = route.harness;
-    answer.trace.modelKey = route.modeKey;
-    answer.trace.launchKind = session.launchKind;
-    answer.log.info(
-      'Model route resolved',
-      buildSafeModelExecutionRouteLogContext({
-        chatId: turn.chatId,
-        subChatId: turn.subChatId,
-        turnId: turn.hostTurnId,
-        sessionId: session.sessionId,
-        route,
-        hadPersistedExecutionRoute: Date.parse(route.resolvedAt) < turn.startedAt.getTime(),
-      }),
-    );
-    answer.debug.updateTurnContext(turn.subChatId, {
-      traceId: turn.assistantMessageId,
-      sessionId: session.sessionId,
-      modelId: route.modeKey,
-      harness: route.harness,
-      engineId: route.harness === 'dovri-cli' ? undefined : route.harness,
-      apiProtocol: route.apiProtocol,
-      catalogVersion: route.catalogVersion,
-    });
+    noteSession(execution, opened);
     if (question?.isRepeated) {
       await session.rewind?.(params.replay?.engineUserId ?? question.message.id);
     }
@@ -372,45 +342,4 @@ export class UnifiedChatExecutor {
     const change = { subChatIds: [subChatId], reason: 'replay' };
     this.#deps.windows.broadcastChatMessagesInvalidated(change);
   }
-}
-
-function holdLease({ turn, resources }: Execution, lease: ExecutionLease): void {
-  const stop = (): void => turn.stop({ taskStatus: 'cancelled' });
-  resources.add(() => {
-    lease.signal.removeEventListener('abort', stop);
-    return lease.release();
-  });
-  lease.assertActive();
-  lease.signal.throwIfAborted();
-  lease.signal.addEventListener('abort', stop, { once: true });
-}
-
-async function releaseResources({ resources, answer }: Execution): Promise<void> {
-  try {
-    await resources.dispose();
-  } catch (error) {
-    answer.log.warn('Failed to release the resources of a turn', { error: errorMessage(error) });
-  }
-}
-
-function listenerOf(
-  { turn, answer }: Execution,
-  deliveries: readonly MessageDelivery[] = [],
-): EngineTurnListener {
-  const { hostTurnId } = turn;
-  return {
-    hostTurnId,
-    onRetry(retry) {
-      turn.lastRetry = retry;
-      answer.stream.broadcastStreamRetry(retry);
-    },
-    onContextRetry() {
-      const { trace } = answer;
-      trace.attempt = 'compaction-retry';
-      trace.launchKind = 'create';
-      trace.submittedAt = Date.now();
-      trace.firstEventAt = undefined;
-      for (const delivery of deliveries) delivery.onSessionReplaced?.();
-    },
-  };
 }
