@@ -11,11 +11,11 @@ import { Tabs } from '#renderer/platform/design/tabs.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { requestedSignInAtom } from '#renderer/platform/connectors/open-connector.ts';
 import { connectorFailureText } from '#renderer/platform/connectors/connector-texts.ts';
-import { useConnectors } from '#renderer/platform/connectors/use-connectors.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useAddOnSearch } from '#renderer/platform/market/add-on-search.ts';
 import {
+  type EnterpriseEntry,
   useEnterpriseEntry,
   useEnterpriseTabFirst,
   useSettledRef,
@@ -32,52 +32,32 @@ import {
 } from '#shared/mcp/connector-access.ts';
 import { ConnectorDetailDialog, useDetailTracking } from './builtin/connector-detail-dialog.tsx';
 import { AddToolDialog } from './command-line/add-tool-dialog.tsx';
-import { isInstalled, useCommandLineTools } from './command-line/use-command-line-tools.ts';
 import { ConnectorDialog } from './form/connector-dialog.tsx';
 import { ImportDialog } from './import/import-dialog.tsx';
-import { InstalledTab, matchesSearch } from './installed/installed-tab.tsx';
-import { useHostedConnectors } from './installed/use-hosted-connectors.ts';
+import { InstalledTab } from './installed/installed-tab.tsx';
+import { useInstalledConnectors } from './installed/use-installed-connectors.ts';
 import { EnterpriseTab } from './market/enterprise-tab.tsx';
 import MarketTab from './market/market-tab.tsx';
 import { ApiKeyDialog, type ApiKeyPackage } from './parameters/api-key-dialog.tsx';
-import {
-  buildConnectorSubTabs,
-  type ConnectorSubTab,
-  countInstalledConnectors,
-} from './sub-tabs.ts';
+import { buildConnectorSubTabs, type ConnectorSubTab } from './sub-tabs.ts';
 
-type AddDialog = { kind: 'form' | 'import' | 'tool' } | { kind: 'apiKey'; chosen: ApiKeyPackage };
+type AddRequest = { kind: 'form' | 'import' | 'tool' } | { kind: 'apiKey'; chosen: ApiKeyPackage };
 
 /** Lets the user find connectors, and manages those that they have. */
 export default function ConnectorsView({ view }: { view: MainView<'connectors'> }) {
-  const [dialog, setDialog] = useState<AddDialog>();
+  const [dialog, setDialog] = useState<AddRequest>();
   const [search, setSearch] = useAddOnSearch();
   const [addedName, setAddedName] = useState<string>();
-  const { connectors: all, error } = useConnectors();
   const enterprise = useEnterpriseEntry('connector');
   const isAllowed = useConnectorAccess();
-  const { mcp } = useRpc();
-  const builtin = useQuery(mcp.listNativeConnectorGroups.queryOptions()).data;
   const query = search.trim().toLowerCase();
-  const hosted = useHostedConnectors(query);
-  const allTools = useCommandLineTools();
-  const tools = allTools.filter(({ name, description = '', commands }) =>
-    [name, description, ...commands].join('\n').toLowerCase().includes(query),
-  );
-  const installedTools = tools.filter(isInstalled);
-  // A connector that is only a command-line tool is listed as one.
-  const connectors = all?.filter(
-    ({ name }) => !allTools.some(({ id }) => id === `connectors:${name}`),
-  );
-  const goTo = (tab: ConnectorSubTab): void => {
-    mainNavigation.navigate({ type: 'connectors', tab }, { replace: true });
-  };
+  const { connectors, tools, error, installedCount } = useInstalledConnectors(query);
   const close = (): void => setDialog(undefined);
   const showAdded = (name?: string): void => {
     close();
     setSearch('');
     setAddedName(name);
-    goTo('installed');
+    openTab('installed');
   };
   useRequestedSignIn();
   useDetailTracking(view.detail);
@@ -86,37 +66,14 @@ export default function ConnectorsView({ view }: { view: MainView<'connectors'> 
     mainNavigation.navigate({ type: 'connectors', tab: view.tab });
   };
 
-  const tabs = useConnectorSubTabs({
-    showEnterprise: enterprise.isVisible && isAllowed('enterprise'),
-    showMarket: enterprise.isMarketVisible && isAllowed('market'),
-    enterpriseFirst: enterprise.isFirst,
-    enterpriseLabel: enterprise.label,
-    installedCount: countInstalledConnectors({
-      installedCount: (connectors?.length ?? 0) + hosted.length + installedTools.length,
-      hasSearch: query !== '',
-      connectorItems: [],
-      marketServers: [...hosted, ...installedTools],
-      userServers: (connectors ?? []).filter((connector) => matchesSearch(connector, query)),
-    }),
-  });
-  useEnterpriseTabFirst<ConnectorSubTab>({
-    enterpriseVisible: tabs.some(({ id }) => id === 'enterprise'),
-    serverPriorityEnabled: enterprise.isFirst,
-    enterpriseTab: 'enterprise',
-    settledRef: useSettledRef(view.detail !== undefined || view.tab !== undefined),
-    setActiveTab: goTo,
-  });
+  const tabs = useConnectorSubTabs({ view, enterprise, isAllowed, installedCount });
   const current = tabs.find(({ id }) => id === view.tab)?.id ?? tabs[0]?.id ?? 'installed';
   const contents = {
     enterprise: <EnterpriseTab label={enterprise.label ?? t('connector.subTabs.enterprise')} />,
     market: <MarketTab />,
     installed: (
       <>
-        {(search || (connectors && connectors.length > 5)) && (
-          <div className="mb-3">
-            <SearchField label={t('connectors.search')} value={search} onChange={setSearch} />
-          </div>
-        )}
+        <InstalledSearch count={connectors?.length} />
         <InstalledTab
           connectors={connectors}
           tools={tools}
@@ -124,7 +81,7 @@ export default function ConnectorsView({ view }: { view: MainView<'connectors'> 
           query={query}
           addedName={addedName}
           canSubmit={enterprise.isVisible && enterprise.canSubmit}
-          onBrowse={tabs.some(({ id }) => id === 'market') ? () => goTo('market') : undefined}
+          onBrowse={tabs.some(({ id }) => id === 'market') ? () => openTab('market') : undefined}
           onOpenBuiltin={(detail) =>
             mainNavigation.navigate({ type: 'connectors', tab: 'installed', detail })
           }
@@ -149,7 +106,7 @@ export default function ConnectorsView({ view }: { view: MainView<'connectors'> 
           <Tabs
             label={t('connectors.title')}
             value={current}
-            onChange={goTo}
+            onChange={openTab}
             tabs={tabs.map((tab) => ({
               ...tab,
               content: tab.id === current ? contents[tab.id] : null,
@@ -157,23 +114,14 @@ export default function ConnectorsView({ view }: { view: MainView<'connectors'> 
           />
         </div>
       </ExtensionScreen>
-      {dialog?.kind === 'form' && <ConnectorDialog onClose={close} onSaved={showAdded} />}
-      {dialog?.kind === 'import' && <ImportDialog onClose={close} onSaved={showAdded} />}
-      {dialog?.kind === 'tool' && <AddToolDialog onClose={close} onAdded={showAdded} />}
-      {dialog?.kind === 'apiKey' && (
-        <ApiKeyDialog chosen={dialog.chosen} onClose={close} onSaved={showAdded} />
-      )}
-      <ConnectorDetailDialog
-        connectorId={page ? undefined : view.detail}
-        capabilities={builtin?.find(({ id }) => id === view.detail)?.capabilities}
-        onClose={closeDetail}
-      />
+      {dialog && <AddDialog dialog={dialog} onClose={close} onSaved={showAdded} />}
+      <ConnectorDetailDialog connectorId={page ? undefined : view.detail} onClose={closeDetail} />
     </>
   );
 }
 
 /** Offers the ways to add a connector that no market lists. */
-function AddButtons({ onOpen }: { onOpen: (dialog: AddDialog) => void }) {
+function AddButtons({ onOpen }: { onOpen: (request: AddRequest) => void }) {
   const { mcp } = useRpc();
   const choosePackage = useMutation({
     ...mcp.selectApiKeyConnectorPackage.mutationOptions(),
@@ -213,9 +161,64 @@ function AddButtons({ onOpen }: { onOpen: (dialog: AddDialog) => void }) {
   );
 }
 
-/** Presents the sub-tabs in the order that the organisation wants. */
-function useConnectorSubTabs(options: Parameters<typeof buildConnectorSubTabs>[0]) {
-  return buildConnectorSubTabs(options);
+/** Lets the user search their connectors once there are many. */
+function InstalledSearch({ count = 0 }: { count?: number }) {
+  const [search, setSearch] = useAddOnSearch();
+  if (!search && count <= 5) return null;
+  return (
+    <div className="mb-3">
+      <SearchField label={t('connectors.search')} value={search} onChange={setSearch} />
+    </div>
+  );
+}
+
+interface AddDialogProps {
+  dialog: AddRequest;
+  onClose: () => void;
+  onSaved: (name?: string) => void;
+}
+
+function AddDialog({ dialog, onClose, onSaved }: AddDialogProps) {
+  switch (dialog.kind) {
+    case 'form':
+      return <ConnectorDialog onClose={onClose} onSaved={onSaved} />;
+    case 'import':
+      return <ImportDialog onClose={onClose} onSaved={onSaved} />;
+    case 'tool':
+      return <AddToolDialog onClose={onClose} onAdded={onSaved} />;
+    case 'apiKey':
+      return <ApiKeyDialog chosen={dialog.chosen} onClose={onClose} onSaved={onSaved} />;
+  }
+}
+
+function openTab(tab: ConnectorSubTab): void {
+  mainNavigation.navigate({ type: 'connectors', tab }, { replace: true });
+}
+
+interface SubTabOptions {
+  view: MainView<'connectors'>;
+  enterprise: EnterpriseEntry;
+  isAllowed: ReturnType<typeof useConnectorAccess>;
+  installedCount: number;
+}
+
+/** Returns the tabs in the order that the organisation wants. If its own comes first, it is opened first. */
+function useConnectorSubTabs({ view, enterprise, isAllowed, installedCount }: SubTabOptions) {
+  const tabs = buildConnectorSubTabs({
+    showEnterprise: enterprise.isVisible && isAllowed('enterprise'),
+    showMarket: enterprise.isMarketVisible && isAllowed('market'),
+    enterpriseFirst: enterprise.isFirst,
+    enterpriseLabel: enterprise.label,
+    installedCount,
+  });
+  useEnterpriseTabFirst<ConnectorSubTab>({
+    enterpriseVisible: tabs.some(({ id }) => id === 'enterprise'),
+    serverPriorityEnabled: enterprise.isFirst,
+    enterpriseTab: 'enterprise',
+    settledRef: useSettledRef(view.detail !== undefined || view.tab !== undefined),
+    setActiveTab: openTab,
+  });
+  return tabs;
 }
 
 /** Returns whether the account may use connectors of a source. Until the answer is there, everything is shown. */

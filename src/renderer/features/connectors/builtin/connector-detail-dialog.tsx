@@ -1,6 +1,8 @@
+import { useQuery } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
 import { useEffect, useEffectEvent } from 'react';
 import { Dialog } from '#renderer/platform/design/dialog.tsx';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useMarketTracking } from '#renderer/platform/market/tracking.ts';
@@ -11,7 +13,6 @@ import { getBuiltinDefinition } from './builtin-items.ts';
 
 interface ConnectorDetailDialogProps {
   connectorId?: string;
-  capabilities?: BuiltinConnectorState['capabilities'];
   onClose: () => void;
 }
 
@@ -31,8 +32,9 @@ export function useDetailTracking(connectorId: string | undefined): void {
 }
 
 /** Describes a built-in connector that has no page of its own. */
-export function ConnectorDetailDialog(props: ConnectorDetailDialogProps) {
-  const { connectorId, capabilities, onClose } = props;
+export function ConnectorDetailDialog({ connectorId, onClose }: ConnectorDetailDialogProps) {
+  const builtin = useQuery(useRpc().mcp.listNativeConnectorGroups.queryOptions()).data;
+  const capabilities = builtin?.find(({ id }) => id === connectorId)?.capabilities;
   if (!connectorId) return null;
   const { name, description } = getBuiltinDefinition(connectorId);
   return (
@@ -54,7 +56,10 @@ const generalContent: readonly LabelKey[] = ['connector.builtin.other.how'];
 export function ConnectorDetailContent({
   connectorId,
   capabilities = [],
-}: Pick<ConnectorDetailDialogProps, 'capabilities'> & { connectorId: string }) {
+}: {
+  connectorId: string;
+  capabilities?: BuiltinConnectorState['capabilities'];
+}) {
   const language = useAtomValue(languageAtom);
   return (
     <div className="flex flex-col gap-3">

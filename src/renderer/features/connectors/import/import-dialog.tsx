@@ -1,6 +1,8 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
+import type { inferRouterOutputs } from '@trpc/server';
 import { FileUp } from 'lucide-react';
 import { useId, useState } from 'react';
+import type { AppRouter } from '#main/rpc/router.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { TextArea } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
@@ -21,7 +23,6 @@ export function ImportDialog(props: { onClose: () => void; onSaved: (name?: stri
   const [text, setText] = useState('');
   const [isChecked, setIsChecked] = useState(false);
   const [excluded, setExcluded] = useState<readonly string[]>([]);
-  const unusableId = useId();
   const inspection = useQuery({
     ...mcp.inspectMcpConfigImport.queryOptions({ text }),
     enabled: text.trim() !== '',
@@ -41,11 +42,6 @@ export function ImportDialog(props: { onClose: () => void; onSaved: (name?: stri
     },
   });
 
-  const readFile = (file: File | undefined): void => {
-    if (!file) return;
-    if (file.size > maxBytes) toast.error(t('connectors.import.tooLarge'));
-    else file.text().then(setText, () => toast.error(t('connectors.import.unreadable')));
-  };
   const submit = (): void => {
     setIsChecked(true);
     if (chosen.length === 0) return;
@@ -80,7 +76,7 @@ export function ImportDialog(props: { onClose: () => void; onSaved: (name?: stri
       onSubmit={submit}
       onClose={onClose}
     >
-      <FileButton onChoose={readFile} />
+      <FileButton onRead={setText} />
       <TextArea
         label={t('connectors.import.paste')}
         rows={6}
@@ -91,56 +87,81 @@ export function ImportDialog(props: { onClose: () => void; onSaved: (name?: stri
         value={text}
         onChange={({ target }) => setText(target.value)}
       />
-      {items.length > 0 && (
-        <fieldset>
-          <legend className="mb-1.5 font-medium">{t('connectors.import.found')}</legend>
-          {items.map(({ serverName, config, targetExists }) => (
-            <div key={serverName} className="py-1">
-              <label className="flex items-center gap-2">
-                <input
-                  type="checkbox"
-                  className="size-4 accent-accent"
-                  disabled={targetExists}
-                  checked={chosen.includes(serverName)}
-                  onChange={() => toggle(serverName)}
-                />
-                <span className="min-w-0 truncate">{escapeHidden(serverName)}</span>
-                {targetExists && (
-                  <span className="text-small text-muted">{t('connectors.import.exists')}</span>
-                )}
-              </label>
-              {!targetExists && (
-                <div className="mt-1.5 ml-6">
-                  <RequestText {...describeServer(config, t)} />
-                </div>
-              )}
-            </div>
-          ))}
-        </fieldset>
-      )}
-      {unusableItems.length > 0 && (
-        <section aria-labelledby={unusableId}>
-          <h3 id={unusableId} className="mb-1.5 font-medium">
-            {t('connectors.import.unusable')}
-          </h3>
-          <ul>
-            {unusableItems.map(({ serverName, reason }) => (
-              <li key={serverName} className="py-1">
-                <span className="block truncate">{serverName}</span>
-                <span className="text-small text-muted">
-                  {t(`connectors.import.unusable.${reason}`)}
-                </span>
-              </li>
-            ))}
-          </ul>
-        </section>
-      )}
+      <FoundConnectors items={items} chosen={chosen} onToggle={toggle} />
+      <UnusableConnectors items={unusableItems} />
     </FormDialog>
   );
 }
 
-function FileButton({ onChoose }: { onChoose: (file: File | undefined) => void }) {
+type Inspection = inferRouterOutputs<AppRouter>['mcp']['inspectMcpConfigImport'];
+
+interface FoundConnectorsProps {
+  items: Inspection['items'];
+  chosen: readonly string[];
+  onToggle: (name: string) => void;
+}
+
+/** Says what each connector would run or reach, so that the user knows what to choose. */
+function FoundConnectors({ items, chosen, onToggle }: FoundConnectorsProps) {
+  if (items.length === 0) return null;
+  return (
+    <fieldset>
+      <legend className="mb-1.5 font-medium">{t('connectors.import.found')}</legend>
+      {items.map(({ serverName, config, targetExists }) => (
+        <div key={serverName} className="py-1">
+          <label className="flex items-center gap-2">
+            <input
+              type="checkbox"
+              className="size-4 accent-accent"
+              disabled={targetExists}
+              checked={chosen.includes(serverName)}
+              onChange={() => onToggle(serverName)}
+            />
+            <span className="min-w-0 truncate">{escapeHidden(serverName)}</span>
+            {targetExists && (
+              <span className="text-small text-muted">{t('connectors.import.exists')}</span>
+            )}
+          </label>
+          {!targetExists && (
+            <div className="mt-1.5 ml-6">
+              <RequestText {...describeServer(config, t)} />
+            </div>
+          )}
+        </div>
+      ))}
+    </fieldset>
+  );
+}
+
+function UnusableConnectors({ items }: { items: Inspection['unusableItems'] }) {
+  const titleId = useId();
+  if (items.length === 0) return null;
+  return (
+    <section aria-labelledby={titleId}>
+      <h3 id={titleId} className="mb-1.5 font-medium">
+        {t('connectors.import.unusable')}
+      </h3>
+      <ul>
+        {items.map(({ serverName, reason }) => (
+          <li key={serverName} className="py-1">
+            <span className="block truncate">{serverName}</span>
+            <span className="text-small text-muted">
+              {t(`connectors.import.unusable.${reason}`)}
+            </span>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+function FileButton({ onRead }: { onRead: (text: string) => void }) {
   const id = useId();
+  const read = (file: File | undefined): void => {
+    if (!file) return;
+    if (file.size > maxBytes) toast.error(t('connectors.import.tooLarge'));
+    else file.text().then(onRead, () => toast.error(t('connectors.import.unreadable')));
+  };
   return (
     <div>
       <input
@@ -150,7 +171,7 @@ function FileButton({ onChoose }: { onChoose: (file: File | undefined) => void }
         aria-label={t('connectors.import.file')}
         className="hidden"
         onChange={({ target }) => {
-          onChoose(target.files?.[0]);
+          read(target.files?.[0]);
           // Choosing the same file again should read it again.
           target.value = '';
         }}

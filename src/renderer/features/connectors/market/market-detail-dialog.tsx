@@ -1,6 +1,6 @@
-import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useQuery } from '@tanstack/react-query';
 import { ExternalLink, Plug } from 'lucide-react';
-import { type ReactNode, useState } from 'react';
+import { type ComponentProps, type ReactNode, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Dialog } from '#renderer/platform/design/dialog.tsx';
 import { confirmDiscard } from '#renderer/platform/design/form-dialog.tsx';
@@ -26,7 +26,7 @@ import type { MarketServer, PublicConnectorDetail } from '#shared/mcp/market.ts'
 import { findConnectorMark } from './connector-marks.ts';
 import { ProgramNotice } from './program-notice.tsx';
 import { InstalledStep } from './installed-step.tsx';
-import { refreshConnectorMarkets } from '#renderer/platform/connectors/refresh-markets.ts';
+import { type InstallationTarget, useInstallation } from './use-installation.ts';
 
 interface MarketDetailDialogProps {
   resourceId: string;
@@ -98,45 +98,17 @@ interface ConnectorOfferDialogProps {
   offer: PublicConnectorDetail | undefined;
   /** Shown until the offer is there. The dialog stays the same one, so that it can return the focus. */
   placeholder?: ReactNode;
-  target: {
-    serverId: string;
-    marketResourceId?: string;
-    marketSource?: 'enterprise';
-    /** Set for an application of the hosted provider, which runs outside this computer. */
-    hostedId?: string;
-  };
+  target: InstallationTarget;
   onClose: () => void;
 }
 
 function ConnectorOfferDialog(props: ConnectorOfferDialogProps) {
   const { offer, placeholder, target, onClose } = props;
-  const { mcp } = useRpc();
-  const queryClient = useQueryClient();
   const localized = useLocalized();
   const [values, setValues] = useState<Record<string, string>>({});
   const [isChecked, setIsChecked] = useState(false);
-  const { serverId, marketSource, hostedId } = target;
-  const { config, missing: program } =
-    useQuery({
-      ...mcp.describeMarketProgram.queryOptions({ serverId, marketSource }),
-      enabled: offer?.installed === false && hostedId === undefined,
-      // The user may install it while the dialog is open.
-      refetchOnWindowFocus: 'always',
-      gcTime: 0,
-    }).data ?? {};
-  const installProgram = useMutation({
-    ...mcp.installUv.mutationOptions(),
-    meta: { showsFailure: true },
-  });
-  const install = useMutation({
-    meta: { showsFailure: true },
-    mutationFn: async (parameters: Record<string, string>) => {
-      if (hostedId !== undefined) return mcp.installComposioConnector.mutate({ id: hostedId });
-      if (program?.isInstallable) await installProgram.mutateAsync();
-      await mcp.installMarketMcpServer.mutate({ ...target, parameters });
-    },
-    onSuccess: () => refreshConnectorMarkets(queryClient, mcp),
-  });
+  const installation = useInstallation(target, offer);
+  const { install } = installation;
   if (!offer) {
     return (
       <Dialog isOpen onClose={onClose} title={t('connectors.title')}>
@@ -144,7 +116,7 @@ function ConnectorOfferDialog(props: ConnectorOfferDialogProps) {
       </Dialog>
     );
   }
-  const { serverKey, parameters, providerName, homepageUrl, authType } = offer;
+  const { serverKey, parameters } = offer;
   const name = localized(offer.name, offer.nameZh);
   const readme = localized(offer.readme, offer.readmeZh);
   const isInstalled = offer.installed || install.isSuccess;
@@ -179,59 +151,20 @@ function ConnectorOfferDialog(props: ConnectorOfferDialogProps) {
       }
     >
       <div className="flex flex-col gap-4">
-        <div className="flex items-start gap-3">
-          <MarketIcon
-            url={offer.iconUrl}
-            fallback={Plug}
-            name={name}
-            mark={findConnectorMark(serverKey, offer.category?.code)}
-          />
-          <div className="min-w-0">
-            <p>{localized(offer.description, offer.descriptionZh)}</p>
-            {homepageUrl && (
-              <Button
-                kind="quiet"
-                size="small"
-                icon={ExternalLink}
-                className="-ml-2.5"
-                onClick={() => void openExternal(homepageUrl)}
-              >
-                {providerName ?? new URL(homepageUrl).host}
-              </Button>
-            )}
-          </div>
-        </div>
+        <OfferSummary offer={offer} />
         {isInstalled && <InstalledStep serverName={serverKey} />}
-        {hostedId !== undefined && install.isSuccess && <p>{t('connectors.market.ready')}</p>}
-        {!isInstalled && config && hasTransport(config) && (
-          <section>
-            <h3 className="mb-1.5 font-medium">
-              {t(config.url === undefined ? 'connectors.market.runs' : 'connectors.market.reaches')}
-            </h3>
-            <RequestText {...describeServer(config, t)} />
-          </section>
+        {target.hostedId !== undefined && install.isSuccess && (
+          <p>{t('connectors.market.ready')}</p>
         )}
-        {!isInstalled && program && (
-          <ProgramNotice program={program} hasFailed={installProgram.isError} />
-        )}
-        {!isInstalled && authType === 'oauth' && (
-          <p className="text-small text-muted">{t('connectors.market.signsIn', { name })}</p>
-        )}
+        {!isInstalled && <InstallationNotes offer={offer} installation={installation} />}
         {!isInstalled && (
-          <form
-            className="flex flex-col gap-4 empty:hidden"
-            onSubmit={(event) => {
-              event.preventDefault();
-              handleInstall();
-            }}
-          >
-            <ParameterFields
-              parameters={parameters}
-              values={values}
-              isChecked={isChecked}
-              onChange={setValues}
-            />
-          </form>
+          <ParameterForm
+            parameters={parameters}
+            values={values}
+            isChecked={isChecked}
+            onChange={setValues}
+            onSubmit={handleInstall}
+          />
         )}
         {install.error && (
           <p role="alert" className="wrap-anywhere text-danger">
@@ -241,5 +174,79 @@ function ConnectorOfferDialog(props: ConnectorOfferDialogProps) {
         {readme && <Markdown text={readme} />}
       </div>
     </Dialog>
+  );
+}
+
+/** Names what is offered, with the provider's page. */
+function OfferSummary({ offer }: { offer: PublicConnectorDetail }) {
+  const { serverKey, providerName, homepageUrl } = offer;
+  const localized = useLocalized();
+  return (
+    <div className="flex items-start gap-3">
+      <MarketIcon
+        url={offer.iconUrl}
+        fallback={Plug}
+        name={localized(offer.name, offer.nameZh)}
+        mark={findConnectorMark(serverKey, offer.category?.code)}
+      />
+      <div className="min-w-0">
+        <p>{localized(offer.description, offer.descriptionZh)}</p>
+        {homepageUrl && (
+          <Button
+            kind="quiet"
+            size="small"
+            icon={ExternalLink}
+            className="-ml-2.5"
+            onClick={() => void openExternal(homepageUrl)}
+          >
+            {providerName ?? new URL(homepageUrl).host}
+          </Button>
+        )}
+      </div>
+    </div>
+  );
+}
+
+type ParameterFormProps = ComponentProps<typeof ParameterFields> & { onSubmit: () => void };
+
+/** Asks for the values that the connector needs. Enter installs it. */
+function ParameterForm({ onSubmit, ...fields }: ParameterFormProps) {
+  return (
+    <form
+      className="flex flex-col gap-4 empty:hidden"
+      onSubmit={(event) => {
+        event.preventDefault();
+        onSubmit();
+      }}
+    >
+      <ParameterFields {...fields} />
+    </form>
+  );
+}
+
+interface InstallationNotesProps {
+  offer: PublicConnectorDetail;
+  installation: ReturnType<typeof useInstallation>;
+}
+
+/** Says what the connector runs or reaches, and what it needs, before the user installs it. */
+function InstallationNotes({ offer, installation }: InstallationNotesProps) {
+  const { config, program, installProgram } = installation;
+  const name = useLocalized()(offer.name, offer.nameZh);
+  return (
+    <>
+      {config && hasTransport(config) && (
+        <section>
+          <h3 className="mb-1.5 font-medium">
+            {t(config.url === undefined ? 'connectors.market.runs' : 'connectors.market.reaches')}
+          </h3>
+          <RequestText {...describeServer(config, t)} />
+        </section>
+      )}
+      {program && <ProgramNotice program={program} hasFailed={installProgram.isError} />}
+      {offer.authType === 'oauth' && (
+        <p className="text-small text-muted">{t('connectors.market.signsIn', { name })}</p>
+      )}
+    </>
   );
 }

@@ -1,5 +1,4 @@
-import { keepPreviousData, useQuery } from '@tanstack/react-query';
-import { useAtomValue } from 'jotai';
+import { useQuery } from '@tanstack/react-query';
 import { Plug } from 'lucide-react';
 import { useDeferredValue, useState } from 'react';
 import { CardGrid } from '#renderer/platform/design/card.tsx';
@@ -7,7 +6,6 @@ import { SearchField } from '#renderer/platform/design/search-field.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
 import { useConnectors } from '#renderer/platform/connectors/use-connectors.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
-import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useAddOnSearch } from '#renderer/platform/market/add-on-search.ts';
 import { allCategories, CategoryFilter } from '#renderer/platform/market/category-filter.tsx';
@@ -18,50 +16,22 @@ import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts'
 import { ConnectorListSkeleton } from '../installed/connector-status.tsx';
 import { findConnectorMark } from './connector-marks.ts';
 import { InstalledMark } from './installed-mark.tsx';
-import { useConnectorPages } from '#renderer/platform/market/connector-pages.ts';
-import { type MarketTabItem, useHostedOffers } from './hosted-offers.ts';
+import type { MarketTabItem } from './hosted-offers.ts';
 import { ToolCard } from './tool-card.tsx';
 import { ListedServerDialog, MarketDetailDialog } from './market-detail-dialog.tsx';
-import {
-  enrichConnectorMarketItem,
-  presentationDictionary,
-  sortConnectorMarketItems,
-} from './presentation.ts';
+import { useMarketItems } from './use-market-items.ts';
 
 /** Lets the user find and install connectors of the public market. */
 export default function MarketTab() {
   const { mcp } = useRpc();
-  const language = useAtomValue(languageAtom);
   const localized = useLocalized();
   const { connectors } = useConnectors();
   const [search, setSearch] = useAddOnSearch();
   const [category, setCategory] = useState(allCategories);
   const [opened, setOpened] = useState<MarketTabItem>();
   const keyword = useDeferredValue(search.trim()) || undefined;
-  const query = { keyword, category: category || undefined };
-  const pages = useConnectorPages(keyword);
   const categories = useQuery(mcp.listConnectorCategories.queryOptions());
-  const catalog = useQuery({
-    ...mcp.listPublicConnectorCatalog.queryOptions({ query }),
-    placeholderData: keepPreviousData,
-  });
-  const strategy = { prefersApi: catalog.data?.source === 'biz' };
-  const ownConnectors = category === allCategories && !catalog.isPending ? pages : [];
-  const hosted = useHostedOffers(query);
-  const servers: MarketTabItem[] = [
-    ...(catalog.data?.servers ?? []),
-    ...(catalog.isPending ? [] : hosted),
-  ];
-  const items = sortConnectorMarketItems(
-    servers
-      .map((server) => enrichConnectorMarketItem(server, presentationDictionary, strategy))
-      .filter(({ hiddenInLangs }) => !hiddenInLangs.includes(language)),
-    presentationDictionary,
-    { language },
-    // A search is answered in the market's own order. Otherwise, the best known connectors come first.
-    { prefersApi: strategy.prefersApi && keyword !== undefined },
-  );
-  const tools = catalog.data?.cliCards ?? [];
+  const { catalog, ownConnectors, items, tools } = useMarketItems(keyword, category);
   const count = items.length + ownConnectors.length + tools.length;
   return (
     <>
