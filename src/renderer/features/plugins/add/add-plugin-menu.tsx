@@ -5,11 +5,7 @@ import { Button } from '#renderer/platform/design/button.tsx';
 import { Menu } from '#renderer/platform/design/menu.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import {
-  downloadFailureText,
-  showExtensionFailure,
-} from '#renderer/platform/market/extension-failures.ts';
-import type { ExtensionLink } from '#renderer/platform/market/extension-link.ts';
+import { showExtensionFailure } from '#renderer/platform/market/extension-failures.ts';
 import { LinkDialog } from '#renderer/platform/market/link-dialog.tsx';
 import type { SelectedPluginPackage } from '#shared/extension-market/plugin-records.ts';
 import { ChosenPluginDialog } from './chosen-plugin-dialog.tsx';
@@ -31,36 +27,12 @@ export function AddPluginMenu({ onInstalled, onShared }: AddPluginMenuProps) {
     onSuccess: (selected) => selected && setChosen(selected),
     onError: (error) => showExtensionFailure(error, 'extensions.refused.invalid'),
   });
-  const download = useMutation({
-    meta: { showsFailure: true },
-    mutationFn: ({ url }: Extract<ExtensionLink, { kind: 'package' }>) =>
-      plugins.selectPackageFromUrl.mutate({ url }),
-    onSuccess: (selected) => {
-      setIsLinkOpen(false);
-      if (selected) setChosen(selected);
-    },
-  });
-  const follow = (link: ExtensionLink): void => {
-    if (link.kind === 'package') {
-      download.mutate(link);
-      return;
-    }
-    setIsLinkOpen(false);
-    onShared(link.shareId);
-  };
   return (
     <>
       <Menu
         align="end"
         entries={[
-          {
-            icon: Link,
-            label: t('plugins.add.link'),
-            onSelect: () => {
-              download.reset();
-              setIsLinkOpen(true);
-            },
-          },
+          { icon: Link, label: t('plugins.add.link'), onSelect: () => setIsLinkOpen(true) },
           {
             icon: FileArchive,
             label: t('plugins.add.file'),
@@ -79,13 +51,10 @@ export function AddPluginMenu({ onInstalled, onShared }: AddPluginMenuProps) {
       </Menu>
       {isLinkOpen && (
         <LinkDialog
-          isBusy={download.isPending}
-          error={
-            download.error
-              ? downloadFailureText(download.error, 'extensions.refused.invalid')
-              : undefined
-          }
-          onLink={follow}
+          download={plugins.selectPackageFromUrl.mutate}
+          failure="extensions.refused.invalid"
+          onDownloaded={(selected) => selected && setChosen(selected)}
+          onShared={onShared}
           onClose={() => setIsLinkOpen(false)}
         />
       )}

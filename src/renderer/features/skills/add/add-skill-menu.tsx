@@ -1,4 +1,3 @@
-import { useMutation } from '@tanstack/react-query';
 import { FileArchive, FolderOpen, Link, Plus, Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
@@ -6,8 +5,6 @@ import { Menu } from '#renderer/platform/design/menu.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import { downloadFailureText } from '#renderer/platform/market/extension-failures.ts';
-import type { ExtensionLink } from '#renderer/platform/market/extension-link.ts';
 import { LinkDialog } from '#renderer/platform/market/link-dialog.tsx';
 import { toReadableName } from '#renderer/platform/skills/skill-list.ts';
 import { useRefreshSkills } from '../use-skill-changes.ts';
@@ -29,33 +26,12 @@ export function AddSkillMenu({ canUpload, onInstalled }: AddSkillMenuProps) {
   const refresh = useRefreshSkills();
   const [isLinkOpen, setIsLinkOpen] = useState(false);
   const [shareId, setShareId] = useState<string>();
-  const download = useMutation({
-    meta: { showsFailure: true },
-    mutationFn: ({ url }: Extract<ExtensionLink, { kind: 'package' }>) =>
-      skills.installFromUrl.mutate({ url }),
-    onSuccess: async ({ folderName }) => {
-      setIsLinkOpen(false);
-      toast.success(t('skills.installed', { name: toReadableName(folderName) }));
-      await refresh();
-    },
-  });
-  const follow = (link: ExtensionLink): void => {
-    if (link.kind === 'package') {
-      download.mutate(link);
-      return;
-    }
-    setIsLinkOpen(false);
-    setShareId(link.shareId);
+  const announce = async ({ folderName }: { folderName: string }): Promise<void> => {
+    toast.success(t('skills.installed', { name: toReadableName(folderName) }));
+    await refresh();
   };
   const fromOutside = [
-    {
-      icon: Link,
-      label: t('skills.add.link'),
-      onSelect: () => {
-        download.reset();
-        setIsLinkOpen(true);
-      },
-    },
+    { icon: Link, label: t('skills.add.link'), onSelect: () => setIsLinkOpen(true) },
     {
       icon: FileArchive,
       label: t('skills.add.file'),
@@ -85,11 +61,10 @@ export function AddSkillMenu({ canUpload, onInstalled }: AddSkillMenuProps) {
       {dialog}
       {isLinkOpen && (
         <LinkDialog
-          isBusy={download.isPending}
-          error={
-            download.error ? downloadFailureText(download.error, 'skills.installFailed') : undefined
-          }
-          onLink={follow}
+          download={skills.installFromUrl.mutate}
+          failure="skills.installFailed"
+          onDownloaded={announce}
+          onShared={setShareId}
           onClose={() => setIsLinkOpen(false)}
         />
       )}
