@@ -43,13 +43,14 @@ export function FeishuManualDialog(
   const { channels } = useRpc();
   const refresh = useRefreshChannels();
   const { data: config } = useSuspenseQuery(channels[configQuery].queryOptions());
-  const [appId, setAppId] = useState(config?.appId ?? '');
-  const [appSecret, setAppSecret] = useState(config?.appSecret ?? '');
+  const [credentials, setCredentials] = useState<Credentials>({
+    appId: config?.appId ?? '',
+    appSecret: config?.appSecret ?? '',
+  });
   const [isChecked, setIsChecked] = useState(false);
   const [wasSetUp] = useState(config !== null);
   const { data: statuses } = useSuspenseQuery(channels.getAllStatuses.queryOptions());
   const connection = statuses[channelId];
-  const isIdValid = /^cli_\w+$/.test(appId.trim());
   const name = channelNameOf(channelId);
   const save = useMutation({
     ...channels[saveName].mutationOptions(),
@@ -64,30 +65,14 @@ export function FeishuManualDialog(
   });
   const submit = (): void => {
     setIsChecked(true);
-    const secret = appSecret.trim();
-    if (!isIdValid || !secret) return;
-    save.mutate({ enabled: true, appId: appId.trim(), appSecret: secret, accessPolicy });
+    const appId = credentials.appId.trim();
+    const appSecret = credentials.appSecret.trim();
+    if (!isAppId(appId) || !appSecret) return;
+    save.mutate({ enabled: true, appId, appSecret, accessPolicy });
   };
   const isNew = save.isSuccess && !wasSetUp;
   if (isNew && connection?.status === 'connected') {
-    return (
-      <Dialog
-        isOpen
-        width="wide"
-        title={name}
-        description={t('channels.feishuDialog.rest', { name })}
-        onClose={onClose}
-        footer={
-          <Button kind="primary" onClick={onClose}>
-            {t('common.close')}
-          </Button>
-        }
-      >
-        <Steps>
-          <FinishingSteps name={name} />
-        </Steps>
-      </Dialog>
-    );
+    return <FinishingDialog name={name} onClose={onClose} />;
   }
   const access = <AccessChoice value={accessPolicy} onChange={onChangeAccess} />;
   return (
@@ -118,34 +103,81 @@ export function FeishuManualDialog(
           />
         </Step>
         <Step text={t('channels.feishuDialog.paste')}>
-          <div className="flex w-full max-w-lg flex-col gap-3">
-            <TextField
-              label={t('channels.feishuDialog.appId')}
-              autoComplete="off"
-              spellCheck={false}
-              value={appId}
-              error={isChecked && !isIdValid ? t('channels.feishuDialog.appId.invalid') : undefined}
-              onChange={(event) => setAppId(event.target.value)}
-            />
-            <TextField
-              type="password"
-              label={t('channels.feishuDialog.appSecret')}
-              autoComplete="off"
-              value={appSecret}
-              error={
-                isChecked && !appSecret.trim()
-                  ? t('channels.feishuDialog.appSecret.required')
-                  : undefined
-              }
-              onFocus={({ currentTarget }) => currentTarget.select()}
-              onChange={(event) => setAppSecret(event.target.value)}
-            />
-          </div>
+          <CredentialFields
+            credentials={credentials}
+            isChecked={isChecked}
+            onChange={(fields) => setCredentials({ ...credentials, ...fields })}
+          />
         </Step>
         {wasSetUp && <FinishingSteps name={name} />}
       </Steps>
       {!wasSetUp && access}
     </FormDialog>
+  );
+}
+
+function isAppId(text: string): boolean {
+  return /^cli_\w+$/.test(text.trim());
+}
+
+interface Credentials {
+  appId: string;
+  appSecret: string;
+}
+
+interface CredentialFieldsProps {
+  credentials: Credentials;
+  /** True once the user has tried to connect. */
+  isChecked: boolean;
+  onChange: (fields: Partial<Credentials>) => void;
+}
+
+function CredentialFields({ credentials, isChecked, onChange }: CredentialFieldsProps) {
+  const { appId, appSecret } = credentials;
+  return (
+    <div className="flex w-full max-w-lg flex-col gap-3">
+      <TextField
+        label={t('channels.feishuDialog.appId')}
+        autoComplete="off"
+        spellCheck={false}
+        value={appId}
+        error={isChecked && !isAppId(appId) ? t('channels.feishuDialog.appId.invalid') : undefined}
+        onChange={({ target }) => onChange({ appId: target.value })}
+      />
+      <TextField
+        type="password"
+        label={t('channels.feishuDialog.appSecret')}
+        autoComplete="off"
+        value={appSecret}
+        error={
+          isChecked && !appSecret.trim() ? t('channels.feishuDialog.appSecret.required') : undefined
+        }
+        onFocus={({ currentTarget }) => currentTarget.select()}
+        onChange={({ target }) => onChange({ appSecret: target.value })}
+      />
+    </div>
+  );
+}
+
+/** Says what is left to do on the platform's page once the bot is connected. */
+function FinishingDialog({ name, onClose }: { name: string; onClose: () => void }) {
+  return (
+    <Dialog
+      isOpen
+      width="wide"
+      title={name}
+      description={t('channels.feishuDialog.rest', { name })}
+      onClose={onClose}
+      footer={
+        <Button kind="primary" onClick={onClose}>
+          {t('common.close')}
+        </Button>
+      }
+    >
+      <Steps>
+        <FinishingSteps name={name} />
+      </Steps>
+    </Dialog>
   );
 }
 

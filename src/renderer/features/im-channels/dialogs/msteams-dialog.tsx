@@ -25,7 +25,6 @@ const failureMs = 6000;
 /** Explains how to register a bot for Microsoft Teams, and saves its credentials. */
 export function TeamsDialog({ onClose }: { onClose: () => void }) {
   const { channels } = useRpc();
-  const refresh = useRefreshChannels();
   const { data: config } = useSuspenseQuery(channels.getMSTeamsConfig.queryOptions());
   const hasStored = config?.hasPassword ?? false;
   const [form, setForm] = useState<TeamsForm>({
@@ -40,36 +39,7 @@ export function TeamsDialog({ onClose }: { onClose: () => void }) {
   const gatewayUrl = form.gatewayUrl.trim() || undefined;
   const { data: deployment } = useSuspenseQuery(channels.getMSTeamsSetUp.queryOptions({}));
   const needsGateway = deployment.unavailableReason !== undefined;
-  const { data: setUp } = useQuery({
-    ...channels.getMSTeamsSetUp.queryOptions({ gatewayUrl }),
-    // The steps must not jump while the address is typed.
-    placeholderData: keepPreviousData,
-  });
-  const showFailure = (text: string): void => toast.error(text, { duration: failureMs });
-  const save = useMutation({
-    ...channels.saveMSTeamsConfig.mutationOptions(),
-    meta: { showsFailure: true },
-    async onSuccess(result, input) {
-      if (result.success) {
-        await refresh();
-        toast.success(t('channels.msteams.dialog.saveSuccess'));
-        onClose();
-        return;
-      }
-      const { gatewayToAccept: host } = result;
-      if (!host) {
-        showFailure(result.error || t('channels.msteams.dialog.saveError'));
-        return;
-      }
-      const isAccepted = await confirm({
-        title: t('channels.msteams.dialog.gateway.title', { host }),
-        text: t('channels.msteams.dialog.gateway.text', { host }),
-        action: t('channels.msteams.dialog.gateway.accept'),
-      });
-      if (isAccepted) save.mutate({ ...input, acceptedGateway: host });
-    },
-    onError: (error) => showFailure(channelFailureText(error, 'channels.msteams.dialog.saveError')),
-  });
+  const save = useSaveTeams(onClose);
   const submit = (): void => {
     const password = { hasStored, isEdited };
     const found = checkTeamsForm(form, password, needsGateway);
@@ -86,22 +56,6 @@ export function TeamsDialog({ onClose }: { onClose: () => void }) {
       autoApproveGroupAdmission: autoApprove,
     });
   };
-  const bind = (name: keyof TeamsForm) => ({
-    value: form[name],
-    autoComplete: 'off',
-    spellCheck: false,
-    error: errors[name] && t(errors[name]),
-    onChange: ({ target }: { target: { value: string } }) =>
-      setForm({ ...form, [name]: target.value }),
-  });
-  const gatewayField = (
-    <TextField
-      label={t('channels.msteams.dialog.gatewayUrl')}
-      labelNote={needsGateway ? undefined : t('channels.optional')}
-      hint={needsGateway ? undefined : t('channels.msteams.dialog.gatewayUrl.hint')}
-      {...bind('gatewayUrl')}
-    />
-  );
   return (
     <FormDialog
       width="wide"
@@ -112,37 +66,13 @@ export function TeamsDialog({ onClose }: { onClose: () => void }) {
       onSubmit={submit}
       onClose={onClose}
     >
-      <Steps>
-        {needsGateway && (
-          <Step text={t('channels.msteams.gateway')}>
-            <div className="w-full max-w-lg">{gatewayField}</div>
-          </Step>
-        )}
-        <Step
-          text={t('channels.msteams.bot')}
-          link={{ label: t('channels.msteams.bot.open'), url: azureBotPage }}
-        />
-        {setUp?.messagingEndpoint && (
-          <Step text={t('channels.msteams.endpoint')}>
-            <CopiedValue values={[setUp.messagingEndpoint]} />
-          </Step>
-        )}
-        <Step text={t('channels.msteams.channel')} />
-        <Step text={t('channels.msteams.paste')}>
-          <div className="flex w-full max-w-lg flex-col gap-3">
-            <TextField label={t('channels.msteams.dialog.appId')} {...bind('appId')} />
-            <TextField label={t('channels.msteams.dialog.tenantId')} {...bind('tenantId')} />
-            <TextField
-              type="password"
-              label={t('channels.msteams.dialog.appPassword')}
-              {...bind('appPassword')}
-              onFocus={({ currentTarget }) => currentTarget.select()}
-              onInput={() => setIsEdited(true)}
-            />
-            {!needsGateway && gatewayField}
-          </div>
-        </Step>
-      </Steps>
+      <SetUpSteps
+        form={form}
+        errors={errors}
+        needsGateway={needsGateway}
+        onChange={(fields) => setForm({ ...form, ...fields })}
+        onPasswordEdit={() => setIsEdited(true)}
+      />
       <SettingsGroup>
         <SettingsRow
           title={t('channels.msteams.dialog.autoApprove')}
@@ -157,4 +87,104 @@ export function TeamsDialog({ onClose }: { onClose: () => void }) {
       </SettingsGroup>
     </FormDialog>
   );
+}
+
+interface SetUpStepsProps {
+  form: TeamsForm;
+  errors: TeamsFormErrors;
+  /** True if the platform can reach this computer only through a gateway of the user's. */
+  needsGateway: boolean;
+  onChange: (fields: Partial<TeamsForm>) => void;
+  onPasswordEdit: () => void;
+}
+
+/** Explains how to register the bot, with a field where each value belongs. */
+function SetUpSteps({ form, errors, needsGateway, onChange, onPasswordEdit }: SetUpStepsProps) {
+  const { channels } = useRpc();
+  const gatewayUrl = form.gatewayUrl.trim() || undefined;
+  const { data: setUp } = useQuery({
+    ...channels.getMSTeamsSetUp.queryOptions({ gatewayUrl }),
+    // The steps must not jump while the address is typed.
+    placeholderData: keepPreviousData,
+  });
+  const bind = (name: keyof TeamsForm) => ({
+    value: form[name],
+    autoComplete: 'off',
+    spellCheck: false,
+    error: errors[name] && t(errors[name]),
+    onChange: ({ target }: { target: { value: string } }) => onChange({ [name]: target.value }),
+  });
+  const gatewayField = (
+    <TextField
+      label={t('channels.msteams.dialog.gatewayUrl')}
+      labelNote={needsGateway ? undefined : t('channels.optional')}
+      hint={needsGateway ? undefined : t('channels.msteams.dialog.gatewayUrl.hint')}
+      {...bind('gatewayUrl')}
+    />
+  );
+  return (
+    <Steps>
+      {needsGateway && (
+        <Step text={t('channels.msteams.gateway')}>
+          <div className="w-full max-w-lg">{gatewayField}</div>
+        </Step>
+      )}
+      <Step
+        text={t('channels.msteams.bot')}
+        link={{ label: t('channels.msteams.bot.open'), url: azureBotPage }}
+      />
+      {setUp?.messagingEndpoint && (
+        <Step text={t('channels.msteams.endpoint')}>
+          <CopiedValue values={[setUp.messagingEndpoint]} />
+        </Step>
+      )}
+      <Step text={t('channels.msteams.channel')} />
+      <Step text={t('channels.msteams.paste')}>
+        <div className="flex w-full max-w-lg flex-col gap-3">
+          <TextField label={t('channels.msteams.dialog.appId')} {...bind('appId')} />
+          <TextField label={t('channels.msteams.dialog.tenantId')} {...bind('tenantId')} />
+          <TextField
+            type="password"
+            label={t('channels.msteams.dialog.appPassword')}
+            {...bind('appPassword')}
+            onFocus={({ currentTarget }) => currentTarget.select()}
+            onInput={onPasswordEdit}
+          />
+          {!needsGateway && gatewayField}
+        </div>
+      </Step>
+    </Steps>
+  );
+}
+
+/** Saves the credentials, after the user has accepted a gateway that is not the product's. */
+function useSaveTeams(onSaved: () => void) {
+  const { channels } = useRpc();
+  const refresh = useRefreshChannels();
+  const showFailure = (text: string): void => toast.error(text, { duration: failureMs });
+  const save = useMutation({
+    ...channels.saveMSTeamsConfig.mutationOptions(),
+    meta: { showsFailure: true },
+    async onSuccess(result, input) {
+      if (result.success) {
+        await refresh();
+        toast.success(t('channels.msteams.dialog.saveSuccess'));
+        onSaved();
+        return;
+      }
+      const { gatewayToAccept: host } = result;
+      if (!host) {
+        showFailure(result.error || t('channels.msteams.dialog.saveError'));
+        return;
+      }
+      const isAccepted = await confirm({
+        title: t('channels.msteams.dialog.gateway.title', { host }),
+        text: t('channels.msteams.dialog.gateway.text', { host }),
+        action: t('channels.msteams.dialog.gateway.accept'),
+      });
+      if (isAccepted) save.mutate({ ...input, acceptedGateway: host });
+    },
+    onError: (error) => showFailure(channelFailureText(error, 'channels.msteams.dialog.saveError')),
+  });
+  return save;
 }

@@ -43,10 +43,7 @@ export function SlackDialog({ onClose }: { onClose: () => void }) {
     onError: (error) => showErrorToast(error, channelFailures),
   });
   const submit = (): void => {
-    const wrong = (['botToken', 'appToken'] as const).filter((name) => {
-      const token = tokens[name].trim();
-      return token === '' ? !isStored[name] : !token.startsWith(tokenPrefixes[name]);
-    });
+    const wrong = findWrongTokens(tokens, isStored);
     setErrors(Object.fromEntries(wrong.map((name) => [name, t(`channels.slack.${name}.invalid`)])));
     if (wrong.length > 0) return;
     save.mutate({
@@ -98,6 +95,17 @@ export function SlackDialog({ onClose }: { onClose: () => void }) {
       {!config && access}
     </FormDialog>
   );
+}
+
+/** Returns which tokens cannot be right. An empty field keeps the stored token. */
+function findWrongTokens(
+  tokens: Record<TokenName, string>,
+  isStored: Partial<Record<TokenName, boolean>>,
+): TokenName[] {
+  return (['botToken', 'appToken'] as const).filter((name) => {
+    const token = tokens[name].trim();
+    return token === '' ? !isStored[name] : !token.startsWith(tokenPrefixes[name]);
+  });
 }
 
 /** Slack's page takes the manifest from its address, but may lose it while the user signs in. */
