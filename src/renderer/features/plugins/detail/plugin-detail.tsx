@@ -54,8 +54,7 @@ interface PluginDetailProps {
 
 /** Says what a plugin brings and what it may do. */
 export function PluginDetail(props: PluginDetailProps) {
-  const { title, description, contents, documents, status, connectors, onCommand } = props;
-  const { nameCommand = ({ name }: PluginCommandEntry) => name } = props;
+  const { title, description, contents, documents, status, connectors } = props;
   const localized = useLocalized();
   const [shown, setShown] = useState<ShownDocument>();
   const readme = localized(contents?.readmeEn ?? contents?.readme, contents?.readme);
@@ -70,48 +69,14 @@ export function PluginDetail(props: PluginDetailProps) {
     >
       <DetailSection title={t('skills.detail.about')} text={description} />
       {status}
-      {contents && contents.commands.length > 0 && (
-        <DetailSection
-          title={t('plugins.detail.commands')}
-          text={onCommand && t('plugins.detail.commands.text')}
-        >
-          <List label={t('plugins.detail.commands')} isLabelHidden>
-            {contents.commands.map((command) => (
-              <ListRow
-                key={command.fileName}
-                title={`${nameCommand(command)} ${command.argumentHint ?? ''}`}
-                text={localized(
-                  command.descriptionEn ?? command.description,
-                  command.descriptionZh ?? command.description,
-                )}
-                onOpen={onCommand && (() => onCommand(command))}
-              />
-            ))}
-          </List>
-        </DetailSection>
+      {contents && (
+        <Commands
+          commands={contents.commands}
+          nameCommand={props.nameCommand}
+          onCommand={props.onCommand}
+        />
       )}
-      {contents && contents.skills.length > 0 && (
-        <DetailSection title={t('plugins.detail.skills')} text={t('plugins.detail.skills.text')}>
-          <List label={t('plugins.detail.skills')} isLabelHidden>
-            {contents.skills.map((skill) => {
-              const readable = toReadableName(skill.name);
-              const name = localized(skill.nameEn ?? readable, skill.nameCn ?? readable);
-              const path = `skills/${skill.folderName}/SKILL.md`;
-              return (
-                <ListRow
-                  key={skill.folderName}
-                  title={name}
-                  text={localized(
-                    skill.descriptionEn ?? skill.description,
-                    skill.descriptionZh ?? skill.description,
-                  )}
-                  onOpen={() => setShown({ title: name, path })}
-                />
-              );
-            })}
-          </List>
-        </DetailSection>
-      )}
+      {contents && <Skills skills={contents.skills} onOpen={setShown} />}
       {connectors}
       {contents?.programs && contents.programs.length > 0 && (
         <DetailSection title={t('plugins.programs')}>
@@ -148,6 +113,66 @@ export function PluginDetail(props: PluginDetailProps) {
         />
       )}
     </DetailPage>
+  );
+}
+
+type CommandsProps = Pick<PluginDetailProps, 'nameCommand' | 'onCommand'> &
+  Pick<PluginContents, 'commands'>;
+
+function Commands({ commands, nameCommand = ({ name }) => name, onCommand }: CommandsProps) {
+  const localized = useLocalized();
+  if (commands.length === 0) return null;
+  return (
+    <DetailSection
+      title={t('plugins.detail.commands')}
+      text={onCommand && t('plugins.detail.commands.text')}
+    >
+      <List label={t('plugins.detail.commands')} isLabelHidden>
+        {commands.map((command) => (
+          <ListRow
+            key={command.fileName}
+            title={`${nameCommand(command)} ${command.argumentHint ?? ''}`}
+            text={localized(
+              command.descriptionEn ?? command.description,
+              command.descriptionZh ?? command.description,
+            )}
+            onOpen={onCommand && (() => onCommand(command))}
+          />
+        ))}
+      </List>
+    </DetailSection>
+  );
+}
+
+interface SkillsProps {
+  skills: readonly PluginSkillEntry[];
+  onOpen: (document: ShownDocument) => void;
+}
+
+function Skills({ skills, onOpen }: SkillsProps) {
+  const localized = useLocalized();
+  if (skills.length === 0) return null;
+  return (
+    <DetailSection title={t('plugins.detail.skills')} text={t('plugins.detail.skills.text')}>
+      <List label={t('plugins.detail.skills')} isLabelHidden>
+        {skills.map((skill) => {
+          const readable = toReadableName(skill.name);
+          const name = localized(skill.nameEn ?? readable, skill.nameCn ?? readable);
+          const path = `skills/${skill.folderName}/SKILL.md`;
+          return (
+            <ListRow
+              key={skill.folderName}
+              title={name}
+              text={localized(
+                skill.descriptionEn ?? skill.description,
+                skill.descriptionZh ?? skill.description,
+              )}
+              onOpen={() => onOpen({ title: name, path })}
+            />
+          );
+        })}
+      </List>
+    </DetailSection>
   );
 }
 
