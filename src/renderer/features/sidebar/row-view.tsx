@@ -36,7 +36,7 @@ import { placeOfComputer } from '#renderer/platform/cloud-tasks/remote-project.t
 import type { OtherComputer } from '#shared/device-sync/directory.ts';
 import type { SidebarTask } from '#shared/sidebar/sidebar-records.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
-import type { SidebarSection } from './sidebar-rows.ts';
+import type { SidebarRow, SidebarSection } from './sidebar-rows.ts';
 
 type RowViewProps = RowState & { today: Date };
 
@@ -54,32 +54,10 @@ const sectionTools: Partial<
 
 /** Renders one row. It is memoised, so it renders again only when its visible data changes. */
 export const RowView = memo(function RowView(props: RowViewProps) {
-  const { row, today, isTabStop } = props;
+  const { row, today } = props;
   switch (row.type) {
-    case 'section': {
-      const name = t(`sidebar.${row.section}`);
-      const tool = sectionTools[row.section];
-      return (
-        <div className="pt-3">
-          <RowFrame {...props}>
-            <RowButton
-              {...props}
-              isOpen={row.isOpen}
-              toolCount={tool ? 2 : 1}
-              className="text-small font-medium text-muted"
-            >
-              {name}
-              <OpenMark isOpen={row.isOpen} />
-            </RowButton>
-            <RowTools {...props} name={name}>
-              {tool && (
-                <RowTool {...tool} label={t(tool.label)} isTabStop={isTabStop} isAlwaysSeen />
-              )}
-            </RowTools>
-          </RowFrame>
-        </div>
-      );
-    }
+    case 'section':
+      return <SectionRow {...props} row={row} />;
     case 'day':
       return (
         <p data-key={row.key} className="px-2 pt-2 pb-1 text-small text-muted">
@@ -88,55 +66,12 @@ export const RowView = memo(function RowView(props: RowViewProps) {
       );
     case 'hint':
       return <p className="px-2 py-1 text-small text-muted">{t(row.text)}</p>;
-    case 'project': {
-      const { project, isOpen } = row;
-      const { name } = project;
-      return (
-        <RowFrame {...props}>
-          <RowButton {...props} isOpen={isOpen} toolCount={2}>
-            <ProjectIcon {...project} />
-            <span className="truncate">{name}</span>
-            <OpenMark isOpen={isOpen} />
-            {isOpen && <MissingFolderMark project={project} />}
-          </RowButton>
-          <RowTools {...props} name={name}>
-            <RowTool
-              request="add"
-              icon={SquarePen}
-              label={t('projects.newTask', { name })}
-              isTabStop={isTabStop}
-            />
-          </RowTools>
-        </RowFrame>
-      );
-    }
-    case 'remote-project': {
-      const { project, isOpen } = row;
-      return (
-        <RowFrame {...props}>
-          <RowButton {...props} isOpen={isOpen}>
-            <ProjectIcon {...project} />
-            <span className="truncate">{project.name}</span>
-            <OpenMark isOpen={isOpen} />
-            <span className="flex-1" />
-            <PlaceMark computer={project.computer} />
-          </RowButton>
-          <RowTools {...props} name={project.name} />
-        </RowFrame>
-      );
-    }
+    case 'project':
+      return <ProjectRow {...props} row={row} />;
+    case 'remote-project':
+      return <RemoteProjectRow {...props} row={row} />;
     case 'group':
-      return (
-        <RowFrame {...props}>
-          <RowButton {...props} isOpen={row.isOpen} className={row.isNested ? 'pl-8' : undefined}>
-            <CalendarClock size={16} className="shrink-0 text-muted" aria-hidden />
-            <span className="truncate">{row.name}</span>
-            <OpenMark isOpen={row.isOpen} />
-            {!row.isOpen && <TaskMark task={row.task} />}
-          </RowButton>
-          {!isOnOtherComputer(row.task) && <RowTools {...props} name={row.name} />}
-        </RowFrame>
-      );
+      return <GroupRow {...props} row={row} />;
     case 'task':
     case 'background': {
       const { task, isNested } = row;
@@ -172,44 +107,9 @@ export const RowView = memo(function RowView(props: RowViewProps) {
         </RowFrame>
       );
     case 'app':
-      return (
-        <RowFrame {...props}>
-          <RowButton {...props} isOpen={row.isOpen} toolCount={row.isAvailable ? 1 : 0}>
-            <AppWindow size={16} className="shrink-0 text-muted" aria-hidden />
-            <span className="truncate">{row.name}</span>
-            <OpenMark isOpen={row.isOpen} />
-          </RowButton>
-          {row.isAvailable && (
-            <span className="absolute right-1 flex">
-              <RowTool
-                request="add"
-                icon={SquarePen}
-                label={t('projects.newTask', { name: row.name })}
-                isTabStop={isTabStop}
-              />
-            </span>
-          )}
-        </RowFrame>
-      );
-    case 'conversation': {
-      const { name, task, boundToName, isStartedTask, isPinned } = row;
-      const level = isPinned ? 0 : 1;
-      return (
-        <RowFrame {...props}>
-          <RowButton {...props} className={indents[isStartedTask ? 2 : level]}>
-            <span
-              title={name}
-              className={classNames('flex-1 truncate', task.isUnread && 'font-medium')}
-            >
-              {name}
-            </span>
-            {boundToName !== undefined && <BoundMark name={boundToName} />}
-            <TaskMark task={task} />
-          </RowButton>
-          <RowTools {...props} name={name} />
-        </RowFrame>
-      );
-    }
+      return <AppRow {...props} row={row} />;
+    case 'conversation':
+      return <ConversationRow {...props} row={row} />;
     case 'requests':
       return (
         <RowFrame {...props}>
@@ -229,6 +129,135 @@ export const RowView = memo(function RowView(props: RowViewProps) {
       );
   }
 }, areEqual);
+
+/** The props of one kind of row. */
+type RowOf<Type extends SidebarRow['type']> = RowState & {
+  row: Extract<SidebarRow, { type: Type }>;
+};
+
+function SectionRow(props: RowOf<'section'>) {
+  const { row, isTabStop } = props;
+  const name = t(`sidebar.${row.section}`);
+  const tool = sectionTools[row.section];
+  return (
+    <div className="pt-3">
+      <RowFrame {...props}>
+        <RowButton
+          {...props}
+          isOpen={row.isOpen}
+          toolCount={tool ? 2 : 1}
+          className="text-small font-medium text-muted"
+        >
+          {name}
+          <OpenMark isOpen={row.isOpen} />
+        </RowButton>
+        <RowTools {...props} name={name}>
+          {tool && <RowTool {...tool} label={t(tool.label)} isTabStop={isTabStop} isAlwaysSeen />}
+        </RowTools>
+      </RowFrame>
+    </div>
+  );
+}
+
+function ProjectRow(props: RowOf<'project'>) {
+  const { row, isTabStop } = props;
+  const { project, isOpen } = row;
+  const { name } = project;
+  return (
+    <RowFrame {...props}>
+      <RowButton {...props} isOpen={isOpen} toolCount={2}>
+        <ProjectIcon {...project} />
+        <span className="truncate">{name}</span>
+        <OpenMark isOpen={isOpen} />
+        {isOpen && <MissingFolderMark project={project} />}
+      </RowButton>
+      <RowTools {...props} name={name}>
+        <RowTool
+          request="add"
+          icon={SquarePen}
+          label={t('projects.newTask', { name })}
+          isTabStop={isTabStop}
+        />
+      </RowTools>
+    </RowFrame>
+  );
+}
+
+function RemoteProjectRow(props: RowOf<'remote-project'>) {
+  const { row } = props;
+  const { project, isOpen } = row;
+  return (
+    <RowFrame {...props}>
+      <RowButton {...props} isOpen={isOpen}>
+        <ProjectIcon {...project} />
+        <span className="truncate">{project.name}</span>
+        <OpenMark isOpen={isOpen} />
+        <span className="flex-1" />
+        <PlaceMark computer={project.computer} />
+      </RowButton>
+      <RowTools {...props} name={project.name} />
+    </RowFrame>
+  );
+}
+
+function GroupRow(props: RowOf<'group'>) {
+  const { row } = props;
+  return (
+    <RowFrame {...props}>
+      <RowButton {...props} isOpen={row.isOpen} className={row.isNested ? 'pl-8' : undefined}>
+        <CalendarClock size={16} className="shrink-0 text-muted" aria-hidden />
+        <span className="truncate">{row.name}</span>
+        <OpenMark isOpen={row.isOpen} />
+        {!row.isOpen && <TaskMark task={row.task} />}
+      </RowButton>
+      {!isOnOtherComputer(row.task) && <RowTools {...props} name={row.name} />}
+    </RowFrame>
+  );
+}
+
+function AppRow(props: RowOf<'app'>) {
+  const { row, isTabStop } = props;
+  return (
+    <RowFrame {...props}>
+      <RowButton {...props} isOpen={row.isOpen} toolCount={row.isAvailable ? 1 : 0}>
+        <AppWindow size={16} className="shrink-0 text-muted" aria-hidden />
+        <span className="truncate">{row.name}</span>
+        <OpenMark isOpen={row.isOpen} />
+      </RowButton>
+      {row.isAvailable && (
+        <span className="absolute right-1 flex">
+          <RowTool
+            request="add"
+            icon={SquarePen}
+            label={t('projects.newTask', { name: row.name })}
+            isTabStop={isTabStop}
+          />
+        </span>
+      )}
+    </RowFrame>
+  );
+}
+
+function ConversationRow(props: RowOf<'conversation'>) {
+  const { row } = props;
+  const { name, task, boundToName, isStartedTask, isPinned } = row;
+  const level = isPinned ? 0 : 1;
+  return (
+    <RowFrame {...props}>
+      <RowButton {...props} className={indents[isStartedTask ? 2 : level]}>
+        <span
+          title={name}
+          className={classNames('flex-1 truncate', task.isUnread && 'font-medium')}
+        >
+          {name}
+        </span>
+        {boundToName !== undefined && <BoundMark name={boundToName} />}
+        <TaskMark task={task} />
+      </RowButton>
+      <RowTools {...props} name={name} />
+    </RowFrame>
+  );
+}
 
 /** Returns a name such as "Today, 9:00" or "Mar 5, 9:00". */
 function nameOfRun(start: Date, today: Date): string {

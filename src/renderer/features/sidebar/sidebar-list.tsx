@@ -1,49 +1,26 @@
-import { useAtom } from 'jotai';
-import { useMemo, useRef, useState, useSyncExternalStore, type MouseEvent } from 'react';
-import * as z from 'zod/mini';
-import { toBackgroundTask } from '#renderer/platform/cloud-tasks/background-task.ts';
+import { useRef, useSyncExternalStore, type MouseEvent } from 'react';
 import { useCloudSidebarActions } from '#renderer/platform/cloud-tasks/use-cloud-sidebar-actions.ts';
-import { useComputerTasks } from '#renderer/platform/cloud-tasks/computer-tasks.ts';
-import { useCloudTaskList } from '#renderer/platform/cloud-tasks/use-cloud-tasks.ts';
-import { classNames } from '#renderer/platform/design/class-names.ts';
-import { MenuAt } from '#renderer/platform/design/menu.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
 import { VirtualList } from '#renderer/platform/design/virtual-list.tsx';
-import { useImChannelSidebarGroups } from '#renderer/platform/im-channels/use-im-chats.ts';
-import { usePendingPairings } from '#renderer/platform/im-channels/use-pending-pairings.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import { useToday } from '#renderer/platform/locale/use-today.ts';
-import { storedAtom } from '#renderer/platform/storage/page-storage.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
-import { usePageTracking } from '#renderer/platform/identity/use-page-tracking.ts';
-import { fromSidebarCronGroupTaskId } from '#shared/sidebar/group-ids.ts';
-import { CRON_EVENTS } from '#shared/tracking-events/cron.ts';
 import { type MainView, taskOf, useMainView } from '#renderer/platform/workbench/navigation.ts';
-import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
-import { useHiddenSidebarIds } from '#renderer/platform/workbench/use-sidebar-entries.ts';
-import { RenameField } from '#renderer/platform/tasks/rename-field.tsx';
 import { findClicked, rowAt } from './row-at.ts';
-import { menuOf } from './row-menu.ts';
 import type { RowRequest } from './row-parts.tsx';
 import { RowView } from './row-view.tsx';
-import {
-  type BackgroundRow,
-  buildSidebarRows,
-  type ConversationRow,
-  type SidebarRow,
-  type SidebarView,
-  type TaskRow,
-} from './sidebar-rows.ts';
+import type { SidebarRow, SidebarView } from './sidebar-rows.ts';
 import type { SidebarContent } from '#renderer/platform/tasks/sidebar-store.ts';
 import { useListFocus } from './use-list-focus.ts';
 import { useListKeys } from './use-list-keys.ts';
+import { useRenaming } from './use-renaming.tsx';
 import { useRowDrag } from './use-row-drag.ts';
+import { useRowMenu } from './use-row-menu.tsx';
+import { useRowTargets } from './use-row-targets.ts';
+import { useSidebarRows } from './use-sidebar-rows.ts';
 import { useAppTasks } from '#renderer/platform/tasks/use-app-tasks.ts';
 import { useSidebarStore } from '#renderer/platform/tasks/use-sidebar.ts';
 import { useSidebarActions } from '#renderer/platform/tasks/use-sidebar-actions.ts';
-
-const closedKeysAtom = storedAtom('sidebar-closed', z.array(z.string()), []);
 
 export function SidebarList() {
   const store = useSidebarStore();
@@ -65,84 +42,17 @@ function KnownList({
   content,
   appTasks,
 }: { content: SidebarContent } & Pick<SidebarView, 'appTasks'>) {
-  const today = useToday();
-  const [closedKeys, setClosedKeys] = useAtom(closedKeysAtom);
-  const [unfoldedIds, setUnfoldedIds] = useState<readonly string[]>([]);
-  const hasChannels = !useHiddenSidebarIds().includes('imChannel');
-  const imChats = useImChannelSidebarGroups(hasChannels);
-  const requestCount = usePendingPairings(hasChannels)?.length;
-  const cloudTasks = useCloudTaskList()?.tasks;
-  const computerTasks = useComputerTasks();
-  const rows = useMemo(() => {
-    const { tasks, projects: remoteProjects } = computerTasks;
-    const backgroundTasks = [...(cloudTasks ?? []), ...tasks].map(toBackgroundTask);
-    const now = today;
-    const lists = { imChats, requestCount, appTasks, backgroundTasks, remoteProjects };
-    return buildSidebarRows(content, { closedKeys, unfoldedIds, now, ...lists });
-  }, [
-    content,
-    closedKeys,
-    unfoldedIds,
-    today,
-    imChats,
-    requestCount,
-    appTasks,
-    cloudTasks,
-    computerTasks,
-  ]);
+  const { rows, today, toggle, unfold } = useSidebarRows(content, appTasks);
   const activeKey = findActiveKey(rows, useMainView(mainNavigation));
   const actions = useSidebarActions();
   const backgroundActions = useCloudSidebarActions();
-  const [menu, setMenu] = useState<{ row: SidebarRow; place: { x: number; y: number } }>();
-  const [renamedKey, setRenamedKey] = useState<string>();
   const focus = useListFocus(rows, activeKey);
-
-  const track = usePageTracking();
-  const toggle = ({ key }: SidebarRow): void => {
-    const others = closedKeys.filter((closed) => closed !== key);
-    const schedule = fromSidebarCronGroupTaskId(key);
-    if (schedule) {
-      const isOpening = others.length < closedKeys.length;
-      const event_type = CRON_EVENTS.GROUP_TOGGLE;
-      track({ event_type, task_id: schedule.cronTaskId, enabled: isOpening });
-    }
-    setClosedKeys(others.length < closedKeys.length ? others : [...others, key]);
-  };
-  const open = (row: SidebarRow): void => {
-    if (row.type === 'task' || row.type === 'conversation') {
-      const schedule = row.task.group && fromSidebarCronGroupTaskId(row.task.group.id);
-      if (schedule)
-        track({ event_type: CRON_EVENTS.GROUP_ITEM_CLICK, task_id: schedule.cronTaskId });
-      mainNavigation.navigate({ type: 'chat', chatId: row.task.id });
-    } else if (row.type === 'background') {
-      mainNavigation.navigate({ type: 'background-task', taskId: row.task.item.ref.id });
-    } else if (row.type === 'requests') openChannels();
-    else if (row.type === 'rest') setUnfoldedIds([...unfoldedIds, row.ownerId]);
-    // The next click folds the conversations.
-    else if (row.type === 'app' && row.hasPage && !isShown(row.appId))
-      mainNavigation.navigate({ type: 'nkapp', appId: row.appId });
-    else toggle(row);
-  };
-  const add = (row: SidebarRow): void => {
-    if (row.key === 'section:channels') openChannels();
-    else if (row.type === 'app') actions.startAgentTask(row.appId);
-    else if (row.type !== 'project') void commandRegistry.execute(RENDERER_COMMANDS.PROJECT_EDIT);
-    else mainNavigation.navigate({ type: 'new-chat', localProjectId: row.project.id });
-  };
-  const edit = (row: SidebarRow): void => {
-    if (isRenamable(row)) setRenamedKey(row.key);
-    if (row.type === 'project')
-      void commandRegistry.execute(RENDERER_COMMANDS.PROJECT_EDIT, row.project);
-  };
-
-  const rename = (row: RenamableRow, name: string): void => {
-    if (row.type === 'background') backgroundActions.rename(row.task, name);
-    else if (row.type === 'remote-project') backgroundActions.renameProject(row.project, name);
-    else actions.rename(row.task, name);
-  };
+  const { open, add } = useRowTargets({ toggle, unfold, startAgentTask: actions.startAgentTask });
 
   const { layout } = content;
   const allActions = { actions, backgroundActions };
+  const { edit, fieldFor } = useRenaming(allActions, focus);
+  const menu = useRowMenu({ rows, content, ...allActions, edit }, focus);
   const keys = useListKeys({ rows, layout, ...allActions, focus, toggle, edit });
   const drag = useRowDrag({ rows, layout, onDrop: actions.drop });
   const press = useRef<globalThis.MouseEvent>(undefined);
@@ -157,14 +67,12 @@ function KnownList({
     if (request === 'trash') mainNavigation.navigate({ type: 'trash' });
     if (request === 'menu') {
       const { left, bottom } = element.getBoundingClientRect();
-      setMenu({ row, place: { x: left, y: bottom + 4 } });
+      menu.show(row, { x: left, y: bottom + 4 });
     }
   };
   const handleContextMenu = (event: MouseEvent): void => {
     const row = rowAt(rows, event.target)?.row;
-    if (!row || !menuOf(row, { rows, content, ...allActions, edit })) return;
-    event.preventDefault();
-    setMenu({ row, place: { x: event.clientX, y: event.clientY } });
+    if (row && menu.show(row, { x: event.clientX, y: event.clientY })) event.preventDefault();
   };
   return (
     <>
@@ -187,61 +95,22 @@ function KnownList({
           className="-mx-2 -mt-2 min-h-0 flex-1 px-2 pb-4"
         >
           {(row) =>
-            isRenamable(row) && row.key === renamedKey ? (
-              // The list manages the focus of its rows.
-              <div
-                data-key={row.key}
-                className={classNames(
-                  'flex h-8 items-center px-0.5',
-                  (row.type === 'conversation'
-                    ? !row.isPinned
-                    : 'isNested' in row && row.isNested) && 'pl-6',
-                )}
-              >
-                <RenameField
-                  task={row.type === 'remote-project' ? row.project : row.task}
-                  onEnd={(name, byKey) => {
-                    setRenamedKey(undefined);
-                    if (name) rename(row, name);
-                    if (byKey) focus.moveTo(row.key);
-                  }}
-                />
-              </div>
-            ) : (
+            fieldFor(row) ?? (
               <RowView
                 row={row}
                 today={today}
                 isActive={row.key === activeKey}
                 isTabStop={row.key === focus.tabStopKey}
-                isMenuOpen={row.key === menu?.row.key}
+                isMenuOpen={row.key === menu.ownerKey}
                 dropMark={row.key === drag.target?.key ? drag.target.mark : undefined}
               />
             )
           }
         </VirtualList>
       </div>
-      {menu && (
-        <MenuAt
-          place={menu.place}
-          entries={menuOf(menu.row, { rows, content, ...allActions, edit }) ?? []}
-          onClose={() => {
-            setMenu(undefined);
-            focus.moveTo(menu.row.key);
-          }}
-        />
-      )}
+      {menu.element}
     </>
   );
-}
-
-type RenamableRow =
-  | TaskRow
-  | BackgroundRow
-  | ConversationRow
-  | Extract<SidebarRow, { type: 'remote-project' }>;
-
-function isRenamable(row: SidebarRow): row is RenamableRow {
-  return ['task', 'background', 'conversation', 'remote-project'].includes(row.type);
 }
 
 /** Returns the key of the row whose task is shown. */
@@ -251,15 +120,6 @@ function findActiveKey(rows: readonly SidebarRow[], view: MainView): string | un
     row.type === 'background' && row.task.item.ref.id === view.taskId;
   return rows.find(isShown)?.key;
 }
-
-/** Returns whether the main area shows the application's page. */
-function isShown(appId: string): boolean {
-  const view = mainNavigation.getCurrent();
-  return view.type === 'nkapp' && view.appId === appId;
-}
-
-const openChannels = (): void =>
-  void mainNavigation.navigate({ type: 'settings', page: 'im-channels' });
 
 function heightOf({ type }: SidebarRow): number {
   if (type === 'section') return 44;
